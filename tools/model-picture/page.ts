@@ -1,0 +1,79 @@
+import {
+  Box3,
+  Color,
+  DirectionalLight,
+  HemisphereLight,
+  type Object3D,
+  PCFShadowMap,
+  PerspectiveCamera,
+  Scene,
+  Vector3,
+  WebGLRenderer,
+} from 'three';
+
+export type StageView = {
+  name: string;
+  position: [number, number, number];
+  target?: [number, number, number];
+  fov?: number;
+};
+/** What a stage module exports: the thing to look at, and from where (by default a corner view that frames it). */
+export type Stage = {
+  default(options: { night: boolean; query: URLSearchParams }): Promise<StageScene> | StageScene;
+};
+export type StageScene = { object: Object3D; views?: StageView[]; background?: number };
+
+export async function show(stage: Stage, query: URLSearchParams): Promise<void> {
+  const page = window as unknown as { pictures?: string[]; failure?: string; draw?(name: string): void };
+  try {
+    const night = query.has('night');
+    const { object, views = [framingView(object)], background } = await stage.default({ night, query });
+    const renderer = new WebGLRenderer({ antialias: true, logarithmicDepthBuffer: true, preserveDrawingBuffer: true });
+    renderer.setSize(innerWidth, innerHeight);
+    renderer.shadowMap.enabled = true;
+    renderer.shadowMap.type = PCFShadowMap;
+    document.body.append(renderer.domElement);
+
+    const scene = new Scene();
+    scene.background = new Color(background ?? (night ? 0x0a1420 : 0xbfd3e2));
+    const size = new Box3().setFromObject(object).getSize(new Vector3()).length();
+    const sun = new DirectionalLight(0xfff4e0, night ? 0.15 : 2.6);
+    sun.position.set(0.5 * size, 0.8 * size, 0.6 * size);
+    sun.castShadow = !night;
+    sun.shadow.mapSize.set(2048, 2048);
+    Object.assign(sun.shadow.camera, {
+      left: -size / 2,
+      right: size / 2,
+      top: size / 2,
+      bottom: -size / 2,
+      far: size * 3,
+    });
+    scene.add(object, sun, new HemisphereLight(0xdfeaf5, 0x6d6a60, night ? 0.12 : 1.2));
+
+    const camera = new PerspectiveCamera(45, innerWidth / innerHeight, 0.1, 60_000);
+    page.draw = (name) => {
+      const view = views.find((entry) => entry.name === name)!;
+      camera.fov = view.fov ?? 45;
+      camera.updateProjectionMatrix();
+      camera.position.set(...view.position);
+      camera.lookAt(...(view.target ?? [0, 0, 0]));
+      renderer.render(scene, camera);
+      const { calls, triangles } = renderer.info.render;
+      console.log(`${name}: ${calls} draw calls, ${triangles} triangles`);
+    };
+    page.pictures = views.map((view) => view.name);
+  } catch (error) {
+    page.failure = error instanceof Error ? (error.stack ?? error.message) : String(error);
+  }
+}
+
+function framingView(object: Object3D): StageView {
+  const box = new Box3().setFromObject(object);
+  const middle = box.getCenter(new Vector3());
+  const reach = box.getSize(new Vector3()).length();
+  return {
+    name: 'corner',
+    position: [middle.x + reach * 0.7, middle.y + reach * 0.4, middle.z + reach * 0.8],
+    target: middle.toArray(),
+  };
+}

@@ -1,0 +1,51 @@
+import { resolve } from 'node:path';
+import { build, type Plugin } from 'vite';
+
+/**
+ * Scripts that must run before the first paint, or without any module at all. Pages name them as
+ * <script src="/boot/NAME.js"></script>; each is one self-contained file built from its module.
+ */
+const CLASSIC_SCRIPTS = {
+  appearance: 'runtime/page-appearance.boot.ts',
+  'scene-theme': 'scene/scene-theme.boot.ts',
+  'home-theme': 'home/home-theme.boot.ts',
+  watchdog: 'scene/boot-watchdog.boot.ts',
+} as const;
+
+export function classicScripts(sourceDir: string): Plugin {
+  async function bundle(name: string): Promise<string> {
+    const entry = resolve(sourceDir, CLASSIC_SCRIPTS[name as keyof typeof CLASSIC_SCRIPTS]);
+    const result = await build({
+      configFile: false,
+      logLevel: 'warn',
+      publicDir: false,
+      build: {
+        write: false,
+        target: 'es2022',
+        lib: { entry, formats: ['iife'], name: `boot_${name.replace(/\W/g, '_')}` },
+      },
+    });
+    const [output] = Array.isArray(result) ? result : [result];
+    if (!output || !('output' in output)) throw new Error(`${name}: nothing was built`);
+    return output.output[0].code;
+  }
+
+  return {
+    name: 'classic-scripts',
+    configureServer(server) {
+      server.middlewares.use((request, response, next) => {
+        const name = /^\/boot\/([\w-]+)\.js(\?|$)/.exec(request.url ?? '')?.[1];
+        if (!name || !(name in CLASSIC_SCRIPTS)) return next();
+        bundle(name).then((code) => {
+          response.setHeader('Content-Type', 'text/javascript; charset=utf-8');
+          response.end(code);
+        }, next);
+      });
+    },
+    async generateBundle() {
+      for (const name of Object.keys(CLASSIC_SCRIPTS)) {
+        this.emitFile({ type: 'asset', fileName: `boot/${name}.js`, source: await bundle(name) });
+      }
+    },
+  };
+}

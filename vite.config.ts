@@ -1,0 +1,27 @@
+import { resolve } from 'node:path';
+import { defineConfig } from 'vite';
+import { airportPages } from './tools/pages/airport-pages';
+import { classicScripts } from './tools/pages/classic-scripts';
+
+const root = import.meta.dirname;
+
+// Pages live in public/, their code in app/src/. Markup names modules as "/app/src/…".
+export default defineConfig({
+  root: resolve(root, 'public'),
+  publicDir: false, // the host serves public/static/ and the generated data itself
+  resolve: { alias: { '/app/src': resolve(root, 'app/src') } },
+  server: { fs: { allow: [root] } },
+  plugins: [airportPages(), classicScripts(resolve(root, 'app/src'))],
+  build: {
+    outDir: resolve(root, 'build/pages'),
+    emptyOutDir: true,
+    target: 'es2022',
+    chunkSizeWarningLimit: 2000,
+    rolldownOptions: {
+      input: [
+        resolve(root, 'public/index.html'),
+        ...['RCTP', 'RCSS', 'RCKH', 'RCMQ'].map((icao) => resolve(root, `public/airports/${icao}.html`)),
+      ],
+    },
+  },
+});

@@ -1,0 +1,9 @@
+import { defineConfig } from 'vitest/config';
+
+// Tests run in plain Node; a test that needs a document starts with "// @vitest-environment happy-dom".
+export default defineConfig({
+  test: {
+    include: ['app/src/**/*.test.ts', 'host/**/*.test.ts', 'data/**/*.test.ts', 'tools/**/*.test.ts'],
+    testTimeout: 20_000,
+  },
+});
