@@ -1,0 +1,106 @@
+// What names an item of a list that is rendered again with every poll, in the order in which they are tried.
+const KEY_ATTRIBUTES = [
+  'data-flight',
+  'data-metro-train',
+  'data-metro-station',
+  'data-wenhu-train',
+  'data-parked-key',
+  'data-arrived-flight',
+  'data-schedule',
+] as const;
+
+type Patch = { markup: string; content: string };
+const lastPatches = new WeakMap<Element, Patch>();
+
+/**
+ * Brings the children of an element to new markup and keeps every node whose key is unchanged, so that focus,
+ * scroll positions, running transitions and loaded pictures survive. The same markup again is not even parsed.
+ */
+export function morphHTML(element: Element, markup: string): void {
+  const last = lastPatches.get(element);
+  if (last?.markup === markup && last.content === element.innerHTML) return;
+  const template = element.ownerDocument.createElement('template');
+  template.innerHTML = markup;
+  const focused = element.ownerDocument.activeElement as HTMLElement | null;
+  patchChildren(element, template.content);
+  // A row that moves loses the focus on its way.
+  if (focused && focused !== element.ownerDocument.activeElement && element.contains(focused))
+    focused.focus({ preventScroll: true });
+  lastPatches.set(element, { markup, content: element.innerHTML });
+}
+
+function patchChildren(live: Node, wanted: Node): void {
+  const kept = indexByKey(live, wanted);
+  let cursor = live.firstChild;
+  for (const next of wanted.childNodes) {
+    const key = keyOf(next);
+    const candidate = key ? kept.get(key) : cursor;
+    if (!candidate || !isSameKind(candidate, next, key)) {
+      live.insertBefore(next.cloneNode(true), cursor);
+      continue;
+    }
+    kept.delete(key); // two items with one key stay two items
+    if (candidate === cursor) cursor = cursor.nextSibling;
+    else live.insertBefore(candidate, cursor);
+    patchNode(candidate, next);
+  }
+  while (cursor) {
+    const gone = cursor;
+    cursor = cursor.nextSibling;
+    live.removeChild(gone);
+  }
+}
+
+/** Indexes the keyed children that stay and drops the others first: removing the top row then moves no other row. */
+function indexByKey(live: Node, wanted: Node): Map<string, Node> {
+  const kept = new Map<string, Node>();
+  if (!live.firstChild) return kept;
+  const wantedKeys = new Set<string>();
+  for (const next of wanted.childNodes) wantedKeys.add(keyOf(next));
+  for (let child = live.firstChild as Node | null; child; ) {
+    const key = keyOf(child);
+    const following: Node | null = child.nextSibling;
+    if (key && !wantedKeys.has(key)) live.removeChild(child);
+    else if (key && !kept.has(key)) kept.set(key, child);
+    child = following;
+  }
+  return kept;
+}
+
+function keyOf(node: Node): string {
+  if (node.nodeType !== 1) return '';
+  const element = node as Element;
+  if (element.id) return element.id;
+  for (const name of KEY_ATTRIBUTES) {
+    const value = element.getAttribute(name);
+    if (value) return value;
+  }
+  return '';
+}
+
+function isSameKind(candidate: Node, next: Node, key: string): boolean {
+  return candidate.nodeType === next.nodeType && candidate.nodeName === next.nodeName && keyOf(candidate) === key;
+}
+
+function patchNode(live: Node, next: Node): void {
+  if (live.nodeType !== 1) {
+    if (live.nodeValue !== next.nodeValue) live.nodeValue = next.nodeValue;
+    return;
+  }
+  patchAttributes(live as Element, next as Element);
+  patchChildren(live, next);
+}
+
+function patchAttributes(live: Element, next: Element): void {
+  // A prepared tail picture replaced the source that the markup names; it stays until the markup names another one.
+  const preparedFrom = live.classList.contains('tail-artwork') ? live.getAttribute('data-tail-source') : null;
+  for (const name of live.getAttributeNames()) {
+    if (next.hasAttribute(name) || (name === 'data-tail-source' && preparedFrom !== null)) continue;
+    live.removeAttribute(name);
+  }
+  for (const name of next.getAttributeNames()) {
+    const value = next.getAttribute(name)!;
+    if (live.getAttribute(name) === value || (name === 'src' && value === preparedFrom)) continue;
+    live.setAttribute(name, value);
+  }
+}
