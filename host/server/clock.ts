@@ -1,0 +1,62 @@
+/**
+ * The sky over the airports as the host sets it: "day" is what the simulated day itself brings, the others hold
+ * one kind of weather for pictures and for trying things out.
+ */
+export const WEATHERS = ['day', 'clear', 'partial', 'cloudy', 'rain', 'storm', 'fog'] as const;
+export type Weather = (typeof WEATHERS)[number];
+
+export type ClockSettings = {
+  /** Taipei hour at which the host's day starts, 0 to 24 with fractions; absent: the real time. */
+  hour?: number | undefined;
+  weather?: Weather | undefined;
+  /** Host seconds in a real second. */
+  speed?: number | undefined;
+};
+
+const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
+const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
+
+export type HostClock = ReturnType<typeof createHostClock>;
+
+/** The one clock of the host: the answers below /api/ and the pages follow it. */
+export function createHostClock(initial: ClockSettings = {}, realNow: () => number = Date.now) {
+  let startReal = 0;
+  let startHost = 0;
+  let settings: ClockSettings = {};
+
+  /** Milliseconds since 1970, like Date.now. */
+  function now(): number {
+    return startHost + (realNow() - startReal) * (settings.speed ?? 1);
+  }
+
+  /** Takes the whole record: what it leaves out is real again. Throws on a value that makes no sense. */
+  function set(next: ClockSettings): void {
+    const { hour, weather, speed } = next;
+    if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
+    if (speed !== undefined && !(speed > 0 && speed <= 600))
+      throw new Error(`a speed lies between 0 and 600, not ${speed}`);
+    if (weather !== undefined && !WEATHERS.includes(weather))
+      throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
+    settings = { hour, weather, speed };
+    startReal = realNow();
+    const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
+    startHost = hour === undefined ? startReal : taipeiMidnight + hour * HOUR_MS;
+  }
+
+  set(initial);
+  return {
+    now,
+    set,
+    get settings(): Readonly<ClockSettings> {
+      return settings;
+    },
+    get weather(): Weather {
+      return settings.weather ?? 'day';
+    },
+    /** What a page needs to run on the same clock. */
+    get start() {
+      return { real: startReal, host: startHost, speed: settings.speed ?? 1 };
+    },
+  };
+}
