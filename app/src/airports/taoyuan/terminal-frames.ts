@@ -1,0 +1,54 @@
+import type { Object3D } from 'three';
+
+export type TerminalFrameName = 'T1' | 'T2' | 'T3';
+/** Origin in scene metres, angle about the vertical axis in radians. */
+export type TerminalFrame = { readonly x: number; readonly z: number; readonly angle: number };
+
+const TERMINAL_ANGLE = 0.068; // the three terminals stand parallel
+
+export const terminalFrames: Readonly<Record<TerminalFrameName, TerminalFrame>> = Object.freeze({
+  T1: Object.freeze({ x: 730, z: -61, angle: TERMINAL_ANGLE }),
+  T2: Object.freeze({ x: 29, z: -16, angle: TERMINAL_ANGLE }),
+  T3: Object.freeze({ x: -727, z: 42, angle: TERMINAL_ANGLE }),
+});
+
+/** The P4 parking annex of Terminal 2, in its local frame: plan points [x, z], sizes [x, height, z], metres. */
+export const p4AnnexLayout = {
+  center: [-137, 5],
+  size: [34, 23, 32],
+  linkCenter: [-95, 5],
+  linkSize: [50, 3.1, 32],
+  linkBase: 4.3,
+  frontageCenter: [-119.65, 5],
+  frontageWidth: 15,
+  frontageDepth: 136,
+} as const;
+
+export function terminalToScene(frame: TerminalFrameName, localX: number, localZ: number): [x: number, z: number] {
+  const { x, z, angle } = frameNamed(frame);
+  const cos = Math.cos(angle);
+  const sin = Math.sin(angle);
+  return [x + localX * cos + localZ * sin, z - localX * sin + localZ * cos];
+}
+
+export function sceneToTerminal(frame: TerminalFrameName, x: number, z: number): [localX: number, localZ: number] {
+  const origin = frameNamed(frame);
+  const cos = Math.cos(origin.angle);
+  const sin = Math.sin(origin.angle);
+  const dx = x - origin.x;
+  const dz = z - origin.z;
+  return [dx * cos - dz * sin, dx * sin + dz * cos];
+}
+
+/** A child at local (x, y, z) then stands at height y above `terminalToScene(frame, x, z)`. */
+export function placeInTerminalFrame<T extends Object3D>(object: T, frame: TerminalFrameName): T {
+  const { x, z, angle } = frameNamed(frame);
+  object.position.set(x, 0, z);
+  object.rotation.y = angle;
+  return object;
+}
+
+function frameNamed(name: TerminalFrameName): TerminalFrame {
+  if (!Object.hasOwn(terminalFrames, name)) throw new Error(`no terminal frame is named "${name}"`);
+  return terminalFrames[name];
+}
