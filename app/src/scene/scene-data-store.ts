@@ -1,0 +1,130 @@
+export const SCENE_JSON_SCHEMA = 'scene-json-20261120-v1';
+
+const DATABASE = 'airport-public-scene-json';
+const MAX_ENTRY_BYTES = 33_554_432;
+const MAX_TOTAL_BYTES = 125_829_120;
+const MAX_ENTRIES = 32;
+const READ_LIMIT_MS = 1500;
+const WRITE_LIMIT_MS = 1800;
+
+export type SceneJsonCacheEntry = { schema: string; key: string; value: unknown; savedAt: number };
+type EntryMetadata = { key: string; bytes: number; at: number };
+
+export type SceneJsonCache = {
+  /** The saved copy, or null; never rejects. */
+  get(key: string): Promise<SceneJsonCacheEntry | null>;
+  /** True once saved; never rejects. */
+  put(key: string, entry: SceneJsonCacheEntry): Promise<boolean>;
+};
+
+/** Saved scene files, the least recently written leave first. A browser without the store simply keeps none. */
+export function openSceneJsonCache({
+  indexedDB = globalThis.indexedDB,
+}: {
+  indexedDB?: IDBFactory;
+} = {}): SceneJsonCache {
+  let opening: Promise<IDBDatabase | null> | undefined;
+
+  function open(): Promise<IDBDatabase | null> {
+    opening ??= new Promise((resolve) => {
+      let late = false;
+      const giveUp = () => {
+        late = true;
+        resolve(null);
+      };
+      const timer = setTimeout(giveUp, READ_LIMIT_MS);
+      try {
+        const request = indexedDB.open(DATABASE, 1);
+        request.onupgradeneeded = () => {
+          request.result.createObjectStore('entries');
+          request.result.createObjectStore('metadata');
+        };
+        request.onsuccess = () => {
+          clearTimeout(timer);
+          if (late) request.result.close();
+          else resolve(request.result);
+        };
+        request.onerror = request.onblocked = giveUp;
+      } catch {
+        giveUp(); // no indexed store in this browser
+      }
+    });
+    return opening;
+  }
+
+  async function get(key: string): Promise<SceneJsonCacheEntry | null> {
+    const database = await open();
+    if (!database) return null;
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => resolve(null), READ_LIMIT_MS);
+      const answer = (entry: SceneJsonCacheEntry | null) => {
+        clearTimeout(timer);
+        resolve(entry);
+      };
+      try {
+        const request = database.transaction('entries').objectStore('entries').get(key);
+        request.onsuccess = () => answer(request.result ?? null);
+        request.onerror = () => answer(null);
+      } catch {
+        answer(null); // the database closed meanwhile
+      }
+    });
+  }
+
+  async function put(key: string, entry: SceneJsonCacheEntry): Promise<boolean> {
+    const bytes = jsonBytes(entry);
+    if (bytes > MAX_ENTRY_BYTES) return false;
+    const database = await open();
+    if (!database) return false;
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => resolve(false), WRITE_LIMIT_MS);
+      const answer = (saved: boolean) => {
+        clearTimeout(timer);
+        resolve(saved);
+      };
+      try {
+        const transaction = database.transaction(['entries', 'metadata'], 'readwrite');
+        transaction.oncomplete = () => answer(true);
+        transaction.onerror = transaction.onabort = () => answer(false);
+        const entries = transaction.objectStore('entries');
+        const metadata = transaction.objectStore('metadata');
+        entries.put(entry, key);
+        metadata.put({ key, bytes, at: entry.savedAt } satisfies EntryMetadata, key);
+        const all = metadata.getAll();
+        all.onsuccess = () => {
+          for (const surplus of entriesToDrop(all.result, key)) {
+            entries.delete(surplus);
+            metadata.delete(surplus);
+          }
+        };
+      } catch {
+        answer(false); // the database closed meanwhile
+      }
+    });
+  }
+
+  return { get, put };
+}
+
+/** The oldest entries beyond both limits, never the one just written. */
+export function entriesToDrop(all: readonly EntryMetadata[], written: string): string[] {
+  let count = all.length;
+  let total = all.reduce((sum, { bytes }) => sum + bytes, 0);
+  const dropped: string[] = [];
+  for (const { key, bytes } of [...all].sort((left, right) => left.at - right.at)) {
+    if (total <= MAX_TOTAL_BYTES && count <= MAX_ENTRIES) break;
+    if (key === written) continue;
+    dropped.push(key);
+    count -= 1;
+    total -= bytes;
+  }
+  return dropped;
+}
+
+function jsonBytes(entry: SceneJsonCacheEntry): number {
+  try {
+    return 2 * JSON.stringify(entry).length;
+  } catch {
+    return Number.POSITIVE_INFINITY; // it cannot be turned into JSON, so it cannot be saved
+  }
+}

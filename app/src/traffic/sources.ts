@@ -1,0 +1,25 @@
+/**
+ * Every address outside the app, and the names of the services behind the live data.
+ * The API server's answers use the same names, so that the pages recognise them.
+ */
+export const POSITION_SOURCES = {
+  /** The community network whose positions fill gaps; a report from it is marked " 備援". */
+  aggregator: { name: 'ADSB.lol', url: 'https://www.adsb.lol/' },
+  openSky: { name: 'OpenSky Network', url: 'https://opensky-network.org/' },
+} as const;
+
+export const OFFICIAL_PAGES = {
+  RCTP: 'https://www.taoyuan-airport.com/',
+  RCSS: 'https://www.tsa.gov.tw/',
+  RCKH: 'https://www.kia.gov.tw/',
+  RCMQ: 'https://www.tca.gov.tw/',
+} as const;
+
+export const OUTSIDE_PAGES = {
+  transportExchange: 'https://tdx.transportdata.tw/',
+  openData: 'https://data.gov.tw/',
+  openStreetMap: 'https://www.openstreetmap.org/copyright',
+  airportMetro: 'https://www.tymetro.com.tw/',
+  kaohsiungFlights: 'https://www.kia.gov.tw/',
+  kaohsiungOpenData: 'https://data.gov.tw/dataset/161167',
+} as const;
