@@ -1,0 +1,176 @@
+import polygonClipping, { type MultiPolygon, type Polygon } from 'polygon-clipping';
+import simplify from 'simplify-js';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+
+/** Centimetres: the exactness of everything that is written. */
+export function round2(value: number): number {
+  return Math.round(value * 100) / 100 + 0; // + 0 turns -0 into 0
+}
+
+export function roundPoint([x, z]: readonly number[]): PlanPoint {
+  return [round2(x), round2(z)];
+}
+
+export function distance([ax, az]: readonly number[], [bx, bz]: readonly number[]): number {
+  return Math.hypot(bx - ax, bz - az);
+}
+
+export function lineLength(points: readonly PlanPoint[]): number {
+  let length = 0;
+  for (let index = 1; index < points.length; index++) length += distance(points[index - 1], points[index]);
+  return length;
+}
+
+/** Signed area: positive when the ring runs from +x towards +z. */
+export function ringArea(ring: readonly PlanPoint[]): number {
+  let sum = 0;
+  for (let index = 0; index < ring.length; index++) {
+    const [ax, az] = ring[index];
+    const [bx, bz] = ring[(index + 1) % ring.length];
+    sum += ax * bz - bx * az;
+  }
+  return sum / 2;
+}
+
+/** The centre of a ring's surface; of its corners when it has none. */
+export function ringCentre(ring: readonly PlanPoint[]): PlanPoint {
+  const area = ringArea(ring);
+  if (Math.abs(area) < 1e-6) {
+    return [
+      ring.reduce((sum, point) => sum + point[0], 0) / ring.length,
+      ring.reduce((sum, point) => sum + point[1], 0) / ring.length,
+    ];
+  }
+  let x = 0;
+  let z = 0;
+  for (let index = 0; index < ring.length; index++) {
+    const [ax, az] = ring[index];
+    const [bx, bz] = ring[(index + 1) % ring.length];
+    const cross = ax * bz - bx * az;
+    x += (ax + bx) * cross;
+    z += (az + bz) * cross;
+  }
+  return [x / (6 * area), z / (6 * area)];
+}
+
+/** Without the closing repeat of the first point that map files carry. */
+export function openRing(ring: readonly PlanPoint[]): PlanPoint[] {
+  const last = ring[ring.length - 1];
+  return ring.length > 1 && ring[0][0] === last[0] && ring[0][1] === last[1] ? ring.slice(0, -1) : [...ring];
+}
+
+export function insideRing([x, z]: readonly number[], ring: readonly PlanPoint[]): boolean {
+  let inside = false;
+  for (let index = 0, before = ring.length - 1; index < ring.length; before = index++) {
+    const [ax, az] = ring[index];
+    const [bx, bz] = ring[before];
+    if (az > z !== bz > z && x < ((bx - ax) * (z - az)) / (bz - az) + ax) inside = !inside;
+  }
+  return inside;
+}
+
+/** The nearest place on a line, with its distance and how far along the line it lies. */
+export function nearestOnLine(point: readonly number[], line: readonly PlanPoint[]) {
+  let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
+  let start = 0;
+  for (let index = 1; index < line.length; index++) {
+    const [ax, az] = line[index - 1];
+    const dx = line[index][0] - ax;
+    const dz = line[index][1] - az;
+    const length = Math.hypot(dx, dz);
+    if (!length) continue;
+    const share = Math.min(Math.max(((point[0] - ax) * dx + (point[1] - az) * dz) / length ** 2, 0), 1);
+    const place: PlanPoint = [ax + dx * share, az + dz * share];
+    const away = distance(point, place);
+    if (away < best.distance)
+      best = { point: place, distance: away, along: start + length * share, segment: index - 1 };
+    start += length;
+  }
+  return best;
+}
+
+/** Drops the points of a line that lie nearer than `tolerance` to the line through the kept ones. */
+export function simplifyLine(line: readonly PlanPoint[], tolerance: number): PlanPoint[] {
+  const points = line.map(([x, y]) => ({ x, y }));
+  return simplify(points, tolerance, true).map(({ x, y }) => [x, y]);
+}
+
+/** As `simplifyLine` for a ring without closing repeat; null when less than a triangle is left. */
+export function simplifyRing(ring: readonly PlanPoint[], tolerance: number): PlanPoint[] | null {
+  if (ring.length < 3) return null;
+  // The corner farthest from the first holds the ring open while each half is thinned.
+  let opposite = 1;
+  for (let index = 2; index < ring.length; index++) {
+    if (distance(ring[0], ring[index]) > distance(ring[0], ring[opposite])) opposite = index;
+  }
+  const there = simplifyLine(ring.slice(0, opposite + 1), tolerance);
+  const back = simplifyLine([...ring.slice(opposite), ring[0]], tolerance);
+  const thinned = [...there, ...back.slice(1, -1)];
+  return thinned.length < 3 ? null : thinned;
+}
+
+/** The surface within half the width of a line: flat ends, rounded bends. */
+export function widenLine(line: readonly PlanPoint[], width: number): PolygonSet {
+  const half = width / 2;
+  const pieces: Polygon[] = [];
+  for (let index = 1; index < line.length; index++) {
+    const [ax, az] = line[index - 1];
+    const [bx, bz] = line[index];
+    const length = Math.hypot(bx - ax, bz - az);
+    if (length < 0.005) continue;
+    const nx = (-(bz - az) / length) * half;
+    const nz = ((bx - ax) / length) * half;
+    pieces.push([
+      [
+        [ax + nx, az + nz],
+        [bx + nx, bz + nz],
+        [bx - nx, bz - nz],
+        [ax - nx, az - nz],
+      ].map(roundPoint),
+    ]);
+    if (index < line.length - 1) pieces.push([disc(line[index], half)]);
+  }
+  return pieces.length ? unite(pieces) : [];
+}
+
+function disc([x, z]: PlanPoint, radius: number, sides = 12): PlanPoint[] {
+  return Array.from({ length: sides }, (_, index) => {
+    const turn = (index / sides) * 2 * Math.PI;
+    return roundPoint([x + Math.cos(turn) * radius, z + Math.sin(turn) * radius]);
+  });
+}
+
+export function unite(polygons: readonly (Polygon | MultiPolygon)[]): PolygonSet {
+  if (!polygons.length) return [];
+  return fromClipping(polygonClipping.union(polygons[0], ...polygons.slice(1)));
+}
+
+export function subtract(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
+  const cuts = others.filter((other) => other.length);
+  if (!from.length || !cuts.length) return from;
+  return fromClipping(polygonClipping.difference(from, ...cuts));
+}
+
+export function intersect(left: PolygonSet, right: PolygonSet): PolygonSet {
+  return left.length && right.length ? fromClipping(polygonClipping.intersection(left, right)) : [];
+}
+
+const CRUMB_M2 = 0.5;
+
+/** Rounded to centimetres, without closing repeats, crumbs and pinholes. */
+function fromClipping(result: MultiPolygon): PolygonSet {
+  return result
+    .map((polygon) =>
+      polygon
+        .map((ring) => dropRepeats(openRing(ring.map(roundPoint))))
+        .filter((ring) => ring.length >= 3 && Math.abs(ringArea(ring)) >= CRUMB_M2),
+    )
+    .filter((polygon) => polygon.length);
+}
+
+function dropRepeats(ring: PlanPoint[]): PlanPoint[] {
+  return ring.filter(([x, z], index) => {
+    const [beforeX, beforeZ] = ring[(index || ring.length) - 1];
+    return x !== beforeX || z !== beforeZ;
+  });
+}

@@ -1,0 +1,151 @@
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import { REPOSITORY } from './sources';
+
+/**
+ * One part of the generated data. `inputs` names every file or folder, from the repository's root, on which its
+ * result depends; data/lib and data/frames.ts count for every step.
+ */
+export type DataStep = {
+  name: string;
+  inputs: readonly string[];
+  run(output: StepOutput): void | Promise<void>;
+};
+
+export type StepOutput = {
+  /** A file served under /static/, for example `data/taoyuan-surroundings.json`. */
+  staticFile(path: string, content: Content): void;
+  /** A file of an airport's map package; `apiPath` is the request path that it answers, for example `/api/bus`. */
+  packageFile(icao: AirportCode, path: string, apiPath: string | null, content: Content): void;
+};
+/** Text and bytes are written as they stand, anything else as compact JSON. */
+export type Content = unknown;
+
+type WrittenFile = { path: string; bytes: number; sha256: string; icao?: AirportCode; apiPath?: string };
+type StepRecord = { inputs: string; files: WrittenFile[] };
+
+const SHARED_INPUTS = ['data/lib', 'data/frames.ts'];
+const RECORDS = 'build/data-steps';
+
+// The scene contract that each airport's page expects of its package.
+const RENDERER_CONTRACTS: Record<AirportCode, string> = {
+  RCTP: 'airport-scene-v3',
+  RCSS: 'airport-scene-v2',
+  RCKH: 'airport-scene-v2',
+  RCMQ: 'airport-scene-v2',
+};
+
+/** `only`: names of the steps to look at; the others keep what they made last. */
+export type RunOptions = { root?: string; force?: boolean; only?: readonly string[]; log?: (line: string) => void };
+
+/** Runs the steps whose inputs changed. A step that fails leaves all that it wrote before as it was. */
+export async function runSteps(steps: readonly DataStep[], options: RunOptions = {}): Promise<void> {
+  const { root = REPOSITORY, force = false, only = [], log = () => {} } = options;
+  const records: StepRecord[] = [];
+  for (const step of steps) {
+    const started = performance.now();
+    const known = readRecord(root, step.name);
+    if (only.length && !only.includes(step.name)) {
+      if (known) records.push(known);
+      continue;
+    }
+    const inputs = digestInputs([...SHARED_INPUTS, ...step.inputs]);
+    if (!force && known?.inputs === inputs && known.files.every((file) => isIntact(root, file))) {
+      records.push(known);
+      log(`${step.name}: up to date`);
+      continue;
+    }
+    const { output, contents, files } = collectOutput();
+    await step.run(output);
+    for (const file of files) writeWhole(join(root, file.path), contents.get(file.path)!);
+    const kept = new Set(files.map((file) => file.path));
+    for (const old of known?.files ?? []) if (!kept.has(old.path)) rmSync(join(root, old.path), { force: true });
+    const record = { inputs, files };
+    writeWhole(recordPath(root, step.name), JSON.stringify(record));
+    records.push(record);
+    const size = files.reduce((sum, file) => sum + file.bytes, 0) / 1e6;
+    const seconds = (performance.now() - started) / 1000;
+    log(`${step.name}: ${files.length} files, ${size.toFixed(1)} MB in ${seconds.toFixed(1)} s`);
+  }
+  writeManifests(root, records);
+}
+
+function collectOutput() {
+  const contents = new Map<string, Buffer>();
+  const files: WrittenFile[] = [];
+  function add(path: string, content: Content, place: Partial<WrittenFile> = {}): void {
+    if (contents.has(path)) throw new Error(`${path} is written twice`);
+    const bytes = Buffer.isBuffer(content) ? content : Buffer.from(toText(content));
+    contents.set(path, bytes);
+    files.push({ path, bytes: bytes.length, sha256: sha256(bytes), ...place });
+  }
+  const output: StepOutput = {
+    staticFile: (path, content) => add(`build/static/${path}`, content),
+    packageFile: (icao, path, apiPath, content) =>
+      add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }) }),
+  };
+  return { output, contents, files };
+}
+
+/** Lists each package's files for the installer; the version follows from their content. */
+function writeManifests(root: string, records: readonly StepRecord[]): void {
+  const packaged = records.flatMap((record) => record.files).filter((file) => file.icao);
+  for (const icao of new Set(packaged.map((file) => file.icao!))) {
+    const folder = `build/packages/${icao}/`;
+    const files = packaged
+      .filter((file) => file.icao === icao)
+      .map(({ path, apiPath, bytes, sha256 }) => ({ path: path.slice(folder.length), apiPath, bytes, sha256 }))
+      .sort((left, right) => (left.path < right.path ? -1 : 1));
+    const rendererContract = RENDERER_CONTRACTS[icao];
+    const packageVersion = `v1-${sha256(JSON.stringify([rendererContract, files])).slice(0, 16)}`;
+    const text = JSON.stringify({ icao, packageVersion, rendererContract, files }, null, 1);
+    const path = join(root, folder, 'manifest.json');
+    if (!existsSync(path) || readFileSync(path, 'utf8') !== text) writeWhole(path, text);
+  }
+}
+
+function toText(content: unknown): string | Uint8Array {
+  return typeof content === 'string' || content instanceof Uint8Array ? content : JSON.stringify(content);
+}
+
+/** A reader never meets half a file: it is written beside its place and moved there when complete. */
+function writeWhole(path: string, content: string | Buffer): void {
+  mkdirSync(dirname(path), { recursive: true });
+  const draft = `${path}.${process.pid}.part`;
+  writeFileSync(draft, content);
+  renameSync(draft, path);
+}
+
+function digestInputs(inputs: readonly string[]): string {
+  const hash = createHash('sha256');
+  for (const path of inputs.flatMap((input) => listFiles(join(REPOSITORY, input))).sort()) {
+    hash.update(`${relative(REPOSITORY, path)}\0`).update(readFileSync(path));
+  }
+  return hash.digest('hex');
+}
+
+function listFiles(path: string): string[] {
+  if (!existsSync(path)) throw new Error(`${relative(REPOSITORY, path)} is missing`);
+  if (!statSync(path).isDirectory()) return path.endsWith('.test.ts') ? [] : [path];
+  return readdirSync(path).flatMap((name) => listFiles(join(path, name)));
+}
+
+function readRecord(root: string, name: string): StepRecord | null {
+  const path = recordPath(root, name);
+  return existsSync(path) ? (JSON.parse(readFileSync(path, 'utf8')) as StepRecord) : null;
+}
+
+function recordPath(root: string, name: string): string {
+  return join(root, RECORDS, `${name}.json`);
+}
+
+function isIntact(root: string, file: WrittenFile): boolean {
+  const path = join(root, file.path);
+  return existsSync(path) && statSync(path).size === file.bytes;
+}
+
+function sha256(content: string | Buffer): string {
+  return createHash('sha256').update(content).digest('hex');
+}

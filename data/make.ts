@@ -1,0 +1,17 @@
+import { runSteps } from './lib/steps';
+import { steps } from './steps';
+
+// npm run data [-- --force] [step names]: makes the packages of the four airports and the static data files.
+const words = process.argv.slice(2);
+const names = words.filter((word) => !word.startsWith('--'));
+const unknown = names.find((name) => !steps.some((step) => step.name === name));
+
+try {
+  if (unknown)
+    throw new Error(`There is no step "${unknown}"; there are ${steps.map((step) => step.name).join(', ')}.`);
+  await runSteps(steps, { force: words.includes('--force'), only: names, log: console.log });
+} catch (error) {
+  console.error(`The data is not remade: ${error instanceof Error ? error.message : error}`);
+  if (error instanceof Error && error.cause) console.error(error.cause);
+  process.exitCode = 1;
+}
