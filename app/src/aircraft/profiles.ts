@@ -1,0 +1,184 @@
+import { type AircraftFamily, aircraftFamilyOf, type Max737Family } from './families';
+
+export type WingtipKind =
+  'plain' | 'sharklet' | 'winglet' | 'blended' | 'curved' | 'fence' | 'raked' | 'raked-flex' | 'split';
+
+/**
+ * Size and traits of one family. Lengths in metres. The model's origin is on the fuselage axis at mid-length, its nose
+ * points along +x, and stations count from the nose tip.
+ */
+export type AircraftProfile = {
+  /** Shown to the reader; no two families share one. */
+  readonly name: string;
+  readonly length: number;
+  readonly span: number;
+  /** Fuselage width. */
+  readonly width: number;
+  /** Overall, above the ground. */
+  readonly height: number;
+  /** Height of the fuselage axis above the ground on its gear. */
+  readonly cg: number;
+  /** Nacelle (turboprop: cowling) radius. */
+  readonly engine: number;
+  readonly tip: WingtipKind;
+  /** On each main leg. */
+  readonly wheels: 1 | 2 | 4 | 6;
+  /** The family whose fuselage, cockpit, doors and windows this one borrows. */
+  readonly baseFamily?: AircraftFamily;
+  readonly turboprop?: boolean;
+  readonly fixedGear?: boolean;
+  readonly rearEngines?: boolean;
+  readonly tTail?: boolean;
+  /** A military transport: camouflage, roundels, no cabin windows. */
+  readonly cargo?: boolean;
+  readonly freighter?: boolean;
+  /** The freighter's set of doors. */
+  readonly cargoVariant?: '738BCF' | '752F' | '763F' | '77F' | '744F' | '748F';
+  /** The nose opens upwards; only the upper-deck window row remains. */
+  readonly noseCargoDoor?: boolean;
+  /** An enlarged upper lobe, `bodyWidth` wide. */
+  readonly oversize?: 'ST' | 'XL' | 'LCF';
+  readonly bodyWidth?: number;
+  readonly hump?: boolean;
+  /** Station where the hump ends (29 when absent) and the length over which it tapers (6). */
+  readonly humpEnd?: number;
+  readonly humpTaper?: number;
+  /** Serrated exhaust nozzles. */
+  readonly chevrons?: boolean;
+  /** The nacelle is flattened at the bottom. */
+  readonly flatEngine?: boolean;
+  /** Fuselage height over width, where it is not 1. */
+  readonly bodyAspect?: number;
+  readonly nacelleLength?: number;
+  /** Wing root above the axis. */
+  readonly wingY?: number;
+  /** Rise of the wing tip above its root. */
+  readonly wingFlex?: number;
+  /** Engine axis above the fuselage axis. */
+  readonly engineY?: number;
+  readonly propellerRadius?: number;
+  readonly propellerBlades?: number;
+};
+
+type Max737Variant = {
+  readonly variant: string;
+  readonly length: number;
+  /** How far aft of the MAX 8 the wing and engines lie. */
+  readonly wingShift: number;
+  /** Main gear. */
+  readonly main: number;
+  /** The two over-wing exits of each side. */
+  readonly exits: readonly [number, number];
+  readonly midExit?: number;
+  readonly aftDoor: number;
+  readonly aftHold: number;
+  /** Page of the reference drawing. */
+  readonly page: number;
+};
+
+/** Lengths and stations of the 737 MAX variants, metres from the nose. */
+// biome-ignore format: a table
+export const max737Variants: Readonly<Record<Max737Family, Max737Variant>> = {
+  B37M: { variant: '7', length: 35.56, wingShift: -2.23, main: 17.45, exits: [14.48, 15.44], aftDoor: 27.97, aftHold: 24.05, page: 25 },
+  B38M: { variant: '8', length: 39.47, wingShift: 0, main: 19.69, exits: [16.71, 17.68], aftDoor: 31.88, aftHold: 27.97, page: 26 },
+  B38M200: { variant: '8-200', length: 39.47, wingShift: 0, main: 19.69, exits: [16.71, 17.68], midExit: 25.2, aftDoor: 31.88, aftHold: 27.97, page: 26 },
+  B39M: { variant: '9', length: 42.11, wingShift: 1.58, main: 21.26, exits: [18.29, 19.25], midExit: 26.7, aftDoor: 34.52, aftHold: 30.61, page: 27 },
+  B3XM: { variant: '10', length: 43.79, wingShift: 2.6, main: 22.43, exits: [19.3, 20.27], midExit: 28.06, aftDoor: 36.2, aftHold: 32.28, page: 28 },
+};
+
+type WrittenFamily =
+  | 'A320'
+  | 'A330'
+  | 'A350'
+  | 'A380'
+  | 'A300'
+  | '737'
+  | '747'
+  | '757'
+  | '767'
+  | '777'
+  | '787'
+  | 'EJet'
+  | 'Global'
+  | 'ATR72'
+  | 'DHC6'
+  | 'C130';
+
+// biome-ignore format: a table
+const written: Readonly<Record<WrittenFamily, AircraftProfile>> = {
+  A320: { name: 'Airbus A320 CEO 家族', length: 37.57, span: 35.8, width: 3.95, height: 11.76, cg: 3.8, engine: 1.05, tip: 'sharklet', wheels: 2 },
+  A330: { name: 'Airbus A330 CEO 家族', length: 63.66, span: 60.3, width: 5.64, height: 16.79, cg: 5.3, engine: 1.38, tip: 'winglet', wheels: 4 },
+  A350: { name: 'Airbus A350 家族', length: 66.8, span: 64.75, width: 5.96, height: 17.05, cg: 5.6, engine: 1.65, tip: 'curved', wheels: 4 },
+  A380: { name: 'Airbus A380 家族', length: 72.72, span: 79.75, width: 7.14, height: 24.09, cg: 7.1, engine: 1.58, tip: 'fence', wheels: 4, bodyAspect: 1.18 },
+  A300: { name: 'Airbus A300 家族', length: 54.08, span: 44.84, width: 5.64, height: 16.62, cg: 5, engine: 1.35, tip: 'fence', wheels: 4 },
+  737: { name: 'Boeing 737 家族', length: 39.47, span: 35.8, width: 3.76, height: 12.55, cg: 3.35, engine: 0.98, tip: 'blended', wheels: 2, flatEngine: true },
+  747: { name: 'Boeing 747 家族', length: 70.67, span: 64.44, width: 6.5, height: 19.41, cg: 5.8, engine: 1.4, tip: 'winglet', wheels: 4, hump: true },
+  757: { name: 'Boeing 757 家族', length: 47.32, span: 38.05, width: 3.76, height: 13.56, cg: 4.2, engine: 1.1, tip: 'plain', wheels: 4 },
+  767: { name: 'Boeing 767 家族', length: 54.94, span: 47.57, width: 5.03, height: 15.85, cg: 4.8, engine: 1.18, tip: 'plain', wheels: 4 },
+  777: { name: 'Boeing 777 家族', length: 73.86, span: 64.8, width: 6.2, height: 18.5, cg: 5.6, engine: 1.98, tip: 'raked', wheels: 6 },
+  787: { name: 'Boeing 787 家族', length: 62.81, span: 60.12, width: 5.77, height: 17.02, cg: 5.3, engine: 1.52, tip: 'raked-flex', wheels: 4, chevrons: true },
+  EJet: { name: 'Embraer E-Jet 家族', length: 36.24, span: 28.72, width: 3.01, height: 10.57, cg: 3, engine: 0.85, tip: 'winglet', wheels: 2 },
+  Global: { name: 'Bombardier Global 家族', length: 33.8, span: 31.7, width: 2.69, height: 8.2, cg: 2.65, engine: 0.66, tip: 'winglet', wheels: 2, rearEngines: true },
+  ATR72: { name: 'ATR 72 家族', length: 27.17, span: 27.05, width: 2.87, height: 7.65, cg: 2.1, engine: 0.58, tip: 'plain', wheels: 2, turboprop: true, tTail: true },
+  DHC6: { name: 'DHC-6 Twin Otter', length: 15.77, span: 19.81, width: 1.98, height: 5.94, cg: 1.75, engine: 0.39, tip: 'plain', wheels: 1, turboprop: true, fixedGear: true,
+    nacelleLength: 3.3, wingY: 0.99, wingFlex: 0.24, engineY: 1.06, propellerRadius: 1.295, propellerBlades: 3 },
+  C130: { name: 'Lockheed C-130 家族', length: 29.79, span: 40.41, width: 4.11, height: 11.66, cg: 3.6, engine: 0.88, tip: 'plain', wheels: 2, turboprop: true, cargo: true,
+    propellerRadius: 2.06, propellerBlades: 4 },
+};
+
+/** A copy inherits every trait that it does not replace. */
+function copyOf(baseFamily: WrittenFamily, changes: Partial<AircraftProfile>): AircraftProfile {
+  return { ...written[baseFamily], baseFamily, ...changes };
+}
+
+function max737(family: Max737Family): AircraftProfile {
+  const { variant, length } = max737Variants[family];
+  return copyOf('737', {
+    name: `Boeing 737 MAX ${variant}`,
+    length,
+    span: 35.92,
+    height: 12.3,
+    engine: 1.17,
+    nacelleLength: 3.8,
+    engineY: -1.7,
+    wingY: -0.8,
+    wingFlex: 1.3,
+    tip: 'split',
+    flatEngine: false,
+    chevrons: true,
+  });
+}
+
+// biome-ignore format: a table
+const b748 = copyOf('747', { name: 'Boeing 747-8 Intercontinental', length: 76.25, span: 68.4, height: 19.36, engine: 1.6, tip: 'raked', chevrons: true, humpEnd: 33.6, humpTaper: 8.2 });
+
+/** One record for each family: a model's profile leads back to its family. */
+// biome-ignore format: a table
+export const aircraftProfiles: Readonly<Record<AircraftFamily, AircraftProfile>> = {
+  ...written,
+  Unknown: copyOf('A320', { name: '機型未辨識' }),
+  A320neo: copyOf('A320', { name: 'Airbus A320 NEO 家族', engine: 1.22 }),
+  A330neo: copyOf('A330', { name: 'Airbus A330 NEO 家族', length: 63.69, span: 64, engine: 1.7, tip: 'curved' }),
+  A340: copyOf('A330', { name: 'Airbus A340-200／300', length: 63.69, engine: 1.06 }),
+  A346: copyOf('A330', { name: 'Airbus A340-500／600', length: 75.36, span: 63.45, height: 17.93, engine: 1.45 }),
+  BelugaST: copyOf('A300', { name: 'Airbus 大白鯨', length: 56.15, height: 17.24, freighter: true, oversize: 'ST', bodyWidth: 7.4 }),
+  BelugaXL: copyOf('A330', { name: 'Airbus 超級大白鯨', length: 63.1, height: 18.9, freighter: true, oversize: 'XL', bodyWidth: 8.8 }),
+  B37M: max737('B37M'),
+  B38M: max737('B38M'),
+  B38M200: max737('B38M200'),
+  B39M: max737('B39M'),
+  B3XM: max737('B3XM'),
+  B738BCF: copyOf('737', { name: 'Boeing 737-800BCF', freighter: true, cargoVariant: '738BCF' }),
+  B744F: copyOf('747', { name: 'Boeing 747-400F', freighter: true, cargoVariant: '744F', noseCargoDoor: true, humpEnd: 24.2, humpTaper: 11 }),
+  B744LCF: copyOf('747', { name: 'Boeing Dreamlifter', length: 71.68, height: 21.54, tip: 'plain', freighter: true, oversize: 'LCF', bodyWidth: 8.38 }),
+  B748: b748,
+  B748F: { ...b748, name: 'Boeing 747-8F', freighter: true, cargoVariant: '748F', noseCargoDoor: true, humpEnd: 25, humpTaper: 11 },
+  B752F: copyOf('757', { name: 'Boeing 757-200F', freighter: true, cargoVariant: '752F' }),
+  B763F: copyOf('767', { name: 'Boeing 767-300F', freighter: true, cargoVariant: '763F' }),
+  B77F: copyOf('777', { name: 'Boeing 777 Freighter', length: 63.73, height: 18.6, freighter: true, cargoVariant: '77F' }),
+};
+
+/** Always a record: an unrecognised designator is drawn and sized as an A320. */
+export function aircraftProfileFor(designator: unknown): AircraftProfile {
+  return aircraftProfiles[aircraftFamilyOf(designator)];
+}
