@@ -1,0 +1,20 @@
+const TAIPEI_OFFSET_MS = 8 * 3_600_000; // UTC+8 in every season
+const HAS_ZONE = /(?:z|[+-]\d{2}:\d{2})$/i;
+
+/** A Taipei instant, written by arithmetic: far cheaper than a locale formatter, and lists format thousands. */
+const taipeiIso = (instant: Date | number): string => new Date(Number(instant) + TAIPEI_OFFSET_MS).toISOString();
+
+/** Formats an instant (a date or epoch milliseconds) as the Taipei calendar date, 2026-03-09. Throws on an invalid one. */
+export const taipeiDateFormat = { format: (instant: Date | number): string => taipeiIso(instant).slice(0, 10) };
+
+/** Formats an instant as the Taipei 24-hour clock, 07:05. Throws on an invalid one. */
+export const taipeiTimeFormat = { format: (instant: Date | number): string => taipeiIso(instant).slice(11, 16) };
+
+/** The calendar date in Taipei at an instant in epoch milliseconds. */
+export const taipeiDate = (ms: number): string => taipeiDateFormat.format(ms);
+
+/** Seconds since the epoch; a text without a zone is Taipei time. NaN when it is empty or unreadable. */
+export function parseTaipeiTime(text: string | null | undefined): number {
+  if (!text) return Number.NaN;
+  return Date.parse(HAS_ZONE.test(text) ? text : `${text}+08:00`) / 1000;
+}

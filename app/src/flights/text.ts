@@ -1,0 +1,16 @@
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+
+/** The value as text that is safe inside markup and inside quoted attributes; an absent value is empty. */
+export function escapeHtml(value: unknown): string {
+  return String(value ?? '').replace(/[&<>"']/g, (character) => ENTITIES[character]);
+}
+
+/**
+ * An outside address that may stand in a link: absolute and http or https, else empty.
+ * It still needs `escapeHtml` where markup is written.
+ */
+export function safeLink(value: unknown): string {
+  if (typeof value !== 'string' || !URL.canParse(value)) return '';
+  const url = new URL(value);
+  return url.protocol === 'https:' || url.protocol === 'http:' ? url.href : '';
+}

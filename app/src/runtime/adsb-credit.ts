@@ -1,0 +1,14 @@
+/** Shows the credit of the collection service while its positions are on the page. False: the payload was ignored. */
+export function updateAdsbSourceCredit(
+  payload: unknown,
+  { document = globalThis.document }: { document?: Document } = {},
+): boolean {
+  const { sources, airport } = (payload ?? {}) as { sources?: unknown; airport?: unknown };
+  if (!Array.isArray(sources) || !document?.querySelectorAll) return false;
+  const pageAirport = document.body?.dataset.airport;
+  if (pageAirport && airport !== pageAirport) return false;
+
+  const due = sources.some((entry) => entry?.source === 'Ferrowind' && entry.collection_mode === 'azure-tailscale');
+  for (const credit of document.querySelectorAll<HTMLElement>('[data-app-ferrowind-credit]')) credit.hidden = !due;
+  return true;
+}

@@ -1,0 +1,59 @@
+export type AirportInfo = {
+  icao: string;
+  iata: string;
+  name: string;
+  short_name: string;
+  city: string;
+  lat: number;
+  lon: number;
+};
+
+/** The shared package of vehicle models that this version of the app goes with. */
+export type VehicleAssetsConfig = {
+  airport: 'VEHICLES';
+  packageVersion: string;
+  engineRevision: string;
+  rendererContract: 'airport-vehicles-v1';
+  bytes: number;
+  installedBytes: number;
+  manifestPath: string;
+  manifestSha256: string;
+};
+
+/** The record of /app-config.json. Pages pass it on whole and never change it. */
+export type AppConfig = {
+  airports: Record<string, AirportInfo>;
+  /** Absolute origin of the API server, without a trailing slash. */
+  apiBaseUrl: string;
+  rendererContract: string;
+  rendererContracts: Record<string, string>;
+  centralTransitContract?: number;
+  centralTransitWebVersion?: string;
+  vehicleAssets?: VehicleAssetsConfig;
+  // Read by the native side only.
+  mapBaseUrl?: string;
+  publicKey?: string;
+  trustedKeys?: Record<string, string>;
+  keyId?: string;
+  development?: boolean;
+};
+
+const UNREADABLE = '無法讀取 App 設定。';
+
+/** Reads the app's own configuration with a plain request: the runtime does not exist yet. */
+export async function loadAppConfig(fetcher: typeof fetch = fetch): Promise<AppConfig> {
+  const response = await fetcher('/app-config.json');
+  if (!response.ok) throw new Error(UNREADABLE, { cause: response.status });
+  return parseAppConfig(await response.json().catch((cause) => Promise.reject(new Error(UNREADABLE, { cause }))));
+}
+
+function parseAppConfig(body: unknown): AppConfig {
+  const config = body as AppConfig | null;
+  if (typeof config?.airports !== 'object' || !config.airports || !URL.canParse(config.apiBaseUrl))
+    throw new Error(UNREADABLE, { cause: 'airports or apiBaseUrl is missing' });
+  return config;
+}
+
+/** The scene contract that an airport's map package must have for this version of the app. */
+export const rendererContractFor = (icao: string, config: AppConfig): string =>
+  config.rendererContracts?.[icao] ?? config.rendererContract;

@@ -1,0 +1,43 @@
+/**
+ * Storage that never throws: private modes and full devices make every access a possible failure.
+ * Reading then finds nothing; writing answers whether the value was kept.
+ */
+type StorageSource = Storage | (() => Storage);
+
+const local = (): Storage => localStorage;
+const open = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
+
+export function readStored(key: string, source: StorageSource = local): string | null {
+  try {
+    return open(source).getItem(key);
+  } catch {
+    return null; // storage that cannot be read holds nothing
+  }
+}
+
+export function writeStored(key: string, value: string, source: StorageSource = local): boolean {
+  try {
+    open(source).setItem(key, value);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function removeStored(key: string, source: StorageSource = local): boolean {
+  try {
+    open(source).removeItem(key);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The parsed value; none when it is missing or unreadable. Its form is the caller's to check. */
+export function readStoredJson(key: string, source: StorageSource = local): unknown {
+  try {
+    return JSON.parse(readStored(key, source) ?? 'null');
+  } catch {
+    return null;
+  }
+}
