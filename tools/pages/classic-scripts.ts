@@ -12,23 +12,29 @@ const CLASSIC_SCRIPTS = {
   watchdog: 'scene/boot-watchdog.boot.ts',
 } as const;
 
+/** One self-contained script for a plain <script src>, built from a module. */
+export async function bundleClassicScript(entry: string, name: string): Promise<string> {
+  const result = await build({
+    configFile: false,
+    logLevel: 'warn',
+    publicDir: false,
+    build: {
+      write: false,
+      target: 'es2022',
+      lib: { entry, formats: ['iife'], name },
+    },
+  });
+  const [output] = Array.isArray(result) ? result : [result];
+  if (!output || !('output' in output)) throw new Error(`${name}: nothing was built`);
+  return output.output[0].code;
+}
+
 export function classicScripts(sourceDir: string): Plugin {
-  async function bundle(name: string): Promise<string> {
-    const entry = resolve(sourceDir, CLASSIC_SCRIPTS[name as keyof typeof CLASSIC_SCRIPTS]);
-    const result = await build({
-      configFile: false,
-      logLevel: 'warn',
-      publicDir: false,
-      build: {
-        write: false,
-        target: 'es2022',
-        lib: { entry, formats: ['iife'], name: `boot_${name.replace(/\W/g, '_')}` },
-      },
-    });
-    const [output] = Array.isArray(result) ? result : [result];
-    if (!output || !('output' in output)) throw new Error(`${name}: nothing was built`);
-    return output.output[0].code;
-  }
+  const bundle = (name: string) =>
+    bundleClassicScript(
+      resolve(sourceDir, CLASSIC_SCRIPTS[name as keyof typeof CLASSIC_SCRIPTS]),
+      `boot_${name.replace(/\W/g, '_')}`,
+    );
 
   return {
     name: 'classic-scripts',

@@ -1,0 +1,64 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { loadSigningKeys } from './signing-keys';
+
+/** An https origin, since some features refuse anything else; the native bridge sends its requests to this host. */
+const API_BASE_URL = 'https://quillbay.localhost';
+
+const AIRPORTS = {
+  RCKH: airport('RCKH', 'KHH', '高雄國際機場', '高雄', 22.576944444444443, 120.35027777777778),
+  RCMQ: airport('RCMQ', 'RMQ', '臺中國際機場', '臺中', 24.265, 120.62083333333332),
+  RCSS: airport('RCSS', 'TSA', '臺北松山機場', '松山', 25.06972222222222, 121.5525),
+  RCTP: airport('RCTP', 'TPE', '桃園國際機場', '桃園', 25.077, 121.232),
+};
+
+const SCENE_CONTRACT = 'airport-scene-v2';
+const SCENE_CONTRACTS = { RCTP: 'airport-scene-v3', RCSS: SCENE_CONTRACT, RCKH: SCENE_CONTRACT, RCMQ: SCENE_CONTRACT };
+const VEHICLE_CONTRACT = 'airport-vehicles-v1';
+
+function airport(icao: string, iata: string, name: string, city: string, lat: number, lon: number) {
+  return { icao, iata, name, short_name: name, city, lat, lon };
+}
+
+/** The record of /app-config.json for this deployment. */
+export function buildAppConfig({ packages, keys }: { packages: string; keys: string }) {
+  const { keyId, trustedKeys } = loadSigningKeys(keys);
+  return {
+    airports: AIRPORTS,
+    apiBaseUrl: API_BASE_URL,
+    rendererContract: SCENE_CONTRACT,
+    rendererContracts: SCENE_CONTRACTS,
+    centralTransitContract: 1,
+    centralTransitWebVersion: '1',
+    vehicleAssets: describeVehicles(join(packages, 'VEHICLES/manifest.json')),
+    mapBaseUrl: `${API_BASE_URL}/__host/packages/`,
+    publicKey: trustedKeys[keyId],
+    trustedKeys,
+    keyId,
+    development: false,
+  };
+}
+
+type VehicleManifest = { packageVersion: string; engineRevision: string; files: { bytes: number }[] };
+
+/** Until a vehicle package is made, the record names a version that no store can have. */
+function describeVehicles(file: string) {
+  const source = existsSync(file) ? readFileSync(file) : undefined;
+  const manifest: VehicleManifest = source
+    ? JSON.parse(source.toString('utf8'))
+    : { packageVersion: `v1-${'0'.repeat(16)}`, engineRevision: '0'.repeat(64), files: [] };
+  const bytes = manifest.files.reduce((sum, entry) => sum + entry.bytes, 0);
+  return {
+    airport: 'VEHICLES',
+    packageVersion: manifest.packageVersion,
+    engineRevision: manifest.engineRevision,
+    rendererContract: VEHICLE_CONTRACT,
+    bytes,
+    installedBytes: bytes + (source?.length ?? 0),
+    manifestPath: `VEHICLES/${manifest.packageVersion}/manifest.json`,
+    manifestSha256: createHash('sha256')
+      .update(source ?? '')
+      .digest('hex'),
+  };
+}

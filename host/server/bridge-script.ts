@@ -1,0 +1,42 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { bundleClassicScript } from '../../tools/pages/classic-scripts';
+import type { HostClock } from './clock';
+
+const BRIDGE = resolve(import.meta.dirname, '../native/bridge.ts');
+const SHIFTED_CLOCK = resolve(import.meta.dirname, '../page/shifted-clock.ts');
+
+export const BRIDGE_TAG = '<script src="/__host/bridge.js"></script>';
+
+/** `view` names a camera view that the airport scene starts with; `panel` shows the host's own strip. */
+export type PageSettings = { view?: string | undefined; panel: boolean };
+
+/** The script that comes first in every page: the host's settings, its clock, then the native bridge. */
+export function createBridgeScript({ clock, page, fresh }: { clock: HostClock; page: PageSettings; fresh: boolean }) {
+  const built = new Map<string, Promise<string>>();
+
+  function bundle(entry: string, name: string): Promise<string> {
+    let code = fresh ? undefined : built.get(entry); // while developing, each page load sees the newest bridge
+    if (!code) {
+      code = existsSync(entry) ? bundleClassicScript(entry, name) : Promise.resolve('');
+      built.set(entry, code);
+      code.catch(() => built.delete(entry));
+    }
+    return code;
+  }
+
+  return async (): Promise<string> => {
+    const { hour, speed } = clock.settings;
+    const ownClock = hour !== undefined || speed !== undefined;
+    const settings = {
+      __hostView: page.view,
+      __hostPanel: page.panel,
+      __hostClock: ownClock ? clock.start : undefined,
+    };
+    const [shiftedClock, bridge] = await Promise.all([
+      ownClock ? bundle(SHIFTED_CLOCK, 'hostShiftedClock') : '',
+      bundle(BRIDGE, 'hostBridge'),
+    ]);
+    return [`Object.assign(window, ${JSON.stringify(settings)});`, shiftedClock, bridge].join('\n');
+  };
+}

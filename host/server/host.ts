@@ -1,0 +1,143 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { type AddressInfo, isIP } from 'node:net';
+import { join, resolve } from 'node:path';
+import { createApi } from './api';
+import { buildAppConfig } from './app-config';
+import { createBridgeScript } from './bridge-script';
+import { type ClockSettings, createHostClock } from './clock';
+import { BodyError, findFile, readBody, safePath, send, sendFile, sendText } from './http';
+import { mountNativeServices } from './native-services';
+import { createBuiltPages, createSourcePages } from './pages';
+import { createRouter, type HostAnswer } from './router';
+
+const ROOT = resolve(import.meta.dirname, '../..');
+const ADDRESS = '127.0.0.1';
+const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
+const PACKAGES = join(ROOT, 'build/packages');
+
+export type HostOptions = {
+  /** "built" serves build/pages/; "source" needs no build; "reload" also reloads the pages when a source changes. */
+  pages: 'built' | 'source' | 'reload';
+  /** The first port to try; 0 takes any that is free. */
+  port?: number;
+  clock?: ClockSettings;
+  view?: string | undefined;
+  /** The host's own strip beside the page, for trying things out. */
+  panel?: boolean;
+  /** What the native services keep. */
+  stateFolder?: string;
+  cacheDir?: string;
+};
+
+export async function startHost(options: HostOptions) {
+  const { port: firstPort = 0, panel = false, stateFolder = join(ROOT, 'build/host') } = options;
+  const clock = createHostClock(options.clock);
+  const folders = { packages: PACKAGES, state: stateFolder };
+  const fromSource = options.pages !== 'built';
+
+  const { router, answer: answerService } = createRouter({ folders, clock });
+  await mountNativeServices(router);
+  router.get('/__host/packages', () => ({ status: 200, json: { packages: listPackages() } }));
+  const answerApi = createApi(clock);
+  const bridgeScript = createBridgeScript({ clock, page: { view: options.view, panel }, fresh: fromSource });
+
+  const server = createServer((request, response) => {
+    handle(request, response).catch((error: unknown) => {
+      const known = error instanceof BodyError;
+      if (!known) console.error(`${request.method} ${request.url}:`, error);
+      if (response.headersSent) response.destroy();
+      else send(response, refusal(known ? error.status : 500, known ? error.message : 'the host failed'));
+    });
+  });
+  const pages = fromSource
+    ? await createSourcePages({
+        server,
+        reload: options.pages === 'reload',
+        cacheDir: options.cacheDir,
+      })
+    : createBuiltPages();
+
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { method = 'GET', headers } = request;
+    if (!isOwnPage(headers.host, headers.origin)) return send(response, refusal(403, 'only pages of this host'));
+    const path = safePath(request.url ?? '/');
+    if (!path) return send(response, refusal(400, 'no such path'));
+
+    if (path.startsWith('/api/') || (path.startsWith('/__host/') && !isHostFile(path))) {
+      const query = new URL(request.url!, 'http://host').searchParams;
+      const asked = { method, path, query, headers: headers as Record<string, string>, body: await readBody(request) };
+      return send(response, await (path.startsWith('/api/') ? answerApi : answerService)(asked));
+    }
+    if (method !== 'GET' && method !== 'HEAD') return send(response, refusal(405, `${path} is only read`));
+
+    if (path === '/__host/bridge.js') return sendText(response, '.js', await bridgeScript());
+    if (path === '/app-config.json')
+      return send(response, { status: 200, json: buildAppConfig({ ...folders, keys: join(ROOT, 'build/keys') }) });
+    const file =
+      path === '/app-version.json'
+        ? findFile([join(ROOT, 'public')], path)
+        : path.startsWith('/static/')
+          ? findFile(STATIC_FOLDERS, path.slice('/static/'.length))
+          : path.startsWith('/__host/packages/')
+            ? findFile([PACKAGES], path.slice('/__host/packages/'.length))
+            : undefined;
+    if (file) return sendFile(request, response, file);
+    if (!path.startsWith('/static/') && (await pages.answer(request, response, path))) return;
+    if (path === '/favicon.ico') return send(response, { status: 204 });
+    send(response, refusal(404, `${path} does not exist`));
+  }
+
+  const port = await listen(server, firstPort);
+  return {
+    url: `http://localhost:${port}/`,
+    port,
+    clock,
+    async close(): Promise<void> {
+      server.closeAllConnections();
+      await Promise.all([new Promise((done) => server.close(done)), pages.close()]);
+    },
+  };
+}
+
+const isHostFile = (path: string) => path === '/__host/bridge.js' || path.startsWith('/__host/packages/');
+
+const refusal = (status: number, error: string): HostAnswer => ({ status, json: { error } });
+
+/** A foreign page must not reach the host, neither directly nor by a name that it points at this computer. */
+function isOwnPage(host = '', origin?: string): boolean {
+  const name = host.replace(/:\d+$/, '');
+  const local = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
+  return local && (!origin || origin === `http://${host}`);
+}
+
+function listPackages(): unknown[] {
+  let names: string[] = [];
+  try {
+    names = readdirSync(PACKAGES);
+  } catch {
+    // nothing is prepared yet
+  }
+  return names.flatMap((name) => {
+    const found = findFile([PACKAGES], `${name}/manifest.json`);
+    return found ? [JSON.parse(readFileSync(found.file, 'utf8'))] : [];
+  });
+}
+
+/** Takes the first free port from `port` on. */
+async function listen(server: Server, port: number): Promise<number> {
+  for (let next = port; ; next++) {
+    try {
+      await new Promise<void>((done, failed) => {
+        server.once('error', failed);
+        server.listen(next, ADDRESS, () => {
+          server.off('error', failed);
+          done();
+        });
+      });
+      return (server.address() as AddressInfo).port;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || next >= port + 100) throw error;
+    }
+  }
+}

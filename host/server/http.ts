@@ -1,0 +1,144 @@
+import { createReadStream, type Stats, statSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { extname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { HostAnswer } from './router';
+
+const MAX_BODY_BYTES = 1024 * 1024;
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.geojson': 'application/geo+json; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.avif': 'image/avif',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.wasm': 'application/wasm',
+  '.mp3': 'audio/mpeg',
+  '.m4a': 'audio/mp4',
+  '.ogg': 'audio/ogg',
+  '.wav': 'audio/wav',
+  '.m3u8': 'application/vnd.apple.mpegurl',
+  '.ts': 'video/mp2t',
+  '.vtt': 'text/vtt; charset=utf-8',
+};
+
+/** The decoded path of a request, or undefined when it leaves its folder, hides a segment or cannot be decoded. */
+export function safePath(url: string): string | undefined {
+  let path: string;
+  try {
+    path = decodeURIComponent(url.split(/[?#]/, 1)[0]!);
+  } catch {
+    return undefined;
+  }
+  if (!path.startsWith('/') || /[\\\0]/.test(path)) return undefined;
+  return path.split('/').some((segment) => segment === '..' || segment === '.') ? undefined : path;
+}
+
+/** The file below the first of the folders that has it; never a folder. `path` comes from `safePath`. */
+export function findFile(folders: readonly string[], path: string): { file: string; stats: Stats } | undefined {
+  for (const folder of folders) {
+    const file = join(folder, path);
+    const stats = statSync(file, { throwIfNoEntry: false });
+    if (stats?.isFile()) return { file, stats };
+  }
+  return undefined;
+}
+
+/** The body as parsed JSON, or as bytes when its content type says something else; undefined without a body. */
+export async function readBody(request: IncomingMessage): Promise<unknown> {
+  if (Number(request.headers['content-length']) > MAX_BODY_BYTES) throw new BodyError(413, 'the request is too large');
+  const chunks: Buffer[] = [];
+  let length = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    length += chunk.length;
+    if (length > MAX_BODY_BYTES) throw new BodyError(413, 'the request is too large');
+    chunks.push(chunk);
+  }
+  if (!length) return undefined;
+  const bytes = Buffer.concat(chunks);
+  if (!/\bjson\b/.test(request.headers['content-type'] ?? '')) return bytes;
+  try {
+    return JSON.parse(bytes.toString('utf8'));
+  } catch {
+    throw new BodyError(400, 'the request is not valid JSON');
+  }
+}
+
+export class BodyError extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export function send(response: ServerResponse, answer: HostAnswer): void {
+  const { status, json, bytes, headers = {} } = answer;
+  const body = json === undefined ? bytes : Buffer.from(JSON.stringify(json));
+  const contentType = answer.contentType ?? (json === undefined ? 'application/octet-stream' : CONTENT_TYPES['.json']!);
+  response.writeHead(status, {
+    'Cache-Control': 'no-store',
+    ...(body ? { 'Content-Type': contentType, 'Content-Length': body.length } : {}),
+    ...headers,
+  });
+  response.end(response.req.method === 'HEAD' ? undefined : body);
+}
+
+export function sendText(response: ServerResponse, extension: '.html' | '.js', text: string): void {
+  send(response, { status: 200, bytes: Buffer.from(text), contentType: CONTENT_TYPES[extension]! });
+}
+
+/** A file with what a browser needs to keep it, and one byte range for media that seeks. */
+export async function sendFile(
+  request: IncomingMessage,
+  response: ServerResponse,
+  { file, stats }: { file: string; stats: Stats },
+  cacheControl = 'no-cache',
+): Promise<void> {
+  const packed = file.endsWith('.gz');
+  const etag = `"${stats.size.toString(36)}-${Math.floor(stats.mtimeMs).toString(36)}"`;
+  const headers: Record<string, string | number> = {
+    'Content-Type': CONTENT_TYPES[extname(packed ? file.slice(0, -3) : file)] ?? 'application/octet-stream',
+    'Cache-Control': cacheControl,
+    ETag: etag,
+    'Accept-Ranges': 'bytes',
+    'X-Content-Type-Options': 'nosniff',
+  };
+  if (packed) headers['Content-Encoding'] = 'gzip';
+  if (request.headers['if-none-match'] === etag) {
+    response.writeHead(304, headers).end();
+    return;
+  }
+  const range = parseRange(request.headers.range, stats.size);
+  if (range === 'outside') {
+    response.writeHead(416, { 'Content-Range': `bytes */${stats.size}` }).end();
+    return;
+  }
+  const { start, end } = range ?? { start: 0, end: stats.size - 1 };
+  headers['Content-Length'] = end - start + 1;
+  if (range) headers['Content-Range'] = `bytes ${start}-${end}/${stats.size}`;
+  response.writeHead(range ? 206 : 200, headers);
+  if (request.method === 'HEAD' || !stats.size) {
+    response.end();
+    return;
+  }
+  // a browser that leaves in the middle is no fault of the host
+  await pipeline(createReadStream(file, { start, end }), response).catch(() => response.destroy());
+}
+
+function parseRange(header: string | undefined, size: number): { start: number; end: number } | 'outside' | undefined {
+  const found = /^bytes=(\d*)-(\d*)$/.exec(header ?? '');
+  if (!found || (!found[1] && !found[2])) return undefined;
+  const start = found[1] ? Number(found[1]) : Math.max(0, size - Number(found[2]));
+  const end = found[1] && found[2] ? Math.min(Number(found[2]), size - 1) : size - 1;
+  return start <= end ? { start, end } : 'outside';
+}

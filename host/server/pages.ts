@@ -1,0 +1,92 @@
+import { existsSync, readFileSync } from 'node:fs';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import { join, resolve } from 'node:path';
+import type { ViteDevServer } from 'vite';
+import { BRIDGE_TAG } from './bridge-script';
+import { findFile, sendFile, sendText } from './http';
+
+const ROOT = resolve(import.meta.dirname, '../..');
+const BUILT = join(ROOT, 'build/pages');
+
+export type Pages = {
+  /** Answers true when it took the request. */
+  answer(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
+  close(): Promise<void>;
+};
+
+/** "/" and "/airports/RCTP.html" are pages; everything else is what they load. */
+function pageFile(path: string): string | undefined {
+  if (path === '/' || path === '/index.html') return '/index.html';
+  return /^\/airports\/[A-Z]{4}\.html$/.test(path) ? path : undefined;
+}
+
+const withBridge = (html: string) => html.replace(/<head[^>]*>/i, (head) => `${head}\n    ${BRIDGE_TAG}`);
+
+export function createBuiltPages(): Pages {
+  if (!existsSync(join(BUILT, 'index.html'))) throw new Error('The pages are not built yet: run npm run pages');
+  return {
+    async answer(request, response, path) {
+      const found = findFile([BUILT], pageFile(path) ?? path);
+      if (!found) return false;
+      if (pageFile(path)) sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
+      // the names of built modules change with their content
+      else
+        await sendFile(
+          request,
+          response,
+          found,
+          path.startsWith('/assets/') ? 'max-age=31536000, immutable' : undefined,
+        );
+      return true;
+    },
+    async close() {},
+  };
+}
+
+export type SourcePagesOptions = {
+  /** Carries Vite's messages to the pages. */
+  server: Server;
+  /** Pages reload when a source changes. */
+  reload: boolean;
+  /** Servers that run at the same time need a folder each. */
+  cacheDir?: string | undefined;
+};
+
+/** Pages straight from their sources, with no build before. */
+export async function createSourcePages({ server, reload, cacheDir }: SourcePagesOptions): Promise<Pages> {
+  const [{ createServer }, { default: config }] = await Promise.all([import('vite'), import('../../vite.config')]);
+  const { dependencies } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
+  const vite: ViteDevServer = await createServer({
+    ...config,
+    configFile: false,
+    ...(cacheDir ? { cacheDir } : {}),
+    appType: 'custom',
+    logLevel: 'warn',
+    clearScreen: false,
+    server: {
+      ...config.server,
+      middlewareMode: true,
+      hmr: { server },
+      ...(reload ? {} : { watch: null }),
+    },
+    // named in advance: a dependency found late would make the page load twice
+    optimizeDeps: { noDiscovery: true, include: Object.keys(dependencies) },
+  });
+  return {
+    async answer(request, response, path) {
+      const page = pageFile(path);
+      if (page) {
+        const file = join(vite.config.root, page);
+        if (!existsSync(file)) return false;
+        const html = await vite.transformIndexHtml(page, readFileSync(file, 'utf8'));
+        sendText(response, '.html', withBridge(html));
+        return true;
+      }
+      return new Promise((done, failed) => {
+        response.once('close', () => done(true));
+        vite.middlewares(request, response, (error?: unknown) => (error ? failed(error) : done(false)));
+      });
+    },
+    close: () => vite.close(),
+  };
+}

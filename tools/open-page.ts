@@ -1,0 +1,74 @@
+import type { Browser, Page } from 'playwright-core';
+
+const HOME_SETTLE_MS = 15_000; // a home page that is loaded but never says so is worth a picture, too
+const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
+
+/** "home", an airport's code, or a path with fragment, as the address below the host. */
+export function pagePath(name: string): string {
+  if (name === 'home') return '/';
+  if (AIRPORTS.includes(name)) return `/airports/${name}.html`;
+  if (!name.startsWith('/')) throw new Error(`A page is home, ${AIRPORTS.join(', ')} or a path, not ${name}`);
+  return name;
+}
+
+export type PageOptions = {
+  browser: Browser;
+  url: string;
+  size: { width: number; height: number };
+  theme?: 'dark' | 'light' | undefined;
+  /** Runs before the page's address is opened. */
+  prepare?: (page: Page) => Promise<void>;
+  timeoutMs: number;
+};
+
+/** Opens a page and waits until it says that it is ready. `faults` keeps growing while the page is open. */
+export async function openPage({ browser, url, size, theme, prepare, timeoutMs }: PageOptions) {
+  const context = await browser.newContext({
+    viewport: size,
+    locale: 'zh-TW',
+    timezoneId: 'Asia/Taipei',
+    hasTouch: size.width < 600,
+    colorScheme: theme ?? 'light',
+  });
+  if (theme) await context.addInitScript((mode) => localStorage.setItem('airport-app-appearance-v1', mode), theme);
+  const page = await context.newPage();
+  const faults: string[] = [];
+  page.on('console', (message) => {
+    // a failed request is reported below with its address
+    if (message.type() === 'error' && !message.text().startsWith('Failed to load resource'))
+      faults.push(`console: ${message.text()}`);
+  });
+  page.on('pageerror', (error) => faults.push(`error: ${error.stack ?? error.message}`));
+  page.on('requestfailed', (request) => {
+    const reason = request.failure()?.errorText;
+    if (reason !== 'net::ERR_ABORTED') faults.push(`request: ${request.url()} ${reason}`);
+  });
+  page.on('response', (response) => {
+    if (response.status() >= 400) faults.push(`request: ${response.status()} ${response.url()}`);
+  });
+
+  await prepare?.(page);
+  const started = performance.now();
+  await page.goto(url, { timeout: timeoutMs });
+  const left = Math.max(1, timeoutMs - (performance.now() - started));
+  const ready = await waitUntilReady(page, left);
+  return { page, faults, ready, close: () => context.close() };
+}
+
+/** Why the page is not ready, or undefined when it is. */
+async function waitUntilReady(page: Page, timeoutMs: number): Promise<string | undefined> {
+  const airport = await page.evaluate(() => document.body.hasAttribute('data-airport'));
+  const sign = airport ? 'data-scene-ready' : 'data-home-ready';
+  const limit = airport ? timeoutMs : Math.min(timeoutMs, HOME_SETTLE_MS);
+  try {
+    const state = await page.waitForFunction(
+      (name) => document.querySelector(`[${name}]`)?.getAttribute(name) ?? false,
+      sign,
+      { timeout: limit, polling: 100 },
+    );
+    const value = await state.jsonValue();
+    return value === 'error' ? `the page reports ${sign}="error"` : undefined;
+  } catch {
+    return `the page had no ${sign} after ${Math.round(limit / 1000)} s`;
+  }
+}
