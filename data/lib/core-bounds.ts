@@ -1,0 +1,49 @@
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+
+/** [minX, maxX, minZ, maxZ] in scene metres. */
+export type PlanRectangle = readonly [number, number, number, number];
+
+/**
+ * The part of Taoyuan's scene that the airport's own data covers: ground, roads, land cover. The surroundings file
+ * begins where it ends.
+ */
+export const TAOYUAN_CORE: PlanRectangle = [-4800, 4800, -3400, 3400];
+
+/** The pieces of a line inside a rectangle and those outside it; neighbours share their point on the border. */
+export function splitLine(line: readonly PlanPoint[], bounds: PlanRectangle) {
+  const pieces = { inside: [] as PlanPoint[][], outside: [] as PlanPoint[][] };
+  let current: { inside: boolean; points: PlanPoint[] } | null = null;
+  const close = () => {
+    if (current && current.points.length > 1) pieces[current.inside ? 'inside' : 'outside'].push(current.points);
+  };
+  for (let index = 1; index < line.length; index++) {
+    const [ax, az] = line[index - 1];
+    const [bx, bz] = line[index];
+    const [minX, maxX, minZ, maxZ] = bounds;
+    const cuts = [(minX - ax) / (bx - ax), (maxX - ax) / (bx - ax), (minZ - az) / (bz - az), (maxZ - az) / (bz - az)]
+      .filter((share) => share > 0 && share < 1)
+      .sort((left, right) => left - right);
+    const shares = [0, ...cuts, 1];
+    for (let part = 1; part < shares.length; part++) {
+      const from = at(shares[part - 1]);
+      const to = at(shares[part]);
+      const inside = isWithin([(from[0] + to[0]) / 2, (from[1] + to[1]) / 2], bounds);
+      if (!current || current.inside !== inside) {
+        close();
+        current = { inside, points: [from] };
+      }
+      current.points.push(to);
+    }
+    function at(share: number): PlanPoint {
+      if (share === 0) return line[index - 1];
+      if (share === 1) return line[index];
+      return [Math.round((ax + (bx - ax) * share) * 100) / 100, Math.round((az + (bz - az) * share) * 100) / 100];
+    }
+  }
+  close();
+  return pieces;
+}
+
+export function isWithin([x, z]: readonly number[], [minX, maxX, minZ, maxZ]: PlanRectangle): boolean {
+  return x >= minX && x <= maxX && z >= minZ && z <= maxZ;
+}
