@@ -1,0 +1,26 @@
+import sharp from 'sharp';
+import type { DataStep } from '../lib/steps';
+import { drawLandOutline } from './land-outline';
+import { drawLandRelief } from './land-relief';
+import type { Raster } from './map-frame';
+import { drawNightLights } from './night-lights';
+import { drawOcean } from './ocean';
+import { readReliefGrid } from './relief-grid';
+
+/** The pictures and the coast of the home page's map, all in its own frame. */
+export const homeMapStep: DataStep = {
+  name: 'home-map',
+  inputs: ['data/home-map', 'data/sources/island'],
+  async run(output) {
+    const grid = readReliefGrid();
+    output.staticFile('data/regional-land.json', { path: drawLandOutline() });
+    output.staticFile('data/regional-ocean.webp', await toWebp(drawOcean(grid), 3, 82));
+    output.staticFile('data/regional-relief.webp', await toWebp(drawLandRelief(grid), 3, 84));
+    output.staticFile('data/regional-night.webp', await toWebp(drawNightLights(), 4, 80));
+  },
+};
+
+function toWebp(drawing: { raster: Raster; pixels: Buffer }, channels: 3 | 4, quality: number): Promise<Buffer> {
+  const { width, height } = drawing.raster;
+  return sharp(drawing.pixels, { raw: { width, height, channels } }).webp({ quality, effort: 4 }).toBuffer();
+}

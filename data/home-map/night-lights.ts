@@ -1,0 +1,87 @@
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import { openRing, ringArea, ringCentre } from '../lib/plan';
+import { readMap } from '../lib/sources';
+import { CITIES } from './city-lights';
+import { createRaster, type Raster, toMap, toPixel } from './map-frame';
+
+const PIXELS_PER_UNIT = 0.5;
+const GLOW = [255, 211, 140] as const;
+const CORE = [255, 244, 214] as const;
+// Light of a square map unit of homes, of a main road for each pixel, and of the centres of towns; by eye.
+const HOMES = 0.55;
+const ROAD = { motorway: 0.05, trunk: 0.03, primary: 0.022 } as Record<string, number>;
+const PLACE = { city: 1.5, town: 0.9 } as Record<string, number>;
+const MILLION_PEOPLE = 3;
+
+/** The lights of towns and roads on nothing: the map shows through where it is dark. */
+export function drawNightLights(): { raster: Raster; pixels: Buffer } {
+  const raster = createRaster(PIXELS_PER_UNIT);
+  const light = new Float32Array(raster.width * raster.height);
+  const add = (position: readonly number[], amount: number, spread: number) =>
+    addGlow(light, raster, toPixel(raster, position), amount, spread);
+
+  for (const { geometry } of readMap('island/residential.geojson.gz')) {
+    const polygons = geometry.type === 'Polygon' ? [geometry.coordinates] : (geometry.coordinates as number[][][][]);
+    for (const [outline] of polygons) {
+      const ring = openRing(outline as PlanPoint[]);
+      add(ringCentre(ring), Math.abs(ringArea(ring.map(toMap))) * HOMES, 0.8);
+    }
+  }
+  for (const { properties, geometry } of readMap<{ class: string }>('island/main-roads.geojson.gz')) {
+    const lines = geometry.type === 'LineString' ? [geometry.coordinates] : (geometry.coordinates as number[][][]);
+    for (const line of lines) addRoad(light, raster, line, ROAD[properties.class] ?? 0);
+  }
+  for (const { properties, geometry } of readMap<{ class: string }>('island/places.geojson.gz')) {
+    const amount = PLACE[properties.class] ?? 0;
+    add(geometry.coordinates as number[], amount, 1 + amount / 5);
+  }
+  for (const [longitude, latitude, millions] of CITIES) {
+    add([longitude, latitude], millions * MILLION_PEOPLE, 1.2 + Math.sqrt(millions) * 0.8);
+  }
+  return { raster, pixels: toPixels(light) };
+}
+
+/** `spread` is the glow's standard deviation in pixels. */
+function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[], amount: number, spread: number): void {
+  const reach = Math.ceil(spread * 3.5);
+  const peak = amount / (2 * Math.PI * spread * spread);
+  for (let row = Math.max(Math.round(y) - reach, 0); row <= Math.min(Math.round(y) + reach, raster.height - 1); row++) {
+    for (
+      let column = Math.max(Math.round(x) - reach, 0);
+      column <= Math.min(Math.round(x) + reach, raster.width - 1);
+      column++
+    ) {
+      const square = (column - x) ** 2 + (row - y) ** 2;
+      light[row * raster.width + column] += peak * Math.exp(-square / (2 * spread * spread));
+    }
+  }
+}
+
+function addRoad(light: Float32Array, raster: Raster, line: readonly number[][], amount: number): void {
+  for (let index = 1; index < line.length; index++) {
+    const [fromX, fromY] = toPixel(raster, line[index - 1]);
+    const [toX, toY] = toPixel(raster, line[index]);
+    const length = Math.hypot(toX - fromX, toY - fromY);
+    const steps = Math.max(Math.ceil(length * 2), 1);
+    for (let step = 0; step < steps; step++) {
+      const share = (step + 0.5) / steps;
+      const place = [fromX + (toX - fromX) * share, fromY + (toY - fromY) * share];
+      addGlow(light, raster, place, (amount * length) / steps, 0.55);
+    }
+  }
+}
+
+function toPixels(light: Float32Array): Buffer {
+  const pixels = Buffer.alloc(light.length * 4);
+  for (let index = 0; index < light.length; index++) {
+    const brightness = 1 - Math.exp(-light[index] * 2.3);
+    const alpha = Math.round(brightness * 235);
+    if (!alpha) continue;
+    const heat = Math.max(brightness * 1.6 - 0.6, 0);
+    for (let channel = 0; channel < 3; channel++) {
+      pixels[index * 4 + channel] = Math.round(GLOW[channel] + (CORE[channel] - GLOW[channel]) * heat);
+    }
+    pixels[index * 4 + 3] = alpha;
+  }
+  return pixels;
+}

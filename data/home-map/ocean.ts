@@ -1,0 +1,114 @@
+import { createRaster, type Raster, toMap } from './map-frame';
+import { averageOver, gridShare, type ReliefGrid, shadeRelief } from './relief-grid';
+import { SEA_DEPTHS } from './sea-depths';
+
+// Water colour by depth in metres.
+const WATER: readonly (readonly [number, readonly [number, number, number]])[] = [
+  [0, [206, 232, 238]],
+  [60, [190, 222, 233]],
+  [200, [164, 206, 223]],
+  [1000, [131, 183, 208]],
+  [3000, [103, 160, 192]],
+  [6000, [80, 138, 174]],
+  [9000, [66, 122, 160]],
+];
+const PIXELS_PER_UNIT = 0.6;
+const SMOOTHING = 130; // map units; less, and each sounding shows as a spot
+const COARSE_STEP = 12; // pixels between the places where the far seas are worked out
+
+/** The sea floor: measured and lit round Taiwan, a tint by rough depth beyond. Land gets shallow water. */
+export function drawOcean(grid: ReliefGrid): { raster: Raster; pixels: Buffer } {
+  const raster = createRaster(PIXELS_PER_UNIT);
+  const shade = shadeRelief(grid, 9);
+  const farDepth = createFarSeas(raster, grid);
+  const pixels = Buffer.alloc(raster.width * raster.height * 3);
+  const halfWidth = 0.5 / PIXELS_PER_UNIT / 140;
+  const halfHeight = 0.5 / PIXELS_PER_UNIT / 150;
+  for (let row = 0, index = 0; row < raster.height; row++) {
+    const latitude = raster.latitudeAt(row);
+    for (let column = 0; column < raster.width; column++, index += 3) {
+      const longitude = raster.longitudeAt(column);
+      const share = gridShare(grid, longitude, latitude);
+      let depth = farDepth(column, row);
+      let light = 1;
+      if (share > 0) {
+        const width = [longitude - halfWidth, longitude + halfWidth] as const;
+        const height = [latitude - halfHeight, latitude + halfHeight] as const;
+        const measured = Math.max(-averageOver(grid, grid.heights, width, height), 0);
+        depth += (measured - depth) * share;
+        light += (averageOver(grid, shade, width, height) - 1) * gridShare(grid, longitude, latitude, 0.9) * 0.26;
+      }
+      writeWater(pixels, index, depth, light);
+    }
+  }
+  return { raster, pixels };
+}
+
+/** Depth between the rough soundings and the measured grid's border, by nearness. */
+function createFarSeas(raster: Raster, grid: ReliefGrid): (column: number, row: number) => number {
+  const soundings = [...SEA_DEPTHS, ...borderDepths(grid)].map(([longitude, latitude, depth]) => {
+    const [x, y] = toMap([longitude, latitude]);
+    return { x, y, depth: Math.sqrt(depth) }; // shelves stay shelves beside the deep
+  });
+  const columns = Math.ceil(raster.width / COARSE_STEP) + 2;
+  const rows = Math.ceil(raster.height / COARSE_STEP) + 2;
+  const coarse = new Float32Array(columns * rows);
+  for (let row = 0; row < rows; row++) {
+    for (let column = 0; column < columns; column++) {
+      const [x, y] = toMap([raster.longitudeAt(column * COARSE_STEP), raster.latitudeAt(row * COARSE_STEP)]);
+      let sum = 0;
+      let weights = 0;
+      for (const sounding of soundings) {
+        const weight = 1 / ((x - sounding.x) ** 2 + (y - sounding.y) ** 2 + SMOOTHING ** 2) ** 2;
+        sum += sounding.depth * weight;
+        weights += weight;
+      }
+      coarse[row * columns + column] = (sum / weights) ** 2;
+    }
+  }
+  return (column, row) => {
+    const left = Math.floor(column / COARSE_STEP);
+    const top = Math.floor(row / COARSE_STEP);
+    const across = column / COARSE_STEP - left;
+    const down = row / COARSE_STEP - top;
+    const at = top * columns + left;
+    const upper = coarse[at] + (coarse[at + 1] - coarse[at]) * across;
+    const lower = coarse[at + columns] + (coarse[at + columns + 1] - coarse[at + columns]) * across;
+    return upper + (lower - upper) * down;
+  };
+}
+
+function borderDepths(grid: ReliefGrid): [number, number, number][] {
+  const depths: [number, number, number][] = [];
+  const inset = 0.25;
+  const measure = (longitude: number, latitude: number) => {
+    const around = averageOver(
+      grid,
+      grid.heights,
+      [longitude - 0.15, longitude + 0.15],
+      [latitude - 0.15, latitude + 0.15],
+    );
+    if (around < 0) depths.push([longitude, latitude, -around]);
+  };
+  for (let longitude = grid.west + inset; longitude < grid.east; longitude += 0.5) {
+    measure(longitude, grid.south + inset);
+    measure(longitude, grid.north - inset);
+  }
+  for (let latitude = grid.south + inset; latitude < grid.north; latitude += 0.5) {
+    measure(grid.west + inset, latitude);
+    measure(grid.east - inset, latitude);
+  }
+  return depths;
+}
+
+function writeWater(pixels: Buffer, index: number, depth: number, light: number): void {
+  let step = 1;
+  while (step < WATER.length - 1 && depth > WATER[step][0]) step++;
+  const [fromDepth, from] = WATER[step - 1];
+  const [toDepth, to] = WATER[step];
+  const share = Math.min(Math.max((depth - fromDepth) / (toDepth - fromDepth), 0), 1);
+  for (let channel = 0; channel < 3; channel++) {
+    const colour = (from[channel] + (to[channel] - from[channel]) * share) * light;
+    pixels[index + channel] = Math.min(Math.max(Math.round(colour), 0), 255);
+  }
+}

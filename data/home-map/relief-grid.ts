@@ -1,0 +1,78 @@
+import { readJson, readSource } from '../lib/sources';
+
+/** Heights on a grid of longitude and latitude: metres, the sea floor below zero. */
+export type ReliefGrid = {
+  rows: number;
+  columns: number;
+  west: number;
+  east: number;
+  south: number;
+  north: number;
+  cell: number;
+  heights: Int16Array;
+};
+
+export function readReliefGrid(): ReliefGrid {
+  const { rows, cols, west, north, cell_deg: cell } = readJson('island/relief-15s.json') as Record<string, number>;
+  const bytes = readSource('island/relief-15s.i16.gz');
+  if (bytes.length !== rows * cols * 2) throw new Error('data/sources/island/relief-15s.i16.gz is cut off');
+  const heights = new Int16Array(rows * cols);
+  for (let index = 0; index < heights.length; index++) heights[index] = bytes.readInt16LE(index * 2);
+  return { rows, columns: cols, west, east: west + cols * cell, north, south: north - rows * cell, cell, heights };
+}
+
+/** How far the grid's word counts: whole inside, fading to nothing at its borders. */
+export function gridShare(grid: ReliefGrid, longitude: number, latitude: number, marginDeg = 0.45): number {
+  const inset = Math.min(longitude - grid.west, grid.east - longitude, latitude - grid.south, grid.north - latitude);
+  const share = Math.min(Math.max(inset / marginDeg, 0), 1);
+  return share * share * (3 - 2 * share);
+}
+
+/**
+ * Light from the north-west on each cell, 1 on flat ground. `exaggeration` raises the relief, which would vanish
+ * at this scale.
+ */
+export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Array {
+  const { rows, columns, heights, cell } = grid;
+  const shade = new Float32Array(rows * columns);
+  const cellHeightM = cell * 111_320;
+  const light = { x: -0.5, y: 0.5, up: Math.SQRT1_2 }; // x east, y north; 45° above the horizon
+  for (let row = 0; row < rows; row++) {
+    const cellWidthM = cellHeightM * Math.cos(((grid.north - row * cell) * Math.PI) / 180);
+    const above = Math.max(row - 1, 0) * columns;
+    const below = Math.min(row + 1, rows - 1) * columns;
+    for (let column = 0; column < columns; column++) {
+      const left = Math.max(column - 1, 0);
+      const right = Math.min(column + 1, columns - 1);
+      const slopeX =
+        ((heights[row * columns + right] - heights[row * columns + left]) / (2 * cellWidthM)) * exaggeration;
+      const slopeY = ((heights[above + column] - heights[below + column]) / (2 * cellHeightM)) * exaggeration;
+      const lit = (light.up - slopeX * light.x - slopeY * light.y) / Math.hypot(1, slopeX, slopeY);
+      shade[row * columns + column] = Math.max(lit, 0) / light.up;
+    }
+  }
+  return shade;
+}
+
+/** The mean of the cells that a pixel covers, so that fine relief does not flicker into noise. */
+export function averageOver(
+  grid: ReliefGrid,
+  values: ArrayLike<number>,
+  [west, east]: readonly [number, number],
+  [south, north]: readonly [number, number],
+): number {
+  const firstColumn = clamp(Math.floor((west - grid.west) / grid.cell), grid.columns);
+  const lastColumn = clamp(Math.ceil((east - grid.west) / grid.cell) - 1, grid.columns);
+  const firstRow = clamp(Math.floor((grid.north - north) / grid.cell), grid.rows);
+  const lastRow = clamp(Math.ceil((grid.north - south) / grid.cell) - 1, grid.rows);
+  let sum = 0;
+  let count = 0;
+  for (let row = firstRow; row <= lastRow; row++) {
+    for (let column = firstColumn; column <= lastColumn; column++, count++) sum += values[row * grid.columns + column];
+  }
+  return count ? sum / count : 0;
+}
+
+function clamp(index: number, count: number): number {
+  return Math.min(Math.max(index, 0), count - 1);
+}
