@@ -1,0 +1,179 @@
+import { type PlanPoint, surfaceLayerHeights } from '../scene/blocks/surface-geometry';
+import { type AircraftFamily, aircraftFamilyOf } from './families';
+import { fuselageStations } from './fuselage-loft';
+import { wingtipDevices } from './planforms';
+import { type AircraftProfile, aircraftProfiles, type WingtipKind } from './profiles';
+
+export type PlanBox = { minX: number; maxX: number; minZ: number; maxZ: number };
+/** Metres above the ground. */
+export type HeightBand = { readonly minY: number; readonly maxY: number };
+export type FootprintPart = HeightBand & { readonly polygon: readonly PlanPoint[]; readonly bounds: Readonly<PlanBox> };
+
+/** What every conflict test on the ground compares, in scene metres. */
+export type Footprint = {
+  /** The type designator as it was given, or "SERVICE" for vehicles, crews and corridors. */
+  readonly model: string;
+  /** An aircraft's reference is the middle of its fuselage. */
+  readonly center: PlanPoint;
+  /** The unit vector from tail to nose. */
+  readonly u: PlanPoint;
+  readonly bounds: Readonly<PlanBox>;
+  /** These must stand on paving; for aircraft nose, left main, right main, as rough shares of the size. */
+  readonly wheels: readonly PlanPoint[];
+  readonly parts: readonly FootprintPart[];
+};
+
+/** Points [along, across]: towards the nose and to the aircraft's right, from the middle of the fuselage. */
+export type FootprintTemplate = {
+  readonly parts: readonly (HeightBand & { readonly polygon: readonly PlanPoint[] })[];
+  readonly wheels: readonly PlanPoint[];
+};
+
+// How far aft of the middle the wing tip lies, as a share of the length; copies of a family take the usual share.
+const TIP_AFT: Partial<Record<AircraftFamily, number>> = { 737: 0.16, 747: 0.19, 767: 0.14, A380: 0.19 };
+const USUAL_TIP_AFT = 0.2;
+const DEVICE_HEIGHT_M: Partial<Record<WingtipKind, number>> = { fence: 1.6, blended: 2.5, curved: 3.1 };
+const USUAL_DEVICE_HEIGHT_M = 2.2;
+const AXIS_ABOVE_CG_M = surfaceLayerHeights.runway + 0.03; // as a model is settled on a runway
+
+const templates = new Map<string, FootprintTemplate>(); // for the life of the page
+
+/** The shape of a type, however it is written; made once. */
+export function footprintTemplate(designator: string | null | undefined): FootprintTemplate {
+  const key = (designator ?? '').toUpperCase();
+  let template = templates.get(key);
+  if (!template) {
+    const family = aircraftFamilyOf(key);
+    template = buildTemplate(aircraftProfiles[family], family);
+    templates.set(key, template);
+  }
+  return template;
+}
+
+/** The footprint of an aircraft that stands with the middle of its fuselage at `center` and its nose towards `u`. */
+export function aircraftFootprint(designator: string | null | undefined, center: PlanPoint, u: PlanPoint): Footprint {
+  const { parts, wheels } = footprintTemplate(designator);
+  const [x, z] = center;
+  const [ux, uz] = u;
+  const toScene = ([along, across]: PlanPoint): PlanPoint => [
+    x + along * ux - across * uz,
+    z + along * uz + across * ux,
+  ];
+  const placed = parts.map((part) => footprintPart(part.polygon, part, toScene));
+  return {
+    model: designator ?? '',
+    center,
+    u,
+    bounds: unionOf(placed),
+    wheels: wheels.map(toScene),
+    parts: placed,
+  };
+}
+
+export function footprintPart(
+  polygon: readonly PlanPoint[],
+  { minY, maxY }: HeightBand,
+  toScene: (point: PlanPoint) => PlanPoint,
+): FootprintPart {
+  const placed = polygon.map(toScene);
+  const bounds = emptyBox();
+  for (const [x, z] of placed) {
+    if (x < bounds.minX) bounds.minX = x;
+    if (x > bounds.maxX) bounds.maxX = x;
+    if (z < bounds.minZ) bounds.minZ = z;
+    if (z > bounds.maxZ) bounds.maxZ = z;
+  }
+  return { polygon: placed, bounds, minY, maxY };
+}
+
+function buildTemplate(profile: AircraftProfile, family: AircraftFamily): FootprintTemplate {
+  const { length, span, height, tip } = profile;
+  const r = profile.width / 2;
+  const half = span / 2;
+  const axis = profile.cg + AXIS_ABOVE_CG_M;
+  const wingRoot = axis - 0.48 * r;
+  const tipAt = -(TIP_AFT[family] ?? USUAL_TIP_AFT) * length;
+  const tipChord = 0.038 * span;
+  const deviceFoot = wingRoot + (family === 'A350' ? 1.8 : 0.8);
+
+  const stations = fuselageStations(profile, family);
+  const fuselage = {
+    polygon: [
+      ...stations.map(([x, , halfWidth]): PlanPoint => [x, -halfWidth]),
+      ...stations.map(([x, , halfWidth]): PlanPoint => [x, halfWidth]).reverse(),
+    ],
+    minY: axis - 1.2 * r,
+    maxY: axis + (family === '747' ? 1.7 : 1.2) * r,
+  };
+
+  const sides = [-1, 1].flatMap((side) => {
+    const wing = {
+      polygon: [
+        [0.075 * length, 0.7 * r * side],
+        [-0.035 * length, 0.55 * half * side],
+        [tipAt, half * side],
+        [tipAt - tipChord, half * side],
+        [-0.145 * length, 0.55 * half * side],
+        [-0.13 * length, 0.7 * r * side],
+      ] as const,
+      minY: axis - 0.6 * r - 0.3,
+      maxY: wingRoot + (tip === 'raked-flex' ? 2.5 : 2) + 0.3,
+    };
+    const device = {
+      polygon: [
+        [tipAt, (half - 0.3) * side],
+        [tipAt - 1.1, (half + 0.3) * side],
+        [tipAt - tipChord - 1.1, (half + 0.3) * side],
+        [tipAt - tipChord, (half - 0.3) * side],
+      ] as const,
+      minY: deviceFoot - 1.2,
+      maxY: deviceFoot + (DEVICE_HEIGHT_M[tip] ?? USUAL_DEVICE_HEIGHT_M) + 0.3,
+    };
+    const tail = {
+      polygon: [
+        [-0.32 * length, 0.65 * r * side],
+        [-0.435 * length, 0.34 * half * side],
+        [-0.48 * length, 0.34 * half * side],
+        [-0.44 * length, 0.65 * r * side],
+      ] as const,
+      minY: profile.rearEngines ? height - 1.5 : axis + 0.2 * r, // a tail on top of the fin
+      maxY: profile.rearEngines ? height : axis + 0.7 * r,
+    };
+    return wingtipDevices[tip] ? [wing, device, tail] : [wing, tail];
+  });
+
+  const fin = {
+    polygon: [
+      [-0.3 * length, -0.25],
+      [-0.49 * length, -0.25],
+      [-0.49 * length, 0.25],
+      [-0.3 * length, 0.25],
+    ] as const,
+    minY: axis + 0.55 * r,
+    maxY: height + 0.3,
+  };
+
+  return {
+    parts: [fuselage, ...sides, fin],
+    wheels: [
+      [0.34 * length, 0],
+      [-0.08 * length, -1.32 * r],
+      [-0.08 * length, 1.32 * r],
+    ],
+  };
+}
+
+function emptyBox(): PlanBox {
+  return { minX: Infinity, maxX: -Infinity, minZ: Infinity, maxZ: -Infinity };
+}
+
+function unionOf(parts: readonly FootprintPart[]): PlanBox {
+  const union = emptyBox();
+  for (const { bounds } of parts) {
+    union.minX = Math.min(union.minX, bounds.minX);
+    union.maxX = Math.max(union.maxX, bounds.maxX);
+    union.minZ = Math.min(union.minZ, bounds.minZ);
+    union.maxZ = Math.max(union.maxZ, bounds.maxZ);
+  }
+  return union;
+}
