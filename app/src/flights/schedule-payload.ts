@@ -312,10 +312,13 @@ export const serviceEventTime = (row: ScheduleRow): string | undefined => row.ac
 
 const eventMs = (row: ScheduleRow): number => parseTaipeiTime(serviceEventTime(row)) * 1000;
 
+/** The Taipei day that a row belongs to. */
+export const serviceDate = (row: ScheduleRow): string | undefined => row.date || row.scheduled?.slice(0, 10);
+
 export function todaysServices(payload: SchedulePayload | undefined, now = Date.now()): ScheduleRow[] {
   if (payload?.service_date_verified === false) return [];
   const today = taipeiDate(now);
-  return uniqueServices(payload).filter((row) => (row.date || row.scheduled?.slice(0, 10)) === today);
+  return uniqueServices(payload).filter((row) => serviceDate(row) === today);
 }
 
 const MINUTE = 60_000;

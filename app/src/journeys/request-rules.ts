@@ -1,8 +1,9 @@
+import { sceneAirports } from '../runtime/app-config';
+
 const MAX_REQUEST_BYTES = 8192;
 const MAX_RETRY_SECONDS = 900;
 const TAIWAN = { latitude: [21.8, 26.5], longitude: [118, 122.6] } as const;
 const ORIGIN_SOURCES = ['current_location', 'manual_place', 'public_fixture'];
-const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 const ZONED_TIME = /(?:Z|[+-]\d{2}:\d{2})$/;
 
 type Fields = Record<string, unknown>;
@@ -24,7 +25,7 @@ export function isValidJourneyRequest(request: unknown): boolean {
     schema_version === 2 &&
     typeof request_id === 'string' &&
     /^[\w.:-]{1,64}$/.test(request_id) &&
-    AIRPORTS.includes(airport as string) &&
+    sceneAirports.includes(airport as string) &&
     isInTaiwan(origin) &&
     ORIGIN_SOURCES.includes(origin.source as string) &&
     isInTaiwan(destination) &&

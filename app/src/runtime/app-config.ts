@@ -1,3 +1,8 @@
+import { AIRPORT_CODES } from '../scene/capabilities';
+
+/** The airports that have a 3D page. */
+export const sceneAirports: readonly string[] = AIRPORT_CODES;
+
 export type AirportInfo = {
   icao: string;
   iata: string;

@@ -2,13 +2,17 @@ import { currentRuntime } from './runtime-object';
 import { readStored } from './storage';
 
 /** Every server request of every feature goes through here: the runtime of the moment, else the platform. */
-export function appFetch(url: string | URL, init?: RequestInit): Promise<Response> {
+export function appFetch(url: RequestInfo | URL, init?: RequestInit): Promise<Response> {
   const runtime = currentRuntime();
   return runtime?.fetch ? runtime.fetch(url, init) : fetch(url, init);
 }
 
+/** The address of a request, relative ones below a base that is never asked. */
+export const requestUrl = (url: RequestInfo | URL): URL =>
+  new URL(typeof url === 'object' && 'url' in url ? url.url : url, 'https://localhost');
+
 /** The path alone, with dot segments resolved; all routing decisions compare it exactly. */
-export const requestPath = (url: string | URL): string => new URL(url, 'https://localhost').pathname;
+export const requestPath = (url: RequestInfo | URL): string => requestUrl(url).pathname;
 
 export const jsonResponse = (body: unknown, status = 200, headers: Record<string, string> = {}): Response =>
   new Response(JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json', ...headers } });

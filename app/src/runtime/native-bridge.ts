@@ -1,5 +1,6 @@
 import {
   Capacitor,
+  CapacitorHttp,
   registerPlugin as registerWithBridge,
   SystemBars,
   SystemBarsStyle,
@@ -55,7 +56,7 @@ export type NativeHttpResult = { status: number; data: unknown; headers: Record<
 
 export type NativeHttp = Record<'get' | 'post' | 'request', (request: NativeHttpRequest) => Promise<NativeHttpResult>>;
 
-export const nativeHttp = registerPlugin<NativeHttp>('CapacitorHttp');
+export const nativeHttp = CapacitorHttp as unknown as NativeHttp; // the core has registered it already
 
 export type NativeAppInfo = { name: string; version: string; build: string };
 

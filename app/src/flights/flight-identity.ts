@@ -1,0 +1,273 @@
+import { airlineBrandFor, tailBadgeMarkup } from './airline-brands';
+import {
+  canonicalFlightCode,
+  type OfficialDisplayRow,
+  type RelatedFlight,
+  type SchedulePayload,
+  type ScheduleRow,
+  serviceDate,
+  serviceEventTime,
+  UNKNOWN_AIRLINE,
+} from './schedule-payload';
+import { parseTaipeiTime, taipeiDateFormat } from './taipei-time';
+import { escapeHtml } from './text';
+
+/** The identity of an observed aircraft: what its reports say, completed by `matchScheduleRows`. */
+export type ObservedIdentity = {
+  flight_code?: string;
+  candidate_code?: string;
+  callsign?: string;
+  operator_iata?: string;
+  airline?: string;
+  code?: string;
+  identity_status?: string;
+  /** Taichung: the row of the official board that this aircraft flies. */
+  board_match?: OfficialDisplayRow;
+  matchedRows?: ScheduleRow[];
+  matchedService?: ScheduleRow;
+  codeshares?: RelatedFlight[];
+  schedule_gate?: string;
+};
+
+export type FlightIdentity = {
+  code: string;
+  airline: string;
+  airline_code?: string;
+  aliases: string[];
+  codeshares: { code: string; airline: string }[];
+};
+
+export type RoutePlace = { primary: string; airport: string; iata: string };
+
+type BoardRow = ScheduleRow | OfficialDisplayRow;
+
+// ── Boarding ──
+
+const BOARDING_CLOSED =
+  /登機.*(?:結束|截止|完畢)|停止登機|取消|已飛|closed|cancel|flew|boarding.*(?:closed|complete|ended)/is;
+
+export const isBoardingClosed = (row: Pick<ScheduleRow, 'completed' | 'cancelled' | 'remark'>): boolean =>
+  Boolean(row.completed || row.cancelled) || BOARDING_CLOSED.test(row.remark ?? '');
+
+/** The first that matches decides, so "尚未登機" is no boarding. */
+const BOARDING_STAGES: readonly [RegExp, 'final' | 'boarding' | undefined][] = [
+  [/未.*登機|尚未|已登機|not.*boarding/is, undefined],
+  [/最後.*(?:登機|呼叫)|final\s*(?:call|boarding)/is, 'final'],
+  [/登機中|開始登機|登機$|boarding/i, 'boarding'],
+];
+
+export function boardingStage(text: string | undefined): 'final' | 'boarding' | undefined {
+  const remark = text?.trim() ?? '';
+  return BOARDING_STAGES.find(([pattern]) => pattern.test(remark))?.[1];
+}
+
+// ── The schedule rows of an observed aircraft ──
+
+const CLEARLY_NEARER_S = 1200;
+
+/** CI 0012 and CI12 are one flight. */
+const comparableCode = (code: string): string => code.replace(/\s+/g, '').replace(/^(..)0+(?=\d)/, '$1');
+
+/** Rows of one day by code. A board is asked once for every aircraft at each poll, so it is sorted once. */
+const dayIndexes = new WeakMap<readonly ScheduleRow[], { day: string; rows: Map<string, ScheduleRow[]> }>();
+
+function rowsOfDay(flights: readonly ScheduleRow[], day: string): Map<string, ScheduleRow[]> {
+  const known = dayIndexes.get(flights);
+  if (known?.day === day) return known.rows;
+  const rows = new Map<string, ScheduleRow[]>();
+  for (const row of flights) {
+    if (!row.code || serviceDate(row) !== day) continue;
+    const code = comparableCode(row.code);
+    const same = rows.get(code);
+    if (same) same.push(row);
+    else rows.set(code, [row]);
+  }
+  dayIndexes.set(flights, { day, rows });
+  return rows;
+}
+
+/** The one service that the aircraft can be, else none: two near in time stay undecided. */
+function chooseService(candidates: readonly ScheduleRow[], nowSeconds: number): ScheduleRow | undefined {
+  const services = new Map(candidates.filter((row) => !row.cancelled).map((row) => [row.service_id || row.id, row]));
+  const choices = [...services.values()];
+  if (choices.length === 1) return choices[0];
+  const [nearest, next] = choices
+    .map((row) => ({ row, distance: Math.abs(parseTaipeiTime(serviceEventTime(row)) - nowSeconds) }))
+    .filter(({ distance }) => Number.isFinite(distance))
+    .sort((a, b) => a.distance - b.distance);
+  return next && next.distance - nearest.distance >= CLEARLY_NEARER_S ? nearest.row : undefined;
+}
+
+/**
+ * Completes an observed aircraft with today's schedule: official code, airline, codeshares and gate.
+ * Without a matching row, or when the rows name different flights, it keeps the identity it has.
+ */
+export function matchScheduleRows<Observation extends ObservedIdentity>(
+  observation: Observation,
+  schedule: Pick<SchedulePayload, 'flights' | 'services'> | null | undefined,
+  nowSeconds: number,
+): Observation {
+  const wanted = observation.flight_code || observation.candidate_code || observation.callsign;
+  const today = rowsOfDay(schedule?.flights ?? NO_ROWS, taipeiDateFormat.format(nowSeconds * 1000));
+  const rows = (wanted && today.get(comparableCode(wanted))) || [];
+  observation.matchedRows = [...rows];
+  observation.matchedService = undefined;
+  observation.codeshares = [];
+
+  if (rows.length && rows.every((row) => row.code === rows[0].code)) {
+    const ids = new Set(rows.map((row) => row.service_id).filter(Boolean));
+    const service = chooseService(
+      (schedule?.services ?? NO_ROWS).filter((row) => ids.has(row.service_id)),
+      nowSeconds,
+    );
+    const reference = rows.find((row) => service && row.service_id === service.service_id) ?? rows[0];
+    const operators = [observation.operator_iata, service?.operator_iata];
+    const agreed = operators.every(Boolean) && operators[0] !== operators[1] ? undefined : service;
+    const operated = agreed?.operating_code ? agreed : undefined;
+
+    observation.matchedService = agreed;
+    observation.code = observation.flight_code = operated?.operating_code ?? reference.code;
+    observation.airline = operated?.airline || reference.airline || observation.airline;
+    observation.codeshares = agreed?.codeshares ?? [];
+    observation.identity_status = 'official_match';
+  }
+
+  const gates = new Set(rows.map((row) => row.gate).filter(Boolean));
+  observation.schedule_gate = gates.size === 1 ? ([...gates][0] as string) : '';
+  return observation;
+}
+
+const NO_ROWS: readonly ScheduleRow[] = [];
+
+export const flightLabel = (observation: Pick<ObservedIdentity, 'flight_code' | 'callsign'>): string =>
+  observation.flight_code || observation.callsign || '航班未辨識';
+
+// ── Codes and airlines out of a display text ──
+
+const MAX_DISPLAY_LENGTH = 200;
+const CODE = '[A-Z\\d]{2}\\s*\\d{1,4}[A-Z]?';
+const ONLY_CODES = new RegExp(`^${CODE}(?:\\s+${CODE})*$`);
+const EACH_CODE = new RegExp(CODE, 'g');
+
+/** A pair that is always flown by the first and only sold by the second. */
+const OPERATED_PAIR = { codes: ['UO192', 'CX5192'], code: 'UO192', airline: '香港快運' };
+
+function displayedCodes(text: unknown): string[] {
+  if (typeof text !== 'string' || text.length > MAX_DISPLAY_LENGTH || !ONLY_CODES.test(text)) return [];
+  return [...new Set(text.match(EACH_CODE)?.map((code) => code.replace(/\s+/g, '')))];
+}
+
+function brandName(code: string): string | undefined {
+  const brand = airlineBrandFor({ airline_code: code.slice(0, 2) });
+  return brand?.name_zh || brand?.name;
+}
+
+/** The codes that a row displays, the one that counts first, with the airline of each. */
+export function parseFlightDisplay(value: BoardRow | string, preferred?: string): FlightIdentity {
+  const row: Partial<ScheduleRow> = typeof value === 'string' ? { flight_display: value } : value;
+  const aliases = displayedCodes(row.flight_display);
+  const isPair = aliases.length === 2 && OPERATED_PAIR.codes.every((code) => aliases.includes(code));
+  const chosen = preferred && aliases.includes(preferred) ? preferred : isPair ? OPERATED_PAIR.code : aliases[0];
+  const code = chosen || row.flight_display || row.code || '—';
+  const known = isPair && code === OPERATED_PAIR.code ? OPERATED_PAIR.airline : brandName(code);
+  return {
+    code,
+    airline: known || (aliases.length <= 1 && row.airline_display) || UNKNOWN_AIRLINE,
+    airline_code: aliases.length ? code.slice(0, 2) : undefined,
+    aliases,
+    codeshares: aliases
+      .filter((alias) => alias !== code)
+      .map((alias) => ({ code: alias, airline: brandName(alias) || UNKNOWN_AIRLINE })),
+  };
+}
+
+export const flightTailBadge = (value: BoardRow | string): string => tailBadgeMarkup(parseFlightDisplay(value));
+
+export function flightTailBadgeWithAirline(value: BoardRow | string): string {
+  const identity = parseFlightDisplay(value);
+  return `${tailBadgeMarkup(identity)}<span>${escapeHtml(identity.airline)}</span>`;
+}
+
+const boardRowOf = (observation: ObservedIdentity): OfficialDisplayRow | undefined =>
+  observation.identity_status === 'official_board_match' ? observation.board_match : undefined;
+
+export function observationTailBadge(observation: ObservedIdentity): string {
+  const board = observation.operator_iata ? undefined : boardRowOf(observation);
+  return board ? flightTailBadge(board.flight_display) : tailBadgeMarkup(observation, { operator: true });
+}
+
+export function operatorAirlineName(observation: ObservedIdentity): string {
+  const row = boardRowOf(observation);
+  const board = row && parseFlightDisplay(row, observation.flight_code);
+  if (!observation.operator_iata) return board?.airline ?? UNKNOWN_AIRLINE;
+  if (board?.airline_code === observation.operator_iata) return board.airline;
+  const brand = airlineBrandFor(observation, { operator: true });
+  return brand?.name_zh || brand?.name || UNKNOWN_AIRLINE;
+}
+
+// ── Markup of codeshares and places ──
+
+/** The codeshares of an aircraft's matched service, else of the record itself. */
+export function codeshareMarkup(record: {
+  matchedService?: ScheduleRow;
+  codeshares?: readonly RelatedFlight[];
+}): string {
+  const codeshares = (record.matchedService ?? record).codeshares;
+  if (!codeshares?.length) return '';
+  const items = codeshares.map((flight) => {
+    const airline = typeof flight === 'object' ? flight.airline : undefined;
+    const code = escapeHtml(typeof flight === 'object' ? flight.code : canonicalFlightCode(flight));
+    return `<small>${airline ? `${code} · ${escapeHtml(airline)}` : code}</small>`;
+  });
+  return `<div class="codeshare-info"><div class="codeshare-list"><span>聯營航班</span>${items.join('')}</div></div>`;
+}
+
+export function codeshareLine(
+  value: BoardRow | string,
+  { compact = false, primaryCode }: { compact?: boolean; primaryCode?: string } = {},
+): string {
+  const identity = parseFlightDisplay(value, primaryCode);
+  if (!identity.codeshares.length) return '';
+  if (!compact) return codeshareMarkup(identity);
+  return `<small>聯營航班 ${identity.codeshares.map(({ code }) => escapeHtml(code)).join(' · ')}</small>`;
+}
+
+const placeName = (text: string | undefined): string => {
+  const name = text?.trim() ?? '';
+  return /^[.\s\-—]*$/.test(name) ? '' : name;
+};
+
+/** Where a flight goes to or comes from: the city first, the airport beside it. */
+export function routePlaceOf(row: BoardRow & { matchedService?: ScheduleRow }): RoutePlace {
+  const record: Partial<ScheduleRow> = row.matchedService ?? row;
+  const place = record.route_place ?? row.route_place ?? {};
+  const airport =
+    [
+      place.airport_name,
+      record.announcement_destination?.name,
+      record.other_name,
+      record.destination_display,
+      record.origin_display,
+      record.destination,
+    ]
+      .map(placeName)
+      .find(Boolean) ?? '';
+  const code = place.iata || record.destination_iata || record.announcement_destination?.iata || record.other || '';
+  const iata = /^[A-Z]{3}$/.test(code) ? code : '';
+  return { primary: place.city || airport || iata || '地點未提供', airport: place.city ? airport : '', iata };
+}
+
+export function routePlaceMarkup(
+  row: BoardRow & { matchedService?: ScheduleRow },
+  { prefix = '' }: { prefix?: string } = {},
+): string {
+  const { primary, airport, iata } = routePlaceOf(row);
+  const direction = prefix && `<span class="route-direction">${escapeHtml(prefix)}</span>`;
+  const beside = [
+    airport && `<span>${escapeHtml(airport)}</span>`,
+    iata && `<span class="route-place-iata">${iata}</span>`,
+  ].filter(Boolean);
+  const city = `<span class="route-place-city">${direction}${escapeHtml(primary)}</span>`;
+  const second = beside.length ? `<span class="route-place-airport">${beside.join(' · ')}</span>` : '';
+  return `<span class="route-place">${city}${second}</span>`;
+}

@@ -1,0 +1,87 @@
+import { createPackageAudio } from '../audio/packaged-speech';
+import { createNativePovBinding } from '../audio/pov-binding';
+import { applyFirstRunSoundDefaults } from '../audio/sound-settings';
+import { flightStatusMarkup, startArrivalEstimateTicker } from '../flights/flight-status';
+import type { AppConfig } from './app-config';
+import { applyAppVersion } from './app-version';
+import { installBrandAssets } from './brand-assets';
+import { createBusHandler } from './bus-handler';
+import { createConnectionNote } from './connection-note';
+import { installDeviceLoadBridge } from './device-load';
+import { createGeolocation, getLocationSettings } from './device-location';
+import { trackAppForeground } from './foreground';
+import { loadingPlaceholder } from './loading-placeholder';
+import { type MapPackageStatus, MapPackages } from './map-packages';
+import { createPackageData } from './package-data';
+import { publishRuntime } from './runtime-object';
+import { createSceneRouter } from './scene-router';
+import { installShareButton } from './share-dialog';
+import { installVehicleAssets } from './vehicle-geometry';
+
+/** Pages that only the web has; inside the app they open outside of it. */
+const OUTSIDE_PATHS = ['/aircraft', '/metro-models', '/privacy', '/contribute'];
+
+/**
+ * Gives an airport page its runtime out of the installed map package and resolves with the package's
+ * status. Rejects with the first failure; its message is the sentence to show.
+ */
+export async function installSceneRuntime(airport: string, config: AppConfig): Promise<MapPackageStatus> {
+  await installDeviceLoadBridge();
+  applyFirstRunSoundDefaults();
+
+  const status = await MapPackages.inspect({ airport });
+  if (status.status !== 'ready') throw new Error('地圖尚未完成安裝，請返回下載。', { cause: status.status });
+
+  const platformFetch = window.fetch.bind(window);
+  const audio = await createPackageAudio({ maps: MapPackages, airport, config, fetcher: platformFetch });
+  await installVehicleAssets(MapPackages, config, platformFetch);
+
+  const packageData = createPackageData({ airport, status, maps: MapPackages, platformFetch });
+  const note = createConnectionNote();
+  const runtime = publishRuntime({
+    loadingPlaceholder,
+    flightStatusMarkup,
+    native: true,
+    mediaEnabled: true,
+    liveMediaEnabled: false,
+    povMediaEnabled: true,
+    bindNativePOV: createNativePovBinding(config),
+    licensedMusicEnabled: false,
+    foreground: !document.hidden,
+    airport,
+    audioUrl: audio.url,
+    geolocation: createGeolocation(),
+    location: getLocationSettings(),
+    fetch: createSceneRouter({
+      airport,
+      apiBaseUrl: config.apiBaseUrl,
+      packageData,
+      audio,
+      busHandler: createBusHandler({ airport, config, fixed: packageData.busStops }),
+      note,
+      platformFetch,
+    }),
+  });
+  installBrandAssets(runtime);
+  startArrivalEstimateTicker();
+  trackAppForeground();
+  note.mount();
+
+  await runtime.brandAssetsReady;
+  installShareButton({ airport, config, maps: MapPackages });
+  applyAppVersion({ scene: true }).catch((cause) => console.warn('App version is not available', cause));
+  openOutsidePages(config.apiBaseUrl);
+  return status;
+}
+
+function openOutsidePages(apiBaseUrl: string): void {
+  const onClick = (event: MouseEvent) => {
+    const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href]') : null;
+    if (!link || link.origin !== location.origin || !OUTSIDE_PATHS.includes(link.pathname)) return;
+    event.preventDefault();
+    MapPackages.openExternal({ url: apiBaseUrl + link.pathname }).catch((cause) =>
+      console.warn('The page could not be opened outside the app', cause),
+    );
+  };
+  document.addEventListener('click', onClick, { capture: true });
+}
