@@ -1,5 +1,5 @@
-import { homeMapStep } from './home-map/home-map-step';
+import { airportsStep } from './airports/airports-step';
 import type { DataStep } from './lib/steps';
 
 /** In the order in which they run. */
-export const steps: readonly DataStep[] = [homeMapStep];
+export const steps: readonly DataStep[] = [airportsStep];

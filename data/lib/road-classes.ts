@@ -10,21 +10,23 @@ export type MappedRoad = {
   ref?: string;
 };
 
-type RoadClass = { lanes: number; width: number; ramp?: { lanes: number; width: number } };
+type Carriageway = { lanes: number; width: number };
+type RoadClass = { both: Carriageway; oneWay?: Carriageway; ramp?: Carriageway };
 
-// Carriageway widths in metres by class: the map has none. One-way classes are drawn once for each direction.
+// Carriageways in metres by class, for one line that carries both directions, one direction, or a ramp: the map has
+// no widths.
 const CLASSES: Record<string, RoadClass> = {
-  motorway: { lanes: 3, width: 12, ramp: { lanes: 1, width: 6.5 } },
-  trunk: { lanes: 2, width: 9.5, ramp: { lanes: 1, width: 6 } },
-  primary: { lanes: 2, width: 9, ramp: { lanes: 1, width: 6 } },
-  secondary: { lanes: 2, width: 8.5, ramp: { lanes: 1, width: 6 } },
-  tertiary: { lanes: 2, width: 8, ramp: { lanes: 1, width: 5.5 } },
-  residential: { lanes: 1, width: 6 },
-  unclassified: { lanes: 1, width: 6.5 },
-  living_street: { lanes: 1, width: 5 },
-  service: { lanes: 1, width: 5 },
-  track: { lanes: 1, width: 3.5 },
-  pedestrian: { lanes: 1, width: 4 },
+  motorway: { both: { lanes: 3, width: 12 }, ramp: { lanes: 1, width: 6.5 } },
+  trunk: { both: { lanes: 4, width: 15 }, oneWay: { lanes: 2, width: 9 }, ramp: { lanes: 1, width: 6 } },
+  primary: { both: { lanes: 4, width: 14 }, oneWay: { lanes: 2, width: 8.5 }, ramp: { lanes: 1, width: 6 } },
+  secondary: { both: { lanes: 2, width: 10 }, oneWay: { lanes: 2, width: 8 }, ramp: { lanes: 1, width: 6 } },
+  tertiary: { both: { lanes: 2, width: 8 }, oneWay: { lanes: 2, width: 7.5 }, ramp: { lanes: 1, width: 5.5 } },
+  residential: { both: { lanes: 1, width: 6 } },
+  unclassified: { both: { lanes: 1, width: 6.5 } },
+  living_street: { both: { lanes: 1, width: 5 } },
+  service: { both: { lanes: 1, width: 5 } },
+  track: { both: { lanes: 1, width: 3.5 } },
+  pedestrian: { both: { lanes: 1, width: 4 } },
 };
 const SERVICE_WIDTHS: Record<string, number> = { alley: 3.5, driveway: 4, parking_aisle: 5.5 };
 
@@ -34,9 +36,8 @@ export function classifyRoad(road: MappedRoad): { kind: string; width: number; l
   const name = road.class === 'minor' ? (CLASSES[road.subclass ?? ''] ? road.subclass! : 'unclassified') : road.class;
   const known = CLASSES[name];
   if (!known) return null;
-  if (name === 'service') return { kind: name, width: SERVICE_WIDTHS[road.service ?? ''] ?? known.width, lanes: 1 };
+  if (name === 'service')
+    return { kind: name, width: SERVICE_WIDTHS[road.service ?? ''] ?? known.both.width, lanes: 1 };
   if (Number(road.ramp) === 1 && known.ramp) return { kind: `${name}_link`, ...known.ramp };
-  const oneWay = Number(road.oneway) === 1;
-  const both = name === 'motorway' || oneWay ? known : { lanes: known.lanes, width: known.width };
-  return { kind: name, width: both.width, lanes: known.lanes };
+  return { kind: name, ...((Number(road.oneway) === 1 && known.oneWay) || known.both) };
 }

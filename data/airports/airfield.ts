@@ -1,0 +1,72 @@
+import { runwayGeometry } from '../../app/src/home/runway-geometry';
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
+import { projectorOf } from '../frames';
+import { mapId } from '../lib/map-ids';
+import { distance, openRing, round2, roundPoint } from '../lib/plan';
+import { readMap } from '../lib/sources';
+import { type AirfieldProperties, airfieldFile } from './grounds';
+import { joinTaxiways, type TaxiLine } from './taxi-network';
+
+/** What a runway has beside its ends; metres of displaced threshold in the order of the designators. */
+export type RunwayExtras = { displaced?: [number, number] };
+
+export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayExtras> = {}): SceneFeature[] {
+  return runwayGeometry[icao].runways.map(({ id, name, points, width }) => {
+    const [[ax, az], [bx, bz]] = points;
+    return {
+      id,
+      kind: 'runway',
+      name,
+      points: points.map((point) => [...point] as PlanPoint),
+      center: [round2((ax + bx) / 2), round2((az + bz) / 2)],
+      length: round2(distance(points[0], points[1])),
+      width,
+      ...extras[id],
+    };
+  });
+}
+
+export type AirfieldLines = {
+  /** Metres; `widths` names the taxiways that differ. */
+  width: number;
+  widths?: Record<string, number>;
+  /** Whether lines that the map still shows as works are open by now. */
+  opened?: (line: { ref: string; points: PlanPoint[] }) => boolean;
+  /** Leaves out what belongs to another airfield or is gone. */
+  keep?: (line: { ref: string; points: PlanPoint[] }) => boolean;
+};
+
+/** The mapped taxiways as one network, joined to the runways and to each other. */
+export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLine[] {
+  const project = projectorOf(icao);
+  const lines: TaxiLine[] = [];
+  const taken = new Map<string, number>();
+  for (const { properties, geometry } of readMap<AirfieldProperties>(airfieldFile(icao))) {
+    if (geometry.type !== 'LineString') continue;
+    const line = { ref: properties.ref ?? '', points: geometry.coordinates.map((place) => roundPoint(project(place))) };
+    const exists = properties.class === 'taxiway' || (properties.class === 'construction' && options.opened?.(line));
+    if (!exists || options.keep?.(line) === false) continue;
+    const id = `TWY-${mapId(geometry.coordinates)}`;
+    const count = taken.get(id) ?? 0;
+    taken.set(id, count + 1);
+    lines.push({
+      id: count ? `${id}:${count}` : id,
+      ...(line.ref && { ref: line.ref }),
+      points: line.points,
+      width: options.widths?.[line.ref] ?? options.width,
+    });
+  }
+  const runways = runwayGeometry[icao].runways.map(({ points }) => points.map((point) => [...point] as PlanPoint));
+  return joinTaxiways(lines, runways);
+}
+
+export function readAprons(icao: AirportCode, keep: (ring: PlanPoint[]) => boolean = () => true): ApronArea[] {
+  const project = projectorOf(icao);
+  return readMap<AirfieldProperties>(airfieldFile(icao)).flatMap(({ properties, geometry }) => {
+    if (properties.class !== 'apron' || geometry.type !== 'Polygon') return [];
+    const points = openRing(geometry.coordinates[0].map((position) => roundPoint(project(position))));
+    if (!keep(points)) return [];
+    return [{ id: `APRON-${mapId(geometry.coordinates[0])}`, points, ...(properties.ref && { name: properties.ref }) }];
+  });
+}

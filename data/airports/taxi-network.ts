@@ -1,0 +1,142 @@
+import type { PlanPoint, Taxiway } from '../../app/src/scene/scene-data';
+import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
+
+// The map's points lie on a grid of half a metre; what is nearer than this was one point when it was drawn.
+const SAME_POINT_M = 0.9;
+// A line that ends this near to another one was meant to join it.
+const JOINS_M = 2.5;
+// Long straights get points between, so that a route can turn, hold and be tested along them.
+const LONGEST_STEP_M = 80;
+
+export type TaxiLine = Omit<Taxiway, 'points'> & { points: PlanPoint[] };
+
+/**
+ * Joins mapped centre lines into one network: lines that meet, cross or end on one another share a point exactly to
+ * the centimetre, and what ends on a runway ends on its centre line.
+ */
+export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly PlanPoint[][]): TaxiLine[] {
+  const shared = new SharedPoints();
+  const joined = lines.map((line) => ({
+    ...line,
+    points: line.points.map((point) => shared.at(ontoRunway(point, runways))),
+  }));
+  for (const line of joined) line.points = dropRepeats(line.points);
+
+  for (const line of joined) {
+    for (const end of [0, line.points.length - 1]) {
+      const target = nearestLine(line.points[end], line, joined);
+      if (!target || target.distance > JOINS_M || target.distance < 0.005) continue;
+      line.points[end] = shared.at(roundPoint(target.point));
+    }
+  }
+  insertMeetings(joined, shared);
+  for (const line of joined) line.points = fillLongSteps(dropRepeats(line.points));
+  return joined.filter((line) => line.points.length > 1);
+}
+
+/** Places of the network: asking for a place near a known one gives the known one. */
+class SharedPoints {
+  private readonly cells = new Map<string, PlanPoint[]>();
+
+  at(point: readonly number[]): PlanPoint {
+    const column = Math.floor(point[0] / SAME_POINT_M);
+    const row = Math.floor(point[1] / SAME_POINT_M);
+    let best: PlanPoint | null = null;
+    for (let x = column - 1; x <= column + 1; x++) {
+      for (let z = row - 1; z <= row + 1; z++) {
+        for (const known of this.cells.get(`${x},${z}`) ?? []) {
+          const away = distance(known, point);
+          if (away < SAME_POINT_M && (!best || away < distance(best, point))) best = known;
+        }
+      }
+    }
+    if (best) return best;
+    const added = roundPoint(point);
+    const key = `${column},${row}`;
+    this.cells.set(key, [...(this.cells.get(key) ?? []), added]);
+    return added;
+  }
+}
+
+function ontoRunway(point: PlanPoint, runways: readonly PlanPoint[][]): PlanPoint {
+  for (const runway of runways) {
+    const onAxis = nearestOnLine(point, runway);
+    if (onAxis.distance < 4) return roundPoint(onAxis.point);
+  }
+  return roundPoint(point);
+}
+
+function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
+  let best: ReturnType<typeof nearestOnLine> | null = null;
+  for (const line of lines) {
+    if (line === own) continue;
+    const near = nearestOnLine(point, line.points);
+    if (!best || near.distance < best.distance) best = near;
+  }
+  return best;
+}
+
+/** Every line gets the points at which others touch or cross it. */
+function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void {
+  const corners = lines.flatMap((line) => line.points);
+  for (const line of lines) {
+    const extra: { along: number; point: PlanPoint }[] = [];
+    for (const corner of corners) {
+      const near = nearestOnLine(corner, line.points);
+      if (near.distance < SAME_POINT_M) extra.push({ along: near.along, point: corner });
+    }
+    for (const other of lines) {
+      if (other === line) continue;
+      for (const crossing of crossings(line.points, other.points)) {
+        extra.push({ along: nearestOnLine(crossing, line.points).along, point: shared.at(crossing) });
+      }
+    }
+    let start = 0;
+    const own = line.points.map((point, index) => {
+      if (index) start += distance(line.points[index - 1], point);
+      return { along: start, point };
+    });
+    const ordered = [...own, ...extra].sort((left, right) => left.along - right.along);
+    line.points = dropRepeats(ordered.map(({ point }) => point));
+  }
+}
+
+function crossings(left: readonly PlanPoint[], right: readonly PlanPoint[]): PlanPoint[] {
+  const found: PlanPoint[] = [];
+  for (let i = 1; i < left.length; i++) {
+    for (let j = 1; j < right.length; j++) {
+      const point = crossing(left[i - 1], left[i], right[j - 1], right[j]);
+      if (point) found.push(point);
+    }
+  }
+  return found;
+}
+
+export function crossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint): PlanPoint | null {
+  const abx = b[0] - a[0];
+  const abz = b[1] - a[1];
+  const cdx = d[0] - c[0];
+  const cdz = d[1] - c[1];
+  const cross = abx * cdz - abz * cdx;
+  if (Math.abs(cross) < 1e-9) return null;
+  const along = ((c[0] - a[0]) * cdz - (c[1] - a[1]) * cdx) / cross;
+  const other = ((c[0] - a[0]) * abz - (c[1] - a[1]) * abx) / cross;
+  return along >= 0 && along <= 1 && other >= 0 && other <= 1 ? [a[0] + abx * along, a[1] + abz * along] : null;
+}
+
+function dropRepeats(points: readonly PlanPoint[]): PlanPoint[] {
+  return points.filter((point, index) => !index || distance(points[index - 1], point) >= 0.01);
+}
+
+function fillLongSteps(points: readonly PlanPoint[]): PlanPoint[] {
+  return points.flatMap((point, index) => {
+    if (!index) return [point];
+    const before = points[index - 1];
+    const steps = Math.ceil(distance(before, point) / LONGEST_STEP_M);
+    return Array.from({ length: steps }, (_, step): PlanPoint => {
+      const share = (step + 1) / steps;
+      if (share === 1) return point;
+      return [round2(before[0] + (point[0] - before[0]) * share), round2(before[1] + (point[1] - before[1]) * share)];
+    });
+  });
+}
