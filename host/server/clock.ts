@@ -1,3 +1,5 @@
+import type { HostRouter } from './router';
+
 /**
  * The sky over the airports as the host sets it: "day" is what the simulated day itself brings, the others hold
  * one kind of weather for pictures and for trying things out.
@@ -59,4 +61,18 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
       return { real: startReal, host: startHost, speed: settings.speed ?? 1 };
     },
   };
+}
+
+/** GET and PUT /__host/clock: what the host's panel shows and changes. Pages follow after a reload. */
+export function mountClock({ get, put, clock }: HostRouter): void {
+  const answer = () => ({ status: 200, json: { ...clock.settings, now: clock.now(), weathers: WEATHERS } });
+  get('/__host/clock', answer);
+  put('/__host/clock', ({ body }) => {
+    try {
+      clock.set((body ?? {}) as ClockSettings);
+    } catch (error) {
+      return { status: 400, json: { error: (error as Error).message } };
+    }
+    return answer();
+  });
 }

@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path';
 import { createApi } from './api';
 import { buildAppConfig } from './app-config';
 import { createBridgeScript } from './bridge-script';
-import { type ClockSettings, createHostClock } from './clock';
+import { type ClockSettings, createHostClock, mountClock } from './clock';
 import { BodyError, findFile, readBody, safePath, send, sendFile, sendText } from './http';
 import { mountNativeServices } from './native-services';
 import { createBuiltPages, createSourcePages } from './pages';
@@ -38,6 +38,7 @@ export async function startHost(options: HostOptions) {
 
   const { router, answer: answerService } = createRouter({ folders, clock });
   await mountNativeServices(router);
+  mountClock(router);
   router.get('/__host/packages', () => ({ status: 200, json: { packages: listPackages() } }));
   const answerApi = createApi(clock);
   const bridgeScript = createBridgeScript({ clock, page: { view: options.view, panel }, fresh: fromSource });

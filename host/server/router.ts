@@ -23,7 +23,7 @@ export type HostHandler = (request: HostRequest) => HostAnswer | Promise<HostAns
 
 /**
  * What a module of host/native-services/ gets: it exports `mount(router)` and adds its paths there, each below
- * /__host/. A handler that throws answers 500 with the error's message as `{ error }`.
+ * /__host/. A handler that throws answers 500 with the error's message, and its code if it has one: `{ error, code }`.
  */
 export type HostRouter = {
   get(path: string, handler: HostHandler): void;
@@ -63,7 +63,8 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
       try {
         return await route.handler({ ...request, params });
       } catch (error) {
-        return { status: 500, json: { error: error instanceof Error ? error.message : String(error) } };
+        const { message = String(error), code } = error as { message?: string; code?: unknown };
+        return { status: 500, json: { error: message, ...(typeof code === 'string' ? { code } : {}) } };
       }
     }
     return pathExists

@@ -1,0 +1,31 @@
+import { parseArgs } from 'node:util';
+import type { Weather } from './server/clock';
+import { startHost } from './server/host';
+
+const DEFAULT_PORT = 5170;
+
+const { values } = parseArgs({
+  options: {
+    port: { type: 'string', default: String(DEFAULT_PORT) },
+    reload: { type: 'boolean', default: false }, // pages from their sources, reloaded when these change
+    hour: { type: 'string' },
+    weather: { type: 'string' },
+    speed: { type: 'string' },
+  },
+});
+const wanted = Number(values.port);
+const number = (text: string | undefined) => (text === undefined ? undefined : Number(text));
+
+const host = await startHost({
+  pages: values.reload ? 'reload' : 'built',
+  port: wanted,
+  panel: true,
+  clock: { hour: number(values.hour), speed: number(values.speed), weather: values.weather as Weather | undefined },
+});
+if (host.port !== wanted) console.log(`Port ${wanted} is taken, so this is the next free one.`);
+console.log(`\nQuillbay is ready: ${host.url}\n(Ctrl-C ends it)`);
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const)
+  process.once(signal, () => {
+    host.close().finally(() => process.exit(0));
+  });

@@ -1,0 +1,92 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startHost } from './host';
+
+let host: Awaited<ReturnType<typeof startHost>>;
+const scratch = mkdtempSync(join(tmpdir(), 'quillbay-host-test-'));
+
+beforeAll(async () => {
+  host = await startHost({
+    pages: 'source',
+    stateFolder: scratch,
+    cacheDir: join(scratch, 'vite'),
+    clock: { hour: 21 },
+  });
+});
+afterAll(async () => {
+  await host.close();
+  rmSync(scratch, { recursive: true, force: true });
+});
+
+type Asked = { method?: string; headers?: Record<string, string>; body?: string };
+
+/** Sends the path exactly as it stands; fetch would tidy it up first. */
+function ask(path: string, { method = 'GET', headers = {}, body }: Asked = {}) {
+  return new Promise<{ status: number; text: string }>((done, failed) => {
+    const sent = request({ port: host.port, host: '127.0.0.1', path, method, headers }, (answer) => {
+      let text = '';
+      answer.setEncoding('utf8');
+      answer.on('data', (part) => (text += part));
+      answer.on('end', () => done({ status: answer.statusCode!, text }));
+    });
+    sent.on('error', failed);
+    sent.end(body);
+  });
+}
+
+test.each([
+  '/static/../../package.json',
+  '/static/..%2f..%2fpackage.json',
+  '/static/%2e%2e/%2e%2e/package.json',
+  '/static/%252e%252e/%252e%252e/package.json',
+  '/static/..\\..\\package.json',
+  '/static/..%5c..%5cpackage.json',
+  '/__host/packages/../keys/desktop-a.pem',
+  '/__host/packages/%2e%2e/keys/desktop-a.pem',
+  '/static/',
+  '/static/data',
+  '/static/%ff',
+])('%s is refused', async (path) => {
+  const { status, text } = await ask(path);
+  expect([400, 404]).toContain(status);
+  expect(text).toMatch(/^\{"error":/);
+});
+
+test('only pages of this host reach it, and only with requests of a sensible size', async () => {
+  expect((await ask('/app-version.json', { headers: { host: 'quillbay.example' } })).status).toBe(403);
+  const foreign = { origin: 'https://quillbay.example', 'content-type': 'application/json' };
+  expect((await ask('/__host/clock', { method: 'PUT', headers: foreign, body: '{}' })).status).toBe(403);
+  const json = { 'content-type': 'application/json' };
+  const big = JSON.stringify('x'.repeat(1024 * 1024));
+  expect((await ask('/api/transit/plan', { method: 'POST', headers: json, body: big })).status).toBe(413);
+  expect((await ask('/api/transit/plan', { method: 'POST', headers: json, body: '{' })).status).toBe(400);
+});
+
+test('every page starts with the native bridge, at the hour of the host', async () => {
+  for (const path of ['/', '/airports/RCTP.html']) {
+    const { text } = await ask(path);
+    expect(text.match(/<script[^>]*>/)?.[0]).toBe('<script src="/__host/bridge.js">');
+  }
+  expect((await ask('/airports/XXXX.html')).status).toBe(404);
+
+  const { text } = await ask('/__host/bridge.js');
+  const start = JSON.parse(/"__hostClock":(\{.*?\})/.exec(text)![1]!);
+  expect(new Date(start.host + 8 * 3_600_000).toISOString()).toMatch(/T21:00:00/);
+});
+
+test('the configuration names keys of this deployment and its four airports', async () => {
+  const config = JSON.parse((await ask('/app-config.json')).text);
+  expect(Object.keys(config.airports).sort()).toEqual(['RCKH', 'RCMQ', 'RCSS', 'RCTP']);
+  expect(config.apiBaseUrl).toMatch(/^https:\/\/[^/]+$/);
+  expect(Object.keys(config.trustedKeys)).toHaveLength(2);
+  expect(config.publicKey).toBe(config.trustedKeys[config.keyId]);
+  expect(config.publicKey).toHaveLength(124);
+  expect(config.vehicleAssets).toMatchObject({
+    packageVersion: expect.stringMatching(/^v1-[0-9a-f]{16}$/),
+    engineRevision: expect.stringMatching(/^[0-9a-f]{64}$/),
+    manifestSha256: expect.stringMatching(/^[0-9a-f]{64}$/),
+  });
+});

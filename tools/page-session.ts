@@ -1,0 +1,78 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { WEATHERS, type Weather } from '../host/server/clock';
+import { startHost } from '../host/server/host';
+import { launchChromium } from './chromium';
+import { openPage, pagePath } from './open-page';
+
+/** The options that every tool takes which opens one page; `SESSION_HELP` describes them. */
+export const SESSION_OPTIONS = {
+  size: { type: 'string', default: '412x915' },
+  hour: { type: 'string' },
+  weather: { type: 'string' },
+  view: { type: 'string' },
+  theme: { type: 'string' },
+  timeout: { type: 'string', default: '120' },
+} as const;
+
+export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path such as "/#more/sources"
+
+--size 412x915   the window, in CSS pixels
+--hour 21        Taipei time of the page and of its data (21.5 is half past nine)
+--weather rain   ${WEATHERS.join(', ')}
+--view NAME      the camera view that the airport scene starts with
+--theme dark     dark or light; by default the page decides
+--timeout 120    seconds to wait until the page is ready`;
+
+type SessionValues = {
+  size: string;
+  hour?: string | undefined;
+  weather?: string | undefined;
+  view?: string | undefined;
+  theme?: string | undefined;
+  timeout: string;
+};
+
+type SessionOptions = { name: string; values: SessionValues; built: boolean; prepare?: (page: Page) => Promise<void> };
+
+/** One page in a browser of its own, on a host of its own with an empty device; several may run at the same time. */
+export async function openSession({ name, values, built, prepare }: SessionOptions) {
+  const size = /^(\d+)x(\d+)$/.exec(values.size);
+  if (!size) throw new Error(`A size is written 412x915, not ${values.size}`);
+  const { theme } = values;
+  if (theme !== undefined && theme !== 'dark' && theme !== 'light') throw new Error('A theme is dark or light');
+  const path = pagePath(name);
+
+  const closers: (() => unknown)[] = [];
+  async function close(): Promise<void> {
+    for (const closer of closers.splice(0).reverse()) await closer();
+  }
+  try {
+    const scratch = mkdtempSync(join(tmpdir(), 'quillbay-'));
+    closers.push(() => rmSync(scratch, { recursive: true, force: true }));
+    const host = await startHost({
+      pages: built ? 'built' : 'source',
+      cacheDir: join(scratch, 'vite'),
+      stateFolder: join(scratch, 'state'),
+      clock: { hour: values.hour === undefined ? undefined : Number(values.hour), weather: values.weather as Weather },
+      view: values.view,
+    });
+    closers.push(host.close);
+    const browser = await launchChromium();
+    closers.push(() => browser.close());
+    const opened = await openPage({
+      browser,
+      url: new URL(path, host.url).href,
+      size: { width: Number(size[1]), height: Number(size[2]) },
+      theme,
+      timeoutMs: Number(values.timeout) * 1000,
+      ...(prepare ? { prepare } : {}),
+    });
+    return { ...opened, close };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
