@@ -57,7 +57,7 @@ export type ScheduleRow = {
   remark?: string;
   completed?: boolean;
   cancelled?: boolean;
-  status_code?: string;
+  status_code?: 'cancelled' | 'departed' | 'arrived' | 'boarding_closed';
   is_cargo?: boolean;
   IsCargo?: boolean;
   boarding_eligible?: boolean;

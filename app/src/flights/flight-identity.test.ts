@@ -1,0 +1,190 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { airlineBrandFor } from './airline-brands';
+import {
+  boardingStage,
+  codeshareLine,
+  codeshareMarkup,
+  isBoardingClosed,
+  matchScheduleRows,
+  type ObservedIdentity,
+  operatorAirlineName,
+  parseFlightDisplay,
+  routePlaceMarkup,
+  routePlaceOf,
+} from './flight-identity';
+import type { ScheduleRow } from './schedule-payload';
+
+vi.mock('./airline-brands');
+
+const BRANDS: Record<string, { iata: string; name_zh?: string; name?: string }> = {
+  CI: { iata: 'CI', name_zh: '中華航空' },
+  DL: { iata: 'DL', name: 'Delta' },
+};
+
+beforeEach(() => {
+  vi.mocked(airlineBrandFor).mockImplementation((record) => {
+    const { airline_code, operator_iata } = record as ScheduleRow;
+    return BRANDS[operator_iata ?? airline_code ?? ''] ?? null;
+  });
+});
+
+test.each([
+  ['尚未登機', undefined, false],
+  ['已登機', undefined, false],
+  ['Not boarding yet', undefined, false],
+  ['最後登機', 'final', false],
+  ['FINAL CALL', 'final', false],
+  [' 登機 ', 'boarding', false],
+  ['Boarding', 'boarding', false],
+  ['登機已截止', undefined, true],
+  ['已飛', undefined, true],
+  ['Cancelled', undefined, true],
+  ['準時', undefined, false],
+  ['', undefined, false],
+])('the remark "%s" is boarding stage %s, closed %s', (remark, stage, closed) => {
+  expect(boardingStage(remark)).toBe(stage);
+  expect(isBoardingClosed({ remark })).toBe(closed);
+});
+
+describe('matching an observed aircraft with today’s schedule', () => {
+  const NOW = Date.parse('2026-03-09T10:00:00+08:00') / 1000;
+  const at = (minutes: number) => new Date((NOW + minutes * 60) * 1000).toISOString();
+  const flight = (service_id: string, more: ScheduleRow = {}): ScheduleRow => ({
+    service_id,
+    date: '2026-03-09',
+    code: 'CI12',
+    airline: '華航',
+    ...more,
+  });
+  const service = (service_id: string, minutes: number, more: ScheduleRow = {}): ScheduleRow => ({
+    service_id,
+    scheduled: at(minutes),
+    operating_code: 'CI12',
+    operator_iata: 'CI',
+    airline: '中華航空',
+    codeshares: [{ code: 'DL7', airline: 'Delta' }],
+    ...more,
+  });
+  const match = (observation: ObservedIdentity, flights: ScheduleRow[], services: ScheduleRow[]) =>
+    matchScheduleRows(observation, { flights, services }, NOW);
+
+  test('leading zeros make no difference, and the service gives code, airline, codeshares and gate', () => {
+    const only = service('a', 5);
+    const matched = match({ callsign: 'CI 0012' }, [flight('a', { gate: 'C5' }), flight('a')], [only]);
+    expect(matched).toMatchObject({
+      matchedService: only,
+      flight_code: 'CI12',
+      code: 'CI12',
+      airline: '中華航空',
+      codeshares: only.codeshares,
+      identity_status: 'official_match',
+      schedule_gate: 'C5',
+    });
+  });
+
+  test.each([
+    ['15 minutes apart: undecided', 15, 30, undefined],
+    ['20 minutes apart: the nearer one', 15, 35, 'a'],
+  ])('of two services %s', (_name, first, second, chosen) => {
+    const matched = match(
+      { flight_code: 'CI12' },
+      [flight('a'), flight('b')],
+      [service('a', first), service('b', second)],
+    );
+    expect(matched.matchedService?.service_id).toBe(chosen);
+    expect(matched).toMatchObject({ identity_status: 'official_match', code: 'CI12' });
+  });
+
+  test('a cancelled service is no choice', () => {
+    const services = [service('a', 0, { cancelled: true }), service('b', 600)];
+    expect(match({ flight_code: 'CI12' }, [flight('a'), flight('b')], services).matchedService?.service_id).toBe('b');
+  });
+
+  test('another operator than the service’s gets neither service nor codeshares', () => {
+    const matched = match({ flight_code: 'CI12', operator_iata: 'DL' }, [flight('a')], [service('a', 5)]);
+    expect(matched).toMatchObject({ matchedService: undefined, codeshares: [], code: 'CI12', airline: '華航' });
+  });
+
+  test.each<[string, ScheduleRow[]]>([
+    ['no row', []],
+    ['only yesterday’s row', [flight('a', { date: '2026-03-08' })]],
+    ['rows of two codes', [flight('a'), flight('b', { code: 'CI012' })]],
+  ])('%s leaves the identity as it was', (_name, flights) => {
+    const matched = match({ flight_code: 'CI12', airline: '?', identity_status: 'callsign' }, flights, [
+      service('a', 5),
+    ]);
+    expect(matched).toMatchObject({ flight_code: 'CI12', airline: '?', identity_status: 'callsign' });
+    expect(matched.code).toBeUndefined();
+  });
+
+  test('an aircraft without any code matches nothing, and a match is cleared when the schedule is gone', () => {
+    expect(match({}, [flight('a', { code: '' })], []).matchedRows).toEqual([]);
+    const matched = match({ flight_code: 'CI12' }, [flight('a')], [service('a', 5)]);
+    expect(matchScheduleRows(matched, undefined, NOW)).toMatchObject({ matchedRows: [], matchedService: undefined });
+  });
+});
+
+describe('display texts', () => {
+  test.each<[string, string | undefined, { code: string; airline: string; airline_code?: string; others: string[] }]>([
+    ['CI 100 DL7', undefined, { code: 'CI100', airline: '中華航空', airline_code: 'CI', others: ['DL7'] }],
+    ['CI100 DL7', 'DL7', { code: 'DL7', airline: 'Delta', airline_code: 'DL', others: ['CI100'] }],
+    ['CX5192 UO192', undefined, { code: 'UO192', airline: '香港快運', airline_code: 'UO', others: ['CX5192'] }],
+    [
+      'CX5192 UO192 CI1',
+      undefined,
+      { code: 'CX5192', airline: '航空公司未辨識', airline_code: 'CX', others: ['UO192', 'CI1'] },
+    ],
+    ['ZZ1 ', undefined, { code: 'ZZ1 ', airline: '航空公司未辨識', airline_code: undefined, others: [] }],
+    ['', undefined, { code: '—', airline: '航空公司未辨識', airline_code: undefined, others: [] }],
+  ])('"%s"', (text, preferred, { others, ...identity }) => {
+    const parsed = parseFlightDisplay(text, preferred);
+    expect(parsed).toMatchObject(identity);
+    expect(parsed.codeshares.map(({ code }) => code)).toEqual(others);
+  });
+
+  test('a text of more than 200 characters holds no codes, and a hostile one costs no time', () => {
+    expect(parseFlightDisplay('CI100 '.repeat(33) + 'CI1').aliases).toEqual([]);
+    const start = performance.now();
+    expect(parseFlightDisplay('11 '.repeat(66) + '-').aliases).toEqual([]);
+    expect(performance.now() - start).toBeLessThan(50);
+  });
+
+  test('codeshares are listed whole or in one line, escaped', () => {
+    expect(codeshareLine('CI100 DL7', { compact: true })).toBe('<small>聯營航班 DL7</small>');
+    expect(codeshareLine('CI100')).toBe('');
+    expect(codeshareMarkup({ codeshares: [{ code: '<b>', airline: '"x"' }] })).toContain('&lt;b&gt; · &quot;x&quot;');
+  });
+
+  test('an observed aircraft is named by its operator, else by its row of the official board', () => {
+    const board_match = { flight_display: 'CI100', direction: 'arrival' } as const;
+    const observed = { identity_status: 'official_board_match', board_match };
+    expect(operatorAirlineName(observed)).toBe('中華航空');
+    expect(operatorAirlineName({ ...observed, operator_iata: 'DL' })).toBe('Delta');
+    expect(operatorAirlineName({ board_match })).toBe('航空公司未辨識');
+  });
+});
+
+test.each<[string, ScheduleRow, { primary: string; airport: string; iata: string }]>([
+  [
+    'city',
+    { route_place: { city: '東京', airport_name: '成田', iata: 'NRT' } },
+    { primary: '東京', airport: '成田', iata: 'NRT' },
+  ],
+  ['airport only', { other_name: ' 成田 ', other: 'NRT' }, { primary: '成田', airport: '', iata: 'NRT' }],
+  [
+    'placeholder name',
+    { other_name: '—', destination: '- .', other: 'nrt' },
+    { primary: '地點未提供', airport: '', iata: '' },
+  ],
+  ['code only', { other: 'NRT' }, { primary: 'NRT', airport: '', iata: 'NRT' }],
+])('the place of a row: %s', (_name, row, place) => {
+  expect(routePlaceOf(row)).toEqual(place);
+});
+
+test('place markup shows the city first and escapes what comes from outside', () => {
+  const row = { route_place: { city: '<東京>', airport_name: '成田', iata: 'NRT' } };
+  expect(routePlaceMarkup(row, { prefix: '前往' })).toBe(
+    '<span class="route-place"><span class="route-place-city"><span class="route-direction">前往</span>&lt;東京&gt;</span>' +
+      '<span class="route-place-airport"><span>成田</span> · <span class="route-place-iata">NRT</span></span></span>',
+  );
+});
