@@ -1,0 +1,54 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+export type PackageFile = {
+  path: string;
+  /** The request path that the file answers in the app. */
+  apiPath?: string;
+  bytes: number;
+  sha256: string;
+  /** A sound of the package: the static path that it stands for, if any, and its type. */
+  audio?: { id: string; resource?: string; mime: string };
+};
+
+export type PackageManifest = {
+  icao: string;
+  packageVersion: string;
+  rendererContract: string;
+  files: PackageFile[];
+};
+
+export const MANIFEST = 'manifest.json';
+
+const SAFE_NAME = /^[\w][\w.-]{0,79}$/;
+
+/** The manifest in a folder, or undefined when there is none or it cannot be trusted as a whole. */
+export async function readManifest(folder: string, airport: string): Promise<PackageManifest | undefined> {
+  let manifest: PackageManifest;
+  try {
+    manifest = JSON.parse(await readFile(join(folder, MANIFEST), 'utf8'));
+  } catch {
+    return undefined;
+  }
+  const isWhole =
+    manifest?.icao === airport &&
+    SAFE_NAME.test(manifest.packageVersion) &&
+    typeof manifest.rendererContract === 'string' &&
+    Array.isArray(manifest.files) &&
+    manifest.files.every(isFile);
+  return isWhole ? manifest : undefined;
+}
+
+/** A path must stay in its folder: it becomes a file name on this disk. */
+function isFile(file: PackageFile): boolean {
+  return (
+    typeof file?.path === 'string' &&
+    file.path !== MANIFEST &&
+    file.path.split('/').every((name) => SAFE_NAME.test(name)) &&
+    Number.isSafeInteger(file.bytes) &&
+    /^[0-9a-f]{64}$/.test(file.sha256)
+  );
+}
+
+export const totalBytes = (manifest: PackageManifest | undefined): number =>
+  manifest?.files.reduce((sum, file) => sum + file.bytes, 0) ?? 0;

@@ -1,0 +1,199 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { MANIFEST, type PackageFile, type PackageManifest, readManifest, totalBytes } from './package-manifest';
+import { Refusal } from './refusal';
+
+export const SCENE_AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const;
+/** The shared vehicle models come as a package of their own. */
+export const VEHICLES = 'VEHICLES';
+
+/** `version` is installed; `opened` is the last one whose scene came up. */
+type InstallRecord = { version?: string; opened?: string };
+
+export type Installed = { folder: string; manifest: PackageManifest; isWhole: boolean };
+export type PackageStore = ReturnType<typeof createPackageStore>;
+
+/**
+ * The packages on the device. `published` is what the deployment offers, `device` what is installed: for each
+ * package a folder with `versions/`, `staged/` (downloaded, not installed) and a record of which version counts.
+ */
+export function createPackageStore({ published, device }: { published: string; device: string }) {
+  function known(airport: string): string {
+    if (airport !== VEHICLES && !(SCENE_AIRPORTS as readonly string[]).includes(airport))
+      throw new Refusal(404, '不支援的機場。', 'UNKNOWN_AIRPORT');
+    return airport;
+  }
+
+  const home = (airport: string) => join(device, known(airport));
+  const offered = (airport: string) => readManifest(join(published, known(airport)), airport);
+
+  async function record(airport: string): Promise<InstallRecord> {
+    try {
+      return JSON.parse(await readFile(join(home(airport), 'record.json'), 'utf8'));
+    } catch {
+      return {};
+    }
+  }
+
+  async function keep(airport: string, next: InstallRecord): Promise<void> {
+    const file = join(home(airport), 'record.json');
+    await writeFile(`${file}.new`, JSON.stringify(next));
+    await rename(`${file}.new`, file);
+  }
+
+  async function open(folder: string, airport: string): Promise<Installed | undefined> {
+    const manifest = await readManifest(folder, airport);
+    if (!manifest) return undefined;
+    const present = await Promise.all(manifest.files.map((file) => hasSize(join(folder, file.path), file)));
+    return { folder, manifest, isWhole: !present.includes(false) };
+  }
+
+  /** `auto` counts what the deployment offers as installed, whatever the device holds. */
+  async function installed(airport: string, auto = false): Promise<Installed | undefined> {
+    if (auto) return open(join(published, known(airport)), airport);
+    const { version } = await record(airport);
+    return version ? open(join(home(airport), 'versions', version), airport) : undefined;
+  }
+
+  async function requested(airport: string, version: unknown): Promise<PackageManifest> {
+    const manifest = await offered(airport);
+    if (!manifest) throw new Refusal(404, '目前沒有這座機場的下載資料，請稍後重試。', 'NOT_PUBLISHED');
+    if (version !== manifest.packageVersion)
+      throw new Refusal(409, '地圖版本已更新，請重新檢查更新後再下載。', 'OUTDATED_VERSION');
+    return manifest;
+  }
+
+  const staging = (airport: string, version: string) => join(home(airport), 'staged', version);
+
+  async function stagedFiles(airport: string, manifest: PackageManifest) {
+    const folder = staging(airport, manifest.packageVersion);
+    return Promise.all(
+      manifest.files.map(async (file) => ({
+        path: file.path,
+        bytes: file.bytes,
+        staged: await hasSize(join(folder, file.path), file),
+      })),
+    );
+  }
+
+  /** What an install of this version still has to fetch. */
+  async function plan(airport: string, version?: string) {
+    const manifest = version === undefined ? await offered(airport) : await requested(airport, version);
+    if (!manifest) return null;
+    const current = await installed(airport);
+    const isInstalled = Boolean(current?.isWhole) && sameContent(current?.manifest, manifest);
+    return {
+      packageVersion: manifest.packageVersion,
+      installed: isInstalled,
+      files: isInstalled ? [] : await stagedFiles(airport, manifest),
+    };
+  }
+
+  /** Copies one file into the staging folder, under its own name only when it has arrived whole. */
+  async function fetchFile(airport: string, version: unknown, path: unknown): Promise<void> {
+    const manifest = await requested(airport, version);
+    const file = manifest.files.find((one) => one.path === path);
+    if (!file) throw new Refusal(404, `地圖資料沒有這個檔案：${path}`, 'FILE_NOT_FOUND');
+    const target = join(staging(airport, manifest.packageVersion), file.path);
+    await mkdir(dirname(target), { recursive: true });
+    const arriving = `${target}.part`;
+    try {
+      await copyFile(join(published, airport, file.path), arriving);
+      await rename(arriving, target);
+    } catch (error) {
+      await rm(arriving, { force: true });
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+      throw new Refusal(502, '下載來源缺少檔案，請稍後重試。', 'SOURCE_INCOMPLETE');
+    }
+  }
+
+  /** Compares every staged file with its digest. Only a checked folder gets its manifest, and only such is installed. */
+  async function verify(airport: string, version: unknown): Promise<void> {
+    const manifest = await requested(airport, version);
+    const folder = staging(airport, manifest.packageVersion);
+    for (const file of manifest.files) {
+      if ((await digest(join(folder, file.path))) === file.sha256) continue;
+      await rm(join(folder, file.path), { force: true }); // the next attempt fetches it again
+      throw new Refusal(422, '檔案檢查未通過，請重試下載。', 'DIGEST_MISMATCH');
+    }
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, MANIFEST), JSON.stringify(manifest));
+  }
+
+  async function install(airport: string, version: unknown): Promise<void> {
+    const { packageVersion } = await requested(airport, version);
+    const folder = staging(airport, packageVersion);
+    if (!(await open(folder, airport))?.isWhole) throw new Refusal(409, '下載尚未完成，請繼續下載。', 'INCOMPLETE');
+    const target = join(home(airport), 'versions', packageVersion);
+    await mkdir(dirname(target), { recursive: true });
+    await rm(target, { recursive: true, force: true }); // a damaged copy of the same version
+    await rename(folder, target);
+    const { opened } = await record(airport);
+    await keep(airport, { version: packageVersion, ...(opened ? { opened } : {}) });
+    await rm(join(home(airport), 'staged'), { recursive: true, force: true });
+    await forgetOthers(airport, [packageVersion, opened]);
+  }
+
+  async function forgetOthers(airport: string, wanted: readonly (string | undefined)[]): Promise<void> {
+    const folder = join(home(airport), 'versions');
+    for (const version of await readdir(folder))
+      if (!wanted.includes(version)) await rm(join(folder, version), { recursive: true, force: true });
+  }
+
+  async function markOpened(airport: string): Promise<void> {
+    const { version } = await record(airport);
+    if (!version) return; // opened from what the deployment offers
+    await keep(airport, { version, opened: version });
+    await forgetOthers(airport, [version]);
+  }
+
+  /** Back to the last version that opened. Where none did, or it is this one, the package stays as it is. */
+  async function rollback(airport: string): Promise<void> {
+    const { version, opened } = await record(airport);
+    if (!version || !opened || opened === version) return;
+    if (!(await open(join(home(airport), 'versions', opened), airport))?.isWhole) return;
+    await keep(airport, { version: opened, opened });
+    await forgetOthers(airport, [opened]);
+  }
+
+  /** The shared vehicles go with the last airport. */
+  async function remove(airport: string): Promise<void> {
+    await rm(home(airport), { recursive: true, force: true });
+    const left = await Promise.all(SCENE_AIRPORTS.map((other) => installed(other)));
+    if (!left.some(Boolean)) await rm(home(VEHICLES), { recursive: true, force: true });
+  }
+
+  async function usage(airport: string): Promise<{ storedBytes: number; stagedBytes: number }> {
+    const manifest = await offered(airport);
+    const waiting = manifest ? await stagedFiles(airport, manifest) : [];
+    const versions = await readdir(join(home(airport), 'versions')).catch(() => []);
+    const kept = await Promise.all(
+      versions.map((version) => readManifest(join(home(airport), 'versions', version), airport)),
+    );
+    return {
+      storedBytes: kept.reduce((sum, one) => sum + totalBytes(one), 0),
+      stagedBytes: waiting.reduce((sum, file) => sum + (file.staged ? file.bytes : 0), 0),
+    };
+  }
+
+  return { offered, installed, plan, fetchFile, verify, install, markOpened, rollback, remove, usage };
+}
+
+const hasSize = async (path: string, { bytes }: PackageFile): Promise<boolean> =>
+  (await stat(path).catch(() => undefined))?.size === bytes;
+
+const sameContent = (a: PackageManifest | undefined, b: PackageManifest): boolean =>
+  a?.packageVersion === b.packageVersion && JSON.stringify(a.files) === JSON.stringify(b.files);
+
+async function digest(path: string): Promise<string | undefined> {
+  const hash = createHash('sha256');
+  try {
+    await pipeline(createReadStream(path), hash);
+  } catch {
+    return undefined;
+  }
+  return hash.digest('hex');
+}

@@ -1,0 +1,48 @@
+import { createPluginEvents, type StandIn } from './stand-in';
+
+export type AppService = ReturnType<typeof createAppService>;
+
+/** App state, the back button and the app's own version. */
+export type AppServiceOptions = {
+  page: Window;
+  fetcher: typeof fetch;
+  /** Whether one of the host's own dialogs is open. */
+  isCovered: () => boolean;
+};
+
+export function createAppService({ page, fetcher, isCovered }: AppServiceOptions) {
+  const events = createPluginEvents();
+  const isActive = () => !page.document.hidden;
+  const reportState = () => events.emit('appStateChange', { isActive: isActive() });
+
+  /** Without a listener the button does what the system does by itself: it goes back in the history. */
+  function pressBack(): void {
+    if (events.has('backButton')) events.emit('backButton', { canGoBack: page.history.length > 1 });
+    else page.history.back();
+  }
+
+  page.document.addEventListener('visibilitychange', reportState);
+  // Coming back to the window counts as coming back to the app. Leaving it does not pause the app: on a desktop
+  // a window stays in view while another one has the focus.
+  page.addEventListener('focus', reportState);
+  page.addEventListener('keydown', (event) => {
+    // the browser itself sends Escape to an open dialog; a control that used the key said so
+    const handled = event.defaultPrevented || isCovered() || page.document.querySelector('dialog[open]');
+    if (event.key === 'Escape' && !event.isComposing && !handled) pressBack();
+  });
+
+  const plugin: StandIn = {
+    name: 'App',
+    events,
+    methods: {
+      async getInfo() {
+        const response = await fetcher('/app-version.json');
+        const { version, build } = (await response.json()) as { version: unknown; build: unknown };
+        return { name: 'Quillbay', id: 'quillbay.desktop', version: String(version), build: String(build) };
+      },
+      getState: () => ({ isActive: isActive() }),
+    },
+  };
+
+  return { plugin, pressBack, reportState };
+}

@@ -1,0 +1,66 @@
+import { type Listener, nativeError, type Options, type StandIn } from './stand-in';
+
+type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
+
+/** What the native shell leaves in `window.Capacitor` before any module of the page runs. */
+export type NativeBridge = {
+  PluginHeaders: Header[];
+  nativePromise(plugin: string, method: string, options?: unknown): Promise<unknown>;
+  nativeCallback(plugin: string, method: string, options: unknown, callback: Listener): Promise<string>;
+  convertFileSrc(uri: string): string;
+};
+
+export function createNativeBridge(
+  standIns: readonly StandIn[],
+  convertFileSrc: (uri: string) => string,
+): NativeBridge {
+  const byName = new Map(standIns.map((standIn) => [standIn.name, standIn]));
+
+  function find(plugin: string): StandIn {
+    const standIn = byName.get(plugin);
+    if (!standIn) throw nativeError(`"${plugin}" is not implemented on this device`, 'UNIMPLEMENTED');
+    return standIn;
+  }
+
+  return {
+    PluginHeaders: standIns.map(({ name, methods, events }) => ({
+      name,
+      methods: [
+        ...Object.keys(methods).map((method) => ({ name: method, rtype: 'promise' as const })),
+        ...(events
+          ? [
+              { name: 'addListener', rtype: 'callback' as const },
+              { name: 'removeListener', rtype: 'promise' as const },
+            ]
+          : []),
+      ],
+    })),
+
+    async nativePromise(plugin, method, options) {
+      const { methods, events } = find(plugin);
+      const given = overTheBridge(options);
+      if (method === 'removeListener') return events?.remove(String(given['callbackId']));
+      if (!Object.hasOwn(methods, method))
+        throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
+      return methods[method]!(given);
+    },
+
+    async nativeCallback(plugin, method, options, callback) {
+      const { events } = find(plugin);
+      const { eventName } = overTheBridge(options);
+      if (method !== 'addListener' || !events || typeof eventName !== 'string')
+        throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
+      return events.add(eventName, callback);
+    },
+
+    convertFileSrc,
+  };
+}
+
+/** Only JSON crosses a native bridge: what a page passes is copied, and changes to it later change nothing here. */
+function overTheBridge(options: unknown): Options {
+  const copy: unknown = options === undefined ? {} : JSON.parse(JSON.stringify(options) ?? 'null');
+  if (typeof copy !== 'object' || copy === null || Array.isArray(copy))
+    throw nativeError('A native call takes one record of options', 'INVALID_ARGUMENT');
+  return copy as Options;
+}

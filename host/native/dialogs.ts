@@ -1,0 +1,106 @@
+import css from './dialogs.css?inline';
+
+export type Dialogs = ReturnType<typeof createDialogs>;
+export type DialogAction<Result> = {
+  label: string;
+  main?: boolean;
+  /** Keeps the dialog open while it runs; what it answers closes it, a failure is shown and leaves it open. */
+  run: () => Result | undefined | Promise<Result | undefined>;
+};
+
+export type DialogContent<Result> = {
+  title: string;
+  text?: string;
+  parts?: readonly HTMLElement[];
+  actions: readonly DialogAction<Result>[];
+};
+
+/** The native side's own dialogs, apart from the page's markup and styles. */
+export function createDialogs(document: Document) {
+  let root: ShadowRoot | undefined;
+
+  function layer(): ShadowRoot {
+    if (root?.host.isConnected) return root;
+    const host = document.createElement('quillbay-host');
+    root = host.attachShadow({ mode: 'open' });
+    const style = document.createElement('style');
+    style.textContent = css;
+    root.append(style);
+    document.documentElement.append(host);
+    return root;
+  }
+
+  function element<Name extends keyof HTMLElementTagNameMap>(name: Name, text = ''): HTMLElementTagNameMap[Name] {
+    const made = document.createElement(name);
+    made.textContent = text;
+    return made;
+  }
+
+  const isDark = () => document.documentElement.classList.contains('night');
+
+  /** Answers what an action gives, or undefined when the user backs out. */
+  function open<Result>({ title, text, parts = [], actions }: DialogContent<Result>): Promise<Result | undefined> {
+    const dialog = element('dialog');
+    dialog.classList.toggle('dark', isDark());
+    const heading = element('h2', title);
+    const form = element('form');
+    const status = element('p');
+    status.setAttribute('role', 'status');
+    const row = element('div');
+    row.className = 'actions';
+    dialog.setAttribute('aria-label', title);
+    form.append(heading, ...(text ? [element('p', text)] : []), ...parts, status, row);
+    dialog.append(form);
+
+    return new Promise((resolve) => {
+      let result: Result | undefined;
+      const buttons = actions.map(({ label, main = false, run }) => {
+        const button = element('button', label);
+        button.type = main ? 'submit' : 'button';
+        button.classList.toggle('main', main);
+        const start = async () => {
+          status.textContent = '';
+          for (const other of buttons) other.disabled = true;
+          try {
+            result = await run();
+            if (result !== undefined) dialog.close();
+          } catch (error) {
+            status.textContent = error instanceof Error ? error.message : String(error);
+          }
+          for (const other of buttons) other.disabled = false;
+        };
+        if (main)
+          form.addEventListener('submit', (event) => {
+            event.preventDefault();
+            void start();
+          });
+        else button.addEventListener('click', start);
+        return button;
+      });
+      row.append(...buttons);
+      dialog.addEventListener('close', () => {
+        dialog.remove();
+        resolve(result);
+      });
+      layer().append(dialog);
+      dialog.showModal();
+    });
+  }
+
+  /** A question; backing out means no. */
+  async function ask(question: { title: string; text: string; accept: string; refuse?: string }): Promise<boolean> {
+    const answer = await open({
+      title: question.title,
+      text: question.text,
+      actions: [
+        { label: question.refuse ?? '取消', run: () => false },
+        { label: question.accept, main: true, run: () => true },
+      ],
+    });
+    return answer === true;
+  }
+
+  const isOpen = () => Boolean(root?.querySelector('dialog[open]'));
+
+  return { open, ask, isOpen, layer, element, isDark };
+}

@@ -1,0 +1,29 @@
+import { nativeError } from './stand-in';
+
+export type HostClient = ReturnType<typeof createHostClient>;
+
+type Call = { method?: 'GET' | 'POST' | 'PUT' | 'DELETE'; body?: unknown; headers?: Record<string, string> };
+
+/** Calls the host's own services, which keep what a page cannot. Rejects with the service's message. */
+export function createHostClient(fetcher: typeof fetch) {
+  async function send(path: string, { method = 'GET', body, headers }: Call = {}) {
+    const response = await fetcher(`/__host/${path}`, {
+      method,
+      headers: { ...(body === undefined ? {} : { 'Content-Type': 'application/json' }), ...headers },
+      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+    }).catch((cause) => {
+      throw nativeError('桌面主機沒有回應，請確認它仍在執行。', 'HOST_UNREACHABLE', cause);
+    });
+    const data: unknown = await response.json().catch(() => undefined);
+    return { status: response.status, ok: response.ok, data };
+  }
+
+  async function call<Answer>(path: string, request?: Call): Promise<Answer> {
+    const { status, ok, data } = await send(path, request);
+    if (ok) return data as Answer;
+    const { error, code } = (data ?? {}) as { error?: string; code?: string };
+    throw nativeError(error || `桌面主機回應錯誤（${status}）。`, code || `HTTP_${status}`);
+  }
+
+  return { send, call };
+}

@@ -1,0 +1,121 @@
+import type { Device } from './device';
+import { nativeError, type Options, type StandIn } from './stand-in';
+
+/** What the platform takes when a call names no time-out. */
+const DEFAULT_TIMEOUT_MS = 600_000;
+
+export type HttpBridgeOptions = {
+  fetcher: typeof fetch;
+  device: Device;
+  /** Origin of the API server in the app's configuration; this host answers in its place. */
+  apiBaseUrl: () => Promise<string>;
+};
+
+/** The native HTTP client: not bound to the page's origin, with its own time-outs. */
+export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOptions): StandIn {
+  async function request(options: Options): Promise<unknown> {
+    const { url, method = 'GET', headers = {}, data, responseType = 'text' } = options;
+    const path = await localPath(url, options['params'], await apiBaseUrl());
+    if (device.state.network === 'offline')
+      throw nativeError('Unable to resolve host: no network', 'UnknownHostException');
+
+    const readMs = timeout(options['readTimeout']);
+    const wait = createDeadline();
+    try {
+      // a page cannot see the connection come up: the first byte may take both time-outs together
+      wait.within(timeout(options['connectTimeout']) + readMs);
+      const response = await fetcher(path, {
+        method: String(method).toUpperCase(),
+        headers: headers as Record<string, string>,
+        redirect: 'error',
+        cache: 'no-store',
+        signal: wait.signal,
+        ...(data === undefined || data === null
+          ? {}
+          : { body: typeof data === 'string' ? data : JSON.stringify(data) }),
+      });
+      const bytes = await readBytes(response, () => wait.within(readMs));
+      return {
+        status: response.status,
+        url,
+        headers: headerMap(response.headers),
+        data: decode(bytes, response, String(responseType)),
+      };
+    } catch (cause) {
+      if (wait.signal.aborted) throw nativeError('timeout', 'SocketTimeoutException', cause);
+      throw nativeError(`Request to ${path} failed`, 'IOException', cause);
+    } finally {
+      wait.end();
+    }
+  }
+
+  return {
+    name: 'CapacitorHttp',
+    methods: {
+      request,
+      get: (options) => request({ ...options, method: 'GET' }),
+      post: (options) => request({ ...options, method: 'POST' }),
+    },
+  };
+}
+
+async function localPath(url: unknown, params: unknown, apiBaseUrl: string): Promise<string> {
+  if (typeof url !== 'string' || !URL.canParse(url)) throw nativeError(`Invalid URL: ${url}`, 'MalformedURLException');
+  const target = new URL(url);
+  if (target.origin !== new URL(apiBaseUrl).origin)
+    throw nativeError(`The desktop host reaches only ${apiBaseUrl}, not ${target.origin}`, 'UnknownHostException');
+  for (const [key, value] of Object.entries((params ?? {}) as Record<string, unknown>))
+    for (const one of [value].flat()) target.searchParams.append(key, String(one));
+  return target.pathname + target.search;
+}
+
+const timeout = (value: unknown): number => (Number(value) > 0 ? Number(value) : DEFAULT_TIMEOUT_MS);
+
+function createDeadline() {
+  const control = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = () => clearTimeout(timer);
+  return {
+    signal: control.signal,
+    within(ms: number): void {
+      end();
+      timer = setTimeout(() => control.abort(), ms);
+    },
+    end,
+  };
+}
+
+async function readBytes(response: Response, beforeEach: () => void): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  const reader = response.body?.getReader();
+  for (;;) {
+    beforeEach();
+    const next = await reader?.read();
+    if (!next || next.done) return new Uint8Array(await new Blob(chunks).arrayBuffer());
+    chunks.push(next.value);
+  }
+}
+
+/** As on the phone: JSON is always parsed, whatever was asked for; an error answer is never base64. */
+function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType: string): unknown {
+  const isJson = /\bjson\b/.test(response.headers.get('content-type') ?? '');
+  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return base64(bytes);
+  const text = new TextDecoder().decode(bytes);
+  if (!isJson && responseType !== 'json') return text;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+function base64(bytes: Uint8Array): string {
+  let binary = '';
+  for (let start = 0; start < bytes.length; start += 0x8000)
+    binary += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
+  return btoa(binary);
+}
+
+/** The native side gives names as servers write them: "retry-after" arrives as "Retry-After". */
+const headerMap = (headers: Headers): Record<string, string> =>
+  Object.fromEntries([...headers].map(([name, value]) => [name.replace(/\b[a-z]/g, (c) => c.toUpperCase()), value]));

@@ -1,0 +1,97 @@
+/** A place on the way, and when it is reached, in seconds from the start. */
+export type TrackPoint = { latitude: number; longitude: number; atS: number };
+export type Track = { id: string; label: string; points: readonly TrackPoint[] };
+
+const WALK_MPS = 1.3;
+const TRAIN_MPS = 18; // between stations, stops included: by the timetable about 65 km/h
+
+/** Longitude and latitude, as maps write them. */
+type Corner = readonly [number, number];
+
+/** Made by hand over the airports' maps, so that everything that follows a position can be tried at a desk. */
+export const TRACKS: readonly Track[] = [
+  track('rctp-walk', '桃園機場：第二航廈走到捷運站', WALK_MPS, [
+    [121.2345, 25.0766],
+    [121.2333, 25.0772],
+    [121.23213, 25.07735],
+  ]),
+  track('tymc-ride', '桃園機場捷運：第二航廈到山鼻', TRAIN_MPS, [
+    [121.23213, 25.07735],
+    [121.23783, 25.0814],
+    [121.26637, 25.08646],
+    [121.28476, 25.0808],
+  ]),
+  track('rcss-walk', '松山機場：捷運站走到航廈', WALK_MPS, [
+    [121.55162, 25.06311],
+    [121.5519, 25.0637],
+    [121.5527, 25.0639],
+  ]),
+  track('rckh-ride', '高雄捷運：高雄國際機場到前鎮高中', TRAIN_MPS, [
+    [120.341772, 22.570166],
+    [120.328569, 22.580354],
+    [120.321686, 22.588482],
+  ]),
+  track('rcmq-walk', '臺中機場：航廈前步行', WALK_MPS, [
+    [120.6303, 24.2543],
+    [120.6312, 24.2551],
+    [120.6321, 24.2548],
+  ]),
+];
+
+function track(id: string, label: string, speedMps: number, corners: readonly Corner[]): Track {
+  const points: TrackPoint[] = [];
+  for (const [longitude, latitude] of corners) {
+    const last = points.at(-1);
+    const point = { latitude, longitude, atS: 0 };
+    if (last) point.atS = last.atS + offsetM(last, point).distance / speedMps;
+    points.push(point);
+  }
+  return { id, label, points };
+}
+
+type Place = { latitude: number; longitude: number };
+
+function offsetM(from: Place, to: Place): { distance: number; bearing: number } {
+  const north = (to.latitude - from.latitude) * 111_320;
+  const east = (to.longitude - from.longitude) * 111_320 * Math.cos((from.latitude * Math.PI) / 180);
+  return { distance: Math.hypot(north, east), bearing: ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360 };
+}
+
+/** Where the track is after some time: it runs to its end and back, for as long as one likes. */
+export function positionOn({ points }: Track, elapsedS: number): Place & { speed: number; heading: number } {
+  const lengthS = points.at(-1)!.atS;
+  const cycle = lengthS ? Math.max(0, elapsedS) % (2 * lengthS) : 0;
+  const isBack = cycle > lengthS;
+  const at = isBack ? 2 * lengthS - cycle : cycle;
+  const next = Math.max(
+    1,
+    points.findIndex((point) => point.atS >= at),
+  );
+  const [from, to] = [points[next - 1]!, points[next] ?? points[next - 1]!];
+  const span = to.atS - from.atS;
+  const share = span ? (at - from.atS) / span : 0;
+  const { distance, bearing } = offsetM(from, to);
+  return {
+    latitude: from.latitude + (to.latitude - from.latitude) * share,
+    longitude: from.longitude + (to.longitude - from.longitude) * share,
+    speed: span ? distance / span : 0,
+    heading: isBack ? (bearing + 180) % 360 : bearing,
+  };
+}
+
+/** A track recorded by a phone or a sports watch. Throws on a file without at least two timed points. */
+export function readGpx(text: string, label: string): Track {
+  const document = new DOMParser().parseFromString(text, 'application/xml');
+  const points = [...document.querySelectorAll('trkpt')].flatMap((point): TrackPoint[] => {
+    const latitude = Number(point.getAttribute('lat') ?? Number.NaN);
+    const longitude = Number(point.getAttribute('lon') ?? Number.NaN);
+    const atS = Date.parse(point.querySelector('time')?.textContent ?? '') / 1000;
+    return Math.abs(latitude) <= 90 && Math.abs(longitude) <= 180 && Number.isFinite(atS)
+      ? [{ latitude, longitude, atS }]
+      : [];
+  });
+  points.sort((a, b) => a.atS - b.atS);
+  const start = points[0]?.atS ?? 0;
+  if (points.length < 2 || points.at(-1)!.atS === start) throw new Error('這個檔案沒有含時間的 GPX 軌跡。');
+  return { id: 'recorded', label, points: points.map((point) => ({ ...point, atS: point.atS - start })) };
+}

@@ -1,0 +1,45 @@
+import { nativeError } from './stand-in';
+
+/** A scene may skip display frames, and between two of its frames its canvas reads as empty. */
+const MAX_FRAMES = 60;
+const MARK = { text: 'Quillbay', heightShare: 0.032, marginShare: 0.03 };
+
+/** A picture of the airport scene as it stands, with the app's name in a corner. */
+export async function captureScene(page: Window): Promise<Blob> {
+  const scene = page.document.querySelector<HTMLCanvasElement>('canvas#viewport, #viewport canvas');
+  if (!scene?.width || !scene.height) throw nativeError('找不到機場畫面，請稍後重新截圖。', 'NO_SCENE');
+  const copy = page.document.createElement('canvas');
+  copy.width = scene.width;
+  copy.height = scene.height;
+  const drawing = copy.getContext('2d');
+  if (!drawing) throw nativeError('無法準備截圖，請重新截圖。', 'NO_CANVAS');
+
+  for (let frame = 0; frame < MAX_FRAMES; frame++) {
+    await new Promise((painted) => page.requestAnimationFrame(painted)); // right after the scene's own task of this frame
+    drawing.drawImage(scene, 0, 0);
+    if (hasPicture(drawing, copy)) return finish(copy, drawing);
+  }
+  throw nativeError('機場畫面沒有更新，請稍後重新截圖。', 'EMPTY_SCENE');
+}
+
+/** An unpainted canvas is one colour all over; a scene never is. */
+function hasPicture(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
+  const column = drawing.getImageData(width >> 1, 0, 1, height).data;
+  for (let at = 4; at < column.length; at += 4)
+    if (column[at] !== column[0] || column[at + 1] !== column[1] || column[at + 2] !== column[2]) return true;
+  return false;
+}
+
+async function finish(copy: HTMLCanvasElement, drawing: CanvasRenderingContext2D): Promise<Blob> {
+  const size = Math.max(14, Math.round(copy.height * MARK.heightShare));
+  const margin = Math.round(copy.height * MARK.marginShare);
+  drawing.font = `600 ${size}px system-ui, sans-serif`;
+  drawing.textAlign = 'right';
+  drawing.shadowColor = 'rgb(0 0 0 / 55%)';
+  drawing.shadowBlur = size / 3;
+  drawing.fillStyle = 'rgb(255 255 255 / 92%)';
+  drawing.fillText(MARK.text, copy.width - margin, copy.height - margin);
+  const picture = await new Promise<Blob | null>((done) => copy.toBlob(done, 'image/png'));
+  if (!picture) throw nativeError('無法準備截圖，請重新截圖。', 'NO_CANVAS');
+  return picture;
+}

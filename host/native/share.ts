@@ -1,0 +1,79 @@
+import type { DeviceFiles } from './device-files';
+import type { DialogAction, Dialogs } from './dialogs';
+import { nativeError, type StandIn } from './stand-in';
+
+export type ShareOptions = { page: Window; dialogs: Dialogs; files: DeviceFiles; fetcher: typeof fetch };
+
+const CANCELED = 'Share canceled';
+
+/** The browser's share sheet, or a dialog of our own where it has none. Backing out of either rejects. */
+export function createShare({ page, dialogs, files, fetcher }: ShareOptions): StandIn {
+  async function readFile(uri: string, index: number): Promise<File> {
+    const response = await fetcher(files.toPageUrl(uri));
+    if (!response.ok) throw nativeError('找不到要分享的檔案。', 'FILE_NOT_FOUND');
+    const content = await response.blob();
+    return new File([content], `quillbay-${index + 1}.${content.type.split('/')[1] ?? 'png'}`, { type: content.type });
+  }
+
+  /** True when the browser took the request. */
+  async function shareByBrowser(data: ShareData): Promise<boolean> {
+    const { navigator } = page;
+    if (!navigator.canShare?.(data)) return false;
+    try {
+      await navigator.share(data);
+      return true;
+    } catch (error) {
+      if ((error as Error).name === 'AbortError') throw nativeError(CANCELED, 'CANCELED', error);
+      return false; // too long after the click, for one: our own dialog does not mind
+    }
+  }
+
+  async function shareByDialog(title: string, { text = '', url = '', files: pictures = [] }: ShareData): Promise<void> {
+    const words = [text, url].filter(Boolean).join('\n');
+    const previews = pictures.map((picture) => {
+      const image = dialogs.element('img');
+      image.src = URL.createObjectURL(picture);
+      image.alt = picture.name;
+      return { image, picture };
+    });
+    const actions: DialogAction<string>[] = previews.map(({ image, picture }) => ({
+      label: '儲存圖片',
+      run: () => {
+        const link = dialogs.element('a');
+        link.href = image.src;
+        link.download = picture.name;
+        link.click();
+        return 'save';
+      },
+    }));
+    const copy = async () => {
+      await page.navigator.clipboard.writeText(words).catch((cause) => {
+        throw new Error('瀏覽器不允許複製，請手動選取文字。', { cause });
+      });
+      return 'copy';
+    };
+    if (words) actions.push({ label: url ? '複製文字與連結' : '複製文字', main: true, run: copy });
+    const chosen = await dialogs.open({ title, text: words, parts: previews.map(({ image }) => image), actions });
+    for (const { image } of previews) setTimeout(() => URL.revokeObjectURL(image.src), 10_000); // a download still reads it
+    if (!chosen) throw nativeError(CANCELED, 'CANCELED');
+  }
+
+  return {
+    name: 'Share',
+    methods: {
+      async share({ title, text, url, files: uris = [], dialogTitle }) {
+        if (!title && !text && !url && !(uris as unknown[]).length)
+          throw nativeError('沒有可以分享的內容。', 'INVALID_ARGUMENT');
+        const pictures = await Promise.all((uris as string[]).map(readFile));
+        const data: ShareData = {
+          ...(title ? { title: String(title) } : {}),
+          ...(text ? { text: String(text) } : {}),
+          ...(url ? { url: String(url) } : {}),
+          ...(pictures.length ? { files: pictures } : {}),
+        };
+        if (!(await shareByBrowser(data))) await shareByDialog(String(dialogTitle || title || '分享'), data);
+        return {};
+      },
+    },
+  };
+}

@@ -1,0 +1,19 @@
+import type { Device, DeviceState } from './device';
+import { nativeError, type StandIn } from './stand-in';
+
+const STYLES: readonly unknown[] = ['DARK', 'LIGHT', 'DEFAULT'] satisfies DeviceState['statusBar'][];
+
+/** A desktop window has no status or navigation bar: the host's panel shows the style that each would have. */
+export function createSystemBars(device: Device): StandIn {
+  return {
+    name: 'SystemBars',
+    methods: {
+      setStyle({ bar, style }) {
+        if (!STYLES.includes(style)) throw nativeError(`No bar style "${style}"`, 'INVALID_ARGUMENT');
+        const shown = style as DeviceState['statusBar'];
+        if (bar !== 'NavigationBar') device.set({ statusBar: shown });
+        if (bar !== 'StatusBar') device.set({ navigationBar: shown });
+      },
+    },
+  };
+}

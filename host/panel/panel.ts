@@ -1,0 +1,194 @@
+import type { Device, DeviceState } from '../native/device';
+import { RECORDED_TRACK_KEY } from '../native/location-source';
+import { readGpx, TRACKS } from '../native/location-tracks';
+import { sendPanelCommand } from '../native/panel-commands';
+
+export type PanelOptions = {
+  document: Document;
+  device: Device;
+  frame: HTMLIFrameElement;
+  storage: Storage;
+  fetcher: typeof fetch;
+};
+
+type Choices = readonly (readonly [value: string, label: string])[];
+type ClockSettings = { hour?: number; weather?: string; speed?: number };
+
+const HIDDEN_KEY = 'host:panel-hidden';
+const MAX_TRACK_LENGTH = 2_000_000;
+
+const LOADS: Choices = [0, 1, 2, 3].map((level) => [String(level), ['0 正常', '1 偏高', '2 高', '3 過熱'][level]!]);
+const NETWORKS: Choices = [
+  ['online', '連線'],
+  ['metered', '計量連線'],
+  ['offline', '離線'],
+];
+const PERMISSIONS: Choices = [
+  ['ask', '尚未詢問'],
+  ['precise', '精確位置'],
+  ['approximate', '大概位置'],
+  ['denied', '不允許'],
+];
+const WEATHERS: Choices = [
+  ['', '模擬日的天氣'],
+  ['clear', '晴'],
+  ['partial', '多雲時晴'],
+  ['cloudy', '陰'],
+  ['rain', '雨'],
+  ['storm', '雷雨'],
+  ['fog', '霧'],
+];
+const HOURS: Choices = [
+  ['', '實際時間'],
+  ...Array.from({ length: 24 }, (_, hour): [string, string] => [String(hour), `${String(hour).padStart(2, '0')}:00`]),
+];
+const BAR_STYLES = { DARK: '深色', LIGHT: '淺色', DEFAULT: '預設' } satisfies Record<DeviceState['statusBar'], string>;
+
+/** The strip beside the page: what a person does to a phone, and what the phone would show outside the page. */
+export function createPanel({ document, device, frame, storage, fetcher }: PanelOptions): HTMLElement {
+  const strip = document.createElement('aside');
+  strip.className = 'host-strip';
+  strip.setAttribute('aria-label', '桌面主機');
+
+  const button = (text: string, press: () => void) => {
+    const made = document.createElement('button');
+    made.type = 'button';
+    made.textContent = text;
+    made.addEventListener('click', press);
+    return made;
+  };
+
+  const select = (text: string, choices: Choices, change: (value: string) => void) => {
+    const label = document.createElement('label');
+    const input = document.createElement('select');
+    input.append(...choices.map(([value, name]) => new Option(name, value)));
+    input.addEventListener('change', () => change(input.value));
+    label.append(text, input);
+    return { label, input };
+  };
+
+  const notice = document.createElement('p');
+  notice.className = 'host-notice';
+  notice.textContent = '航班與飛機位置均為模擬';
+
+  const toggle = button('', () => showHidden(!strip.classList.contains('is-hidden')));
+  toggle.className = 'host-toggle';
+  function showHidden(isHidden: boolean): void {
+    strip.classList.toggle('is-hidden', isHidden);
+    toggle.textContent = isHidden ? '‹' : '隱藏控制列 ›';
+    toggle.setAttribute('aria-label', isHidden ? '顯示控制列' : '隱藏控制列');
+    storage.setItem(HIDDEN_KEY, String(isHidden));
+  }
+  showHidden(storage.getItem(HIDDEN_KEY) === 'true');
+
+  const press = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
+    frame.contentWindow && sendPanelCommand(frame.contentWindow, command);
+
+  const load = select('裝置負載', LOADS, (value) => device.set({ loadLevel: Number(value) }));
+  const lowPower = document.createElement('input');
+  lowPower.type = 'checkbox';
+  lowPower.addEventListener('change', () => device.set({ lowPower: lowPower.checked }));
+  const lowPowerLabel = document.createElement('label');
+  lowPowerLabel.append(lowPower, ' 省電模式');
+  const network = select('網路', NETWORKS, (value) => device.set({ network: value as DeviceState['network'] }));
+
+  const sources: Choices = [
+    ['browser', '瀏覽器定位'],
+    ...TRACKS.map(({ id, label }): [string, string] => [id, label]),
+    ['recorded', '載入 GPX 軌跡…'],
+    ['off', '關閉定位服務'],
+  ];
+  const file = document.createElement('input');
+  file.type = 'file';
+  file.accept = '.gpx';
+  file.setAttribute('aria-label', 'GPX 軌跡');
+  const location = select('位置來源', sources, (value) => device.set({ locationSource: value }));
+  const permission = select('位置權限', PERMISSIONS, (value) =>
+    device.set({ locationPermission: value as DeviceState['locationPermission'] }),
+  );
+  const endSession = button('停止定位（系統通知）', () =>
+    device.set({ locationSession: { ...device.state.locationSession, enabled: false } }),
+  );
+
+  const message = document.createElement('output');
+  file.addEventListener('change', async () => {
+    const chosen = file.files?.[0];
+    if (!chosen) return;
+    try {
+      const track = JSON.stringify(readGpx(await chosen.text(), chosen.name));
+      if (track.length > MAX_TRACK_LENGTH) throw new Error('這段軌跡太長，請先縮短。');
+      storage.setItem(RECORDED_TRACK_KEY, track);
+      const { locationSession } = device.state;
+      device.set({ locationSession: { ...locationSession, startedAt: Date.now() } }); // plays from its start
+      message.textContent = `已載入 ${chosen.name}`;
+    } catch (error) {
+      message.textContent = (error as Error).message;
+    }
+  });
+
+  const hour = select('時間', HOURS, () => void setClock());
+  const weather = select('天氣', WEATHERS, () => void setClock());
+  let clock: ClockSettings = {};
+  function showClock(next: ClockSettings): void {
+    clock = next;
+    hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
+    weather.input.value = next.weather && next.weather !== 'day' ? next.weather : '';
+  }
+  /** The host's clock belongs to its server; pages take it over when they load. */
+  async function setClock(): Promise<void> {
+    const wanted: ClockSettings = {
+      ...(hour.input.value ? { hour: Number(hour.input.value) } : {}),
+      ...(weather.input.value ? { weather: weather.input.value } : {}),
+      ...(clock.speed ? { speed: clock.speed } : {}),
+    };
+    const response = await fetcher('/__host/clock', {
+      method: 'PUT',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(wanted),
+    }).catch(() => undefined);
+    if (!response?.ok) {
+      message.textContent = '無法設定時間，請確認桌面主機仍在執行。';
+      showClock(clock);
+      return;
+    }
+    showClock(wanted);
+    frame.contentWindow?.location.reload();
+  }
+  fetcher('/__host/clock')
+    .then((response) => response.json())
+    .then(showClock, () => undefined); // the real time is shown, which is what a host without settings has
+
+  const report = document.createElement('output');
+  function show(state: Readonly<DeviceState>): void {
+    load.input.value = String(state.loadLevel);
+    lowPower.checked = state.lowPower;
+    network.input.value = state.network;
+    location.input.value = state.locationSource;
+    permission.input.value = state.locationPermission;
+    file.hidden = state.locationSource !== 'recorded';
+    endSession.disabled = !state.locationSession.enabled;
+    const bars = `狀態列 ${BAR_STYLES[state.statusBar]} · 導覽列 ${BAR_STYLES[state.navigationBar]}`;
+    report.textContent = `${bars} · 震動 ${state.haptics} 次`;
+  }
+  device.subscribe(show);
+  show(device.state);
+
+  strip.append(
+    toggle,
+    notice,
+    button('‹ 返回鍵', press('back')),
+    hour.label,
+    weather.label,
+    load.label,
+    lowPowerLabel,
+    network.label,
+    location.label,
+    file,
+    permission.label,
+    endSession,
+    button('點按行程通知', press('journey')),
+    message,
+    report,
+  );
+  return strip;
+}
