@@ -1,5 +1,7 @@
 import { airportsStep } from './airports/airports-step';
+import { homeMapStep } from './home-map/home-map-step';
 import type { DataStep } from './lib/steps';
+import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
 
 /** In the order in which they run. */
-export const steps: readonly DataStep[] = [airportsStep];
+export const steps: readonly DataStep[] = [airportsStep, taoyuanSurroundingsStep, homeMapStep];

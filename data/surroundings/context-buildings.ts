@@ -1,0 +1,83 @@
+import Flatbush from 'flatbush';
+import type { ContextBuilding } from '../../app/src/scene/blocks/building-classes';
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { MappedBuilding } from '../airports/mapped-buildings';
+import { distance } from '../lib/plan';
+import { STOREYS, TYPES_BY_LAND, TYPES_BY_NAME, WINDOW_HOURS } from './building-types';
+import { chance } from './hash';
+import { createLandLookup, readLand } from './land-use';
+
+const NEIGHBOUR_M = 120;
+
+/**
+ * Mapped buildings with what the map leaves out, by rule: the type from name, land use and footprint, the height from
+ * measured neighbours of the same size, else from the type.
+ */
+export function describeBuildings(icao: AirportCode, buildings: readonly MappedBuilding[]): ContextBuilding[] {
+  const landAt = createLandLookup(readLand(icao));
+  const heightNear = createNeighbourHeights(buildings);
+  return buildings.map((building) => {
+    const type = guessType(building, landAt(building.center));
+    const height = building.height ?? heightNear(building) ?? heightByRule(type, building.area, building.id);
+    const hours = WINDOW_HOURS[type] ?? 0;
+    return {
+      id: building.id,
+      points: building.points,
+      center: building.center,
+      height: Math.round(height * 10) / 10,
+      tags: { building: type },
+      ...(hours && { lighting_use: hours }),
+    };
+  });
+}
+
+export function typeByName(name: string): string | undefined {
+  return name ? TYPES_BY_NAME.find(([pattern]) => pattern.test(name))?.[1] : undefined;
+}
+
+function guessType({ name, points, area }: MappedBuilding, land: string): string {
+  const named = typeByName(name);
+  if (named) return named;
+  if (points.length >= 8 && area > 60 && roundness(points, area) > 0.9) return 'storage_tank';
+  if (area < 30) return 'shed';
+  const byLand = TYPES_BY_LAND[land];
+  if (byLand) return byLand;
+  if (land === 'residential' || land === '') {
+    if (area > 2500) return 'industrial';
+    return area > 320 ? 'apartments' : 'house';
+  }
+  return area > 500 ? 'industrial' : 'house';
+}
+
+/** 1 for a circle, 0.79 for a square. */
+function roundness(points: readonly PlanPoint[], area: number): number {
+  const perimeter = points.reduce((sum, point, index) => sum + distance(point, points[(index + 1) % points.length]), 0);
+  return (4 * Math.PI * area) / perimeter ** 2;
+}
+
+export function heightByRule(type: string, area: number, id: string): number {
+  const { fewest, most, height } = STOREYS[type] ?? STOREYS.house;
+  // Large footprints carry the taller houses of their kind.
+  const share = Math.min(chance(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
+  return (fewest + Math.floor(share * (most - fewest + 1))) * height + 0.8;
+}
+
+/** The mean of the measured heights of similar buildings near by, or null where there are fewer than two. */
+function createNeighbourHeights(buildings: readonly MappedBuilding[]): (building: MappedBuilding) => number | null {
+  const measured = buildings.filter(({ height }) => height);
+  if (!measured.length) return () => null;
+  const index = new Flatbush(measured.length);
+  for (const { center } of measured) index.add(center[0], center[1]);
+  index.finish();
+  return ({ center, area, id }) => {
+    const similar = (candidate: number) => {
+      const ratio = measured[candidate].area / area;
+      return ratio > 0.4 && ratio < 2.5;
+    };
+    const near = index.neighbors(center[0], center[1], 4, NEIGHBOUR_M, similar);
+    if (near.length < 2) return null;
+    const mean = near.reduce((sum, candidate) => sum + measured[candidate].height!, 0) / near.length;
+    return mean * (0.9 + chance(id) * 0.2);
+  };
+}

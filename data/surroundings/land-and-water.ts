@@ -1,0 +1,79 @@
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import { projectorOf } from '../frames';
+import type { PlanRectangle } from '../lib/core-bounds';
+import { intersect, openRing, ringArea, roundPoint, simplifyLine, simplifyRing, unite, widenLine } from '../lib/plan';
+import { readMap } from '../lib/sources';
+import { boxOf, type LandPatch } from './land-use';
+import { linesOf, polygonsOf } from './map-shapes';
+
+const ICAO = 'RCTP';
+// Water that the map draws as a line: metres of its width, estimates.
+const STREAM_WIDTHS: Record<string, number> = { river: 14, canal: 8, stream: 5 };
+const SMALLEST_POND_M2 = 300;
+
+// How the scene colours land: woods, fields and any other green.
+const LANDCOVER: Record<string, 'forest' | 'farmland' | 'park'> = {
+  wood: 'forest',
+  farmland: 'farmland',
+  grass: 'park',
+};
+const SMALLEST_PATCH_M2 = 900;
+
+export function rectangle([minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
+  const corners: PlanPoint[] = [
+    [minX, minZ],
+    [maxX, minZ],
+    [maxX, maxZ],
+    [minX, maxZ],
+  ];
+  return [[corners]];
+}
+
+/** The land of Taiwan inside a rectangle of Taoyuan's scene. */
+export function readCoast(bounds: PlanRectangle, toleranceM: number): PolygonSet {
+  const project = projectorOf(ICAO);
+  const [minX, maxX, minZ, maxZ] = bounds;
+  const land: PolygonSet = [];
+  for (const { geometry } of readMap('island/land-osm.geojson.gz')) {
+    for (const [outline] of polygonsOf(geometry)) {
+      const ring = thin(outline.map(project), toleranceM);
+      if (!ring || Math.abs(ringArea(ring)) < toleranceM ** 2 * 40) continue;
+      const box = boxOf(ring);
+      if (box[0] < maxX && box[1] > minX && box[2] < maxZ && box[3] > minZ) land.push([ring]);
+    }
+  }
+  return intersect(land, rectangle(bounds));
+}
+
+/** Ponds, rivers and streams inside a rectangle. */
+export function readInlandWater(bounds: PlanRectangle): PolygonSet {
+  const project = projectorOf(ICAO);
+  const waters: PolygonSet = [];
+  for (const { properties, geometry } of readMap<{ class: string; brunnel?: string }>('osm/rctp-water.geojson.gz')) {
+    for (const polygon of polygonsOf(geometry)) {
+      const [outline, ...islands] = polygon.map((ring) => thin(ring.map(project), 1));
+      if (!outline || Math.abs(ringArea(outline)) < SMALLEST_POND_M2) continue;
+      waters.push([outline, ...islands.filter((ring) => ring !== null)]);
+    }
+    const width = STREAM_WIDTHS[properties.class];
+    if (!width || properties.brunnel === 'tunnel') continue;
+    for (const line of linesOf(geometry)) waters.push(...widenLine(simplifyLine(line.map(project), 2), width));
+  }
+  return intersect(unite(waters), rectangle(bounds));
+}
+
+/** Woods, fields and parks, each kind as one surface. */
+export function uniteLandcover(patches: readonly LandPatch[]): { kind: string; polygons: PolygonSet }[] {
+  const kinds = new Map<string, PolygonSet>();
+  for (const { use, rings, area } of patches) {
+    const kind = LANDCOVER[use];
+    const [outline, ...holes] = rings.map((ring) => thin(ring, 1.5));
+    if (!kind || !outline || area < SMALLEST_PATCH_M2) continue;
+    kinds.set(kind, [...(kinds.get(kind) ?? []), [outline, ...holes.filter((ring) => ring !== null)]]);
+  }
+  return [...kinds].map(([kind, polygons]) => ({ kind, polygons: unite(polygons) }));
+}
+
+function thin(ring: readonly PlanPoint[], toleranceM: number): PlanPoint[] | null {
+  return simplifyRing(openRing(ring), toleranceM)?.map(roundPoint) ?? null;
+}

@@ -1,0 +1,66 @@
+import Flatbush from 'flatbush';
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import { projectorOf } from '../frames';
+import { insideRing, openRing, ringArea, roundPoint } from '../lib/plan';
+import { readMap } from '../lib/sources';
+
+/** A piece of land with one use: the outline first, its holes after it. */
+export type LandPatch = { use: string; detail: string; rings: PlanPoint[][]; area: number };
+
+export function readLand(icao: AirportCode): LandPatch[] {
+  const project = projectorOf(icao);
+  const toPatch = (use: string, detail: string, polygon: number[][][]): LandPatch => {
+    const rings = polygon.map((ring) => openRing(ring.map((position) => roundPoint(project(position)))));
+    return { use, detail, rings, area: Math.abs(ringArea(rings[0])) };
+  };
+  return readMap<{ class: string; subclass?: string }>(`osm/${icao.toLowerCase()}-land.geojson.gz`).flatMap(
+    ({ properties: { class: use, subclass = '' }, geometry }) => {
+      if (geometry.type === 'Polygon') return [toPatch(use, subclass, geometry.coordinates)];
+      if (geometry.type === 'MultiPolygon') return geometry.coordinates.map((rings) => toPatch(use, subclass, rings));
+      return [];
+    },
+  );
+}
+
+/** Answers what the land at a place is used for: the smallest patch there, since patches lie on one another. */
+export function createLandLookup(patches: readonly LandPatch[]): (point: PlanPoint) => string {
+  const index = indexRings(patches.map(({ rings }) => rings[0]));
+  return (point) => {
+    let found: LandPatch | undefined;
+    for (const candidate of index.search(point[0], point[1], point[0], point[1])) {
+      const patch = patches[candidate];
+      if ((found && found.area <= patch.area) || !insidePolygon(point, patch.rings)) continue;
+      found = patch;
+    }
+    return found?.use ?? '';
+  };
+}
+
+export function insidePolygon(point: readonly number[], [outline, ...holes]: readonly PlanPoint[][]): boolean {
+  return insideRing(point, outline) && !holes.some((hole) => insideRing(point, hole));
+}
+
+/** Finds rings (or lines) by their bounding boxes. */
+export function indexRings(rings: readonly (readonly PlanPoint[])[]): Flatbush {
+  const index = new Flatbush(Math.max(rings.length, 1));
+  for (const ring of rings) {
+    const box = boxOf(ring);
+    index.add(box[0], box[2], box[1], box[3]);
+  }
+  if (!rings.length) index.add(Infinity, Infinity, Infinity, Infinity);
+  index.finish();
+  return index;
+}
+
+/** [minX, maxX, minZ, maxZ] */
+export function boxOf(points: readonly PlanPoint[]): [number, number, number, number] {
+  const box: [number, number, number, number] = [Infinity, -Infinity, Infinity, -Infinity];
+  for (const [x, z] of points) {
+    box[0] = Math.min(box[0], x);
+    box[1] = Math.max(box[1], x);
+    box[2] = Math.min(box[2], z);
+    box[3] = Math.max(box[3], z);
+  }
+  return box;
+}

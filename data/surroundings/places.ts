@@ -1,0 +1,71 @@
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { MappedBuilding } from '../airports/mapped-buildings';
+import { projectorOf } from '../frames';
+import { isWithin, type PlanRectangle } from '../lib/core-bounds';
+import { roundPoint } from '../lib/plan';
+import { readMap } from '../lib/sources';
+import { typeByName } from './context-buildings';
+
+export type SurroundingPlace = {
+  kind: 'place';
+  id: string;
+  name: string;
+  aliases: string[];
+  label_visible: boolean;
+  center: PlanPoint;
+};
+
+// What people look for by name, from which footprint on; a shrine at every corner would only fill the search.
+const SOUGHT: Record<string, number> = {
+  school: 400,
+  hospital: 200,
+  hotel: 300,
+  government: 200,
+  public: 250,
+  sports_centre: 200,
+  retail: 1500,
+  temple: 350,
+  police: 150,
+  fire_station: 150,
+  warehouse: 4000,
+};
+
+// Known by hand, beyond the mapped buildings.
+const LANDMARKS: readonly { id: string; name: string; aliases: string[]; center: PlanPoint }[] = [
+  { id: 'PLACE-STADIUM', name: '樂天桃園棒球場', aliases: ['青埔棒球場', '桃園國際棒球場'], center: [-7633, 4862] },
+  { id: 'PLACE-SPORTS-PARK', name: '青埔運動公園', aliases: [], center: [-7785, 4760] },
+];
+
+/** Districts, landmarks and the larger named buildings. */
+export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanRectangle): SurroundingPlace[] {
+  const project = projectorOf('RCTP');
+  const districts = readMap<{ name: string }>('island/places.geojson.gz').flatMap(({ properties, geometry }) => {
+    const center = roundPoint(project(geometry.coordinates as number[]));
+    return isWithin(center, bounds)
+      ? [toPlace(`PLACE-${properties.name}`, properties.name, center, { label_visible: true })]
+      : [];
+  });
+  const landmarks = LANDMARKS.map(({ id, name, aliases, center }) =>
+    toPlace(id, name, center, { aliases, label_visible: id === 'PLACE-STADIUM' }),
+  );
+  const named = buildings.flatMap((building) => {
+    const smallest = SOUGHT[typeByName(building.name) ?? ''];
+    return smallest && building.area >= smallest
+      ? [toPlace(placeIdOf(building), building.name, building.center, { label_visible: false })]
+      : [];
+  });
+  return [...districts, ...landmarks, ...named];
+}
+
+export function placeIdOf(building: Pick<MappedBuilding, 'id'>): string {
+  return `PLACE-${building.id}`;
+}
+
+function toPlace(
+  id: string,
+  name: string,
+  center: PlanPoint,
+  { aliases = [], label_visible }: { aliases?: string[]; label_visible: boolean },
+): SurroundingPlace {
+  return { kind: 'place', id, name, aliases, label_visible, center };
+}

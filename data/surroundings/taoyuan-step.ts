@@ -1,0 +1,100 @@
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import { FRAMES } from '../frames';
+import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
+import { intersect, subtract } from '../lib/plan';
+import type { DataStep } from '../lib/steps';
+import { createGroundHeights, type ElevationGrid, sampleGrid } from './elevation';
+import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
+import { insidePolygon, readLand } from './land-use';
+import { listPlaces } from './places';
+import { cutRoads, readRoadLines } from './roads';
+import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
+
+// The sea and the plain run on until the haze has swallowed them.
+const HORIZON: PlanRectangle = [-100_000, 100_000, -100_000, 100_000];
+// The hills that can be seen from the airport lie inland; the sea needs no heights.
+const HILLS: PlanRectangle = [-40_000, 40_000, -12_000, 40_000];
+const AIRPORT_ELEVATION_M = 25;
+const NOTE =
+  '機場周邊依 2021 年 10 月 OpenStreetMap 與內政部 20 公尺網格數值地形模型繪製；地圖未載房屋的街道以示意房屋補足，並非實際建物。建物高度與道路寬度為估計。';
+const SOURCE_30M = '內政部 20 公尺網格數值地形模型，重取樣為 100 公尺';
+const SOURCE_180M = '內政部 20 公尺網格數值地形模型，重取樣為 500 公尺';
+
+/** Everything round Taoyuan airport that its own data leaves out. */
+export const taoyuanSurroundingsStep: DataStep = {
+  name: 'taoyuan-surroundings',
+  inputs: [
+    'data/surroundings',
+    'data/airports',
+    'data/sources/surroundings',
+    'data/sources/osm/rctp-aeroway.geojson.gz',
+    'data/sources/osm/rctp-buildings.geojson.gz',
+    'data/sources/osm/rctp-land.geojson.gz',
+    'data/sources/osm/rctp-roads.geojson.gz',
+    'data/sources/osm/rctp-water.geojson.gz',
+    'data/sources/island/land-osm.geojson.gz',
+    'data/sources/island/places.geojson.gz',
+  ],
+  run(output) {
+    output.staticFile('data/taoyuan-surroundings.json', buildTaoyuanSurroundings());
+  },
+};
+
+export function buildTaoyuanSurroundings() {
+  const core = rectangle(TAOYUAN_CORE);
+  const near = rectangle(TAOYUAN_BOUNDS);
+  const coast = readCoast(TAOYUAN_BOUNDS, 2);
+  const sea = subtract(near, coast);
+  const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), coast), core);
+  const waterSurface = [...sea, ...inland];
+  const farCoast = readCoast(HORIZON, 120);
+
+  const city = buildCity();
+  const places = listPlaces(
+    city.mapped.filter(({ center }) => !isWithin(center, TAOYUAN_CORE)),
+    TAOYUAN_BOUNDS,
+  );
+  const placeIds = new Set(places.map(({ id }) => id));
+
+  return {
+    meta: {
+      airport: 'RCTP',
+      bearing: FRAMES.RCTP.bearing,
+      bounds: TAOYUAN_BOUNDS,
+      core_bounds: TAOYUAN_CORE,
+    },
+    note: NOTE,
+    horizon: {
+      landSurface: subtract(farCoast, near),
+      waterSurface: subtract(rectangle(HORIZON), farCoast, near),
+      elevation: buildHeights(HILLS, 500, farCoast, SOURCE_180M),
+    },
+    elevation: buildHeights(TAOYUAN_BOUNDS, 100, coast, SOURCE_30M),
+    landSurface: subtract(coast, core, inland),
+    coreSurface: intersect(coast, core),
+    waterSurface,
+    landcover: uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
+      kind,
+      polygons: subtract(intersect(polygons, near), core, waterSurface),
+    })),
+    buildings: city.buildings
+      .filter(({ center }) => !isWithin(center, TAOYUAN_CORE))
+      .map((building) =>
+        placeIds.has(`PLACE-${building.id}`) ? { ...building, selection_id: `PLACE-${building.id}` } : building,
+      ),
+    roads: cutRoads(readRoadLines(), TAOYUAN_CORE, TAOYUAN_BOUNDS),
+    places,
+  };
+}
+
+/** Heights of the ground with the sea at its level and the airfield as flat as its scene. */
+function buildHeights(bounds: PlanRectangle, step: number, coast: PolygonSet, source: string): ElevationGrid {
+  const groundAt = createGroundHeights();
+  const heightAt = (point: PlanPoint) => {
+    if (isWithin(point, TAOYUAN_CORE)) return AIRPORT_ELEVATION_M;
+    const ground = groundAt(point);
+    // Only low ground can be sea: the test against the whole coast is slow.
+    return ground > 30 || coast.some((polygon) => insidePolygon(point, polygon)) ? Math.max(ground, 0) : 0;
+  };
+  return sampleGrid(bounds, step, heightAt, { airport_elevation: AIRPORT_ELEVATION_M, source });
+}
