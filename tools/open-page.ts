@@ -1,6 +1,5 @@
 import type { Browser, Page } from 'playwright-core';
 
-const HOME_SETTLE_MS = 15_000; // a home page that is loaded but never says so is worth a picture, too
 const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 
 /** "home", an airport's code, or a path with fragment, as the address below the host. */
@@ -19,10 +18,12 @@ export type PageOptions = {
   /** Runs before the page's address is opened. */
   prepare?: (page: Page) => Promise<void>;
   timeoutMs: number;
+  /** How long a loaded home page may take to say that it is ready; the whole time without it. */
+  homeSettleMs?: number;
 };
 
 /** Opens a page and waits until it says that it is ready. `faults` keeps growing while the page is open. */
-export async function openPage({ browser, url, size, theme, prepare, timeoutMs }: PageOptions) {
+export async function openPage({ browser, url, size, theme, prepare, timeoutMs, homeSettleMs }: PageOptions) {
   const context = await browser.newContext({
     viewport: size,
     locale: 'zh-TW',
@@ -51,15 +52,15 @@ export async function openPage({ browser, url, size, theme, prepare, timeoutMs }
   const started = performance.now();
   await page.goto(url, { timeout: timeoutMs });
   const left = Math.max(1, timeoutMs - (performance.now() - started));
-  const ready = await waitUntilReady(page, left);
+  const ready = await waitUntilReady(page, left, homeSettleMs);
   return { page, faults, ready, close: () => context.close() };
 }
 
 /** Why the page is not ready, or undefined when it is. */
-async function waitUntilReady(page: Page, timeoutMs: number): Promise<string | undefined> {
+async function waitUntilReady(page: Page, timeoutMs: number, homeSettleMs = timeoutMs): Promise<string | undefined> {
   const airport = await page.evaluate(() => document.body.hasAttribute('data-airport'));
   const sign = airport ? 'data-scene-ready' : 'data-home-ready';
-  const limit = airport ? timeoutMs : Math.min(timeoutMs, HOME_SETTLE_MS);
+  const limit = airport ? timeoutMs : Math.min(timeoutMs, homeSettleMs);
   try {
     const state = await page.waitForFunction(
       (name) => document.querySelector(`[${name}]`)?.getAttribute(name) ?? false,

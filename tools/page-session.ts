@@ -7,6 +7,8 @@ import { startHost } from '../host/server/host';
 import { launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
 
+const HOME_SETTLE_MS = 15_000; // a home page that loads but never says so is worth a picture, too
+
 /** The options that every tool takes which opens one page; `SESSION_HELP` describes them. */
 export const SESSION_OPTIONS = {
   size: { type: 'string', default: '412x915' },
@@ -68,6 +70,7 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
       size: { width: Number(size[1]), height: Number(size[2]) },
       theme,
       timeoutMs: Number(values.timeout) * 1000,
+      homeSettleMs: HOME_SETTLE_MS,
       ...(prepare ? { prepare } : {}),
     });
     return { ...opened, close };

@@ -1,0 +1,96 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import { meterPage } from './page-meter';
+import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';
+import { preparePages } from './prepare';
+
+const HELP = `npm run -s bench -- <page> [options]    measures a page as it is built
+
+${SESSION_HELP}
+--frames 120     display frames to measure once the page is ready
+--slow 4         scripts run so many times slower, as on a phone
+--source         the page from its sources, without a build (sizes then mean little)
+--out FILE       where the JSON goes as well`;
+
+const FRAMES_MS = 90_000; // pages are drawn in software: two or three frames a second
+const LARGEST = 12;
+
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    ...SESSION_OPTIONS,
+    frames: { type: 'string', default: '120' },
+    slow: { type: 'string', default: '1' },
+    source: { type: 'boolean', default: false },
+    out: { type: 'string' },
+    help: { type: 'boolean', short: 'h', default: false },
+  },
+});
+const [name] = positionals;
+if (values.help || !name) {
+  console.log(HELP);
+  process.exit(values.help ? 0 : 1);
+}
+if (!values.source) await preparePages(console.error);
+
+let meter: Awaited<ReturnType<typeof meterPage>> | undefined;
+const { faults, ready, close } = await openSession({
+  name,
+  values,
+  built: !values.source,
+  async prepare(page) {
+    meter = await meterPage(page);
+    await meter.slowDown(Number(values.slow));
+  },
+});
+try {
+  const measured = await meter!.measure({ count: Number(values.frames), timeoutMs: FRAMES_MS });
+  const frames = measured.frames.toSorted((left, right) => left - right);
+  const downloads = measured.downloads.toSorted((left, right) => right.bytes - left.bytes);
+  const report = {
+    page: name,
+    ready: ready ?? true,
+    stagesMs: Object.fromEntries(measured.stages.map((stage) => [stage.name, Math.round(stage.ms)])),
+    scriptMsPerFrame: { frames: frames.length, median: share(frames, 0.5), p95: share(frames, 0.95) },
+    scene: measured.scene ?? null,
+    heapMB: megabytes(measured.heapBytes),
+    downloadedMB: megabytes(downloads.reduce((sum, file) => sum + file.bytes, 0)),
+    largest: downloads.slice(0, LARGEST).map(({ url, bytes }) => ({ path: pathOf(url), kB: Math.round(bytes / 1000) })),
+    faults,
+  };
+  const { median, p95 } = report.scriptMsPerFrame;
+  const rows: [string, unknown][] = [
+    ...Object.entries(report.stagesMs).map(([stage, ms]): [string, string] => [stage, `${ms} ms`]),
+    ['script a frame', frames.length ? `${median} ms median, ${p95} ms p95 (${frames.length} frames)` : 'no frames'],
+    ['draw calls', report.scene?.calls ?? '-'],
+    ['triangles', report.scene?.triangles ?? '-'],
+    ['shader programs', report.scene?.programs ?? '-'],
+    ['script memory', `${report.heapMB} MB`],
+    ['downloaded', `${report.downloadedMB} MB in ${downloads.length} files`],
+    ...report.largest.map(({ path, kB }): [string, string] => [`  ${path}`, `${kB} kB`]),
+  ];
+  const width = Math.max(...rows.map(([title]) => title.length));
+  for (const [title, value] of rows) console.log(`${title.padEnd(width)}  ${value}`);
+  if (ready) console.log(`! ${ready}`);
+  for (const fault of faults) console.log(`! ${fault}`);
+  console.log(JSON.stringify(report));
+  if (values.out) {
+    mkdirSync(dirname(resolve(values.out)), { recursive: true });
+    writeFileSync(values.out, JSON.stringify(report, undefined, 2));
+  }
+} finally {
+  await close();
+}
+
+function share(sorted: readonly number[], part: number): number {
+  return Math.round((sorted[Math.floor((sorted.length - 1) * part)] ?? 0) * 100) / 100;
+}
+
+function megabytes(bytes: number): number {
+  return Math.round(bytes / 1e4) / 100;
+}
+
+function pathOf(url: string): string {
+  return url.startsWith('http') ? new URL(url).pathname : url.slice(0, 40);
+}

@@ -1,0 +1,53 @@
+import { resolve } from 'node:path';
+import type { Page } from 'playwright-core';
+import type { Meter } from './page-meter-script';
+import { bundleClassicScript } from './pages/classic-scripts';
+
+const FIRST_FRAME_MS = 5_000; // a page without a frame loop has none to wait for
+
+/** What an airport scene tells about itself. */
+type SceneDiagnostics = { calls: number; triangles: number; programs?: number; tasks?: unknown };
+type MeteredWindow = Window & { __meter: Meter; airportSceneDiagnostics?: () => SceneDiagnostics };
+
+/** Measures one page from its first request on; call it before the page is opened. */
+export async function meterPage(page: Page) {
+  const script = resolve(import.meta.dirname, 'page-meter-script.ts');
+  await page.addInitScript({ content: await bundleClassicScript(script, 'pageMeter') });
+  const session = await page.context().newCDPSession(page);
+  await session.send('Network.enable');
+  const urls = new Map<string, string>();
+  const downloads: { url: string; bytes: number }[] = [];
+  session.on('Network.requestWillBeSent', ({ requestId, request }) => urls.set(requestId, request.url));
+  session.on('Network.loadingFinished', ({ requestId, encodedDataLength }) =>
+    downloads.push({ url: urls.get(requestId) ?? '', bytes: encodedDataLength }),
+  );
+
+  async function waitForFrames(count: number, timeout: number): Promise<boolean> {
+    const enough = (wanted: number) => (window as unknown as MeteredWindow).__meter.frames.length >= wanted;
+    const seen = page.waitForFunction(enough, count, { timeout, polling: 200 });
+    return seen.then(
+      () => true,
+      () => false, // what came until then is measured
+    );
+  }
+
+  return {
+    /** Makes the page's scripts as slow as on a device `times` slower than this computer. */
+    slowDown: (times: number) => session.send('Emulation.setCPUThrottlingRate', { rate: times }),
+
+    /** Watches the frames of a page that is ready, until there are `count` of them or the time is up. */
+    async measure({ count, timeoutMs }: { count: number; timeoutMs: number }) {
+      await page.evaluate(() => {
+        (window as unknown as MeteredWindow).__meter.measuring = true;
+      });
+      if (await waitForFrames(1, FIRST_FRAME_MS)) await waitForFrames(count, timeoutMs);
+      const seen = await page.evaluate(() => {
+        const { __meter, airportSceneDiagnostics } = window as unknown as MeteredWindow;
+        return { stages: __meter.stages, frames: __meter.frames, scene: airportSceneDiagnostics?.() };
+      });
+      await session.send('HeapProfiler.collectGarbage');
+      const { usedSize } = await session.send('Runtime.getHeapUsage');
+      return { ...seen, heapBytes: usedSize, downloads };
+    },
+  };
+}
