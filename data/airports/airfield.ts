@@ -27,14 +27,18 @@ export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayE
   });
 }
 
+export type PlacedLine = { ref: string; points: PlanPoint[] };
+
 export type AirfieldLines = {
   /** Metres; `widths` names the taxiways that differ. */
   width: number;
   widths?: Record<string, number>;
-  /** Whether lines that the map still shows as works are open by now. */
-  opened?: (line: { ref: string; points: PlanPoint[] }) => boolean;
+  /** What is open by now of a line that the map still shows as works. */
+  opened?: (line: PlacedLine) => PlacedLine[];
   /** Leaves out what belongs to another airfield or is gone. */
-  keep?: (line: { ref: string; points: PlanPoint[] }) => boolean;
+  keep?: (line: PlacedLine) => boolean;
+  /** Lines that the map lacks, in scene metres. */
+  added?: readonly PlacedLine[];
 };
 
 /** The mapped taxiways as one network, joined to the runways and to each other. */
@@ -45,17 +49,19 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
   for (const { properties, geometry } of readMap<AirfieldProperties>(airfieldFile(icao))) {
     if (geometry.type !== 'LineString') continue;
     const line = { ref: properties.ref ?? '', points: geometry.coordinates.map((place) => roundPoint(project(place))) };
-    const exists = properties.class === 'taxiway' || (properties.class === 'construction' && options.opened?.(line));
-    if (!exists || options.keep?.(line) === false) continue;
-    const id = `TWY-${mapId(geometry.coordinates)}`;
-    const count = taken.get(id) ?? 0;
-    taken.set(id, count + 1);
-    lines.push({
-      id: count ? `${id}:${count}` : id,
-      ...(line.ref && { ref: line.ref }),
-      points: line.points,
-      width: options.widths?.[line.ref] ?? options.width,
-    });
+    const open =
+      properties.class === 'taxiway' ? [line] : properties.class === 'construction' ? options.opened?.(line) : [];
+    for (const { ref, points } of open ?? []) {
+      if (options.keep?.({ ref, points }) === false) continue;
+      const id = `TWY-${mapId(geometry.coordinates)}`;
+      const count = taken.get(id) ?? 0;
+      taken.set(id, count + 1);
+      const width = options.widths?.[ref] ?? options.width;
+      lines.push({ id: count ? `${id}:${count}` : id, ...(ref && { ref }), points, width });
+    }
+  }
+  for (const [index, { ref, points }] of (options.added ?? []).entries()) {
+    lines.push({ id: `TWY-ADDED-${index + 1}`, ref, points, width: options.widths?.[ref] ?? options.width });
   }
   const runways = runwayGeometry[icao].runways.map(({ points }) => points.map((point) => [...point] as PlanPoint));
   return joinTaxiways(lines, runways);

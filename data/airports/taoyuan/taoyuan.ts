@@ -3,18 +3,22 @@ import type { AirportSceneData } from '../../../app/src/scene/scene-data';
 import { FRAMES } from '../../frames';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { insideRing } from '../../lib/plan';
-import { readAprons, readTaxiways, runwayFeatures } from '../airfield';
+import { readAprons, runwayFeatures } from '../airfield';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { readRoads } from '../mapped-roads';
 import { buildingFeatures } from '../named-buildings';
 import { taoyuanBuildings } from './buildings';
+import { placeTaoyuanGates } from './gates';
+import { taoyuanTaxiways } from './taxiways';
 
 const ICAO = 'RCTP';
 
 export function buildTaoyuanData(): AirportSceneData {
   const grounds = readGrounds(ICAO);
   const buildings = readBuildings(ICAO).filter(({ center }) => insideRing(center, grounds));
+  const taxiways = taoyuanTaxiways();
+  const gates = placeTaoyuanGates(taxiways);
   return {
     meta: {
       icao: ICAO,
@@ -26,11 +30,11 @@ export function buildTaoyuanData(): AirportSceneData {
       airport_boundary: { points: grounds },
     },
     capabilities: SCENE_CAPABILITIES[ICAO],
-    features: [...runwayFeatures(ICAO), ...buildingFeatures(buildings, taoyuanBuildings)],
-    taxiways: readTaxiways(ICAO, { width: 23, keep: ({ points }) => points[0][1] < 1200 }),
+    features: [...runwayFeatures(ICAO), ...buildingFeatures(buildings, taoyuanBuildings), ...gates.features],
+    taxiways,
     aprons: readAprons(ICAO, (ring) => ring[0][1] < 1200),
-    stands: [],
-    bridges: [],
+    stands: gates.stands,
+    bridges: gates.bridges,
     roads: readRoads(ICAO, TAOYUAN_CORE),
     parking: [],
     landcover: [],

@@ -1,0 +1,97 @@
+import type { BridgeLine, PlanPoint, SceneFeature, StandLine } from '../../app/src/scene/scene-data';
+import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
+import { crossing, type TaxiLine } from './taxi-network';
+
+/** Where a parked aircraft's nose wheel stops and which way it faces (unit vector). */
+export type StopPose = { stop: PlanPoint; heading: PlanPoint };
+
+/** A place in the aircraft's own plan: metres ahead of the nose wheel's stop and to its right. */
+export function besideStop({ stop, heading: [ux, uz] }: StopPose, ahead: number, right: number): PlanPoint {
+  return roundPoint([stop[0] + ux * ahead - uz * right, stop[1] + uz * ahead + ux * right]);
+}
+
+// How far from a taxiway's centre line a lead-in line begins to bend into it.
+const BEND_M = 45;
+const BEND_STEPS = 6;
+
+/**
+ * The painted lines that lead from a taxiway to a stand: straight along the stand's axis, with a bend into the taxiway
+ * to either side, so that an aircraft can come and be pushed back both ways. The taxiway gets the points where the
+ * bends join it.
+ */
+export function leadIn(
+  id: string,
+  ref: string,
+  pose: StopPose,
+  taxiways: readonly TaxiLine[],
+  reach = 330,
+): StandLine[] {
+  const behind = besideStop(pose, -reach, 0);
+  let nearest: { line: TaxiLine; point: PlanPoint; away: number } | null = null;
+  for (const line of taxiways) {
+    for (let index = 1; index < line.points.length; index++) {
+      const point = crossing(pose.stop, behind, line.points[index - 1], line.points[index]);
+      const away = point ? distance(pose.stop, point) : Number.POSITIVE_INFINITY;
+      if (point && (!nearest || away < nearest.away)) nearest = { line, point, away };
+    }
+  }
+  if (!nearest) throw new Error(`No taxiway lies behind stand ${ref}`);
+  const bend = Math.min(BEND_M, nearest.away * 0.45);
+  const turn = besideStop(pose, bend - nearest.away, 0);
+  const joint = nearest.point;
+  const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, turn] }];
+  for (const side of [-1, 1]) {
+    const join = pointAlong(nearest.line.points, joint, side * bend);
+    if (!join) continue;
+    insertPoint(nearest.line, join);
+    const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
+      const share = step / BEND_STEPS;
+      const rest = 1 - share;
+      return roundPoint([
+        rest ** 2 * turn[0] + 2 * rest * share * joint[0] + share ** 2 * join[0],
+        rest ** 2 * turn[1] + 2 * rest * share * joint[1] + share ** 2 * join[1],
+      ]);
+    });
+    curve[0] = turn;
+    curve[BEND_STEPS] = join;
+    lines.push({ id: `${id}-${side < 0 ? 'LEFT' : 'RIGHT'}`, ref, points: curve });
+  }
+  if (lines.length === 1) throw new Error(`The taxiway behind stand ${ref} is too short to turn onto`);
+  return lines;
+}
+
+/** The place `offset` metres further along a line than the given one; null when the line ends before. */
+function pointAlong(line: readonly PlanPoint[], from: PlanPoint, offset: number): PlanPoint | null {
+  let along = nearestOnLine(from, line).along + offset;
+  if (along < 0) return null;
+  for (let index = 1; index < line.length; index++) {
+    const step = distance(line[index - 1], line[index]);
+    if (along <= step) {
+      const share = along / step;
+      const [ax, az] = line[index - 1];
+      return roundPoint([ax + (line[index][0] - ax) * share, az + (line[index][1] - az) * share]);
+    }
+    along -= step;
+  }
+  return null;
+}
+
+function insertPoint(line: TaxiLine, point: PlanPoint): void {
+  if (line.points.some((known) => known[0] === point[0] && known[1] === point[1])) return;
+  line.points.splice(nearestOnLine(point, line.points).segment + 1, 0, point);
+}
+
+export type BridgedGate = {
+  gate: SceneFeature;
+  bridge: BridgeLine;
+  lines: StandLine[];
+};
+
+/** Turns a heading given as an angle into a unit vector. */
+export function headingOf(angle: number): PlanPoint {
+  return [Math.cos(angle), Math.sin(angle)];
+}
+
+export function roundHeading([x, z]: PlanPoint): PlanPoint {
+  return [round2(x * 100) / 100, round2(z * 100) / 100];
+}

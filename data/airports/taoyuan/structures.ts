@@ -1,0 +1,207 @@
+import { type TerminalFrameName, terminalToScene } from '../../../app/src/airports/taoyuan/terminal-frames';
+import type { PlanPoint, SceneFeature } from '../../../app/src/scene/scene-data';
+import { insideRing, intersect, ringArea, ringCentre, roundPoint, subtract } from '../../lib/plan';
+import type { MappedBuilding } from '../mapped-buildings';
+
+type LocalRing = readonly (readonly [number, number])[];
+
+const ESTIMATE = '依公開平面與照片推估的量體，未經測量';
+
+/** A plan shape given in a terminal's own frame. */
+export function inScene(frame: TerminalFrameName, ring: LocalRing): PlanPoint[] {
+  return ring.map(([x, z]) => roundPoint(terminalToScene(frame, x, z)));
+}
+
+export function rectangle(minX: number, maxX: number, minZ: number, maxZ: number): LocalRing {
+  return [
+    [minX, minZ],
+    [maxX, minZ],
+    [maxX, maxZ],
+    [minX, maxZ],
+  ];
+}
+
+// Concourse A as measured: the bays of its waiting rooms, the round heads and the straight inner edge.
+// biome-ignore format: a list of corners reads best as it is
+const CONCOURSE_A: PlanPoint[] = [
+  [1047.5, -267.32], [1014.51, -265.34], [1012.72, -271.43], [1009, -277.65], [1002.93, -286.12], [993.76, -291.48],
+  [985.76, -292.85], [983.06, -293.31], [973.5, -291.96], [965.4, -286.39], [961.05, -279.57], [924.02, -277.3],
+  [916.18, -276.82], [916.2, -273.35], [916.22, -265.5], [870.99, -262.26], [869.58, -275.37], [838.47, -273.38],
+  [831.99, -272.97], [832.06, -267.28], [832.15, -260.79], [785.73, -258.04], [784.95, -269.92], [752.54, -267.46],
+  [747.42, -267.07], [747.72, -261.05], [748.01, -254.96], [701.35, -252.39], [700.99, -264.32], [670.23, -261.28],
+  [663.59, -260.62], [663.66, -255.82], [663.75, -250], [616.96, -246.74], [615.8, -258.13], [587, -255.99],
+  [579.14, -255.41], [579.22, -250.16], [579.47, -235.71], [499, -230.62], [495.55, -241], [488.98, -249.84],
+  [484.99, -252.44], [481.16, -254.95], [468.81, -257.65], [459.42, -256.55], [453.24, -253.48], [444.92, -246.57],
+  [439.38, -237.87], [434.46, -226.76], [435.03, -218.32], [1047.99, -260.07],
+];
+const CONCOURSE_A_CENTER: PlanPoint = [740.72, -261.92];
+
+// Where the glazed links of Terminal 1 end and the concourses begin, from the terminal's axis.
+const LINK_END_Z = 177.4;
+
+// The links fork towards the concourse; the last three points cut the notch between the arms. Link A holds the people
+// mover's stop in its western arm, link B has a station of its own beside it.
+const LINKS = {
+  'T1-LINK-A': {
+    name: '第一航廈 A 廊廳連通道',
+    points: [
+      [-1.5, -104.5], [15.9, -104.5], [15.9, -135.4], [54, -LINK_END_Z], [-101.8, -LINK_END_Z], [-101.7, -154.3],
+      [-20.1, -155.1], [-0.6, -135.4],
+    ],
+    notch: [[-14, -LINK_END_Z], [30, -LINK_END_Z], [7.6, -152]],
+  },
+  'T1-LINK-B': {
+    name: '第一航廈 B 廊廳連通道',
+    points: [
+      [-1.4, 104.3], [14.3, 104.3], [15, 136.5], [54, LINK_END_Z], [-52.4, LINK_END_Z], [-10.7, 135.7], [-2.6, 136.2],
+    ],
+    notch: [[-16, LINK_END_Z], [28, LINK_END_Z], [6, 152]],
+  },
+} satisfies Record<string, { name: string; points: LocalRing; notch: LocalRing }>;
+
+type Terrace = { id: string; name: string; points: LocalRing; terrace_level?: 'lower'; platformBase?: number };
+
+// The roof of the T2 concourses, on which the lower observation decks stand.
+const T2_CONCOURSE_ROOF_M = 18.3;
+
+const TERRACES: readonly Terrace[] = [
+  { id: 'OSM-1222881669', name: '第二航廈北側觀景台', points: rectangle(-11, 19, -170.4, -162.6) },
+  {
+    id: 'T2-NORTH-OBSERVATION-LOWER',
+    name: '第二航廈北側觀景台下層',
+    points: rectangle(-24, 24, -186, -170.6),
+    terrace_level: 'lower',
+    platformBase: T2_CONCOURSE_ROOF_M,
+  },
+  { id: 'OSM-1222882830', name: '第二航廈南側觀景台', points: rectangle(-14, 16, 161.1, 170.4) },
+  {
+    id: 'OSM-1222882827',
+    name: '第二航廈南側觀景台下層',
+    points: rectangle(-14, 16, 170.6, 186),
+    platformBase: T2_CONCOURSE_ROOF_M,
+  },
+  {
+    id: 'OSM-1222882831',
+    name: '第二航廈南側觀景台西翼',
+    points: rectangle(-30, -14.2, 174.6, 186),
+    platformBase: T2_CONCOURSE_ROOF_M,
+  },
+  {
+    id: 'OSM-1222882832',
+    name: '第二航廈南側觀景台東翼',
+    points: rectangle(16.2, 32, 174.6, 186),
+    platformBase: T2_CONCOURSE_ROOF_M,
+  },
+];
+
+// Terminal 3 in its finished form: the hall, two concourses square to it, and the bridges between.
+const T3_HALF_CONCOURSE_M = 330;
+const TERMINAL_3 = [
+  { id: 'T3', kind: 'terminal', name: '第三航廈', height: 43.2, points: rectangle(-229.5, 229.5, -127.5, 127.5) },
+  {
+    id: 'T3N',
+    kind: 'concourse',
+    name: '第三航廈北廊廳',
+    height: 21.5,
+    points: rectangle(-T3_HALF_CONCOURSE_M, T3_HALF_CONCOURSE_M, -223, -191),
+  },
+  {
+    id: 'T3S',
+    kind: 'concourse',
+    name: '第三航廈南廊廳',
+    height: 21.5,
+    points: rectangle(-T3_HALF_CONCOURSE_M, T3_HALF_CONCOURSE_M, 185, 217),
+  },
+  {
+    id: 'T3-LINK-N',
+    kind: 'connector',
+    name: '第三航廈北側連橋',
+    height: 20.9,
+    points: [[-52, -127.5], [52, -127.5], [5, -191], [-5, -191]],
+  },
+  {
+    id: 'T3-LINK-S',
+    kind: 'connector',
+    name: '第三航廈南側連橋',
+    height: 20.9,
+    points: [[-52, 127.5], [52, 127.5], [5, 185], [-5, 185]],
+  },
+  { id: 'MFB', kind: 'building', name: '桃園機場公司總部', height: 38, points: rectangle(284, 344, -34, 0) },
+] as const;
+
+/** Everything that has a shape of its own: the concourses, their links and decks, and Terminal 3. */
+export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeature[] {
+  const outlineAt = (place: PlanPoint) => {
+    const building = mapped.find(({ points }) => insideRing(place, points));
+    if (!building) throw new Error(`No mapped building stands at ${place.join(', ')}`);
+    return building.points;
+  };
+  const concourse = (id: string, terminal: string, points: PlanPoint[], center = roundPoint(ringCentre(points))) => ({
+    id,
+    kind: 'concourse',
+    name: `${terminal} ${id} 廊廳`,
+    center,
+    points,
+    height: terminal === '第一航廈' ? 17 : 18,
+    accuracy: '外形依開放地圖輪廓；高度為估計',
+  });
+  return [
+    concourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
+    concourse('B', '第一航廈', beyond(outlineAt([900, 115]), 'T1', LINK_END_Z)),
+    concourse('C', '第二航廈', outlineAt([0, 175])),
+    // The mapped inner edge of D lies some metres inside the building that now closes it off.
+    concourse('D', '第二航廈', withoutInnerStrip(outlineAt([44, -201]))),
+    ...Object.entries(LINKS).map(([id, { name, points, notch }]) => ({
+      id,
+      kind: 'connector',
+      name,
+      ...shaped(inScene('T1', points)),
+      height: 17,
+      roof_inset: inScene('T1', notch),
+      accuracy: ESTIMATE,
+    })),
+    ...TERRACES.map(({ points, ...terrace }) => ({
+      ...terrace,
+      kind: 'connector',
+      ...shaped(inScene('T2', points)),
+      height: terrace.terrace_level === 'lower' || terrace.id === 'OSM-1222882827' ? 21.7 : 24,
+      accuracy: ESTIMATE,
+    })),
+    ...TERMINAL_3.map(({ points, ...feature }) => ({
+      ...feature,
+      ...shaped(inScene('T3', points)),
+      status: 'planned',
+      accuracy: '依公開規劃資料推估的完工樣貌',
+    })),
+  ];
+}
+
+function shaped(points: PlanPoint[]): Pick<SceneFeature, 'points' | 'center'> {
+  return { points, center: roundPoint(ringCentre(points)) };
+}
+
+/** The largest piece of an outline that lies farther from a terminal's axis than `z`, on the side of its sign. */
+function beyond(outline: PlanPoint[], frame: TerminalFrameName, z: number): PlanPoint[] {
+  const far = z + Math.sign(z) * 400;
+  const zone = inScene(frame, rectangle(-600, 600, Math.min(z, far), Math.max(z, far)));
+  return largest(intersect([[outline]], [[zone]]));
+}
+
+const D_INNER_EDGE_Z = -174.6;
+const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 }; // the part over the people mover's stop
+
+function withoutInnerStrip(outline: PlanPoint[]): PlanPoint[] {
+  const { minX, maxX, innerZ } = D_PASSAGE;
+  const strips = [
+    rectangle(-600, minX, D_INNER_EDGE_Z, -100),
+    rectangle(minX, maxX, innerZ, -100),
+    rectangle(maxX, 600, D_INNER_EDGE_Z, -100),
+  ];
+  return largest(subtract([[outline]], ...strips.map((strip) => [[inScene('T2', strip)]])));
+}
+
+function largest(pieces: PlanPoint[][][]): PlanPoint[] {
+  return pieces
+    .map(([outline]) => outline)
+    .reduce((most, ring) => (Math.abs(ringArea(ring)) > Math.abs(ringArea(most)) ? ring : most));
+}

@@ -1,0 +1,36 @@
+import { type PlacedLine, readTaxiways } from '../airfield';
+import type { TaxiLine } from '../taxi-network';
+
+// South of the airport lies a closed air base, linked by one taxiway that is gone.
+const AIRPORT_END_Z = 1000;
+
+// The taxiway that the south concourse of Terminal 3 needs: it goes on where Q ends and meets W2. Not mapped yet.
+const Q_WEST: PlacedLine = {
+  ref: 'Q',
+  points: [
+    [-302.43, 395.31],
+    [-1089.05, 449],
+  ],
+};
+
+// The old cross taxiway between Terminals 2 and 3 has been moved to W1 and W2; its link north of NP is left.
+const LINK_NORTH_OF_NP_Z = -357;
+
+function withoutOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
+  const isOld = line.points.every(([x, z]) => x > -450 && x < -300 && z < 480);
+  if (!isOld) return [line];
+  const start = line.points.findIndex(([, z]) => z < LINK_NORTH_OF_NP_Z);
+  if (start < 0) return [];
+  const link = line.points.slice(start);
+  return [{ ref: line.ref, points: link.slice(0, link.findIndex(([, z]) => z > LINK_NORTH_OF_NP_Z)) }];
+}
+
+export function taoyuanTaxiways(): TaxiLine[] {
+  return readTaxiways('RCTP', {
+    width: 23,
+    added: [Q_WEST],
+    keep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
+    // The map dates from the works on Terminal 3, which have ended on the airfield.
+    opened: withoutOldCrossTaxiway,
+  });
+}
