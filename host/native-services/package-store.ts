@@ -31,8 +31,9 @@ export function createPackageStore({ published, device }: { published: string; d
   const offered = (airport: string) => readManifest(join(published, known(airport)), airport);
 
   async function record(airport: string): Promise<InstallRecord> {
+    const file = join(home(airport), 'record.json');
     try {
-      return JSON.parse(await readFile(join(home(airport), 'record.json'), 'utf8'));
+      return JSON.parse(await readFile(file, 'utf8'));
     } catch {
       return {};
     }

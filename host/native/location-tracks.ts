@@ -11,8 +11,8 @@ type Corner = readonly [number, number];
 /** Made by hand over the airports' maps, so that everything that follows a position can be tried at a desk. */
 export const TRACKS: readonly Track[] = [
   track('rctp-walk', '桃園機場：第二航廈走到捷運站', WALK_MPS, [
-    [121.2345, 25.0766],
-    [121.2333, 25.0772],
+    [121.233, 25.0782],
+    [121.2326, 25.0777],
     [121.23213, 25.07735],
   ]),
   track('tymc-ride', '桃園機場捷運：第二航廈到山鼻', TRAIN_MPS, [
@@ -24,17 +24,17 @@ export const TRACKS: readonly Track[] = [
   track('rcss-walk', '松山機場：捷運站走到航廈', WALK_MPS, [
     [121.55162, 25.06311],
     [121.5519, 25.0637],
-    [121.5527, 25.0639],
+    [121.5525, 25.0642],
   ]),
   track('rckh-ride', '高雄捷運：高雄國際機場到前鎮高中', TRAIN_MPS, [
     [120.341772, 22.570166],
     [120.328569, 22.580354],
     [120.321686, 22.588482],
   ]),
-  track('rcmq-walk', '臺中機場：航廈前步行', WALK_MPS, [
-    [120.6303, 24.2543],
-    [120.6312, 24.2551],
-    [120.6321, 24.2548],
+  track('rcmq-walk', '臺中機場：國際線走到國內線航廈', WALK_MPS, [
+    [120.5995, 24.254],
+    [120.6, 24.2548],
+    [120.6005, 24.2556],
   ]),
 ];
 

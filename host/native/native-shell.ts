@@ -1,0 +1,75 @@
+import { createAppService } from './app';
+import { createAppHaptics } from './app-haptics';
+import { createAppHeading } from './app-heading';
+import { createAppLaunch } from './app-launch';
+import { createAppLocation, createLocationPermission } from './app-location';
+import { createAppPlaces } from './app-places';
+import { createBrandAssets } from './brand-assets';
+import { createNativeBridge } from './capacitor-bridge';
+import { createDevice } from './device';
+import { createDeviceFiles } from './device-files';
+import { createDeviceLoad } from './device-load';
+import { createDialogs } from './dialogs';
+import { createFlightJourneys } from './flight-journeys';
+import { createHostClient } from './host-client';
+import { createHttpBridge } from './http-bridge';
+import { createLocationSource } from './location-source';
+import { createMapPackages } from './map-packages';
+import { createMemberScreens } from './member-screens';
+import { createMembers } from './members';
+import { followDeviceNetwork } from './network';
+import { createUnavailablePlugins } from './not-on-desktop';
+import { onPanelCommand } from './panel-commands';
+import { createShare } from './share';
+import { createSystemBars } from './system-bars';
+
+export type NativeShellOptions = { page: Window; fetcher: typeof fetch; autoInstall: boolean };
+
+/** Puts into a page what a native shell would: its bridge, with every plugin that the pages call. */
+export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOptions): void {
+  const storage = page.localStorage;
+  const device = createDevice({ storage, events: page });
+  const files = createDeviceFiles();
+  const dialogs = createDialogs(page.document);
+  const host = createHostClient(fetcher);
+  const source = createLocationSource({ page, device, storage });
+  const app = createAppService({ page, fetcher, isCovered: dialogs.isOpen });
+  const journeys = createFlightJourneys({ host });
+  const screens = createMemberScreens({ host, dialogs, onClose: app.reportState });
+
+  let config: Promise<{ apiBaseUrl: string }> | undefined;
+  const apiBaseUrl = async () => {
+    config ??= fetcher('/app-config.json').then((response) => response.json());
+    config.catch(() => (config = undefined));
+    return (await config).apiBaseUrl;
+  };
+
+  const bridge = createNativeBridge(
+    [
+      app.plugin,
+      journeys.plugin,
+      createAppHaptics(device),
+      createAppHeading({ page, device, source }),
+      createAppLaunch(page.sessionStorage),
+      createAppLocation({ device, source }),
+      createAppPlaces({ host, device, dialogs }),
+      createBrandAssets({ caches: page.caches, fetcher, device, files }),
+      createDeviceLoad(device),
+      createHttpBridge({ fetcher, device, apiBaseUrl }),
+      createLocationPermission({ device, dialogs }),
+      createMapPackages({ page, host, device, dialogs, files, storage, apiBaseUrl, autoInstall }),
+      createMembers({ host, screens }),
+      createShare({ page, dialogs, files, fetcher }),
+      createSystemBars(device),
+      ...createUnavailablePlugins(),
+    ],
+    files.toPageUrl,
+  );
+
+  followDeviceNetwork(page, device);
+  onPanelCommand(page, { back: app.pressBack, journey: journeys.tapNotification });
+  Object.assign(page, {
+    CapacitorCustomPlatform: { name: 'desktop', plugins: {} },
+    Capacitor: bridge,
+  });
+}
