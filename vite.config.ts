@@ -8,13 +8,14 @@ const root = import.meta.dirname;
 // Pages live in public/, their code in app/src/. Markup names modules as "/app/src/…".
 export default defineConfig({
   root: resolve(root, 'public'),
-  publicDir: false, // the host serves public/static/ and the generated data itself
+  publicDir: resolve(root, 'public'), // addresses below /static/ stay as they are: the host serves them itself
   resolve: { alias: { '/app/src': resolve(root, 'app/src') } },
   server: { fs: { allow: [root] } },
   plugins: [airportPages(), classicScripts(resolve(root, 'app/src'))],
   build: {
     outDir: resolve(root, 'build/pages'),
     emptyOutDir: true,
+    copyPublicDir: false,
     target: 'es2022',
     chunkSizeWarningLimit: 2000,
     rolldownOptions: {

@@ -1,1 +1,3 @@
-export {};
+import { installBootWatchdog } from './boot-watchdog';
+
+installBootWatchdog();

@@ -1,17 +1,96 @@
+import { renderLoadingScreen } from '../../runtime/loading-screen-markup';
+import { type AirportCode, SCENE_CAPABILITIES } from '../capabilities';
+import { renderSearchDialog, renderSourcesDialog } from './dialogs';
+import { renderLayerPanel } from './layer-panel';
+import { icon } from './markup';
+import { renderBoardingAnnouncement, renderOperationsBar } from './operations-bar-markup';
+import {
+  renderCameraControls,
+  renderMapFooter,
+  renderSceneStatus,
+  renderToolBar,
+  renderTopBar,
+} from './scene-controls';
+import { renderSettingsDialog } from './settings-dialog';
+import {
+  renderApmPanel,
+  renderCameraPanel,
+  renderEnvironmentPanel,
+  renderFlightList,
+  renderMetroPanel,
+} from './tool-panels-markup';
+
+/** The position decides whether the page is lit for day or for night before anything is painted. */
+const AIRPORTS: Record<AirportCode, { name: string; lat: number; lon: number }> = {
+  RCTP: { name: '桃園國際機場', lat: 25.077, lon: 121.232 },
+  RCSS: { name: '臺北松山機場', lat: 25.06972222222222, lon: 121.5525 },
+  RCKH: { name: '高雄國際機場', lat: 22.576944444444443, lon: 120.35027777777778 },
+  RCMQ: { name: '臺中國際機場', lat: 24.265, lon: 120.62083333333332 },
+};
+
+const LOADING_STEPS = `
+        <ol class="loading-steps" aria-hidden="true"><li data-step="data">地圖</li><li data-step="scene">機場</li><li data-step="surroundings">周邊</li><li data-step="render">畫面</li></ol>`;
+
+const embedJson = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c');
+
 /** The whole markup of an airport page. Every element that a feature of the page looks up stands here. */
-export function renderAirportPage(icao: string): string {
+export function renderAirportPage(code: string): string {
+  if (!Object.hasOwn(AIRPORTS, code)) throw new Error(`There is no airport page for ${code}`);
+  const icao = code as AirportCode;
+  const { name, lat, lon } = AIRPORTS[icao];
+  const airport = { icao };
   return `<!doctype html>
-<html lang="zh-Hant">
+<html lang="zh-Hant-TW">
   <head>
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover" />
-    <title>${icao}</title>
+    <meta name="theme-color" content="#f3f7f8" />
+    <title>${name} · Quillbay</title>
     <script vite-ignore src="/boot/appearance.js"></script>
-    <script vite-ignore src="/boot/scene-theme.js"></script>
-    <script vite-ignore src="/boot/watchdog.js"></script>
+    <script vite-ignore src="/boot/scene-theme.js" data-airport="${icao}" data-lat="${lat}" data-lon="${lon}"></script>
+    <link rel="stylesheet" href="/app/src/runtime/base.css" />
+    <link rel="stylesheet" href="/app/src/runtime/loading-screen.css" />
+    <link rel="stylesheet" href="/app/src/scene/page/airport-page.css" />
   </head>
-  <body data-airport="${icao}">
-    <script type="module" src="/app/src/scene/main.ts"></script>
+  <body class="airport-page" data-airport="${icao}" data-flight-provider="tdx">
+    <canvas id="viewport" class="viewport" aria-label="${name}立體場景" tabindex="-1"></canvas>
+    <div id="labels" class="labels"></div>
+
+    ${renderTopBar({ name })}
+    ${renderToolBar(airport)}
+    ${renderSceneStatus()}
+    ${renderCameraControls()}
+    ${renderMapFooter()}
+
+    ${renderLayerPanel(airport)}
+    ${renderCameraPanel()}
+    ${renderFlightList(airport)}
+    ${renderMetroPanel(airport)}
+    ${SCENE_CAPABILITIES[icao].apm ? renderApmPanel() : ''}
+    ${renderEnvironmentPanel()}
+
+    <section id="detail" class="detail glass" aria-label="詳細資訊" hidden></section>
+    ${renderBoardingAnnouncement(airport)}
+    ${renderOperationsBar(airport)}
+
+    ${renderSettingsDialog(airport)}
+    ${renderSearchDialog()}
+    ${renderSourcesDialog()}
+    <div id="toast" class="toast" role="status"></div>
+
+    ${renderLoadingScreen(icao, LOADING_STEPS)}
+    <section id="error-panel" class="error-panel" role="alert" hidden>
+      ${icon('warning')}
+      <h2>場景載入失敗</h2>
+      <p id="error-message"></p>
+      <button type="button" id="scene-error-retry" class="primary">${icon('refresh')}重新載入</button>
+      <a class="button airport-back" href="/">返回機場列表</a>
+    </section>
+    <audio id="airport-loading-sound" src="/static/audio/airplane-beep.mp3?v=1" preload="auto"></audio>
+
+    <script type="application/json" id="scene-capabilities">${embedJson(SCENE_CAPABILITIES[icao])}</script>
+    <script vite-ignore src="/boot/watchdog.js"></script>
+    <script type="module" id="scene-entry" src="/app/src/scene/main.ts"></script>
   </body>
 </html>
 `;

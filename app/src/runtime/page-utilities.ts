@@ -1,0 +1,92 @@
+const ICON_SPRITE = '/static/icons.svg?v=1.54.1';
+const HIDDEN_ICON = 'aria-hidden="true" focusable="false"';
+
+const chevron = (path: string) =>
+  `<svg class="cta-icon" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" ${HIDDEN_ICON}><path d="${path}"/></svg>`;
+
+const DRAWN_ICONS: Record<string, string> = {
+  plane: `<svg class="cta-icon plane-icon" viewBox="0 0 64 64" fill="currentColor" ${HIDDEN_ICON}><path transform="rotate(45 32 32)" d="M32 4c2.6 0 4.2 4.4 4.2 9v11.2L58 38.4v5.2l-21.8-6.4v12.4l6.4 5v4L32 55.8l-10.6 2.8v-4l6.4-5V37.2L6 43.6v-5.2l21.8-14.2V13c0-4.6 1.6-9 4.2-9z"/></svg>`,
+  up: chevron('M6 15l6-6 6 6'),
+  down: chevron('M6 9l6 6 6-6'),
+};
+
+/** Markup of an icon of the app's buttons, by the name that it has in the sprite. */
+export const ctaIcon = (name: string): string =>
+  DRAWN_ICONS[name] ??
+  `<svg class="cta-icon" viewBox="0 0 24 24" ${HIDDEN_ICON}><use href="${ICON_SPRITE}#icon-${name}"/></svg>`;
+
+export type ResizeWatchOptions = { events?: EventTarget; Observer?: typeof ResizeObserver | null };
+
+/** Calls back whenever the element changes size. A page kept by the browser holds no observation meanwhile. */
+export function watchViewportResize(
+  element: Element,
+  callback: () => void,
+  { events = window, Observer = globalThis.ResizeObserver ?? null }: ResizeWatchOptions = {},
+): () => void {
+  const observer = Observer ? new Observer(() => callback()) : null;
+  const onShow = () => {
+    observer?.observe(element);
+    callback();
+  };
+  const onHide = () => observer?.disconnect();
+  observer?.observe(element);
+  events.addEventListener('resize', callback);
+  events.addEventListener('pageshow', onShow);
+  events.addEventListener('pagehide', onHide);
+  return () => {
+    observer?.disconnect();
+    events.removeEventListener('resize', callback);
+    events.removeEventListener('pageshow', onShow);
+    events.removeEventListener('pagehide', onHide);
+  };
+}
+
+const CLOSE_BUTTONS = [
+  'button[id^="close-"]',
+  'button.detail-close',
+  'button.dialog-close',
+  'button.app-dropdown-dismiss',
+  'button.app-dropdown-close',
+  'button[aria-label^="關閉"]',
+  'button[data-share-close]',
+  'button[data-j-action="close-setting"]',
+].join();
+
+function headingOf(dialog: HTMLElement): HTMLElement | null {
+  return (
+    dialog.querySelector('[aria-labelledby]')?.querySelector<HTMLElement>('h1, h2, h3') ??
+    dialog.querySelector<HTMLElement>('h1, h2, h3, [role="heading"], header') ??
+    (dialog.firstElementChild as HTMLElement | null)
+  );
+}
+
+/** No dialog of the page opens with the focus on its close button: the heading is read first. */
+export function patchDialogFocus(dialogs: Pick<HTMLDialogElement, 'showModal'> = HTMLDialogElement.prototype): void {
+  const openModally = dialogs.showModal;
+  dialogs.showModal = function (this: HTMLDialogElement) {
+    const result = openModally.call(this);
+    const focused = this.ownerDocument.activeElement;
+    const heading = focused && this.contains(focused) && focused.matches(CLOSE_BUTTONS) ? headingOf(this) : null;
+    if (heading) {
+      if (!heading.hasAttribute('tabindex')) heading.tabIndex = -1;
+      heading.focus({ preventScroll: true });
+    }
+    return result;
+  };
+}
+
+/** A finger leaves no focus ring behind on what it pressed. */
+export function bindTouchBlur(page: Document = document): void {
+  page.addEventListener(
+    'pointerup',
+    (event) => {
+      if (event.pointerType !== 'touch' || !(event.target instanceof Element)) return;
+      const pressed = event.target.closest<HTMLElement>('button, a, [role="button"]');
+      if (!pressed) return;
+      requestAnimationFrame(() => {
+        if (page.activeElement === pressed) pressed.blur();
+      });
+    },
+    true,
+  );
+}

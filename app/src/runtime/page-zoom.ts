@@ -1,0 +1,5 @@
+// Not built yet: keeps the page itself from zooming.
+
+export function bindPageZoom(): { dispose(): void } {
+  return { dispose() {} };
+}

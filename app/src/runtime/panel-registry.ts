@@ -1,0 +1,42 @@
+/** The panels of an airport page's tool bar; at most one of them is open. */
+export const SCENE_PANEL_IDS = [
+  'layer-panel',
+  'camera-panel',
+  'flight-list',
+  'metro-panel',
+  'apm-panel',
+  'bus-panel',
+  'environment-panel',
+  'flight-carousel-panel',
+  'aircraft-view-panel',
+] as const;
+
+/** Everything that opens beside the tool bar. Music keeps its panel open while the others change. */
+export const TOOL_PANEL_IDS = [...SCENE_PANEL_IDS, 'airport-music-panel'] as const;
+
+export function hidePanels(except = ''): void {
+  for (const id of SCENE_PANEL_IDS) {
+    const panel = id === except ? null : document.getElementById(id);
+    if (panel) panel.hidden = true;
+  }
+}
+
+export function showDetail(): void {
+  hidePanels();
+  setDetailHidden(false);
+}
+
+/** True when the call opened the panel. */
+export function togglePanel(id: (typeof SCENE_PANEL_IDS)[number] | 'airport-music-panel'): boolean {
+  const panel = document.getElementById(id)!;
+  const opens = panel.hidden !== false;
+  hidePanels(opens ? id : '');
+  panel.hidden = !opens;
+  if (opens) setDetailHidden(true);
+  return opens;
+}
+
+function setDetailHidden(hidden: boolean): void {
+  const detail = document.getElementById('detail');
+  if (detail) detail.hidden = hidden;
+}

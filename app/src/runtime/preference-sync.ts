@@ -1,0 +1,3 @@
+// Not built yet: the member's settings follow from device to device.
+
+export function startMemberPreferenceSync(): void {}

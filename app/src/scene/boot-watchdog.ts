@@ -1,0 +1,63 @@
+const DEADLINE_MS = { online: 45_000, offline: 20_000 };
+const NOT_DOWNLOADED = '此機場的必要程式尚未下載，請連線後重試。';
+
+export type WatchdogOptions = {
+  document?: Document;
+  events?: EventTarget;
+  isOffline?: () => boolean;
+  reload?: () => void;
+};
+
+/** Gives up with a sentence when the page's modules never start. It must work when no module can be loaded. */
+export function installBootWatchdog({
+  document = globalThis.document,
+  events = window,
+  isOffline = () => navigator.onLine === false,
+  reload = () => location.reload(),
+}: WatchdogOptions = {}): void {
+  const screen = document.getElementById('loading');
+  if (!screen) return;
+  const state = document.body.dataset;
+  state['sceneLoadState'] = 'loading';
+  state['sceneLoadPhase'] = 'data';
+
+  const isBooted = () => 'booted' in screen.dataset;
+
+  function fail(onlineMessage: string): void {
+    if (state['sceneLoadState'] === 'ready') return;
+    const offline = isOffline();
+    const message = offline ? NOT_DOWNLOADED : onlineMessage;
+    state['sceneLoadState'] = 'error';
+    state['sceneLoadMessage'] = message;
+    screen!.hidden = true;
+    const text = document.getElementById('error-message');
+    if (text) text.textContent = message;
+    const panel = document.getElementById('error-panel');
+    if (panel) panel.hidden = false;
+    const detail = { state: 'error', phase: 'data', message, offline };
+    events.dispatchEvent(new CustomEvent('airport-scene-load', { detail }));
+  }
+
+  const deadline = setTimeout(
+    () => {
+      if (!isBooted()) fail('場景程式載入逾時，請檢查連線後重試。');
+    },
+    isOffline() ? DEADLINE_MS.offline : DEADLINE_MS.online,
+  );
+
+  // The load error of a script does not bubble.
+  events.addEventListener(
+    'error',
+    ({ target }) => {
+      if ((target as Partial<Element> | null)?.id !== 'scene-entry') return;
+      clearTimeout(deadline);
+      fail('場景程式無法載入，請重新載入。');
+    },
+    true,
+  );
+  events.addEventListener('airport-scene-load', (event) => {
+    const { state: reported } = (event as CustomEvent<{ state?: string }>).detail ?? {};
+    if (isBooted() || reported === 'error' || reported === 'ready') clearTimeout(deadline);
+  });
+  document.getElementById('scene-error-retry')?.addEventListener('click', reload);
+}

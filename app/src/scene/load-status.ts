@@ -1,0 +1,170 @@
+export type TimeoutOptions = { timeout?: number; message?: string };
+
+/** Rejects with the message when the work takes too long; the work itself goes on. */
+export async function withTimeout<Value>(
+  work: Value | PromiseLike<Value>,
+  { timeout = 12_000, message = '載入逾時，請重試' }: TimeoutOptions = {},
+): Promise<Value> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error(message)), timeout);
+  });
+  try {
+    return await Promise.race([work, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Lets the page paint and answer touches before the next heavy step. */
+export function yieldToMain(): Promise<void> {
+  const { scheduler } = globalThis as { scheduler?: { yield?: () => Promise<void> } };
+  if (scheduler?.yield) return scheduler.yield();
+  if (typeof MessageChannel === 'undefined') return new Promise((done) => setTimeout(done, 0));
+  return new Promise((done) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      port2.close();
+      done();
+    };
+    port2.postMessage(null);
+  });
+}
+
+export type SceneLoadState = 'loading' | 'ready' | 'error';
+export type ScenePhase = 'data' | 'scene' | 'surroundings' | 'render';
+/** Detail of the window event "airport-scene-load". */
+export type SceneLoadDetail = {
+  state: SceneLoadState;
+  phase: ScenePhase;
+  message: string;
+  offline: boolean;
+  cached: boolean;
+  limited: boolean;
+};
+
+const COUNT_LABELS: Record<string, string> = {
+  'building-meshes': '整理地景模型',
+  'filter-buildings': '整理建物輪廓',
+};
+
+export type SceneProgress =
+  { message: string; phase?: ScenePhase } | { message?: undefined; done: number; total: number; kind?: string };
+
+export type SceneLoadStatusOptions = {
+  document?: Document;
+  events?: EventTarget;
+  online?: () => boolean;
+  yieldControl?: () => Promise<unknown>;
+};
+export type SceneLoadStatus = ReturnType<typeof createSceneLoadStatus>;
+
+/** Tells the loading screen, the page and whoever listens how far the scene is. */
+export function createSceneLoadStatus({
+  document = globalThis.document,
+  events = window,
+  online = () => navigator.onLine !== false,
+  yieldControl = yieldToMain,
+}: SceneLoadStatusOptions = {}) {
+  const { body } = document;
+  const line = document.getElementById('scene-load-status') ?? body.appendChild(createStatusLine(document));
+  const current = { phase: 'data' as ScenePhase, message: '讀取機場地圖資料…', cached: false, limited: false };
+  let ready = false;
+  let failed = false;
+
+  function report(state: SceneLoadState = 'loading'): void {
+    if (failed && state !== 'error') return;
+    const { phase, message, cached, limited } = current;
+    const offline = !online();
+    body.dataset['sceneLoadState'] = state;
+    body.dataset['sceneLoadPhase'] = phase;
+    body.dataset['sceneLoadMessage'] = message;
+    body.dataset['sceneOffline'] = String(offline);
+    if (!ready) {
+      const text = document.getElementById('loading-message');
+      if (text) text.textContent = message;
+    }
+    const source = offline ? '離線模式・即時資訊暫停' : cached && '使用已儲存的地圖資料';
+    line.textContent = [source, limited && '部分周邊地景未載入'].filter(Boolean).join(' · ');
+    line.hidden = !ready || line.textContent === '';
+    const detail: SceneLoadDetail = { state, phase, message, offline, cached, limited };
+    events.dispatchEvent(new CustomEvent('airport-scene-load', { detail }));
+  }
+  const reportAgain = () => report(ready ? 'ready' : 'loading');
+
+  async function stage(phase: ScenePhase, message: string): Promise<void> {
+    if (failed) return;
+    Object.assign(current, { phase, message });
+    report();
+    await yieldControl();
+  }
+
+  function progress(step: SceneProgress): void {
+    if (failed) return;
+    if (step.message !== undefined) {
+      current.phase = step.phase ?? current.phase;
+      current.message = step.message;
+    } else {
+      if (!step.total) return;
+      const label = COUNT_LABELS[step.kind ?? ''] ?? '建立周邊建物';
+      current.message = `${label} ${step.done.toLocaleString()}／${step.total.toLocaleString()}`;
+    }
+    report();
+  }
+
+  function note(fact: 'cached' | 'limited'): void {
+    if (failed) return;
+    current[fact] = true;
+    reportAgain();
+  }
+
+  function markReady(): void {
+    if (failed) return;
+    ready = true;
+    current.message = '場景已準備完成';
+    report('ready');
+  }
+
+  function fail(error: unknown): void {
+    if (failed) return;
+    failed = true;
+    current.message = (error instanceof Error && error.message) || '場景資料無法載入';
+    report('error');
+    line.hidden = true;
+    dispose();
+  }
+
+  function dispose(): void {
+    events.removeEventListener('online', reportAgain);
+    events.removeEventListener('offline', reportAgain);
+  }
+
+  events.addEventListener('online', reportAgain);
+  events.addEventListener('offline', reportAgain);
+  const screen = document.getElementById('loading');
+  if (screen) screen.dataset['booted'] = 'true';
+  report();
+
+  return {
+    stage,
+    progress,
+    usedCache: () => note('cached'),
+    missingSurroundings: () => note('limited'),
+    ready: markReady,
+    fail,
+    dispose,
+    get limited() {
+      return current.limited;
+    },
+  };
+}
+
+function createStatusLine(document: Document): HTMLElement {
+  const line = document.createElement('div');
+  line.id = 'scene-load-status';
+  line.className = 'scene-load-status glass';
+  line.setAttribute('role', 'status');
+  line.hidden = true;
+  return line;
+}

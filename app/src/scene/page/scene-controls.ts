@@ -1,0 +1,68 @@
+import { SCENE_CAPABILITIES } from '../capabilities';
+import { icon, type PageAirport } from './markup';
+
+const tool = (id: string, name: string, content: string, attributes = '') =>
+  `<button type="button" id="${id}" title="${name}" aria-label="${name}"${attributes && ` ${attributes}`}>${content}</button>`;
+const panelTool = (id: string, name: string, content: string, panel: string) =>
+  tool(id, name, content, `aria-controls="${panel}"`);
+
+const METRO_NAMES = { taoyuan: '機場捷運', wenhu: '臺北捷運與機場捷運', kaohsiung: '高雄捷運' };
+
+/** Way home, what is on view, and the local time and weather. The share button joins at the end. */
+export const renderTopBar = ({ name }: { name: string }): string => `<header class="topbar">
+      <a class="airport-back glass" href="/" title="返回機場列表" aria-label="返回機場列表">${icon('back')}</a>
+      <div class="topbar-place glass">
+        <h1 class="visually-hidden">${name}</h1>
+        <strong id="view-name">${name}</strong>
+        <p><time id="clock" aria-label="當地時間">--:--:--</time><span id="weather-summary">讀取天氣…</span></p>
+      </div>
+      <button type="button" id="open-settings" class="settings-trigger glass" title="設定" aria-label="設定">${icon('settings')}</button>
+    </header>`;
+
+/** Layers that a page creates later put their own buttons beside the flight list's. */
+export function renderToolBar({ icao }: PageAirport): string {
+  const { metro_provider: metro, apm } = SCENE_CAPABILITIES[icao];
+  return `<nav class="scene-tools glass" aria-label="場景工具">
+      ${tool('open-search', '搜尋', icon('search'), 'aria-haspopup="dialog"')}
+      ${panelTool('layers-button', '圖層', icon('layers'), 'layer-panel')}
+      ${panelTool('camera-presets-button', '視角', icon('camera'), 'camera-panel')}
+      ${panelTool('flights-button', '航機動態', icon('plane'), 'flight-list')}
+      ${metro ? panelTool('metro-button', METRO_NAMES[metro], icon('metro'), 'metro-panel') : ''}
+      ${apm ? panelTool('apm-button', '航廈電車 APM（推估）', '<span class="tool-text">APM</span>', 'apm-panel') : ''}
+      ${panelTool('day-night', '天氣與日照', icon('sun'), 'environment-panel')}
+      ${tool('fullscreen', '全螢幕', icon('fullscreen'))}
+    </nav>`;
+}
+
+/** Notes on what the scene shows that is not the present moment. They move below an open tool panel. */
+export const renderSceneStatus = (): string => `<div class="scene-status">
+      <div id="scene-load-status" class="scene-load-status glass" role="status" hidden></div>
+      <div id="lighting-preview-status" class="lighting-preview-status glass" role="status" hidden>
+        <span id="lighting-preview-label"></span><button type="button" id="end-lighting-preview" class="text-button">結束預覽</button>
+      </div>
+    </div>`;
+
+export const renderCameraControls = (): string => `<div id="follow-status" class="follow-status glass" hidden>
+      <button type="button" id="restore-follow" title="回到跟隨視角">${icon('follow')}<span id="follow-target"></span></button>
+      <button type="button" id="stop-follow" class="text-button" hidden>停止跟隨</button>
+    </div>
+    <div class="scene-corner">
+      <div class="scene-hud glass" role="group" aria-label="鏡頭">
+        ${tool('home-view', '全區視角', icon('overview'))}
+        ${tool('top-view', '俯視全區', icon('top-view'))}
+        ${tool('camera-mode', '切換為平移模式', icon('orbit'), 'aria-pressed="false"')}
+        ${tool('orbit-left', '向左旋轉', icon('orbit-left'), 'class="pointer-only"')}
+        ${tool('orbit-right', '向右旋轉', icon('orbit-right'), 'class="pointer-only"')}
+        ${tool('zoom-out', '縮小', icon('minus'), 'class="pointer-only"')}
+        ${tool('zoom-in', '放大', icon('plus'), 'class="pointer-only"')}
+      </div>
+      ${tool('compass', '由南向北檢視', icon('north'), 'class="round-tool glass"')}
+      ${tool('locate-me', '顯示我的位置', icon('locate'), 'class="round-tool glass" aria-pressed="false"')}
+    </div>`;
+
+export const renderMapFooter = (): string => `<footer class="map-footer">
+      <span class="scale"><i></i><small id="scale-label"></small></span>
+      <button type="button" id="open-sources" aria-haspopup="dialog"><span>© OpenStreetMap </span><span>資料來源</span></button>
+      <span class="scene-version"><span data-app-version></span> <span id="fps"></span></span>
+    </footer>
+    <p id="gesture-hint" class="gesture-hint"></p>`;

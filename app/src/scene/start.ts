@@ -1,0 +1,2 @@
+// Not built yet: the airport scene. The page stays on its loading screen.
+export {};
