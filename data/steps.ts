@@ -1,7 +1,8 @@
 import { airportsStep } from './airports/airports-step';
 import { homeMapStep } from './home-map/home-map-step';
 import type { DataStep } from './lib/steps';
+import { airportFilesStep } from './surroundings/airport-files-step';
 import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
 
 /** In the order in which they run. */
-export const steps: readonly DataStep[] = [airportsStep, taoyuanSurroundingsStep, homeMapStep];
+export const steps: readonly DataStep[] = [airportsStep, taoyuanSurroundingsStep, airportFilesStep, homeMapStep];

@@ -1,4 +1,5 @@
 import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
+import type { AirportCode } from '../../app/src/scene/capabilities';
 import type { PlanPoint } from '../../app/src/scene/scene-data';
 import { projectorOf } from '../frames';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
@@ -12,10 +13,10 @@ const SHORTEST_M = 2;
 
 export type MappedLine = { road: MappedRoad; kind: string; width: number; number: number; points: PlanPoint[] };
 
-/** Every road round Taoyuan airport, whole and exact, in the scene. */
-export function readRoadLines(): MappedLine[] {
-  const project = projectorOf('RCTP');
-  return readMap<MappedRoad>('osm/rctp-roads.geojson.gz').flatMap(({ properties, geometry }) => {
+/** Every road round an airport, whole and exact, in its scene. */
+export function readRoadLines(icao: AirportCode): MappedLine[] {
+  const project = projectorOf(icao);
+  return readMap<MappedRoad>(`osm/${icao.toLowerCase()}-roads.geojson.gz`).flatMap(({ properties, geometry }) => {
     const known = classifyRoad(properties);
     if (!known) return [];
     return linesOf(geometry).map((line) => ({
@@ -65,7 +66,7 @@ export function wayNumber(line: readonly (readonly number[])[]): number {
 }
 
 /** Ramps find their bridges through the points that roads share, so those must survive the thinning. */
-function createJunctionTest(lines: readonly MappedLine[]): (point: PlanPoint) => boolean {
+export function createJunctionTest(lines: readonly { points: PlanPoint[] }[]): (point: PlanPoint) => boolean {
   const seen = new Map<string, number>();
   for (const { points } of lines) {
     for (const point of points) seen.set(String(point), (seen.get(String(point)) ?? 0) + 1);
@@ -73,7 +74,7 @@ function createJunctionTest(lines: readonly MappedLine[]): (point: PlanPoint) =>
   return (point) => (seen.get(String(point)) ?? 0) > 1;
 }
 
-function thinBetween(line: readonly PlanPoint[], isKept: (point: PlanPoint) => boolean): PlanPoint[] {
+export function thinBetween(line: readonly PlanPoint[], isKept: (point: PlanPoint) => boolean): PlanPoint[] {
   const thinned: PlanPoint[] = [line[0]];
   let start = 0;
   for (let index = 1; index < line.length; index++) {

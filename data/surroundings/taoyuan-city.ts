@@ -26,7 +26,7 @@ export function buildCity(): City {
   const mapped = readBuildings(ICAO).filter(
     ({ center }) => !insideRing(center, grounds) && isWithin(center, TAOYUAN_BOUNDS),
   );
-  const roads = readRoadLines();
+  const roads = readRoadLines(ICAO);
   const houses = placeHouses({
     streets: roads.filter(({ road }) => !road.brunnel).map(({ points, width, kind }) => ({ points, width, kind })),
     obstacles: [

@@ -82,7 +82,7 @@ export function buildTaoyuanSurroundings() {
       .map((building) =>
         placeIds.has(`PLACE-${building.id}`) ? { ...building, selection_id: `PLACE-${building.id}` } : building,
       ),
-    roads: cutRoads(readRoadLines(), TAOYUAN_CORE, TAOYUAN_BOUNDS),
+    roads: cutRoads(readRoadLines('RCTP'), TAOYUAN_CORE, TAOYUAN_BOUNDS),
     places,
   };
 }

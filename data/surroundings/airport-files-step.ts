@@ -1,0 +1,30 @@
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { DataStep } from '../lib/steps';
+import { buildFacadeTags } from './facade-tags';
+import { planPerimeter } from './perimeter';
+
+const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
+// The builder of Taichung's scene brings its own wall.
+const WALLED: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH'];
+
+/** Small files about the edge of each airport: its wall and what is known of the buildings around it. */
+export const airportFilesStep: DataStep = {
+  name: 'airport-files',
+  inputs: [
+    'data/surroundings',
+    'data/airports/grounds.ts',
+    'data/airports/mapped-buildings.ts',
+    'data/sources/osm',
+    'app/src/home/runway-geometry.ts',
+  ],
+  run(output) {
+    for (const icao of AIRPORTS) {
+      const name = icao === 'RCTP' ? 'taoyuan' : icao;
+      output.staticFile(`data/context-facade-tags-${name}.json`, buildFacadeTags(icao));
+    }
+    for (const icao of WALLED) {
+      const plan = JSON.stringify(planPerimeter(icao));
+      output.staticFile(`data/perimeter-${icao}.js`, `export const perimeterPlan = ${plan};\n`);
+    }
+  },
+};

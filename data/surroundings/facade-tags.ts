@@ -1,0 +1,29 @@
+import { createHash } from 'node:crypto';
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import { buildingFile, readBuildings } from '../airports/mapped-buildings';
+import { readSource, SOURCES } from '../lib/sources';
+import { typeByName } from './context-buildings';
+
+type Tags = Record<string, string>;
+
+/** What the names of mapped buildings tell about them, under the keys by which the scene looks buildings up. */
+export function buildFacadeTags(icao: AirportCode): {
+  airport?: AirportCode;
+  sources: Tags;
+  tags: Record<string, Tags>;
+} {
+  const tags: Record<string, Tags> = {};
+  for (const { id, name } of readBuildings(icao)) {
+    const building = typeByName(name);
+    if (!building && !name) continue;
+    tags[`w${id}`] = {
+      ...(building && { building }),
+      name,
+      ...(/博物館|紀念館|故居|文物館/.test(name) && { tourism: 'museum' }),
+      ...(/變電所/.test(name) && { power: 'substation' }),
+    };
+  }
+  const file = buildingFile(icao);
+  const digest = createHash('sha256').update(readSource(file)).digest('hex');
+  return { ...(icao !== 'RCTP' && { airport: icao }), sources: { [`${SOURCES}/${file}`]: digest }, tags };
+}

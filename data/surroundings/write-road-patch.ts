@@ -1,0 +1,40 @@
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { TAOYUAN_CORE } from '../lib/core-bounds';
+import { REPOSITORY } from '../lib/sources';
+import { cutRoads, readRoadLines } from './roads';
+import { TAOYUAN_BOUNDS } from './taoyuan-city';
+
+// npx tsx data/surroundings/write-road-patch.ts: renews the table of bridges that the Taoyuan scene carries. Needed
+// when the road extract changes; the numbers follow from the places of the bridges.
+const FILE = 'app/src/airports/taoyuan/road-patch.ts';
+
+const roads = cutRoads(readRoadLines('RCTP'), TAOYUAN_CORE, TAOYUAN_BOUNDS);
+const bridges = new Set(roads.filter(({ bridge }) => bridge).map((road) => road.source_way!));
+const railings = [...bridges].sort((left, right) => left - right);
+
+writeFileSync(
+  join(REPOSITORY, FILE),
+  `import type { RoadSegment } from '../../scene/blocks/road-surfaces';
+
+/** What the mapped roads round Taoyuan airport lack; written by data/surroundings/write-road-patch.ts. */
+export const taoyuanRoadPatch: { add: RoadSegment[]; promote: number[]; railings: number[] } = {
+  add: [],
+  promote: [],
+  // biome-ignore format: one long list of way numbers
+  railings: [
+${chunk(railings, 8)
+  .map((row) => `    ${row.join(', ')},`)
+  .join('\n')}
+  ],
+};
+`,
+);
+execFileSync('npx', ['biome', 'check', '--write', FILE], { cwd: REPOSITORY, stdio: 'inherit' });
+
+function chunk<Item>(items: readonly Item[], size: number): Item[][] {
+  return Array.from({ length: Math.ceil(items.length / size) }, (_, index) =>
+    items.slice(index * size, (index + 1) * size),
+  );
+}
