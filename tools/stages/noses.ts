@@ -1,0 +1,54 @@
+import { type BufferGeometry, Group, Mesh, MeshStandardMaterial } from 'three';
+import type { AircraftFamily } from '../../app/src/aircraft/families';
+import { buildFuselage } from '../../app/src/aircraft/fuselage-loft';
+import { noseSections } from '../../app/src/aircraft/nose-shapes';
+import { aircraftProfiles } from '../../app/src/aircraft/profiles';
+import type { StageScene } from '../model-picture/page';
+
+// The front of each fuselage from the side, half turned and from the front; --set only=A320,737 for some of them.
+const SHOWN_M = 9;
+const CELL_M = { width: 12, height: 9.5 };
+const COLUMNS = 7;
+const FAR_M = 400; // almost without perspective
+const SKIN = new MeshStandardMaterial({ color: 0xeff2f5, roughness: 0.46, metalness: 0.12, side: 2 });
+const GLASS = new MeshStandardMaterial({ color: 0x243f55, roughness: 0.64, side: 2 });
+
+export default function noseStage({ query }: { query: URLSearchParams }): StageScene {
+  const object = new Group();
+  const only = query.get('only')?.split(',');
+  const families = (Object.keys(noseSections) as AircraftFamily[]).filter((family) => only?.includes(family) ?? true);
+  const columns = Math.min(families.length, COLUMNS);
+  families.forEach((family, i) => {
+    const profile = aircraftProfiles[family];
+    const { stations: _, ...skins } = buildFuselage(profile, family);
+    const nose = new Group();
+    nose.position.x = SHOWN_M / 2 - profile.length / 2;
+    for (const [kind, skin] of Object.entries(skins)) {
+      keepFront(skin, profile.length / 2 - SHOWN_M);
+      nose.add(new Mesh(skin, /glass/i.test(kind) ? GLASS : SKIN));
+    }
+    for (const [row, turn] of [0, -Math.PI / 4, -Math.PI / 2].entries()) {
+      const cell = new Group().add(nose.clone());
+      cell.rotation.y = turn;
+      cell.position.set((i % columns) * CELL_M.width, -(Math.floor(i / columns) * 3 + row) * CELL_M.height, 0);
+      object.add(cell);
+    }
+  });
+  const rows = Math.ceil(families.length / columns) * 3;
+  const x = ((columns - 1) * CELL_M.width) / 2;
+  const y = -((rows - 1) * CELL_M.height) / 2;
+  const height = Math.max(rows * CELL_M.height, (columns * CELL_M.width * innerHeight) / innerWidth);
+  const fov = (2 * Math.atan(height / 2 / FAR_M) * 180) / Math.PI;
+  return { object, views: [{ name: 'all', position: [x, y, FAR_M], target: [x, y, 0], fov }] };
+}
+
+function keepFront(skin: BufferGeometry, fromX: number): void {
+  const position = skin.getAttribute('position');
+  const corners = skin.getIndex()?.array ?? Array.from({ length: position.count }, (_, i) => i);
+  const kept: number[] = [];
+  for (let i = 0; i < corners.length; i += 3) {
+    const triangle = [corners[i], corners[i + 1], corners[i + 2]];
+    if (triangle.every((corner) => position.getX(corner) >= fromX)) kept.push(...triangle);
+  }
+  skin.setIndex(kept);
+}
