@@ -1,18 +1,186 @@
-// Not built yet: the status pill of a flight and the estimate of its arrival.
-import type { SchedulePayload, ScheduleRow } from './schedule-payload';
+import { currentRuntime } from '../runtime/runtime-object';
+import {
+  type ArrivalEstimate,
+  actualDepartureMs,
+  CLOCK_TOLERANCE_MS,
+  dataFreshness,
+  estimateArrival,
+  FRESH_MS,
+  type FreshnessOptions,
+  formatUpdateTime,
+  instantMs,
+} from './arrival-estimate';
+import {
+  type FlightState,
+  flightKind,
+  flightStatusLabel,
+  flightStatusOf,
+  hasArrived,
+  hasDeparted,
+  type StatusRow,
+} from './flight-status-text';
+import './flight-status.css';
+import type { ScheduleRow } from './schedule-payload';
+import { escapeHtml } from './text';
 
-export type FlightStatusOptions = {
+export { dataFreshness, destinationScheduledArrival, estimateArrival, formatUpdateTime } from './arrival-estimate';
+export {
+  cargoEventText,
+  flightStatusLabel,
+  flightStatusOf,
+  hasArrived,
+  hasDeparted,
+  isCargoFlight,
+  mentionsPassengerService,
+} from './flight-status-text';
+
+export type FlightStatusOptions = FreshnessOptions & {
   label?: string;
-  fresh?: boolean;
   showFreshness?: boolean;
   showArrivalEstimate?: boolean;
-  payload?: SchedulePayload;
-  fetchedAt?: string | number;
-  state?: string;
 };
 
-export function flightStatusMarkup(_row: ScheduleRow, _options: FlightStatusOptions = {}): string {
+const EXPIRED_MS = 30 * 60_000;
+const SHOWN_AFTER_TAKE_OFF_MS = 10 * 60_000;
+
+// ── The pill ──
+
+const pillMarkup = (state: FlightState, text: string, attributes: Record<string, string | number> = {}): string => {
+  const all = Object.entries({ 'data-flight-status': state, ...attributes });
+  const written = all.map(([name, value]) => ` ${name}="${escapeHtml(value)}"`).join('');
+  return `<span class="flight-status-pill"${written}><span class="flight-status-dot" aria-hidden="true"></span><span>${escapeHtml(text)}</span></span>`;
+};
+
+/** The remark as it stands, in the colour of its state. Lists show `flightStatusMarkup`. */
+export function flightStatusPill(row: StatusRow, remark?: string): string {
+  const { state, text } = flightStatusOf(row, remark);
+  return pillMarkup(state, text);
+}
+
+const NO_TIME = '資料時間未提供 · ';
+const STILL_UPDATING = '航班資訊持續更新中';
+
+function agePrefix(options: FlightStatusOptions, now: number): string {
+  const { age, source } = dataFreshness(options, now);
+  if (!(age >= -CLOCK_TOLERANCE_MS)) return NO_TIME;
+  if (age >= EXPIRED_MS || source === 'unavailable') return '資料已過期 · ';
+  if (age >= FRESH_MS || source === 'stale' || options.fresh === false) return '資料更新延遲 · ';
   return '';
 }
 
-export function startArrivalEstimateTicker(): void {}
+/** What a traveller reads in place of words that only say that nothing is known. */
+const displayedText = (text: string): string =>
+  text
+    .replace(/^(?:資料時間未提供 · )?(?:狀態)?(?:待確認|未確認|未知|未提供)$/, STILL_UPDATING)
+    .replace(/^資料時間未提供(?= · )/, STILL_UPDATING);
+
+function phaseOf(state: FlightState, text: string, row: StatusRow, hasEstimatePassed: boolean): string | undefined {
+  if (state === 'boarding') return /最後.*(?:登機|呼叫)/s.test(text) ? 'final-call' : 'boarding';
+  if (state !== 'completed') return undefined;
+  if (flightKind(row) === 'arrival') return 'arrived';
+  return hasEstimatePassed ? 'estimated-arrival' : 'departed';
+}
+
+const estimateAttributes = ({ at, validUntil, label }: ArrivalEstimate, readyAt: number, text: string) => ({
+  'data-app-arrival-estimate-at': at,
+  'data-app-arrival-estimate-until': validUntil,
+  'data-app-arrival-estimate-ready-at': readyAt,
+  'data-app-arrival-estimate-label': text,
+  title: `App 依出發延誤推算，實際起飛滿 10 分鐘顯示；目的地當地時間 ${label}；非航空公司公告或實際抵達確認`,
+});
+
+/**
+ * The status of a flight as one coloured word, with a warning when its data are old. A departure that took off
+ * ten minutes ago shows when it is expected at its destination; the ticker keeps that right between two polls.
+ */
+export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOptions = {}, now = Date.now()): string {
+  const { label, payload, showFreshness = !payload, showArrivalEstimate = true } = options;
+  const arrived = hasArrived(row);
+  let text = arrived ? '已抵達' : flightStatusLabel(row, label);
+  const departed = flightKind(row) === 'departure' && flightStatusOf(row, text).state === 'completed';
+
+  const takeOff = departed && showArrivalEstimate ? actualDepartureMs(row, now) : Number.NaN;
+  const estimate = Number.isFinite(takeOff) ? estimateArrival(row, options, now) : undefined;
+  const readyAt = takeOff + SHOWN_AFTER_TAKE_OFF_MS;
+  const estimateText = estimate && `預計抵達 ${estimate.clock}${estimate.changedDay ? ' · 跨日' : ''}`;
+  if (departed) text = estimateText && now >= readyAt ? estimateText : '已起飛';
+  else if (showFreshness && !arrived && !hasDeparted(row)) text = agePrefix(options, now) + text;
+
+  const completed = row.completed || arrived || estimate !== undefined;
+  const { state } = flightStatusOf({ ...row, completed }, text);
+  const phase = phaseOf(state, text, row, estimate !== undefined && now >= readyAt && now >= estimate.at);
+  return pillMarkup(state, displayedText(text), {
+    ...(phase && { 'data-app-flight-phase': phase }),
+    ...(estimate && estimateText && estimateAttributes(estimate, readyAt, estimateText)),
+  });
+}
+
+// ── The ticker ──
+
+const ESTIMATE_ATTRIBUTES = ['at', 'until', 'ready-at', 'label'].map((name) => `data-app-arrival-estimate-${name}`);
+const OUT_OF_SIGHT = '[inert], [hidden], [aria-hidden="true"]';
+
+function updatePill(pill: Element, now: number): void {
+  const read = (name: string) => pill.getAttribute(`data-app-arrival-estimate-${name}`);
+  const show = (phase: string, text: string) => {
+    const label = pill.lastElementChild;
+    if (pill.getAttribute('data-app-flight-phase') !== phase) pill.setAttribute('data-app-flight-phase', phase);
+    if (label && label.textContent !== text) label.textContent = text;
+  };
+
+  if (!(now < Number(read('until')))) {
+    for (const name of [...ESTIMATE_ATTRIBUTES, 'title']) pill.removeAttribute(name);
+    pill.setAttribute('data-flight-status', 'completed');
+    show('departed', '已起飛');
+    return;
+  }
+  const isReady = now >= Number(read('ready-at'));
+  show(isReady && now >= Number(read('at')) ? 'estimated-arrival' : 'departed', isReady ? read('label')! : '已起飛');
+}
+
+let ticking = false;
+
+/** Switches the pills of the page between "已起飛" and the estimate by the clock. One runs for each page. */
+export function startArrivalEstimateTicker(): void {
+  if (ticking) return;
+  ticking = true;
+
+  const tick = () => {
+    if (document.hidden || currentRuntime()?.foreground === false) return;
+    for (const pill of document.querySelectorAll('[data-app-arrival-estimate-at]'))
+      if (!pill.closest(OUT_OF_SIGHT)) updatePill(pill, Date.now());
+  };
+  const timer = setInterval(tick, 1000);
+  const returns = ['visibilitychange', 'airport-app-visibility'];
+  for (const name of returns) document.addEventListener(name, tick);
+  const stop = () => {
+    clearInterval(timer);
+    for (const name of returns) document.removeEventListener(name, tick);
+    ticking = false;
+  };
+  window.addEventListener('pagehide', stop, { once: true });
+}
+
+// ── Saved flights ──
+
+export type SavedFlight = {
+  fetched_at?: string | number;
+  flight: StatusRow;
+  refresh_status?: string;
+  fresh?: boolean;
+};
+
+function savedState({ fetched_at, flight, refresh_status, fresh }: SavedFlight, now: number): string {
+  if (hasArrived(flight)) return '已儲存抵達紀錄';
+  if (hasDeparted(flight)) return '已儲存起飛紀錄';
+  const age = now - instantMs(fetched_at);
+  if (!(age >= -CLOCK_TOLERANCE_MS) || refresh_status === 'unconfirmed') return STILL_UPDATING;
+  if (age >= EXPIRED_MS) return '資料已過期';
+  return age >= FRESH_MS || fresh === false ? '更新延遲' : '';
+}
+
+/** How old a saved flight's record is, in words. */
+export function savedFlightFreshness(item: SavedFlight, now = Date.now()): string {
+  const updated = formatUpdateTime(item.fetched_at, now);
+  return [savedState(item, now), updated && `最後更新 ${updated}`].filter(Boolean).join(' · ');
+}

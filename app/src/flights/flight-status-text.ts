@@ -1,0 +1,173 @@
+import { boardingStage } from './flight-identity';
+import type { ScheduleKind, ScheduleRow } from './schedule-payload';
+
+export type FlightState =
+  'unknown' | 'cancelled' | 'diverted' | 'delayed' | 'closed' | 'boarding' | 'completed' | 'on-time';
+
+export type FlightStatus = { state: FlightState; text: string };
+
+/** What a status is read from; boards of every kind carry these fields. */
+export type StatusRow = Pick<
+  ScheduleRow,
+  'kind' | 'direction' | 'remark' | 'completed' | 'cancelled' | 'is_cargo' | 'IsCargo'
+>;
+
+const UNCONFIRMED = '待確認';
+
+export const flightKind = (row: StatusRow): ScheduleKind | undefined => row.kind ?? row.direction;
+
+const completedText = (row: StatusRow): string => (flightKind(row) === 'arrival' ? '已抵達' : '已起飛');
+
+const remarkOf = (row: StatusRow, remark: string | undefined): string => (remark || row.remark || '').trim();
+
+// ── Cargo ──
+
+export const isCargoFlight = (row: Pick<StatusRow, 'is_cargo' | 'IsCargo'>): boolean =>
+  row.is_cargo === true || row.IsCargo === true;
+
+const PASSENGER_SERVICE = /登機|登机|報到|值機|值机|行李|boarding|final\s*call|check[\s_-]?in|baggage|gate/i;
+
+export const mentionsPassengerService = (text: string): boolean => PASSENGER_SERVICE.test(text);
+
+/** A notice about a flight, reworded for one that carries no passengers. */
+export function cargoEventText(text: string): string {
+  const reworded = text
+    .replace(/[·|｜]\s*登機門[^·|｜;；]*/g, '')
+    .replace(/搭乘航班|自己搭乘|接送親友/g, '追蹤貨運航班')
+    .trim();
+  return mentionsPassengerService(reworded) ? '貨運航班資訊更新，請查看最新班表。' : reworded;
+}
+
+// ── The state ──
+
+const UNKNOWN_WORDS = /資料.*(?:更新|過期)|待確認|未確認|未知|尚未|未提供|待更新|依班表/s;
+/** The whole remark says nothing: such a text must not hide what the row's own marks say. */
+const NOTHING_BUT_UNKNOWN =
+  /^(?:(?:航班)?(?:狀態|資料|資訊|時間)?(?:待確認|未確認|未知|尚未\p{Script=Han}{0,4}|未提供|待更新|依班表)|資料.*(?:更新|過期)中?)$/su;
+
+/** In this order; the first that fits names the state. */
+const STATES: readonly [FlightState, (text: string, row: StatusRow) => boolean][] = [
+  ['cancelled', (_text, row) => row.cancelled === true],
+  ['unknown', (text) => UNKNOWN_WORDS.test(text)],
+  ['cancelled', (text) => /取消|停飛|cancel/i.test(text)],
+  ['diverted', (text) => /轉降|改降|divert/i.test(text)],
+  ['delayed', (text) => /延誤|延遲|delay/i.test(text)],
+  ['closed', (text) => /登機.*(?:結束|截止|完畢)|停止登機|boarding.*(?:closed|complete|ended)/is.test(text)],
+  ['boarding', (text) => boardingStage(text) !== undefined],
+  [
+    'completed',
+    (text, row) =>
+      row.completed === true || /已飛|已起飛|已抵達|已到達|已降落|到站|落地|arrived|landed|departed|flew/i.test(text),
+  ],
+  ['on-time', (text) => /準時|準點|on\s*time|^正常$/i.test(text)],
+];
+
+/** What the remark says, with the row's own marks for a cancelled or completed flight. */
+export function flightStatusOf(row: StatusRow, remark?: string): FlightStatus {
+  const text = remarkOf(row, remark);
+  const state = STATES.find(([, fits]) => fits(text, row))?.[0] ?? 'unknown';
+  if (state === 'cancelled') return { state, text: text && !NOTHING_BUT_UNKNOWN.test(text) ? text : '取消' };
+  return { state, text: text || (state === 'completed' ? completedText(row) : UNCONFIRMED) };
+}
+
+// ── The words ──
+
+const CJK = /[\u3400-\u9fff]/;
+const CLOCK = /\b(?:[01]\d|2[0-3]):[0-5]\d\b/;
+const EDGES = /^[\s./|·:：-]+|[\s./|·:：-]+$/g;
+
+/** "延誤 DELAYED" says one thing twice. Whole words go; a gate or a terminal, A5 or T2, stays. */
+const chineseOnly = (text: string): string =>
+  text
+    .replace(/\b[a-z]+(?:[ \t]+[a-z]+)*\b/gi, '')
+    .replace(/[(（]\s*[)）]/g, '')
+    .replace(/\s+/g, ' ')
+    .replace(EDGES, '') || UNCONFIRMED;
+
+/** What a Latin remark of no known state still tells; the first that fits. */
+const KEYWORDS: readonly [RegExp, string | ((row: StatusRow) => string)][] = [
+  [/gate.*change|change.*gate/is, '登機門變更'],
+  [/time\s*chang|reschedul/i, '時間變更'],
+  [/check[\s-]?in.*clos/is, '報到截止'],
+  [/check[\s-]?in.*open/is, '開放報到'],
+  [/check[\s-]?in/i, '報到中'],
+  [/baggage.*deliver(?:ed|y\s*completed)/is, '行李已送達'],
+  [/baggage.*deliver/is, '行李提領中'],
+  [/early/i, '提早'],
+  [/estimat|expect/i, (row) => (flightKind(row) === 'arrival' ? '預計抵達' : '預計出發')],
+  [/schedul/i, '依班表'],
+];
+
+function keywordLabel(text: string, row: StatusRow): string {
+  const label = KEYWORDS.find(([pattern]) => pattern.test(text))?.[1];
+  if (label) return typeof label === 'string' ? label : label(row);
+  return isCargoFlight(row) ? '狀態待確認' : UNCONFIRMED;
+}
+
+function completedLabel(text: string, row: StatusRow): string {
+  if (/arrived|landed|to\s*gate/i.test(text)) return '已抵達';
+  return /departed|flew/i.test(text) ? '已起飛' : completedText(row);
+}
+
+const STATE_LABELS: Record<FlightState, string | ((text: string, row: StatusRow) => string)> = {
+  'on-time': '準時',
+  delayed: '延誤',
+  diverted: '轉降',
+  cancelled: '取消',
+  closed: '登機結束',
+  boarding: (text) => (/final\s*(?:call|boarding)/i.test(text) ? '最後登機' : '登機中'),
+  completed: completedLabel,
+  unknown: keywordLabel,
+};
+
+function translate(remark: string, row: StatusRow): string {
+  const text = remark.replace(/\bon[\s_-]*time\b/gi, 'on time');
+  const label = STATE_LABELS[flightStatusOf(row, text).state];
+  const clock = CLOCK.exec(text)?.[0];
+  return [typeof label === 'string' ? label : label(text, row), clock].filter(Boolean).join(' ');
+}
+
+const CARGO_LABELS: Partial<Record<FlightState, string>> = { cancelled: '取消', diverted: '轉降', delayed: '延誤' };
+
+/** Words that tell nothing about freight, or only something about passengers, leave the row's own marks. */
+function cargoLabel(row: StatusRow, remark: string): string {
+  if (row.cancelled) return '取消';
+  if (row.completed) return completedText(row);
+  const { state } = flightStatusOf(row, remark);
+  return state === 'completed' ? completedText(row) : (CARGO_LABELS[state] ?? '狀態待確認');
+}
+
+/** The remark as a short Chinese text. Sources write it in Chinese, in English or in both. */
+export function flightStatusLabel(row: StatusRow, remark?: string): string {
+  const text = remarkOf(row, remark);
+  const isSilent = /^(?:待確認|未知|unknown|n\/a)?$/i.test(text);
+  if (isCargoFlight(row) && (isSilent || mentionsPassengerService(text))) return cargoLabel(row, text);
+  if (row.cancelled && NOTHING_BUT_UNKNOWN.test(text)) return '取消';
+  return CJK.test(text) ? chineseOnly(text) : translate(text, row);
+}
+
+// ── Whether it has happened ──
+
+const NO_FLIGHT = /取消|停飛|轉降|改降|cancel|divert/i;
+const EVENTS = {
+  arrival: {
+    open: /尚未|未抵|未到|未降|未落|預計|預定|待確認|等待|not.*(?:arriv|land)|estimat|expect|await|pending/is,
+    done: /已抵達|已到達|已降落|已到|到站|落地|\b(?:arrived|landed)\b/i,
+  },
+  departure: {
+    open: /尚未|未起飛|未出發|預計|預定|待確認|等待|not.*(?:depart|take)|estimat|expect|await|pending/is,
+    done: /已起飛|已離場|已出發|\b(?:departed|flew|airborne)\b/i,
+  },
+};
+
+/** Cancelled, grounded or on its way to another airport. */
+export const isCalledOff = (row: StatusRow): boolean => row.cancelled === true || NO_FLIGHT.test(row.remark ?? '');
+
+function hasHappened(row: StatusRow, kind: ScheduleKind): boolean {
+  if (flightKind(row) !== kind || isCalledOff(row)) return false;
+  const remark = row.remark ?? '';
+  return row.completed === true || (!EVENTS[kind].open.test(remark) && EVENTS[kind].done.test(remark));
+}
+
+export const hasArrived = (row: StatusRow): boolean => hasHappened(row, 'arrival');
+export const hasDeparted = (row: StatusRow): boolean => hasHappened(row, 'departure');
