@@ -1,14 +1,12 @@
 import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
 import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
 import { projectorOf } from '../frames';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
 import { mapId } from '../lib/map-ids';
-import { roundPoint, simplifyLine } from '../lib/plan';
+import { roundPoint } from '../lib/plan';
 import { classifyRoad, type MappedRoad } from '../lib/road-classes';
 import { readMap } from '../lib/sources';
-
-const EXACT_M = 0.15;
+import { createJunctionTest, thinBetween } from '../surroundings/roads';
 
 export function roadFile(icao: AirportCode): string {
   return `osm/${icao.toLowerCase()}-roads.geojson.gz`;
@@ -32,7 +30,7 @@ export function readRoads(icao: AirportCode, bounds: PlanRectangle): RoadSegment
       splitLine(points, bounds).inside.forEach((piece, index) => {
         roads.push({
           id: index ? `${mapId(line)}:${index}` : mapId(line),
-          points: simplifyLine(piece, EXACT_M) as PlanPoint[],
+          points: piece,
           highway: road.kind,
           width: road.width,
           ...(road.lanes > 1 && { lanes: road.lanes }),
@@ -46,4 +44,10 @@ export function readRoads(icao: AirportCode, bounds: PlanRectangle): RoadSegment
     }
   }
   return roads;
+}
+
+/** Drops the points that a road does not need; those where roads meet stay. */
+export function thinRoads(roads: readonly RoadSegment[]): RoadSegment[] {
+  const isJunction = createJunctionTest(roads);
+  return roads.map((road) => ({ ...road, points: thinBetween(road.points, isJunction) }));
 }

@@ -140,19 +140,51 @@ function disc([x, z]: PlanPoint, radius: number, sides = 12): PlanPoint[] {
   });
 }
 
+/**
+ * The clipping library gives up on some nearly parallel edges. Many shapes are then united in halves, whose rounded
+ * results no longer hold the trouble; two shapes are moved to a coarser grid.
+ */
 export function unite(polygons: readonly (Polygon | MultiPolygon)[]): PolygonSet {
   if (!polygons.length) return [];
-  return fromClipping(polygonClipping.union(polygons[0], ...polygons.slice(1)));
+  if (polygons.length === 1) return clip(polygonClipping.union, polygons);
+  try {
+    return fromClipping(polygonClipping.union(polygons[0], ...polygons.slice(1)));
+  } catch {
+    if (polygons.length === 2) return clip(polygonClipping.union, polygons);
+    const half = polygons.length >> 1;
+    return unite([unite(polygons.slice(0, half)), unite(polygons.slice(half))].filter((part) => part.length));
+  }
 }
 
 export function subtract(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
   const cuts = others.filter((other) => other.length);
   if (!from.length || !cuts.length) return from;
-  return fromClipping(polygonClipping.difference(from, ...cuts));
+  return clip(polygonClipping.difference, [from, ...cuts]);
 }
 
 export function intersect(left: PolygonSet, right: PolygonSet): PolygonSet {
-  return left.length && right.length ? fromClipping(polygonClipping.intersection(left, right)) : [];
+  return left.length && right.length ? clip(polygonClipping.intersection, [left, right]) : [];
+}
+
+type ClippingStep = (first: Polygon | MultiPolygon, ...others: (Polygon | MultiPolygon)[]) => MultiPolygon;
+const COARSER_GRIDS_M = [0.05, 0.11, 0.23];
+
+function clip(step: ClippingStep, shapes: readonly (Polygon | MultiPolygon)[]): PolygonSet {
+  let failure: unknown;
+  for (const grid of [0, ...COARSER_GRIDS_M]) {
+    const [first, ...others] = grid ? shapes.map((shape) => snap(shape, grid)) : shapes;
+    try {
+      return fromClipping(step(first, ...others));
+    } catch (cause) {
+      failure = cause;
+    }
+  }
+  throw new Error('Map shapes cannot be clipped against each other', { cause: failure });
+}
+
+function snap<Shape>(shape: Shape, grid: number): Shape {
+  if (typeof shape === 'number') return (Math.round(shape / grid) * grid) as Shape;
+  return (shape as unknown[]).map((part) => snap(part, grid)) as Shape;
 }
 
 const CRUMB_M2 = 0.5;

@@ -59,8 +59,16 @@ export type SceneFeature = {
   source?: { way?: string };
   tags?: Record<string, unknown>;
   landmarkReview?: Record<string, unknown>;
-  /** Slanted wall and station part of a link over the people mover. */
+  /** The notch in the roof of a forked link: both ends of its base, then its tip. */
   roof_inset?: PlanPoint[];
+  /** Observation decks: "lower" for a lower one, and the height of the roof on which its block stands. */
+  terrace_level?: string;
+  platformBase?: number;
+  /** Stands: the routes that may use one, and how an aircraft parks there. */
+  route_types?: ('domestic' | 'international')[];
+  stand_heading?: PlanPoint;
+  max_span?: number;
+  max_length?: number;
 };
 
 export type Taxiway = { id: string; ref?: string; points: PlanPoint[]; width: number; current_status?: string };
@@ -80,8 +88,34 @@ export type ParkingArea = {
   points: PlanPoint[];
   type?: string;
   osm_id?: string;
-  annex?: boolean;
+  annex?: ParkingAnnex;
+  coachParking?: CoachParkingLayout;
   paving_points?: PlanPoint[];
+};
+/** A building that stands in a car park, measured in the frame of Taoyuan's Terminal 2. */
+export type ParkingAnnex = {
+  center?: PlanPoint;
+  local_center?: PlanPoint;
+  width: number;
+  depth: number;
+  link_center?: PlanPoint;
+  local_link_center?: PlanPoint;
+  link_width: number;
+  link_depth: number;
+  frontage_bar?: { local_center: PlanPoint; width: number; depth: number };
+};
+/** Rows of coach bays in the frame of one of Taoyuan's terminals. */
+export type CoachParkingLayout = {
+  frame: 'T1' | 'T2' | 'T3';
+  local_bounds: [number, number, number, number];
+  row_z: number[];
+  first_x: number;
+  last_x: number;
+  pitch: number;
+  angle_degrees: number;
+  bay_length: number;
+  bay_width: number;
+  accuracy: string;
 };
 export type SurfaceLandcover = { type: string; polygons: PolygonSet };
 

@@ -1,44 +1,91 @@
+import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminal-frames';
+import type { RoadSegment } from '../../../app/src/scene/blocks/road-surfaces';
 import { SCENE_CAPABILITIES } from '../../../app/src/scene/capabilities';
-import type { AirportSceneData } from '../../../app/src/scene/scene-data';
+import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/scene-data';
 import { FRAMES } from '../../frames';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { insideRing } from '../../lib/plan';
+import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { readAprons, runwayFeatures } from '../airfield';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
-import { readRoads } from '../mapped-roads';
 import { buildingFeatures } from '../named-buildings';
+import { MAP_SOURCES } from '../sources';
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
+import { parkingFeatures, taoyuanParking } from './parking';
+import { taoyuanRoads } from './roads';
+import { inScene, rectangle, taoyuanStructures } from './structures';
+import { layTaoyuanSurfaces } from './surface-layout';
 import { taoyuanTaxiways } from './taxiways';
 
 const ICAO = 'RCTP';
+// The ground that Terminal 3 and the car park beside it take up: what the old map shows there is gone.
+const T3_SITE = { halfWidth: 420, halfDepth: 225 };
+const SOUTH_OF_AIRPORT_Z = 1200; // the closed air base
+
+/** Two decks of parking below the airport's headquarters, beside Terminal 3. */
+const PODIUM = rectangle(244, 410, -92, 108);
+const PODIUM_HEIGHT_M = 8.4;
 
 export function buildTaoyuanData(): AirportSceneData {
   const grounds = readGrounds(ICAO);
-  const buildings = readBuildings(ICAO).filter(({ center }) => insideRing(center, grounds));
+  const mapped = readBuildings(ICAO).filter(({ center }) => insideRing(center, grounds) && !isOnT3Site(center));
   const taxiways = taoyuanTaxiways();
   const gates = placeTaoyuanGates(taxiways);
+  const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
+  const parking = taoyuanParking(mapped);
+  const roads = taoyuanRoads();
   return {
     meta: {
       icao: ICAO,
       name: '臺灣桃園國際機場',
       short_name: '桃園機場',
-      note: '機場平面依 2021 年 10 月開放地圖；停機位、空橋與建築高度為估計。',
+      note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋、停車格與多數建築高度為估計，第三航廈依公開規劃推估。',
       ...FRAMES[ICAO],
       bounds: [...TAOYUAN_CORE],
       airport_boundary: { points: grounds },
     },
     capabilities: SCENE_CAPABILITIES[ICAO],
-    features: [...runwayFeatures(ICAO), ...buildingFeatures(buildings, taoyuanBuildings), ...gates.features],
+    features: [
+      ...runwayFeatures(ICAO),
+      ...taoyuanStructures(mapped),
+      ...buildingFeatures(mapped, taoyuanBuildings),
+      ...parkingFeatures(parking),
+      ...gates.features,
+    ],
     taxiways,
-    aprons: readAprons(ICAO, (ring) => ring[0][1] < 1200),
+    aprons,
     stands: gates.stands,
     bridges: gates.bridges,
-    roads: readRoads(ICAO, TAOYUAN_CORE),
-    parking: [],
+    roads,
+    parking,
     landcover: [],
-    context: [],
-    sources: [],
+    context: taoyuanContext(),
+    sources: MAP_SOURCES,
+    bridge_runtime: { cabin_shape: 'round' },
+    surfaceLayout: layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }),
+    parkingPodium: {
+      points: inScene('T3', PODIUM),
+      height: PODIUM_HEIGHT_M,
+      clearanceCorridors: corridorsThrough(inScene('T3', PODIUM), roads),
+    },
   };
+}
+
+function isOnT3Site([x, z]: PlanPoint): boolean {
+  const [localX, localZ] = sceneToTerminal('T3', x, z);
+  return Math.abs(localX) < T3_SITE.halfWidth && Math.abs(localZ) < T3_SITE.halfDepth;
+}
+
+/** The roads that pass below the decks keep their room between the columns. */
+function corridorsThrough(podium: PlanPoint[], roads: readonly RoadSegment[]) {
+  return roads.flatMap(({ points, width = 8 }) =>
+    points.slice(1).flatMap((b, index) => {
+      const a = points[index];
+      const middle = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+      const passes = [a, middle, b].some((point) => insideRing(point, podium));
+      return passes ? [{ a, b, low: 0, high: 5, radius: width / 2 + 1.5 }] : [];
+    }),
+  );
 }

@@ -22,7 +22,15 @@ function withoutOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
   const start = line.points.findIndex(([, z]) => z < LINK_NORTH_OF_NP_Z);
   if (start < 0) return [];
   const link = line.points.slice(start);
-  return [{ ref: line.ref, points: link.slice(0, link.findIndex(([, z]) => z > LINK_NORTH_OF_NP_Z)) }];
+  return [
+    {
+      ref: line.ref,
+      points: link.slice(
+        0,
+        link.findIndex(([, z]) => z > LINK_NORTH_OF_NP_Z),
+      ),
+    },
+  ];
 }
 
 export function taoyuanTaxiways(): TaxiLine[] {

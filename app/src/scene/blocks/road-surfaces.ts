@@ -20,8 +20,14 @@ export type RoadSegment = {
   buried?: boolean;
   covered?: boolean;
   /** Read by the builder of the airport alone. */
+  widths?: number[];
+  frontage?: string;
+  onPodium?: boolean;
+  circulation?: string;
+  clearParking?: boolean;
+  laneChangeNeighbors?: string[];
   planned?: boolean;
-  earthwork?: boolean;
+  earthwork?: string;
   parkingSurface?: boolean;
   pavementOnly?: boolean;
   lanes?: number;
