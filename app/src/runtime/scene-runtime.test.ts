@@ -66,6 +66,8 @@ beforeEach(async () => {
   document.body.innerHTML =
     '<div id="operations-bar"><div class="operations-toolbar"></div></div><a href="/privacy?x=1"></a>';
   await installSceneRuntime('RCTP', CONFIG);
+  await vi.waitFor(() => expect(request.mock.calls[0]?.[0].url).toBe('https://api.example/api/airline-brands'));
+  request.mockClear(); // the page asks for the airlines by itself
 });
 afterEach(() => {
   globalThis.airportAppRuntime = undefined;

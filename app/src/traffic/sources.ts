@@ -23,3 +23,9 @@ export const OUTSIDE_PAGES = {
   kaohsiungFlights: 'https://www.kia.gov.tw/',
   kaohsiungOpenData: 'https://data.gov.tw/dataset/161167',
 } as const;
+
+/** The maker's own origins, from which the airlines' pictures may come. The first is that of the API server. */
+export const WEB_ORIGINS = {
+  app: 'https://quillbay.localhost',
+  pictures: 'https://media.quillbay.localhost',
+} as const;

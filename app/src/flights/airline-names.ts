@@ -1,0 +1,58 @@
+import { airlineBrandFor, tailBadgeMarkup } from './airline-brands';
+import { airlineNameDataset, airlineNameOverrides } from './airline-name-tables';
+import { UNKNOWN_AIRLINE } from './schedule-payload';
+
+/** The fields of schedule rows and observed aircraft that name the airline. */
+type NamedFlight = Partial<
+  Record<
+    | 'operator_status'
+    | 'operator_iata'
+    | 'airline_code'
+    | 'operating_code'
+    | 'flight_code'
+    | 'code'
+    | 'operating_airline_zh'
+    | 'airline_zh'
+    | 'operating_airline'
+    | 'airline'
+    | 'airline_display',
+    string
+  >
+>;
+
+/** The trimmed text when there is a Chinese character in it. Kana and Hangul alone are no Chinese name. */
+export const cjkText = (value: unknown): string | null =>
+  typeof value === 'string' && /[\u3400-\u9fff]/.test(value) ? value.trim() : null;
+
+const entryOf = <Entry>(table: Readonly<Record<string, Entry>>, code: string): Entry | undefined =>
+  Object.hasOwn(table, code) ? table[code] : undefined;
+
+/** The Chinese name under which the app shows a flight's airline. */
+export function chineseAirlineName(record: object | null | undefined): string {
+  const flight: NamedFlight = record ?? {};
+  if (flight.operator_status === 'unresolved') return UNKNOWN_AIRLINE;
+
+  const brand = airlineBrandFor(flight);
+  const flightCode = flight.operating_code || flight.flight_code || flight.code || '';
+  const code =
+    brand?.iata || flight.operator_iata || flight.airline_code || /^([A-Z\d]{2})\s*\d/.exec(flightCode)?.[1] || '';
+  const listed = entryOf(airlineNameDataset, code);
+  const isSameAirline = !brand?.icao || brand.icao === listed?.icao;
+
+  return (
+    cjkText(brand?.name_zh) ??
+    cjkText(flight.operating_airline_zh) ??
+    cjkText(flight.airline_zh) ??
+    entryOf(airlineNameOverrides, code) ??
+    cjkText(flight.operating_airline) ??
+    cjkText(flight.airline) ??
+    cjkText(flight.airline_display) ??
+    (isSameAirline ? listed?.name : undefined) ??
+    cjkText(brand?.name) ??
+    UNKNOWN_AIRLINE
+  );
+}
+
+/** The tail badge that says in Chinese whose tail it is. */
+export const airlineTailBadge = (record: object | null | undefined): string =>
+  tailBadgeMarkup(record, { className: 'app-airline-tail', label: `${chineseAirlineName(record)} 機尾標誌` });
