@@ -1,0 +1,69 @@
+import { BoxGeometry, DoubleSide, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { buildPolygonGeometry, type PlanPoint, type Polyline } from '../../scene/blocks/surface-geometry';
+import { extrudeOutline, mergeAndRelease } from './build-operations';
+import { paletteMaterial, tagForNight } from './palette';
+
+const INSET_M = 2;
+const SLAB_M = 0.32;
+const LAMP = { height: 0.12, depth: 0.32, inwardM: 1.8, endGapM: 0.8, belowM: 0.15 };
+
+/** A surface inside a building that glows at night and stays opaque behind the glass. */
+export function createInteriorLightMaterial(nightColor = 0xffe3b6, nightGlow = 0.55): MeshStandardMaterial {
+  const material = paletteMaterial(0xe1d9c9, { roughness: 0.85, side: DoubleSide });
+  return tagForNight(material, { interiorLight: true, nightGlow, nightColor });
+}
+
+export type InteriorFloorOptions = {
+  ceiling?: boolean;
+  floorGlow?: number;
+  ceilingGlow?: number;
+  lampGlow?: number;
+};
+
+/** What is seen through the glazing: floors at the given heights, a ceiling below the roof, bars of light along the walls. */
+export function addInteriorFloors(
+  group: Object3D,
+  outline: Polyline,
+  floorHeight: number,
+  ceilingHeight: number,
+  extraFloors: readonly number[] = [],
+  { ceiling = true, floorGlow = 0.3, ceilingGlow = 0.23, lampGlow = 0.9 }: InteriorFloorOptions = {},
+): void {
+  const centre = meanPoint(outline);
+  const inset = outline.map((point) => moveToward(point, centre, INSET_M));
+  const floorMaterial = createInteriorLightMaterial(0xffe5bb, floorGlow);
+  floorMaterial.color.setHex(0xc4c1b9);
+  const ceilingMaterial = createInteriorLightMaterial(0xffdeb0, ceilingGlow);
+  const lampMaterial = createInteriorLightMaterial(0xffefda, lampGlow);
+
+  const slabs = [floorHeight, ...extraFloors].map((level) => extrudeOutline(inset, SLAB_M, level));
+  group.add(new Mesh(mergeAndRelease(slabs), floorMaterial));
+  if (ceiling) group.add(new Mesh(buildPolygonGeometry([[inset]], ceilingHeight - 0.8), ceilingMaterial));
+
+  const lampLevels = ceiling ? [...extraFloors, ceilingHeight - 0.7] : extraFloors;
+  const lamps = inset.flatMap((start, i) => {
+    const end = inset[(i + 1) % inset.length];
+    const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+    if (length < 1) return [];
+    const [x, z] = moveToward([(start[0] + end[0]) / 2, (start[1] + end[1]) / 2], centre, LAMP.inwardM);
+    const yaw = -Math.atan2(end[1] - start[1], end[0] - start[0]);
+    return lampLevels.map((level) =>
+      new BoxGeometry(length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(yaw).translate(x, level - LAMP.belowM, z),
+    );
+  });
+  if (lamps.length > 0) group.add(new Mesh(mergeAndRelease(lamps), lampMaterial));
+}
+
+function meanPoint(points: Polyline): PlanPoint {
+  let [x, z] = [0, 0];
+  for (const point of points) {
+    x += point[0] / points.length;
+    z += point[1] / points.length;
+  }
+  return [x, z];
+}
+
+function moveToward([x, z]: PlanPoint, [targetX, targetZ]: PlanPoint, distance: number): PlanPoint {
+  const away = Math.hypot(targetX - x, targetZ - z) || 1;
+  return [x + ((targetX - x) * distance) / away, z + ((targetZ - z) * distance) / away];
+}
