@@ -43,6 +43,7 @@ export const taoyuanBuildings: readonly KnownBuilding[] = [
 
   { at: [-187, 3], omit: true }, // car park 4, which is no building
   { at: [735, -180], omit: true }, // the links and concourses of the terminals have records of their own
+  { at: [745, 58], omit: true },
   { at: [590, -245], omit: true },
   { at: [900, 115], omit: true },
   { at: [0, 175], omit: true },

@@ -156,7 +156,14 @@ const TERMINAL_3 = [
       [-5, 185],
     ],
   },
-  { id: 'MFB', kind: 'building', name: '桃園機場公司總部', height: 38, points: rectangle(284, 344, -34, 0) },
+  {
+    id: 'MFB',
+    kind: 'building',
+    name: '桃園機場公司總部',
+    height: 38,
+    base_height: 8.4, // it stands on the parking decks
+    points: rectangle(252, 312, -52, -20),
+  },
 ] as const;
 
 /** Everything that has a shape of its own: the concourses, their links and decks, and Terminal 3. */

@@ -1,0 +1,180 @@
+import Flatbush from 'flatbush';
+import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import { distance, lineLength, nearestOnLine, round2, roundPoint } from '../lib/plan';
+import { crossing } from './taxi-network';
+
+// Road surfaces on viaducts and under taxiways, metres from the ground; roads climb and dive at 6 %.
+const VIADUCT_M = 6.5;
+const UNDERPASS_M = -6.2;
+const SLOPE = 0.06;
+const STEP_M = 12;
+
+/**
+ * Lifts the bridges that lead over other roads and lets the roads that meet them climb towards them. Bridges over
+ * brooks stay level with the ground.
+ */
+export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
+  const overRoads = roadsAbove(roads);
+  const reach = new Map<string, number>(); // metres of road from the next viaduct, by junction
+  const queue: { key: string; away: number }[] = [];
+  const neighbours = new Map<string, { key: string; length: number }[]>();
+  for (const road of roads) {
+    const keys = road.points.map(String);
+    keys.forEach((key, index) => {
+      if (index) {
+        const length = distance(road.points[index - 1], road.points[index]);
+        link(neighbours, keys[index - 1], key, length);
+        link(neighbours, key, keys[index - 1], length);
+      }
+      if (overRoads.has(road)) queue.push({ key, away: 0 });
+    });
+  }
+  const ramp = VIADUCT_M / SLOPE;
+  while (queue.length) {
+    const { key, away } = queue.shift()!;
+    if (away >= (reach.get(key) ?? ramp)) continue;
+    reach.set(key, away);
+    for (const next of neighbours.get(key) ?? []) queue.push({ key: next.key, away: away + next.length });
+  }
+
+  return roads.map((road) => {
+    if (road.tunnel) return road;
+    if (overRoads.has(road)) return { ...road, elevations: road.points.map(() => VIADUCT_M) };
+    const ends = road.points.map((point) => reach.get(String(point)) ?? ramp);
+    return ends.every((away) => away >= ramp) ? road : climb(road, ends, ramp);
+  });
+}
+
+/** A road near a viaduct, with points close enough for its slope. */
+function climb(road: RoadSegment, ends: readonly number[], ramp: number): RoadSegment {
+  const points: PlanPoint[] = [road.points[0]];
+  const aways = [ends[0]];
+  for (let index = 1; index < road.points.length; index++) {
+    const from = road.points[index - 1];
+    const to = road.points[index];
+    const length = distance(from, to);
+    const steps = Math.min(ends[index - 1], ends[index]) < ramp ? Math.ceil(length / STEP_M) : 1;
+    for (let step = 1; step <= steps; step++) {
+      const along = (length * step) / steps;
+      const share = step / steps;
+      points.push(
+        step === steps ? to : roundPoint([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]),
+      );
+      aways.push(Math.min(ends[index - 1] + along, ends[index] + length - along));
+    }
+  }
+  const elevations = aways.map((away) => round2(Math.max(VIADUCT_M - SLOPE * away, 0)));
+  return { ...road, points, elevations };
+}
+
+function link(
+  neighbours: Map<string, { key: string; length: number }[]>,
+  from: string,
+  key: string,
+  length: number,
+): void {
+  const list = neighbours.get(from);
+  if (list) list.push({ key, length });
+  else neighbours.set(from, [{ key, length }]);
+}
+
+/** The bridges that cross another road somewhere between its points. */
+function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
+  const segments = roads.flatMap((road) =>
+    road.tunnel ? [] : road.points.slice(1).map((to, index) => ({ road, from: road.points[index], to })),
+  );
+  const index = new Flatbush(segments.length);
+  for (const { from, to } of segments) {
+    index.add(Math.min(from[0], to[0]), Math.min(from[1], to[1]), Math.max(from[0], to[0]), Math.max(from[1], to[1]));
+  }
+  index.finish();
+  const above = new Set<RoadSegment>();
+  for (const { road, from, to } of segments) {
+    if (!road.bridge || above.has(road)) continue;
+    const box = [
+      Math.min(from[0], to[0]),
+      Math.min(from[1], to[1]),
+      Math.max(from[0], to[0]),
+      Math.max(from[1], to[1]),
+    ];
+    for (const candidate of index.search(box[0], box[1], box[2], box[3])) {
+      const other = segments[candidate];
+      const point = other.road.bridge ? null : crossing(from, to, other.from, other.to);
+      if (point && [other.from, other.to, from, to].every((end) => distance(end, point) > 0.5)) above.add(road);
+    }
+  }
+  return above;
+}
+
+export type Underpass = {
+  /** Where the road dives under the airfield: one place for each thing that it passes below. */
+  under: readonly PlanPoint[];
+  /** Half of what lies above, along the road. */
+  halfCover: number;
+  /** The ids of the covered pieces, in the order of the road. */
+  ids: readonly string[];
+};
+
+/** Cuts a road that passes below taxiways into ramps, open cutting and covered pieces. */
+export function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): RoadSegment[] {
+  const length = lineLength(road.points);
+  const covers = under
+    .map((place) => nearestOnLine(place, road.points).along)
+    .sort((left, right) => left - right)
+    .map((along) => [Math.max(along - halfCover, 0), Math.min(along + halfCover, length)]);
+  const ramp = -UNDERPASS_M / SLOPE;
+  const [firstCover] = covers;
+  const lastCover = covers[covers.length - 1];
+  const levelAt = (along: number) => {
+    const beyond = Math.max(firstCover[0] - along, along - lastCover[1], 0);
+    return round2(Math.min(UNDERPASS_M + SLOPE * beyond, 0));
+  };
+  const cuts = [0, firstCover[0] - ramp, ...covers.flat(), lastCover[1] + ramp, length].filter(
+    (cut) => cut >= 0 && cut <= length,
+  );
+  const pieces: RoadSegment[] = [];
+  let covered = 0;
+  for (let index = 1; index < cuts.length; index++) {
+    const [from, to] = [cuts[index - 1], cuts[index]];
+    if (to - from < 0.5) continue;
+    const points = stretch(road.points, from, to);
+    const { tunnel: _, layer: __, ...open } = road;
+    const isCovered = covers.some(([start, end]) => start === from && end === to);
+    const elevations = points.map((point) => levelAt(nearestOnLine(point, road.points).along));
+    pieces.push({
+      ...open,
+      id: isCovered ? ids[covered++] : `${road.id}:${index}`,
+      points,
+      ...(elevations.some((level) => level < 0) && { elevations }),
+      ...(isCovered && { buried: true, tunnel: true, layer: '-1' }),
+    });
+  }
+  return pieces;
+}
+
+/** The part of a line between two distances along it, with a point at least every few metres. */
+function stretch(line: readonly PlanPoint[], from: number, to: number): PlanPoint[] {
+  const stations = new Set([from, to]);
+  for (let along = from + STEP_M; along < to - 1; along += STEP_M) stations.add(along);
+  let start = 0;
+  for (let index = 1; index < line.length; index++) {
+    start += distance(line[index - 1], line[index]);
+    if (start > from + 0.5 && start < to - 0.5) stations.add(start);
+  }
+  return [...stations].sort((left, right) => left - right).map((along) => placeAt(line, along));
+}
+
+function placeAt(line: readonly PlanPoint[], along: number): PlanPoint {
+  let start = 0;
+  for (let index = 1; index < line.length; index++) {
+    const length = distance(line[index - 1], line[index]);
+    if (along <= start + length + 1e-6) {
+      const share = length ? (along - start) / length : 0;
+      const [ax, az] = line[index - 1];
+      return roundPoint([ax + (line[index][0] - ax) * share, az + (line[index][1] - az) * share]);
+    }
+    start += length;
+  }
+  return line[line.length - 1];
+}

@@ -1,0 +1,116 @@
+import Flatbush from 'flatbush';
+import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import type { PlanRectangle } from '../lib/core-bounds';
+import { intersect, roundPoint, unite } from '../lib/plan';
+
+/** A strip to be paved: a straight piece of a line with its width. */
+type Strip = { from: PlanPoint; to: PlanPoint; half: number; turns: boolean };
+
+const TILE_M = 400;
+const GAP_M = 0.5; // a bend that opens a wedge wider than this gets a round joint
+const FLAT_M = 0.08; // beyond this a road has a surface of its own
+
+/**
+ * Lines with widths as one surface without overlaps, cut at the borders of square tiles so that no polygon becomes too
+ * large to triangulate quickly.
+ */
+export function paveLines(lines: readonly { points: PlanPoint[]; width: number }[], bounds: PlanRectangle): PolygonSet {
+  const strips = lines.flatMap(({ points, width }) =>
+    points.slice(1).map((to, index): Strip => {
+      const turns = index > 0 && bend(points[index - 1], points[index], to) * width > GAP_M;
+      return { from: points[index], to, half: width / 2, turns };
+    }),
+  );
+  return uniteInTiles(
+    strips
+      .flatMap((strip) => [strip.turns ? disc(strip.from, strip.half) : [], quad(strip)])
+      .filter((ring) => ring.length),
+    bounds,
+  );
+}
+
+export function uniteInTiles(rings: readonly PlanPoint[][], [minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
+  if (!rings.length) return [];
+  const index = new Flatbush(rings.length);
+  for (const ring of rings) {
+    const xs = ring.map((point) => point[0]);
+    const zs = ring.map((point) => point[1]);
+    index.add(Math.min(...xs), Math.min(...zs), Math.max(...xs), Math.max(...zs));
+  }
+  index.finish();
+  const surface: PolygonSet = [];
+  for (let x = minX; x < maxX; x += TILE_M) {
+    for (let z = minZ; z < maxZ; z += TILE_M) {
+      const [right, bottom] = [Math.min(x + TILE_M, maxX), Math.min(z + TILE_M, maxZ)];
+      const found = index.search(x, z, right, bottom).sort((one, other) => one - other);
+      if (!found.length) continue;
+      const tile: PolygonSet = [
+        [
+          [
+            [x, z],
+            [right, z],
+            [right, bottom],
+            [x, bottom],
+          ],
+        ],
+      ];
+      surface.push(...intersect(unite(found.map((ring) => [rings[ring]])), tile));
+    }
+  }
+  return surface;
+}
+
+/** The parts of roads that lie level with the ground, without the drives between parking bays. */
+export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { points: PlanPoint[]; width: number }[] {
+  return roads.flatMap((road) => {
+    if (road.buried || road.tunnel || (road.service === 'parking_aisle') !== isAisle) return [];
+    const width = road.width ?? 8;
+    if (!road.elevations) return [{ points: road.points, width }];
+    const levels = road.elevations;
+    return road.points.slice(1).flatMap((to, index) => {
+      const isFlat = Math.abs(levels[index]) <= FLAT_M && Math.abs(levels[index + 1]) <= FLAT_M;
+      return isFlat ? [{ points: [road.points[index], to], width }] : [];
+    });
+  });
+}
+
+/** Where the ground is cut open for roads that lie below it. */
+export function excavate(roads: readonly RoadSegment[], bounds: PlanRectangle): PolygonSet {
+  const cuttings = roads.flatMap((road) => {
+    const levels = road.elevations;
+    if (!levels || road.buried) return [];
+    return road.points.slice(1).flatMap((to, index) => {
+      const isSunk = Math.min(levels[index], levels[index + 1]) < -FLAT_M;
+      return isSunk ? [{ points: [road.points[index], to], width: road.width ?? 8 }] : [];
+    });
+  });
+  return paveLines(cuttings, bounds);
+}
+
+function quad({ from: [ax, az], to: [bx, bz], half }: Strip): PlanPoint[] {
+  const length = Math.hypot(bx - ax, bz - az);
+  if (length < 0.01) return [];
+  const nx = (-(bz - az) / length) * half;
+  const nz = ((bx - ax) / length) * half;
+  const corners: PlanPoint[] = [
+    [ax + nx, az + nz],
+    [bx + nx, bz + nz],
+    [bx - nx, bz - nz],
+    [ax - nx, az - nz],
+  ];
+  return corners.map(roundPoint);
+}
+
+/** The angle by which a line turns at its middle point, radians. */
+function bend(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
+  const turn = Math.atan2(c[1] - b[1], c[0] - b[0]) - Math.atan2(b[1] - a[1], b[0] - a[0]);
+  return Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn)));
+}
+
+function disc([x, z]: PlanPoint, radius: number): PlanPoint[] {
+  return Array.from({ length: 10 }, (_, index) => {
+    const turn = (index / 10) * 2 * Math.PI;
+    return roundPoint([x + Math.cos(turn) * radius, z + Math.sin(turn) * radius]);
+  });
+}

@@ -1,0 +1,159 @@
+import {
+  sceneToTerminal,
+  type TerminalFrameName,
+  terminalToScene,
+} from '../../../app/src/airports/taoyuan/terminal-frames';
+import type { RoadSegment } from '../../../app/src/scene/blocks/road-surfaces';
+import type { PlanPoint } from '../../../app/src/scene/scene-data';
+import { TAOYUAN_CORE } from '../../lib/core-bounds';
+import { nearestOnLine, round2, roundPoint } from '../../lib/plan';
+import { readRoads, thinRoads } from '../mapped-roads';
+import { liftBridges, sinkRoad, type Underpass } from '../road-levels';
+
+type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
+
+// The terminals' kerbs are measured in the terminals' frames, the map is some metres off: road points inside a zone
+// move onto the line that the kerbs ask for. `toX` may lean along the building.
+const KERB_LINES: readonly { frame: TerminalFrameName; zone: Zone; toX: (z: number) => number }[] = [
+  { frame: 'T1', zone: [75, 90, -116, 116], toX: () => 103.5 }, // beyond the canopy on the P1 side
+  { frame: 'T1', zone: [94, 109, -130, 118], toX: () => 111.5 },
+  { frame: 'T1', zone: [-95, -82, -110, 110], toX: () => -97.5 }, // beyond the wing roof on the P2 side
+  { frame: 'T2', zone: [-71, -57, -110, 110], toX: () => -84.19 }, // the arrivals road below the departures deck
+  { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 90.97 + 0.00624 * z }, // beside the coach bay
+];
+
+// The road south of Terminal 3 runs where its concourse will stand; it moves to the terminal's side.
+const T3_SOUTH_ROAD = { frame: 'T3', zone: [-335, 345, 160, 240], toZ: 156 } as const;
+
+// Drives that the frontage and the annex of Terminal 2 have replaced.
+const GONE: readonly { frame: TerminalFrameName; zone: Zone }[] = [
+  { frame: 'T2', zone: [-168, -86, -80, 78] },
+  { frame: 'T2', zone: [-204, -66, 86, 118] },
+];
+const isMappedDeck = (road: RoadSegment) => road.bridge === true && road.highway === 'unclassified';
+
+// The four lanes of the departures deck. The scene moves this road 6 m towards the terminal to meet the built deck.
+const DECK = { x: -84.255 - 6, lean: -0.00903, halfLength: 88, width: 14.5, level: 8.43 };
+const deckX = (z: number) => DECK.x + DECK.lean * z;
+
+type LocalRoad = Omit<RoadSegment, 'points' | 'elevations'> & {
+  /** [x, z, height] in the frame of Terminal 2. */
+  line: readonly (readonly [number, number, number])[];
+};
+
+const FORECOURT: readonly LocalRoad[] = [
+  {
+    id: '1138236934',
+    name: '第二航廈出境上坡道',
+    width: 8,
+    lanes: 2,
+    line: [
+      [-201.5, 114.4, 0],
+      [-180, 114, 1.1],
+      [-155, 113.4, 2.8],
+      [-130, 112.4, 4.6],
+      [-112, 109.5, 6.1],
+      [-101, 103, 7.2],
+      [-94, 95, 8.1],
+      [deckX(DECK.halfLength), DECK.halfLength, DECK.level],
+    ],
+  },
+  {
+    id: '562650027',
+    name: '第二航廈出境車道',
+    width: DECK.width,
+    lanes: 4,
+    frontage: 'T2-departures',
+    line: [DECK.halfLength, 44, 0, -44, -DECK.halfLength].map((z) => [deckX(z), z, DECK.level] as const),
+  },
+  {
+    id: '1138236935',
+    name: '第二航廈出境下坡道',
+    width: 8,
+    lanes: 2,
+    line: [
+      [deckX(-DECK.halfLength), -DECK.halfLength, DECK.level],
+      [-93, -95, 8.1],
+      [-100, -102, 7.3],
+      [-111, -106.5, 6.2],
+      [-130, -107.5, 4.7],
+      [-155, -106.5, 2.8],
+      [-180, -105.3, 1.1],
+      [-196, -104.8, 0],
+    ],
+  },
+];
+
+// Roads under taxiways W1, W2 and EC; a taxiway with its shoulders is about 44 m wide.
+const UNDERPASSES: readonly (Underpass & { name: string })[] = [
+  {
+    name: '航站南路',
+    under: [
+      [-1202, 232],
+      [-1102, 228],
+    ],
+    halfCover: 26,
+    ids: ['895288469', '895288469:1'],
+  },
+  {
+    name: '施工臨時便道',
+    under: [
+      [-1204, 212],
+      [-1104, 207],
+    ],
+    halfCover: 26,
+    ids: ['895288471', '895288471:1'],
+  },
+  { name: '航站北路', under: [[1206, -221]], halfCover: 34, ids: ['1328358799'] },
+];
+
+/** The roads of Taoyuan's own ground with their levels. */
+export function taoyuanRoads(): RoadSegment[] {
+  const mapped = readRoads('RCTP', TAOYUAN_CORE)
+    .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
+    .map((road) => ({ ...road, points: road.points.map(ontoKerbLine) }));
+  const level = liftBridges(thinRoads(mapped.map(withoutShortTunnel)));
+  const sunk = level.flatMap((road) => {
+    const underpass = UNDERPASSES.find(
+      ({ name, under }) =>
+        name === road.name && under.every((place) => nearestOnLine(place, road.points).distance < 15),
+    );
+    return underpass ? sinkRoad(road, underpass) : [road];
+  });
+  return [...sunk, ...FORECOURT.map(placeRoad)];
+}
+
+/** The map calls a road a tunnel where it passes below a building; it stays on the ground there. */
+function withoutShortTunnel(road: RoadSegment): RoadSegment {
+  if (!road.tunnel) return road;
+  const { tunnel: _, layer: __, ...open } = road;
+  return UNDERPASSES.some(({ name }) => name === road.name && road.points[0][0] > 1000)
+    ? open
+    : { ...open, covered: true };
+}
+
+function placeRoad({ line, ...road }: LocalRoad): RoadSegment {
+  return {
+    highway: 'service',
+    oneway: 'yes',
+    ...road,
+    points: line.map(([x, z]) => roundPoint(terminalToScene('T2', x, z))),
+    elevations: line.map(([, , height]) => round2(height)),
+  };
+}
+
+function ontoKerbLine(point: PlanPoint): PlanPoint {
+  if (isInside(point, T3_SOUTH_ROAD)) {
+    const [x] = sceneToTerminal('T3', point[0], point[1]);
+    return roundPoint(terminalToScene('T3', x, T3_SOUTH_ROAD.toZ));
+  }
+  const kerb = KERB_LINES.find((line) => isInside(point, line));
+  if (!kerb) return point;
+  const [, z] = sceneToTerminal(kerb.frame, point[0], point[1]);
+  return roundPoint(terminalToScene(kerb.frame, kerb.toX(z), z));
+}
+
+function isInside(point: PlanPoint, { frame, zone }: { frame: TerminalFrameName; zone: Zone }): boolean {
+  const [x, z] = sceneToTerminal(frame, point[0], point[1]);
+  return x > zone[0] && x < zone[1] && z > zone[2] && z < zone[3];
+}
