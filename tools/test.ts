@@ -1,9 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { runBrowserChecks } from '../tests/browser/runner';
-import { provideChromium } from './chromium';
-import { prepareData, preparePages } from './prepare';
 
 const UNIT_REPORT = resolve(import.meta.dirname, '../build/unit-tests.json');
 
@@ -11,6 +8,7 @@ type Outcome = { passed: number; failed: number };
 const ONE_PASSED: Outcome = { passed: 1, failed: 0 };
 const ONE_FAILED: Outcome = { passed: 0, failed: 1 };
 
+// A step loads the modules that it needs by itself: one that is broken then fails its step and not this summary.
 /** `quick` checks all run; the slow ones wait until these pass. */
 type Step = { title: string; quick: boolean; run(): Outcome | Promise<Outcome> };
 
@@ -22,6 +20,7 @@ const steps: readonly Step[] = [
     title: 'Production build',
     quick: false,
     async run() {
+      const { preparePages } = await import('./prepare');
       await preparePages();
       return ONE_PASSED;
     },
@@ -64,6 +63,7 @@ function script(name: string, ...words: string[]): Outcome {
 }
 
 async function unitTests(): Promise<Outcome> {
+  const { prepareData } = await import('./prepare');
   await prepareData(); // some tests look at the data that the app is served
   rmSync(UNIT_REPORT, { force: true });
   const { failed } = script('unit', '--reporter=default', '--reporter=json', `--outputFile.json=${UNIT_REPORT}`);
@@ -73,6 +73,10 @@ async function unitTests(): Promise<Outcome> {
 }
 
 async function browserChecks(): Promise<Outcome> {
+  const [{ provideChromium }, { runBrowserChecks }] = await Promise.all([
+    import('./chromium'),
+    import('../tests/browser/runner'),
+  ]);
   provideChromium();
   const results = await runBrowserChecks({ pages: 'built', only: [], log: console.log });
   const failed = results.filter((result) => result.failure).length;
