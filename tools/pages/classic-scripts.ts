@@ -7,6 +7,7 @@ import { build, type Plugin } from 'vite';
  */
 const CLASSIC_SCRIPTS = {
   appearance: 'runtime/page-appearance.boot.ts',
+  'home-transition': 'runtime/home-transition.boot.ts',
   'scene-theme': 'scene/scene-theme.boot.ts',
   'home-theme': 'home/home-theme.boot.ts',
   watchdog: 'scene/boot-watchdog.boot.ts',

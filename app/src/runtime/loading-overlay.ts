@@ -6,6 +6,13 @@ const LOGO = 'img.loading-logo';
 const nextFrame = () => new Promise<void>((done) => requestAnimationFrame(() => done()));
 const decoded = (image: HTMLImageElement | null): Promise<void> =>
   image?.decode ? image.decode().catch(() => undefined) : Promise.resolve();
+/** The plain colour is better than a picture that cannot be shown. */
+async function firstPictureDecoded(screen: HTMLElement): Promise<void> {
+  const image = screen.querySelector<HTMLImageElement>(FIRST_LAYER);
+  await image?.decode?.().catch(() => {
+    image.hidden = true;
+  });
+}
 const isFinished = (screen: HTMLElement) =>
   !screen.isConnected || screen.hidden || screen.classList.contains('is-leaving') || screen.classList.contains('done');
 
@@ -22,7 +29,7 @@ export async function waitForLoadingArt({
   screen.classList.add('art-ready');
   let timer: ReturnType<typeof setTimeout> | undefined;
   await Promise.race([
-    Promise.all([decoded(screen.querySelector(FIRST_LAYER)), decoded(screen.querySelector(LOGO))]),
+    Promise.all([firstPictureDecoded(screen), decoded(screen.querySelector(LOGO))]),
     new Promise((done) => {
       timer = setTimeout(done, timeout);
     }),
@@ -38,7 +45,7 @@ export function markLoadingArtReady(screen: HTMLElement | null): () => void {
   let cancelled = false;
   const stopped = () => cancelled || isFinished(screen);
   void (async () => {
-    await decoded(screen.querySelector(FIRST_LAYER));
+    await firstPictureDecoded(screen);
     for (let frame = 0; frame < 2 && !stopped(); frame += 1) await nextFrame();
     if (!stopped()) screen.classList.add('art-ready');
   })();

@@ -48,6 +48,7 @@ export function bindLoadingBackground(
     const hidden = layers.find((layer) => layer !== shown)!;
     const image = hidden.querySelector('img')!;
     hidden.querySelector('source')!.srcset = portraitPicture(names[next]);
+    image.hidden = false;
     image.src = landscapePicture(names[next]);
     const loaded = await image.decode().then(
       () => true,

@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { AIRPORT_CODES } from '../capabilities';
+import { renderAirportPage } from './airport-page';
+
+// Features add these to the page themselves.
+const MADE_LATER = new Set(['airport-music-panel']);
+
+test.each(AIRPORT_CODES)('%s: every id is unique and every reference between elements leads somewhere', (icao) => {
+  const template = document.createElement('template');
+  template.innerHTML = /<body[^>]*>(.*)<\/body>/s.exec(renderAirportPage(icao))![1];
+  const page = template.content;
+  const ids = [...page.querySelectorAll('[id]')].map((element) => element.id);
+  expect(ids.filter((id, index) => ids.indexOf(id) !== index)).toEqual([]);
+
+  const references = ['aria-controls', 'aria-labelledby', 'for'].flatMap((name) =>
+    [...page.querySelectorAll(`[${name}]`)].flatMap((element) => element.getAttribute(name)!.split(' ')),
+  );
+  expect(references.length).toBeGreaterThan(10);
+  expect(references.filter((id) => !ids.includes(id) && !MADE_LATER.has(id))).toEqual([]);
+
+  const nameless = [...page.querySelectorAll('button, a')].filter(
+    (element) =>
+      !element.textContent?.trim() && !element.getAttribute('aria-label') && !element.hasAttribute('disabled'),
+  );
+  // These three get their words from the scene.
+  expect(nameless.map(({ id }) => id)).toEqual(['restore-follow', 'traffic-source']);
+  expect(JSON.parse(page.querySelector('#scene-capabilities')!.textContent!).airport).toBe(icao);
+});
+
+test('an airport offers only what it has', () => {
+  const has = (icao: string, id: string) => renderAirportPage(icao).includes(`id="${id}"`);
+  expect(AIRPORT_CODES.map((icao) => has(icao, 'apm-panel'))).toEqual([true, false, false, false]);
+  expect(AIRPORT_CODES.map((icao) => has(icao, 'metro-button'))).toEqual([true, true, true, false]);
+  expect(AIRPORT_CODES.map((icao) => has(icao, 'boarding-sound'))).toEqual([true, true, true, false]);
+  expect(() => renderAirportPage('KLAX')).toThrow();
+});
