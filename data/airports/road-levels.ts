@@ -116,8 +116,58 @@ export type Underpass = {
   ids: readonly string[];
 };
 
+/**
+ * Sinks the road that passes below the given places. Where its ramps need more room than the mapped piece has, the
+ * pieces that carry it on become part of it.
+ */
+export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpass, name: string): RoadSegment[] {
+  const road = roads.find(
+    (candidate) =>
+      candidate.name === name &&
+      underpass.under.every((place) => nearestOnLine(place, candidate.points).distance < FINDS_M),
+  );
+  if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
+  const others = roads.filter((candidate) => candidate !== road);
+  let points = road.points;
+  for (const turned of [false, true]) {
+    if (turned) points = [...points].reverse();
+    while (roomBefore(points, underpass) < -UNDERPASS_M / SLOPE + underpass.halfCover) {
+      const next = straightestBefore(points, others);
+      if (!next) break;
+      others.splice(others.indexOf(next.road), 1);
+      points = [...next.points.slice(0, -1), ...points];
+    }
+    if (turned) points = [...points].reverse();
+  }
+  return [...others, ...sinkRoad({ ...road, points }, underpass)];
+}
+
+const FINDS_M = 15;
+
+function roomBefore(points: readonly PlanPoint[], { under }: Underpass): number {
+  return Math.min(...under.map((place) => nearestOnLine(place, points).along));
+}
+
+/** The road that ends where a line begins and turns least into it. */
+function straightestBefore(line: readonly PlanPoint[], roads: readonly RoadSegment[]) {
+  let best: { road: RoadSegment; points: PlanPoint[]; straight: number } | null = null;
+  for (const road of roads) {
+    if (road.elevations) continue;
+    for (const points of [road.points, [...road.points].reverse()]) {
+      const end = points[points.length - 1];
+      if (distance(end, line[0]) > 0.02) continue;
+      const before = points[points.length - 2];
+      const lengths = distance(before, end) * distance(line[0], line[1]);
+      const straight =
+        ((end[0] - before[0]) * (line[1][0] - line[0][0]) + (end[1] - before[1]) * (line[1][1] - line[0][1])) / lengths;
+      if (straight > 0.7 && (!best || straight > best.straight)) best = { road, points, straight };
+    }
+  }
+  return best;
+}
+
 /** Cuts a road that passes below taxiways into ramps, open cutting and covered pieces. */
-export function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): RoadSegment[] {
+function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): RoadSegment[] {
   const length = lineLength(road.points);
   const covers = under
     .map((place) => nearestOnLine(place, road.points).along)

@@ -6,9 +6,9 @@ import {
 import type { RoadSegment } from '../../../app/src/scene/blocks/road-surfaces';
 import type { PlanPoint } from '../../../app/src/scene/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
-import { nearestOnLine, round2, roundPoint } from '../../lib/plan';
+import { round2, roundPoint } from '../../lib/plan';
 import { readRoads, thinRoads } from '../mapped-roads';
-import { liftBridges, sinkRoad, type Underpass } from '../road-levels';
+import { liftBridges, sinkUnderpass, type Underpass } from '../road-levels';
 
 type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
@@ -112,15 +112,9 @@ export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
     .map((road) => ({ ...road, points: road.points.map(ontoKerbLine) }));
-  const level = liftBridges(thinRoads(mapped.map(withoutShortTunnel)));
-  const sunk = level.flatMap((road) => {
-    const underpass = UNDERPASSES.find(
-      ({ name, under }) =>
-        name === road.name && under.every((place) => nearestOnLine(place, road.points).distance < 15),
-    );
-    return underpass ? sinkRoad(road, underpass) : [road];
-  });
-  return [...sunk, ...FORECOURT.map(placeRoad)];
+  let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel)));
+  for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
+  return [...roads, ...FORECOURT.map(placeRoad)];
 }
 
 /** The map calls a road a tunnel where it passes below a building; it stays on the ground there. */
