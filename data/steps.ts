@@ -1,8 +1,15 @@
 import { airportsStep } from './airports/airports-step';
 import { homeMapStep } from './home-map/home-map-step';
 import type { DataStep } from './lib/steps';
+import { railStep } from './rail/rail-step';
 import { airportFilesStep } from './surroundings/airport-files-step';
 import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
 
 /** In the order in which they run. */
-export const steps: readonly DataStep[] = [airportsStep, taoyuanSurroundingsStep, airportFilesStep, homeMapStep];
+export const steps: readonly DataStep[] = [
+  airportsStep,
+  taoyuanSurroundingsStep,
+  airportFilesStep,
+  railStep,
+  homeMapStep,
+];

@@ -1,4 +1,6 @@
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import { excavate } from '../airports/surfaces';
+import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { FRAMES } from '../frames';
 import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
 import { intersect, subtract } from '../lib/plan';
@@ -71,7 +73,7 @@ export function buildTaoyuanSurroundings() {
     },
     elevation: buildHeights(TAOYUAN_BOUNDS, 100, coast, SOURCE_30M),
     landSurface: subtract(coast, core, inland),
-    coreSurface: intersect(coast, core),
+    coreSurface: subtract(intersect(coast, core), excavate(taoyuanRoads(), TAOYUAN_CORE)),
     waterSurface,
     landcover: uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
       kind,

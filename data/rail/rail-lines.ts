@@ -1,0 +1,66 @@
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import { distance } from '../lib/plan';
+
+const JOINT_M = 40; // pieces of a line that end nearer than this belong together
+
+/** The way along a line that the map holds in loose pieces, from one place to another; empty when they do not meet. */
+export function traceLine(pieces: readonly PlanPoint[][], from: PlanPoint, to: PlanPoint): PlanPoint[] {
+  const points = pieces.flat();
+  const links: number[][] = points.map(() => []);
+  const link = (a: number, b: number) => {
+    links[a].push(b);
+    links[b].push(a);
+  };
+  const ends: number[] = [];
+  let start = 0;
+  for (const piece of pieces) {
+    for (let index = 1; index < piece.length; index++) link(start + index - 1, start + index);
+    ends.push(start, start + piece.length - 1);
+    start += piece.length;
+  }
+  for (const end of ends) {
+    for (let other = 0; other < points.length; other++) {
+      if (other !== end && distance(points[end], points[other]) < JOINT_M) link(end, other);
+    }
+  }
+  return shortestWay(points, links, nearest(points, from), nearest(points, to));
+}
+
+function shortestWay(points: readonly PlanPoint[], links: readonly number[][], from: number, to: number): PlanPoint[] {
+  const lengths = new Float64Array(points.length).fill(Infinity);
+  const before = new Int32Array(points.length).fill(-1);
+  lengths[from] = 0;
+  const queue = [from];
+  for (let next = 0; next < queue.length; next++) {
+    const point = queue[next];
+    for (const other of links[point]) {
+      const length = lengths[point] + distance(points[point], points[other]);
+      if (length >= lengths[other] - 1e-6) continue;
+      lengths[other] = length;
+      before[other] = point;
+      queue.push(other);
+    }
+  }
+  if (!Number.isFinite(lengths[to])) return [];
+  const way: PlanPoint[] = [];
+  for (let point = to; point >= 0; point = before[point]) way.unshift(points[point]);
+  return way.filter((point, index) => !index || distance(point, way[index - 1]) > 0.5);
+}
+
+function nearest(points: readonly PlanPoint[], place: PlanPoint): number {
+  let best = 0;
+  for (let index = 1; index < points.length; index++) {
+    if (distance(points[index], place) < distance(points[best], place)) best = index;
+  }
+  return best;
+}
+
+/** The line moved sideways; to the right of its direction when positive. */
+export function shiftLine(line: readonly PlanPoint[], offset: number): PlanPoint[] {
+  return line.map((point, index) => {
+    const [ax, az] = line[Math.max(index - 1, 0)];
+    const [bx, bz] = line[Math.min(index + 1, line.length - 1)];
+    const length = Math.hypot(bx - ax, bz - az) || 1;
+    return [point[0] - ((bz - az) / length) * offset, point[1] + ((bx - ax) / length) * offset];
+  });
+}
