@@ -26,3 +26,17 @@ export function pointInPolygonSet(polygons: PolygonSet, x: number, z: number): b
   }
   return false;
 }
+
+/** Where on the line from a to b the place nearest to (x, z) lies: 0 at a, 1 at b. Allocates nothing. */
+export function nearestOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
+  const dx = b[0] - a[0];
+  const dz = b[1] - a[1];
+  const squared = dx * dx + dz * dz;
+  if (squared === 0) return 0;
+  return Math.min(1, Math.max(0, ((x - a[0]) * dx + (z - a[1]) * dz) / squared));
+}
+
+export function distanceToSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
+  const t = nearestOnSegment(a, b, x, z);
+  return Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
+}

@@ -1,0 +1,187 @@
+import { Group, Mesh, type Object3D } from 'three';
+import { computeCityLighting } from '../../scene/blocks/city-lighting';
+import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/context-buildings';
+import { buildRunwayMarkings } from '../../scene/blocks/runway-markings';
+import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/surface-geometry';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/scene-data';
+import type { SceneModel } from '../../scene/scene-model';
+import { buildT1BusStation } from '../../transit/t1-bus-station';
+import { addRunwayEdgeLights, buildTaoyuanRunwayEndPaving } from './airfield-details';
+import { addAirfieldNightLights } from './airfield-lights';
+import { createBuildOperations, type TaoyuanSite } from './build-operations';
+import { BUILDING_KINDS, buildBuilding, findReplacedBuildings } from './dispatch-table';
+import { plantForecourtTrees } from './forecourt-trees';
+import { buildAprons, buildStands, buildTaxiways, buildTerrain } from './ground-surfaces';
+import { buildGateGroups, buildJetBridges } from './jet-bridges';
+import { buildLandside } from './landside-parking';
+import { buildTaoyuanRoads, patchT2ForecourtRoads } from './mapped-roads';
+import { applyTransparentGlazing, collectNightMaterials, switchNightGlow } from './night-glow';
+import { createTaoyuanMaterials, paletteMaterial, tagForNight } from './palette';
+import { buildParkingPodium } from './podiums';
+import { createScenarioSwitch } from './scenarios';
+
+const RUNWAY_PAINT_Y = 0.32;
+const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
+
+/** The whole airport in one piece: ground, runways, buildings and gates, in the planned scenario by day. */
+export function buildTaoyuan(source: AirportSceneData): SceneModel {
+  if (source.meta.icao !== 'RCTP') throw new Error('桃園建模器無法處理此機場');
+  const data = { ...source, roads: patchT2ForecourtRoads(source.roads) };
+  const root = new Group();
+  root.name = 'Taoyuan Airport · exterior reconstruction';
+  const groups = addLayerGroups(root);
+  const mats = createTaoyuanMaterials();
+  const plannedApron = paletteMaterial(0xb5b9be);
+  const buildingSteel = mats.steel.clone();
+  const jetBridgeWindows = tagForNight(mats.glass.clone(), { glazingNightGlow: 0.45 });
+  jetBridgeWindows.name = 'Jet bridge illuminated windows';
+  const { finishBatches, ...operations } = createBuildOperations(mats.yellow);
+  const site: TaoyuanSite = {
+    ...operations,
+    data,
+    groups,
+    features: new Map(),
+    selectables: [],
+    planned: [],
+    mats,
+    buildingSteel,
+    jetBridgeWindows,
+  };
+
+  buildTerrain(site);
+  buildLandside({ ...site, terminalOwnsP4: true });
+  buildAprons(site, plannedApron);
+  buildParkingPodium(site);
+  buildTaxiways(site);
+  buildStands(site);
+  buildTaoyuanRoads(site);
+  const context = buildContext(site);
+  buildRunways(site);
+  buildBuildings(site);
+  buildJetBridges(site);
+  buildGateGroups(site);
+  groups.buildings.traverse((object) => {
+    if (object instanceof Mesh) object.receiveShadow = false;
+  });
+  plantForecourtTrees(site);
+  for (const mesh of finishBatches()) {
+    mesh.castShadow = mesh.parent!.parent !== groups.airfield;
+    mesh.receiveShadow = mesh.castShadow && !isWithin(mesh, groups.buildings);
+  }
+
+  const nightMaterials = collectNightMaterials(root); // before the lights come, which switch their own
+  const airfieldLights = addAirfieldNightLights({
+    data: { ...data, features: data.features.map(displacedInPointOrder) },
+    groups,
+    features: site.features,
+    apronMaterials: [mats.concrete, plannedApron],
+  });
+  applyTransparentGlazing(nightMaterials);
+
+  const model: SceneModel = {
+    root,
+    groups,
+    features: site.features,
+    planned: site.planned,
+    selectables: site.selectables,
+    materials: mats,
+    scenario: createScenarioSwitch(site.planned, () => site.features.get('T3')),
+    night(on) {
+      context.night(on);
+      buildingSteel.emissive.setHex(0x58707e);
+      buildingSteel.emissiveIntensity = on ? 0.035 : 0;
+      airfieldLights.night(on);
+      mats.light.emissiveIntensity = on ? 0.8 : 0.05;
+      switchNightGlow(nightMaterials, on);
+    },
+    setCityLightingState: (input) => context.lighting(computeCityLighting(input)),
+  };
+  model.t1BusStation = data.surfaceLayout?.t1_bus_opening ? buildT1BusStation(model, data) : null;
+  return model;
+}
+
+function addLayerGroups(root: Group): SceneModel['groups'] {
+  const add = (name: string) => {
+    const group = new Group();
+    group.name = name;
+    root.add(group);
+    return group;
+  };
+  return {
+    terrain: add('terrain'),
+    airfield: add('airfield'),
+    roads: add('roads'),
+    buildings: add('buildings'),
+    gates: add('gates'),
+  };
+}
+
+/** Buildings that the map knows but the airport's own data does not list. The start-up usually adds them later. */
+function buildContext({ data, groups, features, selectables }: TaoyuanSite): ContextBuildingGroup {
+  const boundary = data.meta.airport_boundary?.points;
+  const outlines = data.features
+    .filter((feature) => !NOT_BUILDINGS.has(feature.kind))
+    .flatMap((feature) => (feature.parts ?? [feature]).map((part) => part.points))
+    .filter((points): points is PlanPoint[] => points !== undefined);
+  const context = buildContextBuildings(groups.buildings, data.context, {
+    selectionId: (building) => building.selection_id ?? null,
+    sparseLighting: true,
+    unlitAreas: boundary ? [boundary] : [],
+    exclude: [...outlines, ...data.parking.map((parking) => parking.points)],
+  });
+  for (const [id, group] of context.selectionGroups) {
+    features.set(id, group);
+    selectables.push(group);
+  }
+  return context;
+}
+
+function buildRunways(site: TaoyuanSite): void {
+  const { data, groups, mats } = site;
+  for (const runway of data.features) {
+    if (runway.kind !== 'runway') continue;
+    const group = addFeatureGroup(site, groups.airfield, runway);
+    const strip = buildRibbonGeometry(runway.points ?? [], runway.width ?? 0, surfaceLayerHeights.runway);
+    const surface = new Mesh(strip, mats.asphalt);
+    surface.receiveShadow = true;
+    surface.userData.featureId = runway.id;
+    group.add(surface);
+    // the runways' points run from their 23 ends, their names from 05
+    buildRunwayMarkings(group, runway, mats.white, { reverse: true, height: RUNWAY_PAINT_Y });
+    buildTaoyuanRunwayEndPaving(group, runway, mats.yellow);
+    addRunwayEdgeLights(group, runway, mats);
+  }
+}
+
+function buildBuildings(site: TaoyuanSite): void {
+  const replaced = findReplacedBuildings(site.data);
+  for (const feature of site.data.features) {
+    if (!BUILDING_KINDS.has(feature.kind) || replaced.has(feature.id)) continue;
+    const group = addFeatureGroup(site, site.groups.buildings, feature);
+    if (feature.status === 'planned') site.planned.push(group);
+    group.position.y = feature.base_height ?? 0;
+    buildBuilding(site, group, feature);
+  }
+}
+
+function addFeatureGroup({ features, selectables }: TaoyuanSite, parent: Object3D, feature: SceneFeature): Group {
+  const group = new Group();
+  group.name = feature.name ?? feature.id;
+  group.userData.featureId = feature.id;
+  parent.add(group);
+  features.set(feature.id, group);
+  selectables.push(group);
+  return group;
+}
+
+/** Lights are placed from a runway's first point on, which is the end that its name calls second. */
+function displacedInPointOrder(feature: SceneFeature): SceneFeature {
+  if (feature.kind !== 'runway' || !feature.displaced) return feature;
+  const [first, second] = feature.displaced;
+  return { ...feature, displaced: [second, first] };
+}
+
+function isWithin(object: Object3D, ancestor: Object3D): boolean {
+  for (let at = object.parent; at; at = at.parent) if (at === ancestor) return true;
+  return false;
+}

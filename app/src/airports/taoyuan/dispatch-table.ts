@@ -1,0 +1,88 @@
+import type { Object3D } from 'three';
+import type { AirportSceneData, SceneFeature } from '../../scene/scene-data';
+import type { TaoyuanSite } from './build-operations';
+import { buildCanopy } from './canopies';
+import { buildControlTower } from './control-tower';
+import { buildGenericBuilding } from './generic-buildings';
+import { buildObservationTerrace, buildT1Link, buildT3LinkBridge } from './link-bridges';
+import { buildT3WaveRoof } from './t3-terminal';
+import { buildTerminalBody } from './terminals';
+import { buildAirportHeadquarters, buildTowerCompoundBuilding } from './tower-compound';
+
+export const BUILDING_KINDS: ReadonlySet<string> = new Set([
+  'terminal',
+  'concourse',
+  'connector',
+  'building',
+  'hangar',
+  'tower',
+]);
+
+export const towerCompoundIds: ReadonlySet<string> = new Set([
+  'OSM-758856658',
+  'OSM-758856660',
+  'OSM-758856661',
+  'OSM-758856662',
+  'OSM-758856663',
+]);
+
+export const terraceFeatureIds: ReadonlySet<string> = new Set([
+  'OSM-256728260',
+  'OSM-618029527',
+  'OSM-1222881669',
+  'OSM-1222882827',
+  'OSM-1222882830',
+  'OSM-1222882831',
+  'OSM-1222882832',
+  'T2-NORTH-OBSERVATION-LOWER',
+]);
+
+const LONE_CANOPY_ID = 'OSM-1461638614';
+
+type BuildingRow = {
+  when(feature: SceneFeature): boolean;
+  build(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void;
+};
+
+// The first row that fits builds the feature.
+const BUILDERS: readonly BuildingRow[] = [
+  { when: ({ id, structure }) => structure === 'driveway-canopy' || id === LONE_CANOPY_ID, build: buildCanopy },
+  {
+    when: ({ kind }) => kind === 'tower',
+    build: ({ data }, group, feature) => buildControlTower(group, feature, data.meta.bearing),
+  },
+  {
+    when: ({ id }) => towerCompoundIds.has(id),
+    build: (_, group, feature) => buildTowerCompoundBuilding(group, feature),
+  },
+  { when: ({ id }) => id === 'T3', build: (_, group, feature) => buildT3WaveRoof(group, feature) },
+  {
+    when: ({ id }) => id === 'MFB',
+    build: ({ batchBox }, group, feature) => buildAirportHeadquarters(group, feature, batchBox),
+  },
+  { when: ({ id }) => id.startsWith('T1-LINK'), build: (_, group, feature) => buildT1Link(group, feature) },
+  { when: ({ id }) => id.startsWith('T3-LINK'), build: (_, group, feature) => buildT3LinkBridge(group, feature) },
+  {
+    when: ({ id }) => terraceFeatureIds.has(id),
+    build: (_, group, feature) => buildObservationTerrace(group, feature),
+  },
+  { when: ({ id }) => id === 'T1' || id === 'T2', build: (_, group, feature) => buildTerminalBody(group, feature) },
+  { when: () => true, build: buildGenericBuilding },
+];
+
+export function buildBuilding(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
+  BUILDERS.find((row) => row.when(feature))!.build(site, group, feature);
+}
+
+/** Mapped buildings that another builder draws. */
+export function findReplacedBuildings({ features, parking }: AirportSceneData): Set<string> {
+  const replaced = new Set(['OSM-1329835754']);
+  for (const { type, osm_id, annex } of parking) {
+    if (type === 'multi-storey') replaced.add(`OSM-${osm_id}`);
+    if (annex) replaced.add('OSM-1138236930');
+  }
+  // the modelled links of Terminal 1 stand where the map has plain ones
+  if (features.some(({ id }) => id === 'T1-LINK-B')) replaced.add('OSM-256728261');
+  if (features.some(({ id }) => id === 'T1-LINK-A')) replaced.add('OSM-256728262');
+  return replaced;
+}

@@ -1,0 +1,31 @@
+import { type Material, Mesh, type Object3D } from 'three';
+import type { ScenarioName } from '../../scene/capabilities';
+import { paletteMaterial } from './palette';
+
+/**
+ * The switch between the airport as it stands and as it is planned: planned things come and go, and Terminal 3, which
+ * is being built, stands as a wireframe until it is planned to be whole.
+ */
+export function createScenarioSwitch(
+  planned: readonly Object3D[],
+  terminal3: () => Object3D | undefined,
+): (name: ScenarioName) => void {
+  const wireframe = paletteMaterial(0xb9a174, { wireframe: true, transparent: true, opacity: 0.55 });
+  const solid = new Map<Mesh, Material | Material[]>();
+
+  return (name) => {
+    for (const object of planned) object.visible = name === 'planned';
+    const building = terminal3();
+    if (!building) return;
+    if (name !== 'current') {
+      for (const [mesh, material] of solid) mesh.material = material;
+      return;
+    }
+    building.visible = true;
+    building.traverse((object) => {
+      if (!(object instanceof Mesh) || object.userData.t3CeilingFixture) return;
+      if (!solid.has(object)) solid.set(object, object.material);
+      object.material = wireframe;
+    });
+  };
+}

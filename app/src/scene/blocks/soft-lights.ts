@@ -1,0 +1,126 @@
+import {
+  AdditiveBlending,
+  BufferGeometry,
+  Color,
+  Float32BufferAttribute,
+  MathUtils,
+  Points,
+  ShaderMaterial,
+  Vector4,
+} from 'three';
+
+/** A small light that is seen as a glowing point. */
+export type SoftLightSource = {
+  /** In the coordinates of the object that holds the lights. */
+  position: readonly [x: number, y: number, z: number];
+  color?: number;
+  /** The axis of the lit side; without it the light is seen from everywhere. */
+  direction?: readonly [x: number, y: number, z: number];
+};
+
+export type SoftLightOptions = {
+  /** Diameter of a light in metres. */
+  size?: number;
+  minPixels?: number;
+  /** Largest drawn diameter in device-independent pixels. */
+  maxPixels?: number;
+  brightness?: number;
+};
+
+export type SoftLights = Points<BufferGeometry, ShaderMaterial>;
+
+// With the scene camera's field of view of 38 degrees this times the projection's vertical scale is 4.
+const WORLD_PER_SIZE = 4 * Math.tan(MathUtils.degToRad(19));
+
+const VERTEX_SHADER = /* glsl */ `
+#include <common>
+#include <logdepthbuf_pars_vertex>
+uniform float size, minPixels, maxPixels, pixelRatio, viewportHeight, worldScale, worldPerSize;
+attribute vec3 lightColor;
+attribute vec3 lightDirection;
+varying vec3 vLightColor;
+varying float vOpacity;
+void main() {
+  vLightColor = lightColor;
+  vec4 worldPosition = modelMatrix * vec4(position, 1.0);
+  vec4 mvPosition = viewMatrix * worldPosition;
+  gl_Position = projectionMatrix * mvPosition;
+  #include <logdepthbuf_vertex>
+
+  float depth = isPerspectiveMatrix(projectionMatrix) ? max(0.001, -mvPosition.z) : 1.0;
+  float diameter = max(size, minPixels / 3.0) * worldPerSize * worldScale
+    * viewportHeight * 0.5 * abs(projectionMatrix[1][1]) / depth;
+  float smallest = max(2.0, pixelRatio);
+  gl_PointSize = max(smallest, min(diameter, maxPixels * pixelRatio));
+  // Too small to draw at its true size: dimmed instead, so that it never flickers between pixels.
+  float fade = min(1.0, diameter / smallest);
+
+  float sector = 1.0;
+  if (length(lightDirection) > 0.1) {
+    vec3 axis = normalize(mat3(modelMatrix) * lightDirection);
+    sector = smoothstep(-0.08, 0.12, dot(normalize(cameraPosition - worldPosition.xyz), axis));
+  }
+  vOpacity = sector * fade;
+}`;
+
+const FRAGMENT_SHADER = /* glsl */ `
+#include <common>
+#include <logdepthbuf_pars_fragment>
+uniform float brightness;
+varying vec3 vLightColor;
+varying float vOpacity;
+void main() {
+  float r = length(gl_PointCoord - 0.5) * 2.0;
+  if (r > 1.0 || vOpacity <= 0.0) discard;
+  #include <logdepthbuf_fragment>
+  float core = 1.0 - smoothstep(0.12, 0.4, r);
+  float halo = exp(-2.7 * r * r) * (1.0 - smoothstep(0.8, 1.0, r));
+  gl_FragColor = vec4(vLightColor * brightness * 1.5, min(1.0, core + 0.8 * halo) * vOpacity);
+  #include <tonemapping_fragment>
+  #include <colorspace_fragment>
+}`;
+
+/** Many small lights as one draw: discs that face the viewer, never smaller than two pixels and never huge. */
+export function createSoftLights(
+  sources: readonly SoftLightSource[],
+  { size = 3, minPixels = 2, maxPixels = 14, brightness = 1 }: SoftLightOptions = {},
+): SoftLights {
+  const color = new Color();
+  const geometry = new BufferGeometry();
+  const attribute = (name: string, values: (source: SoftLightSource) => readonly number[]) => {
+    geometry.setAttribute(name, new Float32BufferAttribute(sources.flatMap(values), 3));
+  };
+  attribute('position', (source) => source.position);
+  attribute('lightColor', (source) => color.setHex(source.color ?? 0xffffff).toArray());
+  attribute('lightDirection', (source) => source.direction ?? [0, 0, 0]);
+
+  const material = new ShaderMaterial({
+    vertexShader: VERTEX_SHADER,
+    fragmentShader: FRAGMENT_SHADER,
+    uniforms: {
+      brightness: { value: brightness },
+      size: { value: size },
+      minPixels: { value: minPixels },
+      maxPixels: { value: maxPixels },
+      pixelRatio: { value: 1 },
+      viewportHeight: { value: 900 },
+      worldScale: { value: 1 },
+      worldPerSize: { value: WORLD_PER_SIZE },
+    },
+    transparent: true,
+    depthWrite: false,
+    blending: AdditiveBlending,
+  });
+
+  const lights: SoftLights = new Points(geometry, material);
+  lights.name = 'Soft light sources';
+  const viewport = new Vector4();
+  lights.onBeforeRender = (renderer) => {
+    const { pixelRatio, viewportHeight, worldScale } = material.uniforms;
+    viewportHeight.value = renderer.getCurrentViewport(viewport).w;
+    pixelRatio.value = renderer.getRenderTarget() ? 1 : renderer.getPixelRatio();
+    worldScale.value = lights.matrixWorld.getMaxScaleOnAxis();
+    material.uniformsNeedUpdate = true;
+  };
+  return lights;
+}
