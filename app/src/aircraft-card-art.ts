@@ -75,7 +75,8 @@ export const normalizeModelText = (text: string | null | undefined): string =>
     .replace(/[^A-Z\d]/g, '')
     .replace(MANUFACTURER, '');
 
-const aircraftModelRegistry = buildRegistry();
+/** Every registered type text in its normal form. */
+export const aircraftModelRegistry = buildRegistry();
 
 function buildRegistry(): ReadonlyMap<string, AircraftModel> {
   const registry = new Map<string, AircraftModel>();
@@ -134,8 +135,7 @@ export function resolveAircraftModel(value: string | null | undefined): Aircraft
   if (known) return { ...known, generic: known.generic || familyTexts.has(text) };
   for (const [pattern, modelOf] of CUSTOMER_CODES) {
     const match = pattern.exec(text);
-    const model = match && modelOf(match);
-    if (match) return model ? { ...model } : null;
+    if (match) return modelOf(match) ?? null;
   }
   return null;
 }

@@ -39,14 +39,14 @@ export type AirlineBrand = {
 let registry = indexBrands(airlineBrands);
 
 function indexBrands(list: readonly AirlineBrand[]) {
-  const byIata = new Map<string, AirlineBrand>();
-  const byIcao = new Map<string, AirlineBrand[]>();
+  const brandsByIata = new Map<string, AirlineBrand>();
+  const brandsByIcao = new Map<string, AirlineBrand[]>(); // several IATA codes may share one designator
   for (const brand of list) {
     if (!brand || brand.enabled === false) continue;
-    byIata.set(brand.iata, brand);
-    if (brand.icao) byIcao.set(brand.icao, [...(byIcao.get(brand.icao) ?? []), brand]);
+    brandsByIata.set(brand.iata, brand);
+    if (brand.icao) brandsByIcao.set(brand.icao, [...(brandsByIcao.get(brand.icao) ?? []), brand]);
   }
-  return { byIata, byIcao };
+  return { brandsByIata, brandsByIcao };
 }
 
 /** `cache` keeps the list on the device and may fetch its pictures. */
@@ -123,10 +123,10 @@ type AirlineClues = Partial<
 
 function brandByIcao(icao: string, iata: string | undefined): AirlineBrand | null {
   if (iata) {
-    const brand = registry.byIata.get(iata);
+    const brand = registry.brandsByIata.get(iata);
     return brand?.icao === icao ? brand : null;
   }
-  const brands = registry.byIcao.get(icao) ?? [];
+  const brands = registry.brandsByIcao.get(icao) ?? [];
   return new Set(brands.map((brand) => brand.iata)).size === 1 ? brands[0] : null;
 }
 
@@ -143,7 +143,7 @@ export function airlineBrandFor(
 
   const flight = clues.flight_code || clues.candidate_code || clues.code || '';
   const iata = clues.operator_iata || clues.airline_code || /^([A-Z\d]{2})\d/.exec(flight)?.[1];
-  return (iata && registry.byIata.get(iata)) || null;
+  return (iata && registry.brandsByIata.get(iata)) || null;
 }
 
 // ── The tail badge ──

@@ -115,13 +115,13 @@ const MOST_FINS = 150;
 
 /** One preparation for each address, shared by every badge. The oldest goes first; a failure is kept as well. */
 export function createFinCache(paint: (address: string) => Promise<string> = paintFin) {
-  const fins = new Map<string, Promise<string>>();
+  const tailArtworkCache = new Map<string, Promise<string>>();
   return (address: string): Promise<string> => {
-    const known = fins.get(address);
+    const known = tailArtworkCache.get(address);
     if (known) return known;
     const fin = paint(address);
-    fins.set(address, fin);
-    if (fins.size > MOST_FINS) fins.delete(fins.keys().next().value!);
+    tailArtworkCache.set(address, fin);
+    if (tailArtworkCache.size > MOST_FINS) tailArtworkCache.delete(tailArtworkCache.keys().next().value!);
     return fin;
   };
 }
@@ -130,11 +130,16 @@ export const prepareTailArtwork = createFinCache();
 
 export type TailObserverOptions = { document?: Document; prepare?: (address: string) => Promise<string> };
 
-/** Turns every tail picture of the page into its fin, now and whenever one is added or changes. */
+/** Two observers of one page would repaint each other's fins for ever. */
+const observed = new WeakSet<Document>();
+
+/** Turns every tail picture of the page into its fin, now and whenever one is added or changes, until it is stopped. */
 export function observeTailArtwork({
   document = globalThis.document,
   prepare = prepareTailArtwork,
-}: TailObserverOptions = {}): void {
+}: TailObserverOptions = {}): () => void {
+  if (observed.has(document)) return () => undefined;
+  observed.add(document);
   /** What an image shows or is about to show. */
   const handled = new WeakMap<Element, string>();
 
@@ -167,15 +172,20 @@ export function observeTailArtwork({
   }
 
   examineAdded(document.documentElement);
-  new MutationObserver((changes) => {
+  const observer = new MutationObserver((changes) => {
     for (const { type, target, addedNodes } of changes) {
       if (type === 'childList') addedNodes.forEach(examineAdded);
       else if ((target as Element).matches('img.tail-artwork')) examine(target as Element);
     }
-  }).observe(document, {
+  });
+  observer.observe(document, {
     childList: true,
     subtree: true,
     attributes: true,
     attributeFilter: ['src', 'data-tail-prepared'],
   });
+  return () => {
+    observer.disconnect();
+    observed.delete(document);
+  };
 }
