@@ -4,11 +4,9 @@ const FIRST_LAYER = '[data-loading-layer] img';
 const LOGO = 'img.loading-logo';
 
 const nextFrame = () => new Promise<void>((done) => requestAnimationFrame(() => done()));
-const decoded = (image: HTMLImageElement | null): Promise<void> =>
-  image?.decode ? image.decode().catch(() => undefined) : Promise.resolve();
+
 /** The plain colour is better than a picture that cannot be shown. */
-async function firstPictureDecoded(screen: HTMLElement): Promise<void> {
-  const image = screen.querySelector<HTMLImageElement>(FIRST_LAYER);
+async function decoded(image: HTMLImageElement | null): Promise<void> {
   await image?.decode?.().catch(() => {
     image.hidden = true;
   });
@@ -29,7 +27,7 @@ export async function waitForLoadingArt({
   screen.classList.add('art-ready');
   let timer: ReturnType<typeof setTimeout> | undefined;
   await Promise.race([
-    Promise.all([firstPictureDecoded(screen), decoded(screen.querySelector(LOGO))]),
+    Promise.all([decoded(screen.querySelector(FIRST_LAYER)), decoded(screen.querySelector(LOGO))]),
     new Promise((done) => {
       timer = setTimeout(done, timeout);
     }),
@@ -45,7 +43,7 @@ export function markLoadingArtReady(screen: HTMLElement | null): () => void {
   let cancelled = false;
   const stopped = () => cancelled || isFinished(screen);
   void (async () => {
-    await firstPictureDecoded(screen);
+    await decoded(screen.querySelector(FIRST_LAYER));
     for (let frame = 0; frame < 2 && !stopped(); frame += 1) await nextFrame();
     if (!stopped()) screen.classList.add('art-ready');
   })();
