@@ -27,7 +27,7 @@ const server = await createServer({
   logLevel: 'warn',
   appType: 'custom',
   server: { port: 0, host: '127.0.0.1', fs: { strict: false }, watch: null, hmr: false },
-  optimizeDeps: { include: ['three'] },
+  optimizeDeps: { include: ['three', 'three/addons/utils/BufferGeometryUtils.js'] },
   plugins: [
     {
       name: 'stage-page',

@@ -21,13 +21,19 @@ export type StageView = {
 export type Stage = {
   default(options: { night: boolean; query: URLSearchParams }): Promise<StageScene> | StageScene;
 };
-export type StageScene = { object: Object3D; views?: StageView[]; background?: number };
+export type StageScene = {
+  object: Object3D;
+  views?: StageView[];
+  background?: number;
+  /** Metres round each view's target that cast shadows; by default the whole object, which suits small ones. */
+  shadowReach?: number;
+};
 
 export async function show(stage: Stage, query: URLSearchParams): Promise<void> {
   const page = window as unknown as { pictures?: string[]; failure?: string; draw?(name: string): void };
   try {
     const night = query.has('night');
-    const { object, views = [framingView(object)], background } = await stage.default({ night, query });
+    const { object, views = [framingView(object)], background, shadowReach } = await stage.default({ night, query });
     const renderer = new WebGLRenderer({ antialias: true, logarithmicDepthBuffer: true, preserveDrawingBuffer: true });
     renderer.setSize(innerWidth, innerHeight);
     renderer.shadowMap.enabled = true;
@@ -36,7 +42,7 @@ export async function show(stage: Stage, query: URLSearchParams): Promise<void> 
 
     const scene = new Scene();
     scene.background = new Color(background ?? (night ? 0x0a1420 : 0xbfd3e2));
-    const size = new Box3().setFromObject(object).getSize(new Vector3()).length();
+    const size = shadowReach ? 2 * shadowReach : new Box3().setFromObject(object).getSize(new Vector3()).length();
     const sun = new DirectionalLight(0xfff4e0, night ? 0.15 : 2.6);
     sun.position.set(0.5 * size, 0.8 * size, 0.6 * size);
     sun.castShadow = !night;
@@ -48,7 +54,7 @@ export async function show(stage: Stage, query: URLSearchParams): Promise<void> 
       bottom: -size / 2,
       far: size * 3,
     });
-    scene.add(object, sun, new HemisphereLight(0xdfeaf5, 0x6d6a60, night ? 0.12 : 1.2));
+    scene.add(object, sun, sun.target, new HemisphereLight(0xdfeaf5, 0x6d6a60, night ? 0.12 : 1.2));
 
     const camera = new PerspectiveCamera(45, innerWidth / innerHeight, 0.1, 60_000);
     page.draw = (name) => {
@@ -57,6 +63,10 @@ export async function show(stage: Stage, query: URLSearchParams): Promise<void> 
       camera.updateProjectionMatrix();
       camera.position.set(...view.position);
       camera.lookAt(...(view.target ?? [0, 0, 0]));
+      if (shadowReach) {
+        sun.target.position.set(...(view.target ?? [0, 0, 0]));
+        sun.position.set(0.5, 0.8, 0.6).multiplyScalar(size).add(sun.target.position);
+      }
       renderer.render(scene, camera);
       const { calls, triangles } = renderer.info.render;
       console.log(`${name}: ${calls} draw calls, ${triangles} triangles`);

@@ -1,0 +1,75 @@
+import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
+import { type TerminalFrameName, terminalToScene } from '../../app/src/airports/taoyuan/terminal-frames';
+import { buildPerimeterWall } from '../../app/src/scene/blocks/perimeter-wall';
+import type { ScenarioName } from '../../app/src/scene/capabilities';
+import type { AirportSceneData } from '../../app/src/scene/scene-data';
+import { lightingSwitchInput } from '../../app/src/scene/scene-model';
+import type { StageScene, StageView } from '../model-picture/page';
+
+// The whole model from the real data (run `npm run data` first).
+//   --set view=t1,t2-p4   some of the views below; `all` for every one
+//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
+//   --set scenario=current
+//   --night
+
+type Point = [number, number, number];
+
+const inFrame = (frame: TerminalFrameName, [x, y, z]: Point): Point => {
+  const [sceneX, sceneZ] = terminalToScene(frame, x, z);
+  return [sceneX, y, sceneZ];
+};
+const terminalView = (frame: TerminalFrameName, position: Point, target: Point = [0, 12, 0]) => ({
+  position: inFrame(frame, position),
+  target: inFrame(frame, target),
+});
+
+const VIEWS: Record<string, Omit<StageView, 'name'>> = {
+  airport: { position: [300, 1900, 2600], target: [100, 0, 100] },
+  terminals: { position: [300, 520, 900], target: [0, 0, -60] },
+  t1: terminalView('T1', [230, 90, 210]),
+  't1-back': terminalView('T1', [-230, 90, -210]),
+  't1-end': terminalView('T1', [20, 25, 260], [0, 15, 0]),
+  t2: terminalView('T2', [260, 110, 260]),
+  't2-p4': terminalView('T2', [-300, 90, 200]),
+  't2-end': terminalView('T2', [20, 60, 380]),
+  t3: terminalView('T3', [300, 110, 260]),
+  't3-back': terminalView('T3', [-300, 90, -240]),
+  't3-inside': terminalView('T3', [60, 16, 60], [-20, 24, -20]),
+  runway: { position: [-1950, 60, 980], target: [-1500, 0, 895] },
+  'runway-end': { position: [2300, 160, 640], target: [1850, 0, 668] },
+  taxiway: { position: [700, 90, -560], target: [400, 0, -420] },
+  apron: { position: [1240, 70, -420], target: [1060, 5, -260] },
+  tower: { position: [560, 90, 180], target: [400, 30, 20] },
+};
+const USUAL = 'airport,terminals,t1,t2,t3,runway,apron';
+
+export default async function taoyuanStage({
+  night,
+  query,
+}: {
+  night: boolean;
+  query: URLSearchParams;
+}): Promise<StageScene> {
+  const data = (await (await fetch('/build/packages/RCTP/airport.json')).json()) as AirportSceneData;
+  const { perimeterPlan } = await import(/* @vite-ignore */ `${location.origin}/build/static/data/perimeter-RCTP.js`);
+  const begun = performance.now();
+  const model = buildTaoyuan({ ...data, context: [] }); // as the page does
+  console.log(`buildTaoyuan: ${Math.round(performance.now() - begun)} ms`);
+  buildPerimeterWall(model, perimeterPlan);
+  model.scenario((query.get('scenario') as ScenarioName | null) ?? 'planned');
+  model.night(night);
+  model.setCityLightingState?.(lightingSwitchInput(night));
+
+  const tower = data.features.find((feature) => feature.kind === 'tower');
+  if (tower) {
+    const [x, z] = tower.center;
+    Object.assign(VIEWS.tower, { position: [x + 130, 75, z + 130], target: [x, 32, z] });
+  }
+  const own = query.get('at')?.split(',').map(Number);
+  const wanted = query.get('view') ?? USUAL;
+  const names = wanted === 'all' ? Object.keys(VIEWS) : wanted.split(',');
+  const views = own
+    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
+    : names.map((name) => ({ name, ...VIEWS[name] }));
+  return { object: model.root, views, shadowReach: 500 };
+}
