@@ -2,29 +2,34 @@ import { createDevice } from '../native/device';
 import { createPanel } from './panel';
 import css from './panel.css?inline';
 
+const FRAME_PATH = '/__host/frame';
 const ADDRESS_CHECK_MS = 500;
 
-/** Shows the page that was asked for in a frame, with the host's strip beside it. */
-export function openHostFrame(page: Window): void {
+export const isHostFrame = ({ location }: Window): boolean => location.pathname === FRAME_PATH;
+
+/** Leaves the page for the host's own window, which shows the same page in a frame. */
+export function enterHostFrame(page: Window): void {
+  const { pathname, search, hash } = page.location;
+  page.stop(); // nothing of this page needs to load
+  page.location.replace(`${FRAME_PATH}?page=${encodeURIComponent(pathname + search + hash)}`);
+}
+
+/** Shows the page in a frame with the host's strip beside it, so that the strip takes nothing from its layout. */
+export function fillHostFrame(page: Window): void {
   const { document, location, history } = page;
-  page.stop(); // the rest of this markup belongs to the page in the frame
+  const wanted = new URL(new URLSearchParams(location.search).get('page') ?? '/', location.origin);
   const style = document.createElement('style');
   style.textContent = css;
   const frame = document.createElement('iframe');
-  frame.src = location.href;
+  frame.src = wanted.origin === location.origin ? wanted.href : '/';
   frame.title = 'Quillbay';
-  const device = createDevice({ storage: page.localStorage, events: page });
-  const body = document.createElement('body');
-  body.append(
-    frame,
-    createPanel({ document, device, frame, storage: page.localStorage, fetcher: page.fetch.bind(page) }),
-  );
-  document.head.replaceChildren(style);
-  document.body?.remove();
-  document.documentElement.append(body);
+  const { localStorage: storage } = page;
+  const device = createDevice({ storage, events: page });
+  document.head.append(style);
+  document.body.append(frame, createPanel({ document, device, frame, storage, fetcher: page.fetch.bind(page) }));
   frame.focus();
 
-  // reloading the window, or keeping its address, must lead back to the page that is shown
+  // the window carries the address of the page that is shown: reloading or copying it leads back there
   page.setInterval(() => {
     const shown = frame.contentWindow?.location.href;
     if (shown?.startsWith(location.origin) && shown !== location.href) history.replaceState(null, '', shown);

@@ -168,7 +168,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     file.hidden = state.locationSource !== 'recorded';
     endSession.disabled = !state.locationSession.enabled;
     const bars = `狀態列 ${BAR_STYLES[state.statusBar]} · 導覽列 ${BAR_STYLES[state.navigationBar]}`;
-    report.textContent = `${bars} · 震動 ${state.haptics} 次`;
+    report.textContent = `${bars}\n震動 ${state.haptics} 次`;
   }
   device.subscribe(show);
   show(device.state);
