@@ -6,6 +6,7 @@ import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
 import { intersect, subtract } from '../lib/plan';
 import type { DataStep } from '../lib/steps';
 import { createGroundHeights, type ElevationGrid, sampleGrid } from './elevation';
+import { readFarRoads } from './far-roads';
 import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
 import { insidePolygon, readLand } from './land-use';
 import { listPlaces } from './places';
@@ -35,6 +36,7 @@ export const taoyuanSurroundingsStep: DataStep = {
     'data/sources/osm/rctp-roads.geojson.gz',
     'data/sources/osm/rctp-water.geojson.gz',
     'data/sources/island/land-osm.geojson.gz',
+    'data/sources/island/main-roads.geojson.gz',
     'data/sources/island/places.geojson.gz',
   ],
   run(output) {
@@ -51,6 +53,7 @@ export function buildTaoyuanSurroundings() {
   const waterSurface = [...sea, ...inland];
   const farCoast = readCoast(HORIZON, 120);
 
+  const roads = readRoadLines('RCTP');
   const city = buildCity();
   const places = listPlaces(
     city.mapped.filter(({ center }) => !isWithin(center, TAOYUAN_CORE)),
@@ -84,7 +87,7 @@ export function buildTaoyuanSurroundings() {
       .map((building) =>
         placeIds.has(`PLACE-${building.id}`) ? { ...building, selection_id: `PLACE-${building.id}` } : building,
       ),
-    roads: cutRoads(readRoadLines('RCTP'), TAOYUAN_CORE, TAOYUAN_BOUNDS),
+    roads: cutRoads([...roads, ...readFarRoads(roads, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS),
     places,
   };
 }

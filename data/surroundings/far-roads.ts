@@ -1,0 +1,85 @@
+import Flatbush from 'flatbush';
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import { projectorOf } from '../frames';
+import { isWithin, type PlanRectangle } from '../lib/core-bounds';
+import { distance, lineLength, nearestOnLine, roundPoint } from '../lib/plan';
+import { classifyRoad } from '../lib/road-classes';
+import { readMap } from '../lib/sources';
+import { boxOf } from './land-use';
+import { linesOf } from './map-shapes';
+import { type MappedLine, wayNumber } from './roads';
+
+const SAME_ROAD_M = 130; // the island's map is coarser than the airport's and may lie this far beside it
+const STEP_M = 60;
+const SHORTEST_M = 400;
+
+/** The main roads that go on where the detailed map ends, so that no motorway stops in a field. */
+export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanRectangle): MappedLine[] {
+  const project = projectorOf('RCTP');
+  const main = detailed.filter(({ kind }) => /^(motorway|trunk|primary)/.test(kind));
+  const index = new Flatbush(main.length);
+  for (const { points } of main) {
+    const [minX, maxX, minZ, maxZ] = boxOf(points);
+    index.add(minX, minZ, maxX, maxZ);
+  }
+  index.finish();
+  /** The place on a known road that lies nearest, if one is near enough to be the same road. */
+  const findKnown = ([x, z]: PlanPoint): PlanPoint | null => {
+    let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
+    for (const road of index.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
+      const near = nearestOnLine([x, z], main[road].points);
+      if (near.distance < best.distance) best = near;
+    }
+    return best.point;
+  };
+
+  return readMap<{ class: string }>('island/main-roads.geojson.gz').flatMap(({ properties, geometry }) => {
+    const road = { class: properties.class, oneway: properties.class === 'motorway' ? 1 : 0 };
+    const known = classifyRoad(road);
+    if (!known) return [];
+    return linesOf(geometry).flatMap((line) =>
+      newStretches(line.map(project), (point) => (isWithin(point, bounds) ? findKnown(point) : point)).map(
+        (points) => ({
+          road,
+          kind: known.kind,
+          width: known.width,
+          number: wayNumber(line) + Math.round(Math.abs(points[0][0])),
+          points: points.map(roundPoint),
+        }),
+      ),
+    );
+  });
+}
+
+/** The parts of a line for which `findKnown` finds nothing, each joined to what it found before and after. */
+function newStretches(line: readonly PlanPoint[], findKnown: (point: PlanPoint) => PlanPoint | null): PlanPoint[][] {
+  const stretches: PlanPoint[][] = [];
+  let open: PlanPoint[] | null = null;
+  let before: PlanPoint | null = null;
+  for (const point of divide(line)) {
+    const known = findKnown(point);
+    if (known) {
+      open?.push(known);
+      open = null;
+    } else if (open) {
+      open.push(point);
+    } else {
+      open = before ? [before, point] : [point];
+      stretches.push(open);
+    }
+    before = known;
+  }
+  return stretches.filter((stretch) => lineLength(stretch) > SHORTEST_M);
+}
+
+function divide(line: readonly PlanPoint[]): PlanPoint[] {
+  return line.flatMap((point, index) => {
+    if (!index) return [point];
+    const from = line[index - 1];
+    const count = Math.max(Math.ceil(distance(from, point) / STEP_M), 1);
+    return Array.from({ length: count }, (_, step): PlanPoint => {
+      const share = (step + 1) / count;
+      return [from[0] + (point[0] - from[0]) * share, from[1] + (point[1] - from[1]) * share];
+    });
+  });
+}

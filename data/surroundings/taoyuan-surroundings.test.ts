@@ -1,0 +1,62 @@
+import { beforeAll, expect, test } from 'vitest';
+import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/road-patch';
+import type { PolygonSet } from '../../app/src/scene/scene-data';
+import { excavate } from '../airports/surfaces';
+import { taoyuanRoads } from '../airports/taoyuan/roads';
+import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
+import { ringArea } from '../lib/plan';
+import { planPerimeter } from './perimeter';
+import { buildTaoyuanSurroundings } from './taoyuan-step';
+
+let data: ReturnType<typeof buildTaoyuanSurroundings>;
+beforeAll(() => {
+  data = buildTaoyuanSurroundings();
+}, 120_000);
+
+test('land, water and the airport cover the ground once, without a gap', () => {
+  const [minX, maxX, minZ, maxZ] = data.meta.bounds;
+  const cuttings = areaOf(excavate(taoyuanRoads(), TAOYUAN_CORE));
+  const covered = areaOf(data.landSurface) + areaOf(data.waterSurface) + areaOf(data.coreSurface) + cuttings;
+  const whole = (maxX - minX) * (maxZ - minZ);
+  expect(Math.abs(covered - whole) / whole).toBeLessThan(1e-4);
+  expect(areaOf(data.horizon.landSurface) + areaOf(data.horizon.waterSurface) + whole).toBeCloseTo(200_000 ** 2, -6);
+});
+
+test('the hills rise inland, the sea and the airfield stay level', () => {
+  const { bounds, columns, rows, step, heights, airport_elevation } = data.elevation;
+  expect(heights).toHaveLength(columns * rows);
+  const heightAt = (x: number, z: number) => heights[((z - bounds[2]) / step) * columns + (x - bounds[0]) / step];
+  expect(heightAt(0, 0)).toBe(airport_elevation);
+  expect(heightAt(0, -5500)).toBe(0);
+  expect(heightAt(8000, 6000)).toBeGreaterThan(150);
+});
+
+test('roads and buildings begin where the airport ends, and every bridge has its railings', () => {
+  const ids = [...data.roads, ...data.buildings, ...data.places].map(({ id }) => id);
+  expect(new Set(ids).size).toBe(ids.length);
+  expect(data.buildings.some(({ center }) => isWithin(center, TAOYUAN_CORE))).toBe(false);
+  const bridges = new Set(data.roads.filter(({ bridge }) => bridge).map((road) => road.source_way!));
+  expect(taoyuanRoadPatch.railings).toEqual([...bridges].sort((left, right) => left - right));
+  const places = new Set(data.places.map(({ id }) => id));
+  for (const { selection_id } of data.buildings) if (selection_id) expect(places).toContain(selection_id);
+});
+
+test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s is whole but for its openings', (icao) => {
+  const { lines } = planPerimeter(icao);
+  expect(lines.length).toBeGreaterThan(5);
+  for (const line of lines) {
+    line.slice(1).forEach(([x, z], index) => {
+      const length = Math.hypot(x - line[index][0], z - line[index][1]);
+      expect(length).toBeGreaterThan(0.01);
+      expect(length).toBeLessThan(10_000);
+    });
+  }
+});
+
+function areaOf(polygons: PolygonSet): number {
+  return polygons.reduce(
+    (sum, [outline, ...holes]) =>
+      sum + Math.abs(ringArea(outline)) - holes.reduce((lost, hole) => lost + Math.abs(ringArea(hole)), 0),
+    0,
+  );
+}
