@@ -75,8 +75,9 @@ void main() {
   #include <logdepthbuf_fragment>
   float core = 1.0 - smoothstep(0.12, 0.4, r);
   float halo = exp(-2.7 * r * r) * (1.0 - smoothstep(0.8, 1.0, r));
-  gl_FragColor = vec4(vLightColor * brightness * 1.5, min(1.0, core + 0.8 * halo) * vOpacity);
-  #include <tonemapping_fragment>
+  vec3 light = vLightColor * brightness * 1.5;
+  light /= max(1.0, max(light.r, max(light.g, light.b))); // a blue lamp stays blue however bright it is
+  gl_FragColor = vec4(light, min(1.0, core + 0.8 * halo) * vOpacity);
   #include <colorspace_fragment>
 }`;
 
