@@ -1,0 +1,58 @@
+import { Box3, Group, Mesh, MeshStandardMaterial, Vector3 } from 'three';
+import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
+import type { AircraftFamily } from '../../app/src/aircraft/families';
+import { aircraftProfiles } from '../../app/src/aircraft/profiles';
+import type { StageScene } from '../model-picture/page';
+
+// Every family in plain grey, from the side and from the front; with --set type=A321 one type from all sides.
+const GREY = new MeshStandardMaterial({ color: 0xaab0b6, roughness: 0.55, metalness: 0.05 });
+const COLUMNS = 6;
+const CELL_M = { width: 84, height: 54, frontBelowSide: 24 };
+const FAR_M = 6000; // seen from far away, so almost without perspective
+
+export default function aircraftStage({ query }: { query: URLSearchParams }): StageScene {
+  const type = query.get('type');
+  return type ? singleAircraft(type) : familyGrid();
+}
+
+function singleAircraft(type: string): StageScene {
+  const object = buildAircraftModel(type);
+  const { length, span } = object.userData.profile;
+  const reach = Math.max(length, span);
+  const nose = length / 2;
+  return {
+    object,
+    views: [
+      { name: 'corner', position: [reach * 0.75, reach * 0.35, reach * 0.85] },
+      { name: 'side', position: [0, 0, reach * 2.4], fov: 24 },
+      { name: 'front', position: [reach * 2.6, 0, 0], fov: 24 },
+      { name: 'top', position: [0, reach * 2.6, 1], fov: 24 },
+      { name: 'nose', position: [nose + 9, 2.5, 13], target: [nose - 5, 0.5, 0] },
+      { name: 'tail', position: [-nose - 12, 9, 20], target: [9 - nose, 4, 0] },
+      { name: 'wing-tip', position: [-length * 0.35, 8, span / 2 + 9], target: [-length * 0.1, 0, span / 2 - 5] },
+      { name: 'wing-root', position: [length * 0.4, 6, length * 0.4], target: [0, 0, 2] },
+    ],
+  };
+}
+
+function familyGrid(): StageScene {
+  const object = new Group();
+  const families = Object.keys(aircraftProfiles) as AircraftFamily[];
+  families.forEach((family, i) => {
+    const side = buildAircraftModel(family, undefined, { inferred: true }); // without shadows on its neighbours
+    side.traverse((part) => {
+      if (part instanceof Mesh) part.material = Array.isArray(part.material) ? part.material.map(() => GREY) : GREY;
+    });
+    const front = side.clone();
+    side.position.set((i % COLUMNS) * CELL_M.width, -Math.floor(i / COLUMNS) * CELL_M.height, 0);
+    front.position.copy(side.position).y -= CELL_M.frontBelowSide;
+    front.rotation.y = -Math.PI / 2; // the nose towards the viewer
+    object.add(side, front);
+  });
+  const box = new Box3().setFromObject(object);
+  const [x, y] = box.getCenter(new Vector3()).toArray();
+  const size = box.getSize(new Vector3());
+  const height = 1.04 * Math.max(size.y, (size.x * innerHeight) / innerWidth);
+  const fov = (2 * Math.atan(height / 2 / FAR_M) * 180) / Math.PI;
+  return { object, views: [{ name: 'grid', position: [x, y, FAR_M], target: [x, y, 0], fov }] };
+}
