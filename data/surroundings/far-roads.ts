@@ -7,11 +7,12 @@ import { classifyRoad } from '../lib/road-classes';
 import { readMap } from '../lib/sources';
 import { boxOf } from './land-use';
 import { linesOf } from './map-shapes';
-import { type MappedLine, wayNumber } from './roads';
+import type { MappedLine } from './roads';
 
 const SAME_ROAD_M = 130; // the island's map is coarser than the airport's and may lie this far beside it
 const STEP_M = 60;
 const SHORTEST_M = 400;
+const FIRST_NUMBER = 1e12; // above the numbers of the detailed roads
 
 /** The main roads that go on where the detailed map ends, so that no motorway stops in a field. */
 export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanRectangle): MappedLine[] {
@@ -33,6 +34,7 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanRectan
     return best.point;
   };
 
+  let number = FIRST_NUMBER;
   return readMap<{ class: string }>('island/main-roads.geojson.gz').flatMap(({ properties, geometry }) => {
     const road = { class: properties.class, oneway: properties.class === 'motorway' ? 1 : 0 };
     const known = classifyRoad(road);
@@ -43,7 +45,7 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanRectan
           road,
           kind: known.kind,
           width: known.width,
-          number: wayNumber(line) + Math.round(Math.abs(points[0][0])),
+          number: ++number,
           points: points.map(roundPoint),
         }),
       ),
