@@ -1,8 +1,16 @@
 import type { AirportSceneData } from '../../app/src/scene/scene-data';
 import type { DataStep } from '../lib/steps';
+import { buildKaohsiungData } from './kaohsiung/kaohsiung';
+import { buildSongshanData } from './songshan/songshan';
+import { buildTaichungData } from './taichung/taichung';
 import { buildTaoyuanData } from './taoyuan/taoyuan';
 
-const airports: readonly (() => AirportSceneData)[] = [buildTaoyuanData];
+const airports: readonly (() => AirportSceneData)[] = [
+  buildTaoyuanData,
+  buildSongshanData,
+  buildKaohsiungData,
+  buildTaichungData,
+];
 
 /** The answers of /api/airport. */
 export const airportsStep: DataStep = {

@@ -1,5 +1,5 @@
-import type { BridgeLine, PlanPoint, SceneFeature, StandLine } from '../../app/src/scene/scene-data';
-import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
+import type { PlanPoint, StandLine } from '../../app/src/scene/scene-data';
+import { distance, nearestOnLine, roundPoint } from '../lib/plan';
 import { crossing, type TaxiLine } from './taxi-network';
 
 /** Where a parked aircraft's nose wheel stops and which way it faces (unit vector). */
@@ -13,6 +13,7 @@ export function besideStop({ stop, heading: [ux, uz] }: StopPose, ahead: number,
 // How far from a taxiway's centre line a lead-in line begins to bend into it.
 const BEND_M = 45;
 const BEND_STEPS = 6;
+const SHORTEST_BEND_M = 14;
 
 /**
  * The painted lines that lead from a taxiway to a stand: straight along the stand's axis, with a bend into the taxiway
@@ -42,7 +43,7 @@ export function leadIn(
   const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, turn] }];
   for (const side of [-1, 1]) {
     const join = pointAlong(nearest.line.points, joint, side * bend);
-    if (!join) continue;
+    if (distance(join, joint) < SHORTEST_BEND_M) continue;
     insertPoint(nearest.line, join);
     const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
       const share = step / BEND_STEPS;
@@ -56,14 +57,16 @@ export function leadIn(
     curve[BEND_STEPS] = join;
     lines.push({ id: `${id}-${side < 0 ? 'LEFT' : 'RIGHT'}`, ref, points: curve });
   }
-  if (lines.length === 1) throw new Error(`The taxiway behind stand ${ref} is too short to turn onto`);
-  return lines;
+  if (lines.length > 1) return lines;
+  const straight = roundPoint(joint);
+  insertPoint(nearest.line, straight);
+  return [{ id: `${id}-AXIS`, ref, points: [pose.stop, straight] }];
 }
 
-/** The place `offset` metres further along a line than the given one; null when the line ends before. */
-function pointAlong(line: readonly PlanPoint[], from: PlanPoint, offset: number): PlanPoint | null {
+/** The place `offset` metres further along a line than the given one, at most its end. */
+function pointAlong(line: readonly PlanPoint[], from: PlanPoint, offset: number): PlanPoint {
   let along = nearestOnLine(from, line).along + offset;
-  if (along < 0) return null;
+  if (along < 0) return line[0];
   for (let index = 1; index < line.length; index++) {
     const step = distance(line[index - 1], line[index]);
     if (along <= step) {
@@ -73,7 +76,7 @@ function pointAlong(line: readonly PlanPoint[], from: PlanPoint, offset: number)
     }
     along -= step;
   }
-  return null;
+  return line[line.length - 1];
 }
 
 function insertPoint(line: TaxiLine, point: PlanPoint): void {
@@ -81,17 +84,7 @@ function insertPoint(line: TaxiLine, point: PlanPoint): void {
   line.points.splice(nearestOnLine(point, line.points).segment + 1, 0, point);
 }
 
-export type BridgedGate = {
-  gate: SceneFeature;
-  bridge: BridgeLine;
-  lines: StandLine[];
-};
-
 /** Turns a heading given as an angle into a unit vector. */
 export function headingOf(angle: number): PlanPoint {
   return [Math.cos(angle), Math.sin(angle)];
-}
-
-export function roundHeading([x, z]: PlanPoint): PlanPoint {
-  return [round2(x * 100) / 100, round2(z * 100) / 100];
 }

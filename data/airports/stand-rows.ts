@@ -1,0 +1,126 @@
+import { aircraftFamilyOf } from '../../app/src/aircraft/families';
+import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
+import type { BridgeLine, PlanPoint, SceneFeature, StandLine } from '../../app/src/scene/scene-data';
+import { distance, round2, roundPoint } from '../lib/plan';
+import { besideStop, leadIn, type StopPose } from './gate-geometry';
+import type { TaxiLine } from './taxi-network';
+
+export type RouteType = 'domestic' | 'international';
+
+/** Stands side by side: where the nose wheels of the first and the last stop, and a place that the noses point to. */
+export type StandRow = {
+  refs: readonly string[];
+  from: PlanPoint;
+  to: PlanPoint;
+  /** The direction of the noses, metres along x and z. */
+  facing: PlanPoint;
+  /** Type designator of the largest aircraft. */
+  largest: string;
+  routes: readonly RouteType[];
+  /** Metres from the nose wheel to the building whose bridge serves the stand; none: passengers come by bus. */
+  bridgeFrom?: number;
+};
+
+/** A lounge or door with the stands whose aircraft board there; the first one is where it stands. */
+export type GateRow = { ref: string; terminal: string; stands: readonly string[] };
+
+export type PlacedStands = { features: SceneFeature[]; bridges: BridgeLine[]; stands: StandLine[] };
+
+const ESTIMATE = '停機位與空橋依航廈輪廓及停機坪推估，非實際配位';
+
+/** Stands as features with lead-in lines, their bridges, and the gates that lead to them. */
+export function placeStands(
+  rows: readonly StandRow[],
+  gates: readonly GateRow[],
+  taxiways: readonly TaxiLine[],
+): PlacedStands {
+  const placed: PlacedStands = { features: [], bridges: [], stands: [] };
+  const poses = new Map<string, { pose: StopPose; row: StandRow }>();
+  for (const row of rows) {
+    row.refs.forEach((ref, index) => {
+      const pose = poseInRow(row, index);
+      poses.set(ref, { pose, row });
+      placed.features.push(standFeature(ref, pose, row));
+      placed.stands.push(...leadIn(`LEAD-${ref}`, ref, pose, taxiways));
+    });
+  }
+  for (const { ref, terminal, stands } of gates) {
+    const first = poses.get(stands[0]);
+    if (!first) throw new Error(`Gate ${ref} names the unknown stand ${stands[0]}`);
+    const { pose, row } = first;
+    const id = `GATE-${ref}`;
+    const toBuilding = row.bridgeFrom ?? 20;
+    placed.features.push({
+      id,
+      kind: 'gate',
+      name: `${ref} 登機門`,
+      ref,
+      terminal,
+      center: besideStop(pose, toBuilding - 1, -BRIDGE_LEFT_M),
+      stand: besideStop(pose, -15, 0),
+      boarding_type: row.bridgeFrom ? 'bridge' : 'bus',
+      candidate_stands: [...stands],
+      accuracy: ESTIMATE,
+    });
+    if (row.bridgeFrom) {
+      placed.bridges.push({
+        id: `BRIDGE-${ref}`,
+        gate_id: id,
+        points: [
+          besideStop(pose, toBuilding, -BRIDGE_LEFT_M),
+          besideStop(pose, toBuilding - 5, -BRIDGE_LEFT_M),
+          besideStop(pose, -3, -7),
+        ],
+      });
+    }
+  }
+  return placed;
+}
+
+const BRIDGE_LEFT_M = 14;
+
+function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
+  const share = refs.length > 1 ? index / (refs.length - 1) : 0;
+  const length = Math.hypot(facing[0], facing[1]);
+  return {
+    stop: roundPoint([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]),
+    heading: [facing[0] / length, facing[1] / length],
+  };
+}
+
+function standFeature(ref: string, { stop, heading }: StopPose, row: StandRow): SceneFeature {
+  const largest = aircraftProfileFor(row.largest);
+  if (aircraftFamilyOf(row.largest) === 'Unknown') throw new Error(`Stand ${ref}: unknown type ${row.largest}`);
+  return {
+    id: `STAND-${ref}`,
+    kind: 'stand',
+    name: `${ref} 機位`,
+    ref,
+    center: stop,
+    stand_heading: [Math.round(heading[0] * 1e4) / 1e4, Math.round(heading[1] * 1e4) / 1e4],
+    max_span: largest.span,
+    max_length: largest.length,
+    max_aircraft: row.largest,
+    route_types: [...row.routes],
+    boarding_type: row.bridgeFrom ? 'bridge' : 'remote',
+    accuracy: ESTIMATE,
+  };
+}
+
+/** A mapped lead-in line as a stand: it begins at a taxiway and ends where the nose wheel stops. */
+export function rowOfLine(
+  ref: string,
+  line: readonly PlanPoint[],
+  taxiways: readonly TaxiLine[],
+  rest: Pick<StandRow, 'largest' | 'routes' | 'bridgeFrom'>,
+): StandRow {
+  const first = line[0];
+  const last = line[line.length - 1];
+  const away = (point: PlanPoint) =>
+    Math.min(...taxiways.flatMap(({ points }) => points.map((node) => distance(node, point))));
+  const ordered = away(first) <= away(last) ? line : [...line].reverse();
+  const stop = ordered[ordered.length - 1];
+  const before = ordered[ordered.length - 2];
+  const facing: PlanPoint = [round2(stop[0] - before[0]), round2(stop[1] - before[1])];
+  return { refs: [ref], from: stop, to: stop, facing, ...rest };
+}
