@@ -1,8 +1,8 @@
 import {
   AdditiveBlending,
+  BufferAttribute,
   BufferGeometry,
   Color,
-  Float32BufferAttribute,
   MathUtils,
   Points,
   ShaderMaterial,
@@ -88,12 +88,16 @@ export function createSoftLights(
 ): SoftLights {
   const color = new Color();
   const geometry = new BufferGeometry();
-  const attribute = (name: string, values: (source: SoftLightSource) => readonly number[]) => {
-    geometry.setAttribute(name, new Float32BufferAttribute(sources.flatMap(values), 3));
+  const attribute = (name: string, write: (source: SoftLightSource, values: Float32Array, at: number) => void) => {
+    const values = new Float32Array(sources.length * 3);
+    sources.forEach((source, i) => {
+      write(source, values, i * 3);
+    });
+    geometry.setAttribute(name, new BufferAttribute(values, 3));
   };
-  attribute('position', (source) => source.position);
-  attribute('lightColor', (source) => color.setHex(source.color ?? 0xffffff).toArray());
-  attribute('lightDirection', (source) => source.direction ?? [0, 0, 0]);
+  attribute('position', ({ position }, values, at) => values.set(position, at));
+  attribute('lightColor', (source, values, at) => color.setHex(source.color ?? 0xffffff).toArray(values, at));
+  attribute('lightDirection', ({ direction }, values, at) => direction && values.set(direction, at));
 
   const material = new ShaderMaterial({
     vertexShader: VERTEX_SHADER,
