@@ -22,6 +22,7 @@ import { taoyuanTaxiways } from './taxiways';
 const ICAO = 'RCTP';
 // The ground that Terminal 3 and the car park beside it take up: what the old map shows there is gone.
 const T3_SITE = { halfWidth: 420, halfDepth: 225 };
+const RUNWAYS = { 'RWY-05R': { displaced: [106, 356] as [number, number] } }; // 347 and 1167 ft
 const SOUTH_OF_AIRPORT_Z = 1200; // the closed air base
 
 /** Two decks of parking below the airport's headquarters, beside Terminal 3. */
@@ -48,7 +49,7 @@ export function buildTaoyuanData(): AirportSceneData {
     },
     capabilities: SCENE_CAPABILITIES[ICAO],
     features: [
-      ...runwayFeatures(ICAO),
+      ...runwayFeatures(ICAO, RUNWAYS),
       ...taoyuanStructures(mapped),
       ...buildingFeatures(mapped, taoyuanBuildings),
       ...parkingFeatures(parking),
