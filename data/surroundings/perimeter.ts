@@ -74,7 +74,7 @@ function* crossings(outline: readonly PlanPoint[], from: PlanPoint, to: PlanPoin
     const ez = b[1] - a[1];
     const turn = dx * ez - dz * ex;
     if (turn) {
-      const alongWall = ((a[1] - from[1]) * dx - (a[0] - from[0]) * dz) / turn;
+      const alongWall = ((a[0] - from[0]) * dz - (a[1] - from[1]) * dx) / turn;
       const alongLine = ((a[0] - from[0]) * ez - (a[1] - from[1]) * ex) / turn;
       if (alongWall >= 0 && alongWall < 1 && alongLine >= 0 && alongLine <= 1) {
         yield { at: start + alongWall * length, slant: Math.abs(turn) / (length * Math.hypot(dx, dz)) };

@@ -1,11 +1,13 @@
 import { beforeAll, expect, test } from 'vitest';
 import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/road-patch';
-import type { PolygonSet } from '../../app/src/scene/scene-data';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
 import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
-import { ringArea } from '../lib/plan';
+import { distance, ringArea } from '../lib/plan';
+import { createObstacles } from './obstacles';
 import { planPerimeter } from './perimeter';
+import { readRoadLines } from './roads';
 import { buildTaoyuanSurroundings } from './taoyuan-step';
 
 let data: ReturnType<typeof buildTaoyuanSurroundings>;
@@ -41,15 +43,29 @@ test('roads and buildings begin where the airport ends, and every bridge has its
   for (const { selection_id } of data.buildings) if (selection_id) expect(places).toContain(selection_id);
 });
 
-test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s is whole but for its openings', (icao) => {
+test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s leaves every road open', (icao) => {
   const { lines } = planPerimeter(icao);
   expect(lines.length).toBeGreaterThan(5);
-  for (const line of lines) {
-    line.slice(1).forEach(([x, z], index) => {
-      const length = Math.hypot(x - line[index][0], z - line[index][1]);
-      expect(length).toBeGreaterThan(0.01);
-      expect(length).toBeLessThan(10_000);
-    });
+  const lengths = lines.flatMap((line) => line.slice(1).map((point, index) => distance(line[index], point)));
+  expect(Math.min(...lengths)).toBeGreaterThan(0.01);
+  expect(Math.max(...lengths)).toBeLessThan(10_000);
+
+  const wall = lines.map((points) => ({ points, clearance: 0, closed: false }));
+  const blocked = createObstacles(wall);
+  for (const { road, points } of readRoadLines(icao)) {
+    if (road.brunnel === 'tunnel') continue;
+    for (let index = 1; index < points.length; index++) {
+      const [a, b] = [points[index - 1], points[index]];
+      const length = distance(a, b);
+      if (!length) continue;
+      const piece = {
+        center: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2] as PlanPoint,
+        along: [(b[0] - a[0]) / length, (b[1] - a[1]) / length] as PlanPoint,
+        width: length,
+        depth: 0.1,
+      };
+      if (!blocked.isFree(piece)) expect.fail(`a wall stands across ${road.class} at ${piece.center}`);
+    }
   }
 });
 
