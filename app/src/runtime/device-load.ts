@@ -1,5 +1,83 @@
-// Not built yet: the device's load level, for the scene's quality.
+import {
+  isNativePlatform,
+  isPluginAvailable,
+  type ListenerHandle,
+  type PluginEvents,
+  registerPlugin,
+} from './native-bridge';
 
+/** How loaded the device is: `level` from 0 (not at all) to 3, and whether the user saves power. */
 export type DeviceLoadState = { level: number; lowPower: boolean };
 
-export async function installDeviceLoadBridge(): Promise<void> {}
+type ReportedLoad = { level?: unknown; lowPower?: unknown };
+export type DeviceLoadPlugin = PluginEvents<{ change: ReportedLoad }> & {
+  getState(): Promise<ReportedLoad>;
+  recordQuality(options: { sample: string }): Promise<void>;
+};
+
+declare global {
+  /** Absent until the app has reported a state; that counts as no load. */
+  var airportDeviceLoad: DeviceLoadState | undefined;
+  /** Hands a sample of the rendering quality to the app. Absent where the app takes none. */
+  var airportQualityDiagnostic: ((sample: object) => void) | undefined;
+}
+
+export const NO_LOAD: DeviceLoadState = { level: 0, lowPower: false };
+
+const SUPPRESSED = ['contextmenu', 'selectstart', 'copy', 'cut'] as const;
+const EDITABLE = 'input, textarea, [contenteditable="true"], [contenteditable=""]';
+
+let installed: Promise<void> | undefined;
+
+/** Tells the page how loaded the device is, and keeps the app's pages from being selected like a web page. */
+export const installDeviceLoadBridge = (): Promise<void> => (installed ??= install());
+
+async function install(): Promise<void> {
+  if (!isNativePlatform()) return;
+  let gone = false;
+  let listener: ListenerHandle | undefined;
+  let changes = 0;
+
+  for (const type of SUPPRESSED) document.addEventListener(type, suppressOutsideFields);
+  const leave = () => {
+    gone = true;
+    listener?.remove().catch(() => undefined); // the page ends anyway
+    for (const type of SUPPRESSED) document.removeEventListener(type, suppressOutsideFields);
+  };
+  window.addEventListener('pagehide', leave, { once: true });
+  if (!isPluginAvailable('DeviceLoad')) return;
+
+  const plugin = registerPlugin<DeviceLoadPlugin>('DeviceLoad');
+  globalThis.airportQualityDiagnostic = (sample) => {
+    plugin.recordQuality({ sample: JSON.stringify(sample) }).catch(() => undefined); // only the app's makers miss it
+  };
+  const publish = ({ level, lowPower }: ReportedLoad) => {
+    if (gone) return;
+    globalThis.airportDeviceLoad = {
+      level: Math.min(3, Math.max(0, Number(level) || 0)),
+      lowPower: Boolean(lowPower),
+    };
+    window.dispatchEvent(new Event('airport-device-load'));
+  };
+  try {
+    listener = await plugin.addListener('change', (load) => {
+      changes += 1;
+      publish(load);
+    });
+    if (gone) {
+      await listener.remove();
+      return;
+    }
+    const before = changes;
+    const load = await plugin.getState();
+    if (changes === before) publish(load); // else a newer state has overtaken this one
+  } catch (cause) {
+    console.warn('Device load state unavailable', cause instanceof Error ? cause.message : cause);
+  }
+}
+
+function suppressOutsideFields(event: Event): void {
+  const { target } = event;
+  const element = target instanceof Element ? target : (target as Node | null)?.parentElement;
+  if (!element?.closest(EDITABLE)) event.preventDefault();
+}

@@ -1,0 +1,45 @@
+const RETRY_STEP_MS = 1000;
+const LONGEST_RETRY_MS = 5000;
+
+export type UpdateGuardOptions = {
+  /** Milliseconds. */
+  clock?: () => number;
+  onError?: (name: string, error: unknown) => void;
+};
+export type UpdateGuard = ReturnType<typeof createUpdateGuard>;
+
+/** Runs the named tasks of a frame, so that a failing one pauses by itself and all others go on. */
+export function createUpdateGuard({
+  clock = () => performance.now(),
+  onError = logUpdateFailure,
+}: UpdateGuardOptions = {}) {
+  const records = new Map<string, { failures: number; retryAt: number }>();
+
+  return {
+    /** Answers whether the task ran to its end. It never throws. */
+    run(name: string, task: () => void): boolean {
+      const now = clock();
+      const record = records.get(name);
+      if (record && now < record.retryAt) return false;
+      try {
+        task();
+        if (record) records.delete(name);
+        return true;
+      } catch (error) {
+        const failures = (record?.failures ?? 0) + 1;
+        const retryAt = now + Math.min(LONGEST_RETRY_MS, failures * RETRY_STEP_MS);
+        records.set(name, { failures, retryAt });
+        if (!record) onError(name, error); // once for each run of failures
+        return false;
+      }
+    },
+    /** The tasks that fail now, the longest-failing first. */
+    get failed(): string[] {
+      return [...records.keys()];
+    },
+  };
+}
+
+export function logUpdateFailure(name: string, error: unknown): void {
+  console.error(`Scene update failed: ${name}`, error);
+}
