@@ -26,9 +26,10 @@ export function createAppService({ page, fetcher, isCovered }: AppServiceOptions
   // a window stays in view while another one has the focus.
   page.addEventListener('focus', reportState);
   page.addEventListener('keydown', (event) => {
-    // the browser itself sends Escape to an open dialog; a control that used the key said so
-    const handled = event.defaultPrevented || isCovered() || page.document.querySelector('dialog[open]');
-    if (event.key === 'Escape' && !event.isComposing && !handled) pressBack();
+    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
+    // the browser itself sends Escape to an open dialog, and a field uses it to drop what was typed
+    const isField = event.target instanceof Element && event.target.matches('input, textarea, select');
+    if (!isField && !isCovered() && !page.document.querySelector('dialog[open]')) pressBack();
   });
 
   const plugin: StandIn = {

@@ -106,13 +106,21 @@ export function createMemberScreens({ host, dialogs, onClose }: MemberScreensOpt
     });
   }
 
-  async function open(wanted: MemberView): Promise<void> {
+  async function follow(wanted: MemberView, first: State): Promise<void> {
     let view: Next | undefined = wanted;
+    let { member } = first;
     while (view && view !== 'done') {
-      const { member } = await state();
       view = member ? await showAccount(member) : await showEntry(view === 'register' ? 'register' : 'login');
+      if (view && view !== 'done') ({ member } = await state());
     }
-    onClose();
+  }
+
+  /** Answers when the page is up, and rejects when the service cannot be reached. */
+  async function open(view: MemberView): Promise<void> {
+    const first = await state();
+    follow(view, first)
+      .catch((error: unknown) => console.error('The member page had to close', error))
+      .finally(onClose);
   }
 
   return { open };

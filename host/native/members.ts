@@ -24,7 +24,7 @@ export function createMembers({ host, screens }: { host: HostClient; screens: Me
       open({ view }) {
         if (!(VIEWS as readonly unknown[]).includes(view))
           throw nativeError(`No member page "${view}"`, 'INVALID_ARGUMENT');
-        void screens.open(view as MemberView); // the call answers when the page is up, not when it closes
+        return screens.open(view as MemberView);
       },
     },
   };
