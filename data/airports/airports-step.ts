@@ -1,11 +1,12 @@
-import type { AirportSceneData } from '../../app/src/scene/scene-data';
 import type { DataStep } from '../lib/steps';
+import type { BuiltAirport } from './build-airport';
+import { checkGates } from './gate-check';
 import { buildKaohsiungData } from './kaohsiung/kaohsiung';
 import { buildSongshanData } from './songshan/songshan';
 import { buildTaichungData } from './taichung/taichung';
 import { buildTaoyuanData } from './taoyuan/taoyuan';
 
-const airports: readonly (() => AirportSceneData)[] = [
+const airports: readonly (() => BuiltAirport)[] = [
   buildTaoyuanData,
   buildSongshanData,
   buildKaohsiungData,
@@ -19,13 +20,19 @@ export const airportsStep: DataStep = {
     'data/airports',
     'data/sources/osm',
     'app/src/scene/capabilities.ts',
+    'app/src/aircraft/footprints.ts',
+    'app/src/aircraft/profiles.ts',
     'app/src/home/runway-geometry.ts',
     'app/src/runtime/geo-frame.ts',
   ],
   run(output) {
     for (const build of airports) {
-      const data = build();
-      output.packageFile(data.meta.icao, 'airport.json', '/api/airport', data);
+      const { data, parked } = build();
+      const { gates, arrivals, departures, faults } = checkGates(data, parked);
+      const { icao } = data.meta;
+      output.note(`${icao}: ${gates} gates, ${arrivals} ways in and ${departures} out`);
+      if (faults.length) throw new Error(`${icao} has gates that cannot be used:\n${faults.join('\n')}`);
+      output.packageFile(icao, 'airport.json', '/api/airport', data);
     }
   },
 };

@@ -5,6 +5,7 @@ import type { PlanRectangle } from '../lib/core-bounds';
 import { insideRing, round2 } from '../lib/plan';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { type AirfieldLines, type RunwayExtras, readAprons, readTaxiways, runwayFeatures } from './airfield';
+import type { ParkedGate } from './gate-check';
 import { readGrounds } from './grounds';
 import { readBuildings } from './mapped-buildings';
 import { readRoads, thinRoads } from './mapped-roads';
@@ -29,9 +30,12 @@ export type AirportPlan = {
   gates: readonly GateRow[];
 };
 
+/** An airport's data with what its gates have to prove. */
+export type BuiltAirport = { data: AirportSceneData; parked: readonly ParkedGate[] };
+
 const MARGIN_M = 400;
 
-export function buildAirport(plan: AirportPlan): AirportSceneData {
+export function buildAirport(plan: AirportPlan): BuiltAirport {
   const { icao } = plan;
   const grounds = readGrounds(icao);
   const bounds = boundsAround(grounds);
@@ -42,7 +46,7 @@ export function buildAirport(plan: AirportPlan): AirportSceneData {
   const near = all.filter(({ center }) => isWithin(center, bounds) && !insideRing(center, grounds));
   const taxiways = readTaxiways(icao, plan.taxiways);
   const stands = placeStands(plan.stands(taxiways), plan.gates, taxiways);
-  return {
+  const data: AirportSceneData = {
     meta: {
       icao,
       name: plan.name,
@@ -69,6 +73,7 @@ export function buildAirport(plan: AirportPlan): AirportSceneData {
     sources: MAP_SOURCES,
     bridge_runtime: { cabin_shape: 'rectangular' },
   };
+  return { data, parked: stands.parked };
 }
 
 function boundsAround(ring: readonly PlanPoint[]): [number, number, number, number] {

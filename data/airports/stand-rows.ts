@@ -2,6 +2,7 @@ import { aircraftFamilyOf } from '../../app/src/aircraft/families';
 import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
 import type { BridgeLine, PlanPoint, SceneFeature, StandLine } from '../../app/src/scene/scene-data';
 import { distance, round2, roundPoint } from '../lib/plan';
+import type { ParkedGate } from './gate-check';
 import { besideStop, leadIn, type StopPose } from './gate-geometry';
 import type { TaxiLine } from './taxi-network';
 
@@ -24,7 +25,12 @@ export type StandRow = {
 /** A lounge or door with the stands whose aircraft board there; the first one is where it stands. */
 export type GateRow = { ref: string; terminal: string; stands: readonly string[] };
 
-export type PlacedStands = { features: SceneFeature[]; bridges: BridgeLine[]; stands: StandLine[] };
+export type PlacedStands = {
+  features: SceneFeature[];
+  bridges: BridgeLine[];
+  stands: StandLine[];
+  parked: ParkedGate[];
+};
 
 const ESTIMATE = '停機位與空橋依航廈輪廓及停機坪推估，非實際配位';
 
@@ -34,7 +40,7 @@ export function placeStands(
   gates: readonly GateRow[],
   taxiways: readonly TaxiLine[],
 ): PlacedStands {
-  const placed: PlacedStands = { features: [], bridges: [], stands: [] };
+  const placed: PlacedStands = { features: [], bridges: [], stands: [], parked: [] };
   const poses = new Map<string, { pose: StopPose; row: StandRow }>();
   for (const row of rows) {
     row.refs.forEach((ref, index) => {
@@ -50,7 +56,7 @@ export function placeStands(
     const { pose, row } = first;
     const id = `GATE-${ref}`;
     const toBuilding = row.bridgeFrom ?? 20;
-    placed.features.push({
+    const gate: SceneFeature = {
       id,
       kind: 'gate',
       name: `${ref} 登機門`,
@@ -61,7 +67,9 @@ export function placeStands(
       boarding_type: row.bridgeFrom ? 'bridge' : 'bus',
       candidate_stands: [...stands],
       accuracy: ESTIMATE,
-    });
+    };
+    placed.features.push(gate);
+    placed.parked.push({ gate, ...pose, largest: row.largest });
     if (row.bridgeFrom) {
       placed.bridges.push({
         id: `BRIDGE-${ref}`,
@@ -112,15 +120,17 @@ export function rowOfLine(
   ref: string,
   line: readonly PlanPoint[],
   taxiways: readonly TaxiLine[],
-  rest: Pick<StandRow, 'largest' | 'routes' | 'bridgeFrom'>,
+  { setBack = 0, ...rest }: Pick<StandRow, 'largest' | 'routes' | 'bridgeFrom'> & { setBack?: number },
 ): StandRow {
   const first = line[0];
   const last = line[line.length - 1];
   const away = (point: PlanPoint) =>
     Math.min(...taxiways.flatMap(({ points }) => points.map((node) => distance(node, point))));
   const ordered = away(first) <= away(last) ? line : [...line].reverse();
-  const stop = ordered[ordered.length - 1];
+  const end = ordered[ordered.length - 1];
   const before = ordered[ordered.length - 2];
-  const facing: PlanPoint = [round2(stop[0] - before[0]), round2(stop[1] - before[1])];
+  const facing: PlanPoint = [round2(end[0] - before[0]), round2(end[1] - before[1])];
+  const share = setBack / distance(before, end);
+  const stop = roundPoint([end[0] - facing[0] * share, end[1] - facing[1] * share]);
   return { refs: [ref], from: stop, to: stop, facing, ...rest };
 }

@@ -19,6 +19,8 @@ export type StepOutput = {
   staticFile(path: string, content: Content): void;
   /** A file of an airport's map package; `apiPath` is the request path that it answers, for example `/api/bus`. */
   packageFile(icao: AirportCode, path: string, apiPath: string | null, content: Content): void;
+  /** A result worth reading in the terminal. */
+  note(text: string): void;
 };
 /** Text and bytes are written as they stand, anything else as compact JSON. */
 export type Content = unknown;
@@ -57,7 +59,7 @@ export async function runSteps(steps: readonly DataStep[], options: RunOptions =
       log(`${step.name}: up to date`);
       continue;
     }
-    const { output, contents, files } = collectOutput();
+    const { output, contents, files } = collectOutput(log);
     await step.run(output);
     for (const file of files) writeWhole(join(root, file.path), contents.get(file.path)!);
     const kept = new Set(files.map((file) => file.path));
@@ -72,7 +74,7 @@ export async function runSteps(steps: readonly DataStep[], options: RunOptions =
   writeManifests(root, records);
 }
 
-function collectOutput() {
+function collectOutput(log: (line: string) => void) {
   const contents = new Map<string, Buffer>();
   const files: WrittenFile[] = [];
   function add(path: string, content: Content, place: Partial<WrittenFile> = {}): void {
@@ -85,6 +87,7 @@ function collectOutput() {
     staticFile: (path, content) => add(`build/static/${path}`, content),
     packageFile: (icao, path, apiPath, content) =>
       add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }) }),
+    note: (text) => log(`  ${text}`),
   };
   return { output, contents, files };
 }

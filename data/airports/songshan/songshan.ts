@@ -16,7 +16,9 @@ const NUMBERED: readonly { ref: string; near: readonly [number, number] }[] = [
 const INTERNATIONAL = new Set(['4', '5', '6', '7', '8']);
 const DOMESTIC = new Set(['9', '10', '11', '12', '13', '14']);
 const WIDE_BODY = new Set(['4', '5', '6', '8']);
-const FROM_BRIDGE_M = 17;
+const FROM_BRIDGE_M = 20;
+// The mapped lines run on below the noses; wheels stop this far before their ends.
+const SET_BACK_M = 14;
 const APRON_FRONT_Z = 560; // where the terminals' bridges reach
 
 function songshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
@@ -37,7 +39,7 @@ function songshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
           : DOMESTIC.has(ref)
             ? ['domestic']
             : ['domestic', 'international'],
-        ...(served && { bridgeFrom: FROM_BRIDGE_M }),
+        ...(served && { bridgeFrom: FROM_BRIDGE_M, setBack: SET_BACK_M }),
       }),
     ];
   });
@@ -70,8 +72,9 @@ const plan: AirportPlan = {
   ],
   stands: songshanStands,
   gates: [
+    // Stands 7 and 9 lie too near their neighbours to be used beside them.
     ...['4', '5', '6', '8'].map((stand, index) => ({ ref: String(6 + index), terminal: 'T1', stands: [stand] })),
-    ...['9', '10', '11', '12', '13'].map((stand, index) => ({
+    ...['10', '11', '12', '13'].map((stand, index) => ({
       ref: String(1 + index),
       terminal: 'T2',
       stands: [stand],

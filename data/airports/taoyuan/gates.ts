@@ -2,6 +2,7 @@ import type { TerminalFrameName } from '../../../app/src/airports/taoyuan/termin
 import { terminalToScene } from '../../../app/src/airports/taoyuan/terminal-frames';
 import type { BridgeLine, SceneFeature, StandLine } from '../../../app/src/scene/scene-data';
 import { roundPoint } from '../../lib/plan';
+import type { ParkedGate } from '../gate-check';
 import { besideStop, headingOf, leadIn, type StopPose } from '../gate-geometry';
 import type { TaxiLine } from '../taxi-network';
 
@@ -52,6 +53,17 @@ const HEAD_GATES: Record<string, { side: -1 | 1; stop: readonly [number, number]
   B3: { side: 1, stop: [246, 240] },
 };
 
+// The largest type where the spacing or the shape of the concourse allows no 777-300ER.
+const LARGEST: Record<string, string> = {
+  A1: 'A321',
+  A2: 'A333',
+  A3: 'A333',
+  A4: 'A321',
+  B1: 'A321',
+  B2: 'A359',
+  B3: 'A321',
+};
+
 // From the concourse's front to the nose wheel: the longest nose, a tug and a way round it.
 const SETBACK_M = 21;
 // The bridge's fixed part leaves the front this far left of the aircraft's axis and ends at a turning joint.
@@ -71,11 +83,16 @@ function noseAngle(ref: string, terminal: string, side: number): number {
   return /^[AB][123]$/.test(ref) ? square - side * (((3 - Number(ref[1])) * Math.PI) / 4 - Math.PI / 12) : square;
 }
 
-export type TaoyuanGates = { features: SceneFeature[]; bridges: BridgeLine[]; stands: StandLine[] };
+export type TaoyuanGates = {
+  features: SceneFeature[];
+  bridges: BridgeLine[];
+  stands: StandLine[];
+  parked: ParkedGate[];
+};
 
 /** All contact gates with bridges and lead-in lines; the taxiways get the points where the lines join them. */
 export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
-  const gates: TaoyuanGates = { features: [], bridges: [], stands: [] };
+  const gates: TaoyuanGates = { features: [], bridges: [], stands: [], parked: [] };
   const add = (
     ref: string,
     terminal: string,
@@ -89,7 +106,7 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
     };
     const id = `GATE-${ref}`;
     const planned = terminal.startsWith('T3') && { status: 'planned' };
-    gates.features.push({
+    const gate: SceneFeature = {
       id,
       kind: 'gate',
       name: `${ref} 登機門`,
@@ -100,8 +117,11 @@ export function placeTaoyuanGates(taxiways: readonly TaxiLine[]): TaoyuanGates {
       stand: besideStop(pose, -20, 0),
       boarding_type: 'bridge',
       ...planned,
+      max_aircraft: LARGEST[ref] ?? 'B77W',
       accuracy: '登機門名稱為真實編號；停機位置與空橋依廊廳輪廓推估',
-    });
+    };
+    gates.features.push(gate);
+    gates.parked.push({ gate, ...pose, largest: gate.max_aircraft! });
     gates.bridges.push({
       id: `BRIDGE-${ref}`,
       gate_id: id,

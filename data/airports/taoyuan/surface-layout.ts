@@ -1,7 +1,14 @@
 import type { RoadSegment } from '../../../app/src/scene/blocks/road-surfaces';
-import type { ApronArea, ParkingArea, PlanPoint, PolygonSet, SurfaceLayout } from '../../../app/src/scene/scene-data';
+import type {
+  ApronArea,
+  ParkingArea,
+  PlanPoint,
+  PolygonSet,
+  StandLine,
+  SurfaceLayout,
+} from '../../../app/src/scene/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
-import { intersect, subtract, unite } from '../../lib/plan';
+import { intersect, nearestOnLine, ringArea, subtract, unite, widenLine } from '../../lib/plan';
 import { readInlandWater, rectangle, uniteLandcover } from '../../surroundings/land-and-water';
 import { readLand } from '../../surroundings/land-use';
 import { excavate, flatRoads, paveLines } from '../surfaces';
@@ -29,19 +36,25 @@ const T2_PORTALS = [localRectangle(-53, 53, -146.5, -114.5), localRectangle(-53,
 
 const LANDCOVER_TYPES = { forest: 'forest', farmland: 'grass', park: 'park' } as const;
 
+// Between aprons, stands and taxiways the map leaves slivers of grass that are paved in truth.
+const LARGEST_SLIVER_M2 = 3000;
+const STAND_WIDTH_M = 23;
+
 type Ground = {
   grounds: PlanPoint[];
   aprons: readonly ApronArea[];
   taxiways: readonly TaxiLine[];
   roads: readonly RoadSegment[];
   parking: readonly ParkingArea[];
+  stands?: readonly StandLine[];
 };
 
 /** Everything flat on Taoyuan's ground as surfaces that do not overlap their like. */
-export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }: Ground): SurfaceLayout {
+export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking, stands = [] }: Ground): SurfaceLayout {
   const cuttings = excavate(roads, TAOYUAN_CORE);
   const core = rectangle(TAOYUAN_CORE);
-  const paved = unite(aprons.map(({ points }) => [points]));
+  const taxiSurface = paveLines(taxiways, TAOYUAN_CORE);
+  const paved = paveSlivers(unite(aprons.map(({ points }) => [points])), taxiSurface, stands);
   const roadSurface = paveLines(flatRoads(roads, false), TAOYUAN_CORE);
   const green = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
   return {
@@ -51,7 +64,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       PLANNED_APRONS.map((points) => [points]),
       paved,
     ),
-    taxiways: paveLines(taxiways, TAOYUAN_CORE),
+    taxiways: taxiSurface,
     roads: [...roadSurface, ...T2_PORTALS.flatMap((portal) => subtract([[inScene('T2', portal)]], roadSurface))],
     parkingAisles: paveLines(flatRoads(roads, true), TAOYUAN_CORE),
     landcover: [
@@ -63,4 +76,13 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     ],
     parking: Object.fromEntries(parking.map(({ id, points }) => [id, subtract([[points]], roadSurface)])),
   };
+}
+
+function paveSlivers(aprons: PolygonSet, taxiSurface: PolygonSet, stands: readonly StandLine[]): PolygonSet {
+  const leadIns = stands.flatMap(({ points }) => widenLine(points, STAND_WIDTH_M));
+  const islands = unite([...aprons, ...taxiSurface, ...leadIns]).flatMap(([, ...holes]) => holes);
+  const touchesApron = (ring: PlanPoint[]) =>
+    ring.some((point) => aprons.some(([outline]) => nearestOnLine(point, [...outline, outline[0]]).distance < 0.5));
+  const slivers = islands.filter((ring) => Math.abs(ringArea(ring)) < LARGEST_SLIVER_M2 && touchesApron(ring));
+  return unite([...aprons, ...slivers.map((ring) => [ring])]);
 }

@@ -7,6 +7,7 @@ import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { insideRing } from '../../lib/plan';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { readAprons, runwayFeatures } from '../airfield';
+import type { BuiltAirport } from '../build-airport';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { buildingFeatures } from '../named-buildings';
@@ -29,7 +30,7 @@ const SOUTH_OF_AIRPORT_Z = 1200; // the closed air base
 const PODIUM = rectangle(244, 410, -92, 108);
 const PODIUM_HEIGHT_M = 8.4;
 
-export function buildTaoyuanData(): AirportSceneData {
+export function buildTaoyuanData(): BuiltAirport {
   const grounds = readGrounds(ICAO);
   const mapped = readBuildings(ICAO).filter(({ center }) => insideRing(center, grounds) && !isOnT3Site(center));
   const taxiways = taoyuanTaxiways();
@@ -37,7 +38,7 @@ export function buildTaoyuanData(): AirportSceneData {
   const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
   const parking = taoyuanParking(mapped);
   const roads = taoyuanRoads();
-  return {
+  const data: AirportSceneData = {
     meta: {
       icao: ICAO,
       name: '臺灣桃園國際機場',
@@ -65,13 +66,14 @@ export function buildTaoyuanData(): AirportSceneData {
     context: taoyuanContext(),
     sources: MAP_SOURCES,
     bridge_runtime: { cabin_shape: 'round' },
-    surfaceLayout: layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }),
+    surfaceLayout: layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking, stands: gates.stands }),
     parkingPodium: {
       points: inScene('T3', PODIUM),
       height: PODIUM_HEIGHT_M,
       clearanceCorridors: corridorsThrough(inScene('T3', PODIUM), roads),
     },
   };
+  return { data, parked: gates.parked };
 }
 
 function isOnT3Site([x, z]: PlanPoint): boolean {

@@ -1,0 +1,223 @@
+import { aircraftFootprint, type Footprint } from '../../app/src/aircraft/footprints';
+import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
+import { distance, insideRing, nearestOnLine } from '../lib/plan';
+import { crossing } from './taxi-network';
+
+/** A gate's nose wheel stop with its heading, as the aircraft of the scene will use it. */
+export type ParkedGate = { gate: SceneFeature; stop: PlanPoint; heading: PlanPoint; largest: string };
+
+export type GateReport = { gates: number; arrivals: number; departures: number; faults: string[] };
+
+const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
+const FREE_AHEAD_M = 9; // a tug with its bar
+const PUSH_STEPS_M = [3, 6, 9, 12, 25, 40];
+const LEAD_IN_HALF_M = 11.5;
+const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'tower']);
+// Where an aircraft waits before a runway, and how much of it a landing needs before it can leave.
+const HOLDING = { side: [65, 220], along: [-40, 350] } as const;
+const LANDING_ROLL_M = 1100;
+
+/**
+ * Proves that every contact gate can be used: its largest aircraft stands on pavement, clear of buildings, fixed
+ * bridges and the largest neighbours, with room for a tug ahead, a way back to the taxiway and a place for a lamp
+ * mast; and taxi routes lead to it from every runway end and back.
+ */
+export function checkGates(data: AirportSceneData, parked: readonly ParkedGate[]): GateReport {
+  const faults: string[] = [];
+  const obstacles = collectObstacles(data);
+  const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
+  const routes = createRoutes(data);
+  const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
+  parked.forEach(({ gate, stop, heading, largest }, index) => {
+    const fault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
+    const neighbours = standing.filter((_, other) => other !== index);
+    const unpaved = standing[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
+    if (unpaved) fault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
+    const hit = firstHit(standing[index], obstacles);
+    if (hit) fault(`touches ${hit}`);
+    if (neighbours.some((other) => overlaps(standing[index], other))) fault('touches the aircraft of a neighbour');
+    for (const back of PUSH_STEPS_M) {
+      const pushed = standAt(largest, stop, heading, back);
+      const blocked =
+        firstHit(pushed, obstacles) ?? (neighbours.some((other) => overlaps(pushed, other)) && 'a neighbour');
+      if (blocked) fault(`cannot be pushed back ${back} m: ${blocked}`);
+    }
+    const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
+    const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => along(stop, heading, nose + metres));
+    if (ahead.some((point) => isBuilt(data, point))) fault('has no room for a tug ahead of the nose');
+    if (!hasMastPlace(data, gate)) fault('has no free place for a lamp mast');
+    for (const end of routes.ends) {
+      if (end.arrives(stop)) report.arrivals++;
+      else fault(`cannot be reached from runway end ${end.name}`);
+      if (end.departs(stop)) report.departures++;
+      else fault(`has no way to the holding point of runway end ${end.name}`);
+    }
+  });
+  return report;
+}
+
+function along([x, z]: readonly number[], [ux, uz]: readonly number[], metres: number): PlanPoint {
+  return [x + ux * metres, z + uz * metres];
+}
+
+function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number): Footprint {
+  return aircraftFootprint(type, along(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back), heading);
+}
+
+type Obstacle = { name: string; polygon: readonly PlanPoint[]; minY: number; maxY: number };
+
+function collectObstacles(data: AirportSceneData): Obstacle[] {
+  const buildings = data.features
+    .filter(({ kind, points }) => BUILDINGS.has(kind) && points)
+    .map(({ id, name, points, height = 0, base_height: base = 0 }) => ({
+      name: name || id,
+      polygon: points!,
+      minY: base,
+      maxY: base + height,
+    }));
+  const bridges = data.bridges.flatMap(({ id, points }) => {
+    // The last section moves; the joint before it stands on a column.
+    const [x, z] = points[points.length - 2];
+    const joint: PlanPoint[] = [
+      [x - 3, z - 3],
+      [x + 3, z - 3],
+      [x + 3, z + 3],
+      [x - 3, z + 3],
+    ];
+    return [{ name: id, polygon: joint, minY: 0, maxY: 10 }];
+  });
+  return [...buildings, ...bridges];
+}
+
+function firstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
+  return obstacles.find(({ polygon, minY, maxY }) =>
+    footprint.parts.some((part) => part.minY < maxY && part.maxY > minY && ringsMeet(part.polygon, polygon)),
+  )?.name;
+}
+
+function overlaps(one: Footprint, other: Footprint): boolean {
+  const [left, right] = [one.bounds, other.bounds];
+  if (left.maxX < right.minX || left.minX > right.maxX || left.maxZ < right.minZ || left.minZ > right.maxZ)
+    return false;
+  return one.parts.some((part) =>
+    other.parts.some(
+      (against) => part.minY < against.maxY && part.maxY > against.minY && ringsMeet(part.polygon, against.polygon),
+    ),
+  );
+}
+
+function ringsMeet(
+  one: readonly (readonly [number, number])[],
+  other: readonly (readonly [number, number])[],
+): boolean {
+  const left = one as PlanPoint[];
+  const right = other as PlanPoint[];
+  if (insideRing(left[0], right) || insideRing(right[0], left)) return true;
+  return left.some((a, i) =>
+    right.some((c, j) => crossing(a, left[(i + 1) % left.length], c, right[(j + 1) % right.length]) !== null),
+  );
+}
+
+function isPaved(data: AirportSceneData, wheel: readonly number[], gate: SceneFeature): boolean {
+  const planned = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
+  return (
+    data.aprons.some(({ points }) => insideRing(wheel, points)) ||
+    planned.some(([outline]) => insideRing(wheel, outline)) ||
+    data.stands.some(({ points }) => nearestOnLine(wheel, points).distance <= LEAD_IN_HALF_M)
+  );
+}
+
+function isBuilt(data: AirportSceneData, point: PlanPoint): boolean {
+  return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && insideRing(point, points));
+}
+
+// Steps out from the building and to the sides, as masts are placed.
+const MAST_OUT_M = [4, 10, 16];
+const MAST_ASIDE_M = [6, -6, 10, -10, 14, -14, 20, -20];
+const MAST_FROM_BRIDGE_M = 3.4;
+
+function hasMastPlace(data: AirportSceneData, gate: SceneFeature): boolean {
+  const [x, z] = gate.center;
+  const stand = gate.stand!;
+  const length = distance(gate.center, stand);
+  const [dx, dz] = [(stand[0] - x) / length, (stand[1] - z) / length];
+  return MAST_OUT_M.some((out) =>
+    MAST_ASIDE_M.some((aside) => {
+      const place: PlanPoint = [x + dx * out - dz * aside, z + dz * out + dx * aside];
+      const clearOfBridges = data.bridges.every(
+        ({ points }) => nearestOnLine(place, points).distance >= MAST_FROM_BRIDGE_M,
+      );
+      return clearOfBridges && !isBuilt(data, place);
+    }),
+  );
+}
+
+/** Which places the taxiways and lead-in lines join to each runway end, without crossing a runway on the way. */
+function createRoutes(data: AirportSceneData) {
+  const neighbours = new Map<string, PlanPoint[]>();
+  const nodes = new Map<string, PlanPoint>();
+  const taxiNodes = new Set<string>();
+  const runways = data.features.filter(({ kind }) => kind === 'runway');
+  const isOnRunway = (point: PlanPoint) =>
+    runways.some(({ points, width = 60 }) => nearestOnLine(point, points!).distance < width / 2 + 12);
+  const join = (points: readonly PlanPoint[], isTaxiway: boolean) =>
+    points.forEach((point, index) => {
+      nodes.set(String(point), point);
+      if (isTaxiway) taxiNodes.add(String(point));
+      if (!index) return;
+      const before = points[index - 1];
+      neighbours.set(String(before), [...(neighbours.get(String(before)) ?? []), point]);
+      neighbours.set(String(point), [...(neighbours.get(String(point)) ?? []), before]);
+    });
+  for (const { points } of data.taxiways) join(points, true);
+  for (const { points } of data.stands) join(points, false);
+
+  function reach(starts: readonly PlanPoint[]): Set<string> {
+    const reached = new Set(starts.map(String));
+    const queue = [...starts];
+    for (let point = queue.pop(); point; point = queue.pop()) {
+      for (const next of neighbours.get(String(point)) ?? []) {
+        if (reached.has(String(next)) || isOnRunway(next)) continue;
+        reached.add(String(next));
+        queue.push(next);
+      }
+    }
+    return reached;
+  }
+
+  const ends = runways.flatMap(({ name, points }) => {
+    const names = name!.split('/');
+    return points!.map((end, index) => {
+      const far = points![1 - index];
+      const length = distance(end, far);
+      const u: PlanPoint = [(far[0] - end[0]) / length, (far[1] - end[1]) / length];
+      const place = (point: PlanPoint) => ({
+        along: (point[0] - end[0]) * u[0] + (point[1] - end[1]) * u[1],
+        side: Math.abs((point[0] - end[0]) * u[1] - (point[1] - end[1]) * u[0]),
+      });
+      const taxi = [...taxiNodes].map((key) => nodes.get(key)!);
+      const exits = taxi.filter((point) => {
+        const { along: from, side } = place(point);
+        return side < 45 && from > LANDING_ROLL_M && from < length - 20;
+      });
+      const holds = taxi.filter((point) => {
+        const { along: from, side } = place(point);
+        return (
+          !isOnRunway(point) &&
+          side >= HOLDING.side[0] &&
+          side <= HOLDING.side[1] &&
+          from >= HOLDING.along[0] &&
+          from <= HOLDING.along[1]
+        );
+      });
+      const [arrivals, departures] = [reach(exits), reach(holds)];
+      return {
+        name: `${names[index]} (${end.map(Math.round)})`,
+        arrives: (stop: PlanPoint) => arrivals.has(String(stop)),
+        departs: (stop: PlanPoint) => departures.has(String(stop)),
+      };
+    });
+  });
+  return { ends };
+}
