@@ -1,36 +1,33 @@
 import type { PerspectiveCamera, Vector3 } from 'three';
+import { createNumberWatch } from './number-watch';
 
 export type CameraChangeDetector = ReturnType<typeof createCameraChangeDetector>;
 
+const NO_FOCUS = { x: 0, y: 0, z: 0 };
+
 /** Tells a pass whether the view moved since it last asked. */
 export function createCameraChangeDetector({ camera, focus }: { camera: PerspectiveCamera; focus?: Vector3 | null }) {
-  const seen = new Float64Array(26); // position, turn, projection, focus
-  let stale = true;
-  let differs = false;
-
-  function compare(index: number, value: number): void {
-    if (seen[index] === value) return;
-    seen[index] = value;
-    differs = true;
-  }
+  const view = createNumberWatch(26); // position, turn, projection, focus
+  let stale = false;
 
   return {
     changed(): boolean {
-      differs = stale;
-      stale = false;
       const { position, quaternion, projectionMatrix } = camera;
-      compare(0, position.x);
-      compare(1, position.y);
-      compare(2, position.z);
-      compare(3, quaternion.x);
-      compare(4, quaternion.y);
-      compare(5, quaternion.z);
-      compare(6, quaternion.w);
-      for (let element = 0; element < 16; element += 1) compare(7 + element, projectionMatrix.elements[element]!);
-      compare(23, focus?.x ?? 0);
-      compare(24, focus?.y ?? 0);
-      compare(25, focus?.z ?? 0);
-      return differs;
+      view.note(position.x);
+      view.note(position.y);
+      view.note(position.z);
+      view.note(quaternion.x);
+      view.note(quaternion.y);
+      view.note(quaternion.z);
+      view.note(quaternion.w);
+      for (let element = 0; element < 16; element += 1) view.note(projectionMatrix.elements[element]!);
+      const { x, y, z } = focus ?? NO_FOCUS;
+      view.note(x);
+      view.note(y);
+      view.note(z);
+      const moved = view.changed() || stale;
+      stale = false;
+      return moved;
     },
     /** The next `changed` answers true whatever the camera does. */
     invalidate(): void {
