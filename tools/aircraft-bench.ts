@@ -2,21 +2,28 @@ import { Mesh } from 'three';
 import { buildAircraftModel } from '../app/src/aircraft/aircraft-model';
 import { aircraftProfiles } from '../app/src/aircraft/profiles';
 
-// npx tsx tools/aircraft-bench.ts [family …]: script time (median of warm builds) and triangles for each family
-const ROUNDS = 15;
+// npx tsx tools/aircraft-bench.ts [family …]
+// Script time (median) of a type's first model and of a further one, and what the model draws.
+const ROUNDS = 9;
 const wanted = process.argv.slice(2);
 const families = wanted.length > 0 ? wanted : Object.keys(aircraftProfiles);
 
-for (const family of families) buildAircraftModel(family); // warm up
-console.log('family        first ms  median ms  triangles  draw calls');
-for (const family of families) {
-  const times: number[] = [];
-  let model = buildAircraftModel(family);
-  for (let round = 0; round < ROUNDS; round++) {
+function medianMs(run: (round: number) => void): string {
+  const times = Array.from({ length: ROUNDS }, (_, round) => {
     const start = performance.now();
-    model = buildAircraftModel(family);
-    times.push(performance.now() - start);
-  }
+    run(round);
+    return performance.now() - start;
+  });
+  return times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)].toFixed(1);
+}
+
+for (const family of families) buildAircraftModel(family); // warm up
+console.log('family       first ms  next ms  triangles  draw calls');
+for (const family of families) {
+  // hyphens do not change the family, but each spelling is a type of its own and shares no shape with another
+  const first = medianMs((round) => buildAircraftModel(family + '-'.repeat(round + 1)));
+  const model = buildAircraftModel(family);
+  const next = medianMs(() => buildAircraftModel(family));
   let triangles = 0;
   let draws = 0;
   model.traverse((part) => {
@@ -25,10 +32,6 @@ for (const family of families) {
     triangles += (index ?? attributes.position).count / 3;
     draws += Math.max(1, groups.length);
   });
-  const median = times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)];
-  console.log(
-    [family.padEnd(12), median.toFixed(1).padStart(9), String(triangles).padStart(10), String(draws).padStart(11)].join(
-      ' ',
-    ),
-  );
+  const figures = [first.padStart(8), next.padStart(8), String(triangles).padStart(10), String(draws).padStart(11)];
+  console.log(family.padEnd(12), figures.join(' '));
 }

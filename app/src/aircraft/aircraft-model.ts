@@ -1,8 +1,14 @@
-import { type BufferAttribute, Group, type Material, Mesh, Vector3 } from 'three';
+import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
 import { useBundledGeometry } from '../runtime/vehicle-geometry';
 import { surfaceLayerHeights } from '../scene/blocks/surface-geometry';
 import { buildAircraftLights } from './aircraft-lights';
-import { type AirframeBuild, createAirframeParts, type Triple } from './airframe-build';
+import {
+  type AirframeBuild,
+  type AirframeParts,
+  createAirframeParts,
+  type MaterialRole,
+  type Triple,
+} from './airframe-build';
 import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe-details';
 import { createAirframeMaterials } from './airframe-materials';
 import { addEngine, enginePositionsFor } from './engines';
@@ -29,7 +35,7 @@ export type AircraftModelData = {
   wingTips: [left: Triple, right: Triple];
   mainGear: Triple[];
   groundHeight: number; // y of the origin when the wheels rest on a runway
-  supportPoints: number[]; // the lowest points of the shape, as x, y, z, x, y, z …
+  supportPoints: readonly number[]; // the lowest points of the shape, as x, y, z, x, y, z …
   fuselageTail: FuselageStation;
 };
 export type AircraftModel = Group & { userData: AircraftModelData };
@@ -38,6 +44,16 @@ const ABOVE_RUNWAY_M = 0.03; // keeps tyres clear of the paving
 const DEFAULT_FIN_COLOR = 0x5c7897;
 const ATR_BAY_CEILING_M = -0.36; // below the floor of the cabin
 const SIDES = [-1, 1] as const;
+
+/** The part of a model that is the same for every aircraft of a type. Models share these geometries. */
+type AirframeShape = {
+  stations: readonly FuselageStation[];
+  surfaces: readonly (readonly [MaterialRole, BufferGeometry])[];
+  supportPoints: readonly number[];
+};
+/** The shapes last used, by designator: lofting one takes as long as several frames on a phone. */
+const shapes = new Map<string, AirframeShape>();
+const MAX_SHAPES = 16; // about 2 MB each
 
 /**
  * Builds the model of any type designator; an unknown one gives an A320 shape. `inferred` marks an aircraft that was
@@ -52,7 +68,9 @@ export function buildAircraftModel(
   const profile = aircraftProfiles[family];
   const model = new Group() as AircraftModel;
   model.name = profile.name;
-  const fuselage = buildFuselage(profile, family, { model: designator });
+  const known = shapes.get(designator);
+  const parts = createAirframeParts();
+  const stations = known?.stations ?? addSkin(parts, buildFuselage(profile, family, { model: designator }));
   const build: AirframeBuild = {
     model,
     designator,
@@ -60,23 +78,21 @@ export function buildAircraftModel(
     profile,
     planform: aircraftPlanforms[family],
     wingPlan: wingPlanFor(profile, family),
-    stations: fuselage.stations,
+    stations,
     materials: createAirframeMaterials({ profile, finColor, inferred }),
-    parts: createAirframeParts(),
+    parts: known ? { add() {} } : parts,
     inferred,
   };
 
-  addSkin(build, fuselage);
   const propellerRims = addAirframe(build);
   const gearLayout = addGear(build);
-  addMergedMeshes(build);
-  if (profile.cargo) {
-    const { body, secondary, tailLeft, tailRight, tailEdge } = build.materials;
-    const painted = new Set([body, secondary, tailLeft, tailRight, tailEdge]);
-    applyMilitaryLivery(model, painted, profile, { rings: build.stations });
-  }
+  const surfaces = known?.surfaces ?? mergeSurfaces(build, parts.merge());
+  addSurfaceMeshes(build, surfaces);
+  if (profile.cargo) paintMilitary(build);
   addLights(build, gearLayout);
-  describeShape(build, gearLayout, propellerRims);
+  const supportPoints = known?.supportPoints ?? [...lowestPoints(model), ...propellerRims.flat()];
+  describeModel(build, gearLayout, supportPoints);
+  keepShape(designator, { stations, surfaces, supportPoints });
 
   useBundledGeometry(model, `aircraft:${family}`);
   return registerVisualLod(model, {
@@ -86,16 +102,23 @@ export function buildAircraftModel(
   });
 }
 
-function addSkin({ materials, parts }: AirframeBuild, fuselage: Fuselage): void {
+function keepShape(designator: string, shape: AirframeShape): void {
+  shapes.delete(designator);
+  shapes.set(designator, shape); // now the last one: the first is the one unused for longest
+  if (shapes.size > MAX_SHAPES) shapes.delete(shapes.keys().next().value!);
+}
+
+function addSkin(parts: AirframeParts, fuselage: Fuselage): readonly FuselageStation[] {
   const surfaces = [
-    [materials.body, fuselage.body],
-    [materials.cockpitGlass, fuselage.glass],
-    [materials.cockpitMask, fuselage.mask],
-    [materials.cabinWindows, fuselage.cabinGlass],
-    [materials.radome, fuselage.radome],
-    [materials.doorSeams, fuselage.doorSeam],
+    ['body', fuselage.body],
+    ['cockpitGlass', fuselage.glass],
+    ['cockpitMask', fuselage.mask],
+    ['cabinWindows', fuselage.cabinGlass],
+    ['radome', fuselage.radome],
+    ['doorSeams', fuselage.doorSeam],
   ] as const;
-  for (const [material, geometry] of surfaces) if (geometry) parts.add(material, geometry);
+  for (const [role, geometry] of surfaces) if (geometry) parts.add(role, () => geometry);
+  return fuselage.stations;
 }
 
 /** Wings, tail, engines and everything fixed to them; returns the rims of the propeller discs. */
@@ -104,9 +127,8 @@ function addAirframe(build: AirframeBuild): Triple[] {
   const engines = SIDES.flatMap((side) => {
     addWing(build, side);
     addTailplane(build, side);
-    const positions = enginePositionsFor(build, side);
     addWingTipMarker(build, side);
-    return positions;
+    return enginePositionsFor(build, side);
   });
   addVerticalTail(build);
   const propellerRims = engines.flatMap((engine) => addEngine(build, engine));
@@ -125,18 +147,30 @@ function addGear({ model, profile, family, wingPlan, materials, stations }: Airf
   return legs;
 }
 
-/** One mesh for each material, with the gear bays cut out. */
-function addMergedMeshes({ model, family, materials, parts, inferred }: AirframeBuild): void {
+/** Cuts the gear bays out of the surfaces. */
+function mergeSurfaces({ model, family }: AirframeBuild, surfaces: [MaterialRole, BufferGeometry][]) {
   const bays: GearBay[] = model.userData.gearBays ?? [];
   const shallowBays = bays.map((bay) =>
     bay.id === 'gear-0' ? bay : { ...bay, ceiling: Math.min(bay.ceiling, ATR_BAY_CEILING_M) },
   );
-  for (const [material, geometry] of parts.merge()) {
-    const cut = family === 'ATR72' && material === materials.body ? shallowBays : bays;
-    const mesh = new Mesh(clipGearBays(geometry, cut), material);
+  return surfaces.map(([role, geometry]): [MaterialRole, BufferGeometry] => [
+    role,
+    clipGearBays(geometry, family === 'ATR72' && role === 'body' ? shallowBays : bays),
+  ]);
+}
+
+function addSurfaceMeshes({ model, materials, inferred }: AirframeBuild, surfaces: AirframeShape['surfaces']): void {
+  for (const [role, geometry] of surfaces) {
+    const mesh = new Mesh(geometry, materials[role]);
     mesh.castShadow = !inferred;
     model.add(mesh);
   }
+}
+
+function paintMilitary({ model, profile, materials, stations }: AirframeBuild): void {
+  const { body, secondary, tailLeft, tailRight, tailEdge } = materials;
+  const painted = new Set([body, secondary, tailLeft, tailRight, tailEdge]);
+  applyMilitaryLivery(model, painted, profile, { rings: stations });
 }
 
 function addLights({ model, profile, family, wingPlan, materials, stations }: AirframeBuild, legs: GearLeg[]): void {
@@ -145,7 +179,7 @@ function addLights({ model, profile, family, wingPlan, materials, stations }: Ai
   buildAircraftLights(model, profile, family, materials.cockpitGlass, glowingCabin ? materials.cabinWindows : null);
 }
 
-function describeShape(build: AirframeBuild, legs: readonly GearLeg[], propellerRims: readonly Triple[]): void {
+function describeModel(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {
   const { model, designator, family, profile, wingPlan } = build;
   const [tipX, tipY, tipZ] = wingPlan.tip;
   Object.assign(model.userData, {
@@ -158,7 +192,7 @@ function describeShape(build: AirframeBuild, legs: readonly GearLeg[], propeller
     ],
     mainGear: legs.filter((leg) => leg.z !== 0 || leg.center).map((leg) => [leg.x, 0.15 - profile.cg, leg.z]),
     groundHeight: profile.cg + surfaceLayerHeights.runway + ABOVE_RUNWAY_M,
-    supportPoints: [...lowestPoints(model), ...propellerRims.flat()],
+    supportPoints,
   } satisfies Partial<AircraftModelData>);
 }
 
@@ -170,7 +204,7 @@ function lowestPoints(model: Group): number[] {
   model.updateMatrixWorld(true);
   model.traverse((object) => {
     if (!(object instanceof Mesh)) return;
-    const position = (object as Mesh<Mesh['geometry'], Material>).geometry.getAttribute('position') as BufferAttribute;
+    const { position } = (object.geometry as BufferGeometry).attributes;
     for (let i = 0; i < position.count; i++) {
       vertex.fromBufferAttribute(position, i).applyMatrix4(object.matrixWorld);
       const cell = Math.round(vertex.x * 2) * 4096 + Math.round(vertex.z * 2);

@@ -1,4 +1,4 @@
-import { type BufferGeometry, Euler, type Group, type Material, Matrix4, Quaternion, Vector3 } from 'three';
+import { type BufferGeometry, Euler, type Group, Matrix4, Quaternion, Vector3 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { AirframeMaterials } from './airframe-materials';
 import type { AircraftFamily } from './families';
@@ -24,26 +24,29 @@ export type AirframeBuild = {
 export type Triple = readonly [x: number, y: number, z: number];
 /** Rotation in radians about x, y and z, in this order. */
 export type Placement = { position?: Triple; rotation?: Triple; scale?: Triple };
-export type AirframeParts = ReturnType<typeof createAirframeParts>;
+export type MaterialRole = keyof AirframeMaterials;
+
+/** Takes the fixed parts. `create` is called only for the first model of a type; later ones share its shape. */
+export type AirframeParts = { add(role: MaterialRole, create: () => BufferGeometry, placement?: Placement): void };
 
 /** The fixed parts of a model, a list for each material, so that each material is drawn by one mesh. */
 export function createAirframeParts() {
-  const lists = new Map<Material, BufferGeometry[]>();
+  const lists = new Map<MaterialRole, BufferGeometry[]>();
 
-  /** Takes over the geometry. */
-  function add(material: Material, geometry: BufferGeometry, placement?: Placement): void {
+  const add: AirframeParts['add'] = (role, create, placement) => {
+    const geometry = create();
     const part = geometry.index ? geometry.toNonIndexed() : geometry;
     part.deleteAttribute('uv');
     part.clearGroups();
     if (placement) part.applyMatrix4(placementMatrix(placement));
-    const list = lists.get(material);
+    const list = lists.get(role);
     if (list) list.push(part);
-    else lists.set(material, [part]);
-  }
+    else lists.set(role, [part]);
+  };
 
   /** In the order in which each material received its first part. */
-  function merge(): [Material, BufferGeometry][] {
-    return [...lists].map(([material, list]) => [material, list.length > 1 ? mergeGeometries(list) : list[0]]);
+  function merge(): [MaterialRole, BufferGeometry][] {
+    return [...lists].map(([role, list]) => [role, list.length > 1 ? mergeGeometries(list) : list[0]]);
   }
 
   return { add, merge };

@@ -1,4 +1,4 @@
-import { DoubleSide, MeshStandardMaterial, type MeshStandardMaterialParameters } from 'three';
+import { DoubleSide, MeshBasicMaterial, MeshStandardMaterial, type MeshStandardMaterialParameters } from 'three';
 import type { AircraftProfile } from './profiles';
 
 export type AirframeMaterials = ReturnType<typeof createAirframeMaterials>;
@@ -29,6 +29,8 @@ export function createAirframeMaterials({ profile: { cargo }, finColor, inferred
     tailLeft: tail(),
     tailRight: tail(),
     tailEdge: tail(),
+    leftMarker: new MeshBasicMaterial({ color: 0xe45650 }),
+    rightMarker: new MeshBasicMaterial({ color: 0x70c393 }),
   };
 }
 

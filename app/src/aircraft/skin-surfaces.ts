@@ -1,8 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 
 /** The materials that the fuselage skin is divided into. */
-export const SKIN_KINDS = ['body', 'glass', 'mask', 'cabinGlass', 'radome', 'doorSeam'] as const;
-export type SkinKind = (typeof SKIN_KINDS)[number];
+export type SkinKind = 'body' | 'glass' | 'mask' | 'cabinGlass' | 'radome' | 'doorSeam';
 
 /** Position and unit normal. The skin is cut on the right side (z ≥ 0) and mirrored when it is filed. */
 export type SkinPoint = readonly [x: number, y: number, z: number, nx: number, ny: number, nz: number];
@@ -11,46 +10,76 @@ export type Side = -1 | 1;
 
 export type SkinSurfaces = ReturnType<typeof createSkinSurfaces>;
 
+const SLIVER = 1e-16; // doubled area squared
+const FIRST_CAPACITY = 3000; // corners
+
 /** Collects the pieces of one fuselage skin, a list of triangles for each kind. */
 export function createSkinSurfaces() {
-  const positions = {} as Record<SkinKind, number[]>;
-  const normals = {} as Record<SkinKind, number[]>;
-  for (const kind of SKIN_KINDS) {
-    positions[kind] = [];
-    normals[kind] = [];
-  }
+  const lists = new Map<SkinKind, TriangleList>();
 
   /** Files a convex piece, wound outward as seen on the right side, as a fan of triangles. */
   function add(kind: SkinKind, piece: readonly SkinPoint[], side: Side): void {
-    const first = piece[0];
+    let list = lists.get(kind);
+    if (!list) lists.set(kind, (list = createTriangleList()));
     for (let i = 2; i < piece.length; i++) {
-      const second = side === 1 ? piece[i - 1] : piece[i];
-      const third = side === 1 ? piece[i] : piece[i - 1];
-      if (isSliver(first, second, third)) continue;
-      for (const [x, y, z, nx, ny, nz] of [first, second, third]) {
-        positions[kind].push(x, y, z * side);
-        normals[kind].push(nx, ny, nz * side);
-      }
+      if (isSliver(piece[0], piece[i - 1], piece[i])) continue;
+      list.addCorner(piece[0], side);
+      list.addCorner(side === 1 ? piece[i - 1] : piece[i], side);
+      list.addCorner(side === 1 ? piece[i] : piece[i - 1], side);
     }
   }
 
   /** One geometry for each kind that received anything. */
   function geometries(): Partial<Record<SkinKind, BufferGeometry>> {
-    const result: Partial<Record<SkinKind, BufferGeometry>> = {};
-    for (const kind of SKIN_KINDS) {
-      if (positions[kind].length === 0) continue;
-      result[kind] = new BufferGeometry()
-        .setAttribute('position', new BufferAttribute(new Float32Array(positions[kind]), 3))
-        .setAttribute('normal', new BufferAttribute(new Float32Array(normals[kind]), 3));
-    }
-    return result;
+    return Object.fromEntries([...lists].map(([kind, list]) => [kind, list.toGeometry()]));
   }
 
   return { add, geometries };
 }
 
+type TriangleList = ReturnType<typeof createTriangleList>;
+
+/** Typed arrays that grow: a skin has a hundred thousand corners, too many for plain lists. */
+function createTriangleList() {
+  let positions = new Float32Array(FIRST_CAPACITY * 3);
+  let normals = new Float32Array(FIRST_CAPACITY * 3);
+  let length = 0;
+
+  function addCorner(point: SkinPoint, side: Side): void {
+    if (length === positions.length) {
+      positions = doubled(positions);
+      normals = doubled(normals);
+    }
+    positions[length] = point[0];
+    positions[length + 1] = point[1];
+    positions[length + 2] = point[2] * side;
+    normals[length] = point[3];
+    normals[length + 1] = point[4];
+    normals[length + 2] = point[5] * side;
+    length += 3;
+  }
+
+  function toGeometry(): BufferGeometry {
+    return new BufferGeometry()
+      .setAttribute('position', new BufferAttribute(positions.slice(0, length), 3))
+      .setAttribute('normal', new BufferAttribute(normals.slice(0, length), 3));
+  }
+
+  return { addCorner, toGeometry };
+}
+
+function doubled(values: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
+  const larger = new Float32Array(values.length * 2);
+  larger.set(values);
+  return larger;
+}
+
 function isSliver(a: SkinPoint, b: SkinPoint, c: SkinPoint): boolean {
-  const [ux, uy, uz] = [b[0] - a[0], b[1] - a[1], b[2] - a[2]];
-  const [vx, vy, vz] = [c[0] - a[0], c[1] - a[1], c[2] - a[2]];
-  return (uy * vz - uz * vy) ** 2 + (uz * vx - ux * vz) ** 2 + (ux * vy - uy * vx) ** 2 < 1e-16;
+  const ux = b[0] - a[0];
+  const uy = b[1] - a[1];
+  const uz = b[2] - a[2];
+  const vx = c[0] - a[0];
+  const vy = c[1] - a[1];
+  const vz = c[2] - a[2];
+  return (uy * vz - uz * vy) ** 2 + (uz * vx - ux * vz) ** 2 + (ux * vy - uy * vx) ** 2 < SLIVER;
 }

@@ -32,9 +32,9 @@ export function tailPlanFor(profile: AircraftProfile, family: AircraftFamily): {
   };
 }
 
-export function addTailplane({ profile, family, materials, parts }: AirframeBuild, side: Side): void {
+export function addTailplane({ profile, family, parts }: AirframeBuild, side: Side): void {
   const section = { ...profile, airfoilThickness: 0.075, airfoilCamber: 0 };
-  parts.add(materials.secondary, buildLiftingSurface(tailPlanFor(profile, family), section, side));
+  parts.add('secondary', () => buildLiftingSurface(tailPlanFor(profile, family), section, side));
 }
 
 /** The fin, a mesh of its own so that a livery can repaint each face, and its dorsal fillet. */
@@ -51,18 +51,18 @@ export function addVerticalTail({ model, profile, family, materials, parts, infe
   model.add(mesh);
   if (dorsal) {
     const outline = dorsal.map(([d, y]): Point => [half - d, y, 0]);
-    parts.add(materials.tailEdge, extrudedPlate(outline, 0.19, 'z'));
+    parts.add('tailEdge', () => extrudedPlate(outline, 0.19, 'z'));
   }
 }
 
 /** The end fins of the Belugas. */
-export function addAuxiliaryFins({ profile, family, planform, materials, parts }: AirframeBuild): void {
+export function addAuxiliaryFins({ profile, family, planform, parts }: AirframeBuild): void {
   const { auxiliary } = aircraftTails[family];
   if (!auxiliary) return;
   for (const side of [-1, 1]) {
     const z = (side * planform.tailSpan) / 2;
     const outline = auxiliary.map(([d, y]): Point => [profile.length / 2 - d, y, z]);
-    parts.add(materials.body, extrudedPlate(outline, 0.14, 'z'));
+    parts.add('body', () => extrudedPlate(outline, 0.14, 'z'));
   }
 }
 

@@ -1,4 +1,4 @@
-import { BufferAttribute, BufferGeometry, MathUtils, MeshBasicMaterial, SphereGeometry } from 'three';
+import { BufferAttribute, BufferGeometry, MathUtils, SphereGeometry } from 'three';
 import type { AirframeBuild } from './airframe-build';
 import type { AircraftFamily } from './families';
 import { aircraftPlanforms, wingtipDevices } from './planforms';
@@ -248,32 +248,29 @@ function halfThickness(t: number, thickness: number): number {
 const FLAP_TRACKS = [0.28, 0.42, 0.56]; // shares of the half span
 
 /** One wing with its flap-track fairings and the lower part of its wing-tip device. */
-export function addWing({ profile, wingPlan, materials, parts }: AirframeBuild, side: Side): void {
-  parts.add(materials.secondary, buildLiftingSurface(wingPlan, profile, side));
+export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side): void {
+  parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side));
   if (!profile.turboprop && !profile.rearEngines) {
     for (const share of FLAP_TRACKS) {
       const z = share * wingPlan.half;
       const wing = wingAt(wingPlan, z);
-      parts.add(materials.body, new SphereGeometry(1, 8, 6), {
+      parts.add('body', () => new SphereGeometry(1, 8, 6), {
         position: [wing.trailing + 0.35, wing.y - 0.18, side * z],
         scale: [0.027 * profile.length, 0.16, 0.22],
       });
     }
   }
   if (wingPlan.lowerStations) {
-    parts.add(materials.secondary, buildLiftingSurface(wingPlan, profile, side, { splitLower: true }));
+    parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side, { splitLower: true }));
   }
   if (profile.tip === 'fence') {
-    parts.add(materials.secondary, buildLiftingSurface(wingPlan, profile, side, { fence: true }));
+    parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side, { fence: true }));
   }
 }
-
-const MARKER_COLORS = { [-1]: 0xe45650, 1: 0x70c393 };
 
 /** The coloured glass at the wing tip. */
 export function addWingTipMarker({ wingPlan, parts }: AirframeBuild, side: Side): void {
   const [x, y, z] = wingPlan.tip;
-  parts.add(new MeshBasicMaterial({ color: MARKER_COLORS[side] }), new SphereGeometry(0.16, 6, 5), {
-    position: [x, y + 0.1, side * z],
-  });
+  const position = [x, y + 0.1, side * z] as const;
+  parts.add(side === -1 ? 'leftMarker' : 'rightMarker', () => new SphereGeometry(0.16, 6, 5), { position });
 }
