@@ -38,3 +38,7 @@ const settings: SoundSettings = {
 export const getSoundSettings = (): SoundSettings => settings;
 
 export function applyFirstRunSoundDefaults(): void {}
+
+export function bindSoundSettingsControls(_options: { document?: Document } = {}): { dispose(): void } | undefined {
+  return undefined;
+}
