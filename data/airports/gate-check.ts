@@ -1,4 +1,4 @@
-import { aircraftFootprint, type Footprint } from '../../app/src/aircraft/footprints';
+import { aircraftFootprint, type Footprint, type PlanBox } from '../../app/src/aircraft/footprints';
 import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
 import { distance, insideRing, nearestOnLine } from '../lib/plan';
@@ -65,7 +65,7 @@ function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number
   return aircraftFootprint(type, along(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back), heading);
 }
 
-type Obstacle = { name: string; polygon: readonly PlanPoint[]; minY: number; maxY: number };
+type Obstacle = { name: string; polygon: readonly PlanPoint[]; box: PlanBox; minY: number; maxY: number };
 
 function collectObstacles(data: AirportSceneData): Obstacle[] {
   const buildings = data.features
@@ -73,6 +73,7 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
     .map(({ id, name, points, height = 0, base_height: base = 0 }) => ({
       name: name || id,
       polygon: points!,
+      box: boxAround(points!),
       minY: base,
       maxY: base + height,
     }));
@@ -85,21 +86,31 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
       [x + 3, z + 3],
       [x - 3, z + 3],
     ];
-    return [{ name: id, polygon: joint, minY: 0, maxY: 10 }];
+    return [{ name: id, polygon: joint, box: boxAround(joint), minY: 0, maxY: 10 }];
   });
   return [...buildings, ...bridges];
 }
 
 function firstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
-  return obstacles.find(({ polygon, minY, maxY }) =>
-    footprint.parts.some((part) => part.minY < maxY && part.maxY > minY && ringsMeet(part.polygon, polygon)),
+  return obstacles.find(
+    ({ polygon, box, minY, maxY }) =>
+      boxesMeet(footprint.bounds, box) &&
+      footprint.parts.some((part) => part.minY < maxY && part.maxY > minY && ringsMeet(part.polygon, polygon)),
   )?.name;
 }
 
+function boxAround(points: readonly PlanPoint[]): PlanBox {
+  const xs = points.map((point) => point[0]);
+  const zs = points.map((point) => point[1]);
+  return { minX: Math.min(...xs), maxX: Math.max(...xs), minZ: Math.min(...zs), maxZ: Math.max(...zs) };
+}
+
+function boxesMeet(left: Readonly<PlanBox>, right: Readonly<PlanBox>): boolean {
+  return left.minX <= right.maxX && left.maxX >= right.minX && left.minZ <= right.maxZ && left.maxZ >= right.minZ;
+}
+
 function overlaps(one: Footprint, other: Footprint): boolean {
-  const [left, right] = [one.bounds, other.bounds];
-  if (left.maxX < right.minX || left.minX > right.maxX || left.maxZ < right.minZ || left.minZ > right.maxZ)
-    return false;
+  if (!boxesMeet(one.bounds, other.bounds)) return false;
   return one.parts.some((part) =>
     other.parts.some(
       (against) => part.minY < against.maxY && part.maxY > against.minY && ringsMeet(part.polygon, against.polygon),

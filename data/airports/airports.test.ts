@@ -1,0 +1,75 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
+import { AIRPORT_CODES, type AirportCode, SCENE_CAPABILITIES } from '../../app/src/scene/capabilities';
+import { type AirportSceneData, loadAirportSceneData } from '../../app/src/scene/scene-data';
+import { REPOSITORY } from '../lib/sources';
+import { runSteps } from '../lib/steps';
+import { steps } from '../steps';
+import { checkGates } from './gate-check';
+import { placeTaoyuanGates } from './taoyuan/gates';
+import { taoyuanTaxiways } from './taoyuan/taxiways';
+
+const airports = new Map<AirportCode, AirportSceneData>();
+
+beforeAll(async () => {
+  await runSteps(steps, { only: ['airports'] });
+  for (const icao of AIRPORT_CODES) {
+    const text = readFileSync(join(REPOSITORY, 'build/packages', icao, 'airport.json'), 'utf8');
+    airports.set(icao, JSON.parse(text));
+  }
+}, 120_000);
+
+// What the pages look up by id, beside the gates.
+const IDS: Record<AirportCode, string[]> = {
+  RCTP: [
+    ...['T1', 'T2', 'T3', 'T3N', 'T3S', 'TOWER', 'MFB', 'A', 'B', 'C', 'D', 'RWY-05L', 'RWY-05R'],
+    ...['T1-LINK-A', 'T1-LINK-B', 'T3-LINK-N', 'T3-LINK-S', 'T2-NORTH-OBSERVATION-LOWER', 'PARK-395947062'],
+    ...[758856658, 758856660, 758856661, 758856662, 758856663, 256728260, 618029527].map((way) => `OSM-${way}`),
+    ...[1222881669, 1222882827, 1222882830, 1222882831, 1222882832, 429086433, 285658185].map((way) => `OSM-${way}`),
+    ...['GATE-A1', 'GATE-A9', 'GATE-B9', 'GATE-C10', 'GATE-D10', 'GATE-D11', 'GATE-D18', 'GATE-S01', 'GATE-S08'],
+  ],
+  RCSS: ['T1', 'T2', 'TOWER', 'CAA', 'AIRBASE', 'RWY-10'],
+  RCKH: ['TOWER', 'RWY-09-27', 'STAND-21', 'STAND-516'],
+  RCMQ: ['RCMQ-DOM', 'RCMQ-RWY'],
+};
+
+describe.each(AIRPORT_CODES)('%s', (icao) => {
+  test('passes the checks of its page, with every id that is looked up and none twice', async () => {
+    const data = airports.get(icao)!;
+    const load = async (url: string) => (url.startsWith('/api/airport?') ? data : {});
+    await expect(loadAirportSceneData(SCENE_CAPABILITIES[icao], load)).resolves.toBeDefined();
+
+    const ids = data.features.map(({ id }) => id);
+    expect(ids.filter((id, index) => ids.indexOf(id) !== index)).toEqual([]);
+    expect(IDS[icao].filter((id) => !ids.includes(id))).toEqual([]);
+    for (const list of ['taxiways', 'aprons', 'stands', 'bridges', 'roads', 'context', 'sources'] as const) {
+      expect(data[list].length, list).toBeGreaterThan(0);
+    }
+  });
+});
+
+test('Taoyuan builds, every surface is there, and the core answer stays small', () => {
+  const data = airports.get('RCTP')!;
+  const core = { ...data, context: [] };
+  const { terrain, aprons, plannedAprons, taxiways, roads, parkingAisles, landcover } = data.surfaceLayout!;
+  for (const surface of [terrain, aprons, plannedAprons, taxiways, roads, parkingAisles, landcover]) {
+    expect(surface.length).toBeGreaterThan(0);
+  }
+  expect(data.parking.map(({ name }) => name)).toEqual(['1號停車場', '2號停車場', '3號停車場', '4號停車場']);
+  expect(JSON.stringify(core).length).toBeLessThan(3e6);
+
+  const model = buildTaoyuan(core);
+  for (const id of ['T1', 'T2', 'T3', 'TOWER', 'GATE-A1', 'RWY-05L']) {
+    expect(model.features.has(id), id).toBe(true);
+  }
+});
+
+test('a gate too narrow for its aircraft is found', () => {
+  const data = airports.get('RCTP')!;
+  const { parked } = placeTaoyuanGates(taoyuanTaxiways());
+  const wrong = parked.map((entry) => (entry.gate.ref === 'A4' ? { ...entry, largest: 'A388' } : entry));
+  expect(checkGates(data, parked).faults).toEqual([]);
+  expect(checkGates(data, wrong).faults.join()).toContain('A4: touches the aircraft of a neighbour');
+});

@@ -1,0 +1,79 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import { expect, test } from 'vitest';
+import { splitLine } from './core-bounds';
+import { REPOSITORY, readMap, SOURCES } from './sources';
+import { type DataStep, runSteps } from './steps';
+
+const folder = mkdtempSync(join(tmpdir(), 'map-data-'));
+
+test.each([
+  ['cut off', '{"type":"FeatureCollection","features":[{"geom', 'is not complete JSON'],
+  ['empty', '', 'cannot be read'],
+  ['without features', '{"features":[]}', 'holds no map features'],
+  [
+    'in another projection',
+    '{"features":[{"properties":{},"geometry":{"type":"Point","coordinates":[274000,2774000]}}]}',
+    'is not in longitude and latitude of Taiwan',
+  ],
+])('a source file that is %s is named with its fault', (name, content, fault) => {
+  const file = join(folder, `${name}.geojson`);
+  writeFileSync(file, content);
+  expect(() => readMap(relative(join(REPOSITORY, SOURCES), file))).toThrow(new RegExp(`${name}.geojson ${fault}`));
+});
+
+test('a step that fails leaves its last result, and a package lists its files with their request paths', async () => {
+  const step: DataStep = {
+    name: 'trial',
+    inputs: [],
+    run: (output) => output.packageFile('RCTP', 'airport.json', '/api/airport', { version: 1 }),
+  };
+  await runSteps([step], { root: folder });
+  const failing: DataStep = {
+    ...step,
+    run(output) {
+      output.packageFile('RCTP', 'airport.json', '/api/airport', { version: 2 });
+      throw new Error('the map is broken');
+    },
+  };
+  await expect(runSteps([failing], { root: folder, force: true })).rejects.toThrow('the map is broken');
+
+  const read = (name: string) => JSON.parse(readFileSync(join(folder, 'build/packages/RCTP', name), 'utf8'));
+  expect(read('airport.json')).toEqual({ version: 1 });
+  expect(read('manifest.json')).toMatchObject({
+    icao: 'RCTP',
+    rendererContract: 'airport-scene-v3',
+    files: [{ path: 'airport.json', apiPath: '/api/airport', bytes: 13 }],
+  });
+});
+
+test('a line that leaves a rectangle and returns shares its border points with both sides', () => {
+  const { inside, outside } = splitLine(
+    [
+      [0, 0],
+      [20, 0],
+      [20, 5],
+      [0, 5],
+    ],
+    [-10, 10, -10, 10],
+  );
+  expect(inside).toEqual([
+    [
+      [0, 0],
+      [10, 0],
+    ],
+    [
+      [10, 5],
+      [0, 5],
+    ],
+  ]);
+  expect(outside).toEqual([
+    [
+      [10, 0],
+      [20, 0],
+      [20, 5],
+      [10, 5],
+    ],
+  ]);
+});
