@@ -1,4 +1,5 @@
 // Not built yet: the classification itself; the record of a mapped building is complete.
+import type { BufferGeometry } from 'three';
 import type { PlanPoint } from '../scene-data';
 
 /** A mapped building of an airport's surroundings. */
@@ -21,3 +22,17 @@ export type ContextBuilding = {
   opacity?: number;
   selection_id?: string;
 };
+
+/** [height, seed, kind of facade (0 homes, 1 offices, 2 industry, 3 without windows, 4 landmark), 1 when lit] */
+export type FacadeMeta = [height: number, seed: number, kind: number, lit: number];
+
+export const computeFacadeMeta = (building: ContextBuilding, _lit = true): FacadeMeta => [
+  building.height ?? 0,
+  0,
+  3,
+  0,
+];
+
+export const pickFacadePalette = (_building: ContextBuilding) => ({ wall: 0xffffff, roof: 0xffffff, window: 'none' });
+
+export const applyRoofReview = (geometry: BufferGeometry, _building: ContextBuilding): BufferGeometry => geometry;
