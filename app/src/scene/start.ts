@@ -1,2 +1,10 @@
-// Not built yet: the airport scene. The page stays on its loading screen.
-export {};
+import { bindPovCaptionPanel } from './caption-panel';
+import { bindSmallScreenPanelInsets } from './panel-insets';
+import { type SceneStart, startAirportScene } from './start-airport-scene';
+import { showSceneFailure } from './start-failure';
+
+bindSmallScreenPanelInsets();
+bindPovCaptionPanel();
+
+const start: SceneStart = {};
+startAirportScene(start).catch((error) => showSceneFailure(error, start));

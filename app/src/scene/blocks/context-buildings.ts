@@ -17,6 +17,8 @@ export type ContextBuildingOptions = {
 
 export type ContextBuildingGroup = Group & {
   selectionGroups: Map<string, Object3D>;
+  /** The handle of the drawn windows, for whoever lights them. */
+  facadePilot?: unknown;
   night(on: boolean): void;
   lighting(state: CityLightingState): void;
 };
@@ -33,4 +35,19 @@ export function buildContextBuildings(
   });
   parent.add(group);
   return group;
+}
+
+export type ContextBuildingSteps = {
+  yieldControl(): Promise<unknown>;
+  onProgress(step: { kind: string; done: number; total: number }): void;
+};
+
+/** The same in steps, for a city that takes long to build. */
+export async function buildContextBuildingsAsync(
+  parent: Object3D,
+  buildings: readonly ContextBuilding[],
+  options: ContextBuildingOptions,
+  _steps: ContextBuildingSteps,
+): Promise<ContextBuildingGroup> {
+  return buildContextBuildings(parent, buildings, options);
 }

@@ -1,0 +1,5 @@
+// Not built yet: the Taichung scene. Without a builder, its page says so.
+import type { AirportSceneData } from '../../scene/scene-data';
+import type { SceneBuilder } from '../../scene/scene-model';
+
+export const buildTaichung = undefined as SceneBuilder<AirportSceneData, { surroundings?: unknown }> | undefined;

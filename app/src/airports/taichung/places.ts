@@ -1,0 +1,7 @@
+// Not built yet: the named places around Taichung's airport. There are none.
+import type { AirportSceneData, SceneFeature } from '../../scene/scene-data';
+import type { TransportGuideData } from '../../transit/transport-guide';
+
+export function taichungPlaces(_data: AirportSceneData, _guide: TransportGuideData): SceneFeature[] {
+  return [];
+}

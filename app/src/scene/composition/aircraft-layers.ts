@@ -1,0 +1,153 @@
+import type { StandPlacer } from '../../aircraft/stand-placement';
+import { createGroundContinuation } from '../../ground/ground-continuation';
+import { createKaohsiungApronContext } from '../../ground/kaohsiung-apron-context';
+import { isKaohsiungObservedGroundEnabled } from '../../ground/kaohsiung-observed-ground';
+import { createKaohsiungParkingPreview } from '../../ground/kaohsiung-parking-preview';
+import { createKaohsiungArrivalRoutes, createKaohsiungDepartureRoutes } from '../../ground/kaohsiung-routes';
+import type { OperationsSimulation } from '../../traffic/operations-bar';
+import { createScheduleApronEstimates } from '../../traffic/schedule-apron-estimates';
+import { createTrafficLayer } from '../../traffic/traffic-layer';
+import { createBoardingBridges } from '../blocks/boarding-bridges';
+import type { SceneContext } from '../scene-context';
+import { showToast } from '../toast';
+import { followCallbacks } from './follows';
+import { contextFootprints, dockableAircraft, previewFootprints, trafficFootprints } from './ground-footprints';
+import { releaseOnLeave } from './leaving';
+import { selectFromLayer, trafficFollowTarget } from './selections';
+import { combineOperationsSnapshots, selectOperationsItem } from './taichung-operations';
+
+export function addBoardingBridges({ data, model, layers }: SceneContext): void {
+  const bridges =
+    model.passengerBridges ??
+    createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => dockableAircraft(layers) });
+  layers.boardingBridges = bridges;
+  if (!model.passengerBridges) releaseOnLeave(bridges);
+}
+
+/** Live and parked aircraft; at Kaohsiung also those that the models add between observations. */
+export function addAircraft(context: SceneContext, layout: StandPlacer | null): void {
+  const { capabilities, data, model, camera, layers, motion, selection, aircraftGroup: group, kaohsiung } = context;
+  const { moveCamera } = motion;
+  const onClose = selection.closeDetail;
+  const observedGround = layout && isKaohsiungObservedGroundEnabled(data, capabilities.preview);
+  const approaches = observedGround ? createKaohsiungArrivalRoutes({ data, layout, model }) : null;
+  const departures = approaches && layout ? createKaohsiungDepartureRoutes({ data, layout, approaches }) : null;
+
+  layers.parkingPreview = createKaohsiungParkingPreview({
+    data,
+    layout,
+    approaches,
+    departures,
+    group,
+    camera,
+    moveCamera,
+    container: document.getElementById('environment-panel'),
+    getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers)],
+  });
+  layers.traffic = createTrafficLayer({
+    data,
+    group,
+    camera,
+    moveCamera,
+    onClose,
+    ...lighting(context),
+    standLayout: layout,
+    groundContinuation: createGroundContinuation({
+      data,
+      preview: capabilities.preview,
+      layout,
+      approaches,
+      departures,
+    }),
+    operationsSimulation: operationsSimulation(context),
+    onGate: (gate) => selectGate(context, gate),
+    onSelect(id, { trackable = true } = {}) {
+      selectFromLayer(context, 'traffic', {
+        selection: { type: 'flight', id },
+        follow: trafficFollowTarget(id, trackable),
+      });
+    },
+    onFollow: followCallbacks(context, 'traffic').onFollow,
+  });
+
+  const { isFollowing, onFollow } = followCallbacks(context, 'apronContext');
+  layers.apronContext = createKaohsiungApronContext({
+    data,
+    layout,
+    approaches,
+    departures,
+    groundCycle: kaohsiung?.files?.groundCycle,
+    group,
+    camera,
+    moveCamera,
+    onClose,
+    ...lighting(context),
+    container: document.getElementById('flight-list'),
+    getSchedule: () => layers.traffic?.getSchedule(),
+    getObserved: () => [...(layers.traffic?.flights.values() ?? [])],
+    getOccupied: () => [...trafficFootprints(layers), ...previewFootprints(layers)],
+    isFollowing,
+    onFollow,
+    onSelect: () => selectFromLayer(context, 'apronContext', { selection: { type: 'context-aircraft' } }),
+    onDemoFollow() {
+      motion.beginFollow('runway-demo', 'RUNWAY-DEMO');
+      motion.updateFollowStatus();
+    },
+    onDemoStop() {
+      if (isFollowing('RUNWAY-DEMO')) motion.stopFollow();
+    },
+  });
+}
+
+/** Kaohsiung without its ground services: aircraft at the stands that the timetable suggests. */
+export function addApronEstimates(context: SceneContext, layout: StandPlacer | null): void {
+  const { airport, capabilities, data, camera, layers, motion, selection, aircraftGroup: group } = context;
+  if (airport !== 'RCKH' || capabilities.ready.includes('ground')) return;
+  layers.apronEstimates = createScheduleApronEstimates({
+    data,
+    group,
+    camera,
+    layout,
+    moveCamera: motion.moveCamera,
+    getSchedule: () => layers.traffic?.getSchedule(),
+    getObserved: () => [
+      ...(layers.traffic?.flights.values() ?? []),
+      ...[...(layers.apronContext?.aircraft.values() ?? [])].filter(({ row }) => row),
+    ],
+    getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers), ...previewFootprints(layers)],
+    ...followCallbacks(context, 'apronEstimates'),
+    onSelect(id) {
+      const follow = { kind: 'scheduled-apron', id } as const;
+      selectFromLayer(context, 'apronEstimates', { selection: { type: 'scheduled-apron', id }, follow });
+    },
+    onClose: selection.closeDetail,
+  });
+}
+
+/** The environment's switches, for layers that light up at night. */
+export const lighting = ({ layers }: SceneContext) => ({
+  isNight: () => layers.environment?.isNight() ?? false,
+  isLightingEnabled: () => layers.environment?.isLightingEnabled() ?? true,
+});
+
+/** Where the airport's activity is simulated, the bar of operations shows it. */
+function operationsSimulation(context: SceneContext): OperationsSimulation | null {
+  const { airport, data, capabilities, layers } = context;
+  if (airport === 'RCMQ') {
+    return {
+      snapshot: () => combineOperationsSnapshots(layers),
+      select: (key) => selectOperationsItem(layers, key),
+    };
+  }
+  if (airport !== 'RCKH' || data.capabilities.observed_only || capabilities.ready.includes('ground')) return null;
+  return {
+    snapshot: () => layers.apronContext?.operationsSnapshot?.(),
+    select: (key) => layers.apronContext?.select(key),
+  };
+}
+
+function selectGate({ featureIndex, selection }: SceneContext, gate: string): void {
+  const id = gate.startsWith('STAND-') ? gate : `GATE-${gate.trim().toUpperCase()}`;
+  if (featureIndex.has(id)) selection.selectFeature(id);
+  else showToast('此登機門尚未有可定位的模型');
+}

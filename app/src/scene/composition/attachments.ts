@@ -1,0 +1,75 @@
+import type { StandPlacer } from '../../aircraft/stand-placement';
+import { addKaohsiungAirportLighting } from '../../airports/kaohsiung/airport-lighting';
+import { addTaoyuanParkingLighting } from '../../airports/taoyuan/parking-lighting';
+import { createKaohsiungStandLayout } from '../../ground/kaohsiung-stand-layout';
+import { addBusWaitingAreas } from '../../transit/bus-stops';
+import { addMotorwayLighting } from '../blocks/motorway-lighting';
+import { buildPerimeterWall } from '../blocks/perimeter-wall';
+import { createRoadSurfaceSampler } from '../blocks/road-surface-sampler';
+import { applyFacilityFacades } from '../facility-facades';
+import type { PlanPoint, SceneFeature } from '../scene-data';
+import type { SceneInputs } from '../scene-inputs';
+import { type SceneModel, terrainHeightAt } from '../scene-model';
+import { releaseOnLeave } from './leaving';
+
+type Attaching = SceneInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+
+/** What the airport itself gets besides its builder's work: facades, its city, its lamps. */
+export function attachToModel(scene: Attaching): { standLayout: StandPlacer | null } {
+  const { airport, data, model, featureIndex } = scene;
+  for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
+  applyFacilityFacades(model, data);
+  const standLayout = airport === 'RCKH' ? createKaohsiungStandLayout(data, model) : null;
+  attachKaohsiung(scene);
+  return { standLayout };
+}
+
+function attachKaohsiung({ data, model, featureIndex, kaohsiung }: Attaching): void {
+  if (!kaohsiung) return;
+  kaohsiung.attachKaohsiungSurroundings(model, data);
+  if (!kaohsiung.files) return;
+  const { city, elevation, horizon } = kaohsiung.files;
+  const attached = kaohsiung.attachKaohsiungCity(model, data, city, elevation, horizon);
+  const known = new Set(data.features.map(({ id }) => id));
+  for (const feature of attached?.landmarks?.features ?? []) {
+    featureIndex.set(feature.id, feature);
+    if (!known.has(feature.id)) data.features.push(feature);
+  }
+}
+
+/** Lamps, the heights of the roads and the bus stops, once the model stands in the scene. */
+export function addLandside({ airport, data, model, featureIndex, busStops }: Attaching): void {
+  if (airport === 'RCMQ') {
+    for (const feature of model.surroundings?.features ?? []) {
+      featureIndex.set(feature.id, feature);
+      data.features.push(feature);
+    }
+  }
+  if (airport === 'RCTP') addTaoyuanParkingLighting(model, data);
+  if (airport === 'RCKH') addKaohsiungAirportLighting(model, data);
+
+  const roads = { centers: roadCenters(busStops) };
+  if (airport === 'RCTP') {
+    model.roadSurface = createRoadSurfaceSampler(model, data, roads); // its motorways come with the surroundings
+  } else {
+    addMotorwayLighting(model, data, roads);
+  }
+  addBusWaitingAreas(model, busStops);
+  data.features.push(...busStops);
+}
+
+/** Places near which coaches drive and motorways are lit. */
+export const roadCenters = (busStops: readonly SceneFeature[]): PlanPoint[] =>
+  busStops.length > 0 ? busStops.map(({ center }) => center) : [[0, 0]];
+
+/** Taichung's builder makes its own wall; every other airport has a plan that its page cannot do without. */
+export async function addPerimeterWall({ airport, model }: Attaching): Promise<void> {
+  if (airport === 'RCMQ') return;
+  const { perimeterPlan } = await import(/* @vite-ignore */ `/static/data/perimeter-${airport}.js`);
+  const heightAt = model.city?.terrain?.height ?? model.terrainHeight;
+  const wall = buildPerimeterWall(model, perimeterPlan, heightAt);
+  model.perimeterWall = wall;
+  releaseOnLeave(wall);
+}
+
+export const terrainOf = (model: SceneModel) => (x: number, z: number) => terrainHeightAt(model, x, z);

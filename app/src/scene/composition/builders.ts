@@ -1,0 +1,29 @@
+import { buildKaohsiung } from '../../airports/kaohsiung/build-kaohsiung';
+import { buildSongshan } from '../../airports/songshan/build-songshan';
+import { buildTaoyuan } from '../../airports/taoyuan/build-taoyuan';
+import type { SceneBuilderName } from '../capabilities';
+import { requireProvider } from '../providers';
+import type { AirportSceneData } from '../scene-data';
+import type { SceneInputs } from '../scene-inputs';
+import type { SceneBuilder, SceneModel } from '../scene-model';
+
+type AnyBuilder = SceneBuilder<AirportSceneData, object>;
+
+/** Throws the sentence for the page when the airport's scene cannot be built. */
+export function chooseBuilder(inputs: SceneInputs): () => SceneModel {
+  const builders: Record<SceneBuilderName, AnyBuilder | undefined> = {
+    taoyuan: buildTaoyuan as AnyBuilder,
+    songshan: buildSongshan,
+    kaohsiung: buildKaohsiung,
+    taichung: inputs.taichung?.buildTaichung,
+  };
+  const build = requireProvider(inputs.capabilities.scene_builder, builders, '機場建模器');
+  return () => build(inputs.data, builderOptions(inputs));
+}
+
+function builderOptions({ airport, songshan, taichung, metroData }: SceneInputs): object | undefined {
+  if (taichung?.surroundings) return { surroundings: taichung.surroundings };
+  if (airport === 'RCKH') return { metroEntrances: metroData.entrances };
+  if (songshan?.landmarkSites) return { landmarkSites: songshan.landmarkSites };
+  return undefined;
+}

@@ -1,0 +1,198 @@
+import { taoyuanTerrainPair } from '../../airports/taoyuan/terrain';
+import { createPovLiveAudio } from '../../audio/live-audio';
+import { createTerminalAmbience } from '../../audio/terminal-ambience';
+import type { TowerPreparationSession } from '../../audio/tower-preparation';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { bindBusPanel } from '../../transit/bus-panel';
+import { createApronFloodlights } from '../blocks/apron-floodlights';
+import { bindCameraButtons, bindEscapeKey } from '../camera-controls';
+import { createEnvironmentController } from '../environment/environment-controller';
+import { addFeatureLabels } from '../feature-labels';
+import { createFrameLoop } from '../frame-loop';
+import { createFrameScheduler, type FrameScheduler } from '../frame-scheduler';
+import type { SceneLoadStatus } from '../load-status';
+import { createMapLabelPass } from '../map-labels';
+import { bindPageLifecycle } from '../page-lifecycle';
+import { bindScenePicking } from '../picking';
+import { selectSceneAudio } from '../providers';
+import { createSceneRender } from '../render-scene';
+import type { SceneStage } from '../renderer';
+import type { SceneContext } from '../scene-context';
+import type { SceneFeature } from '../scene-data';
+import type { SceneInputs } from '../scene-inputs';
+import type { SceneModel } from '../scene-model';
+import { addPerimeterWallSwitch, bindSceneToolbar } from '../scene-toolbar';
+import { bindSceneSearch, createFeatureSearchItems } from '../search-items';
+import { bindSourcesDialog } from '../sources-dialog';
+import { instanceStaticBoxes } from '../static-boxes';
+import { showToast } from '../toast';
+import { addAircraft, addApronEstimates, addBoardingBridges } from './aircraft-layers';
+import { addLandside, addPerimeterWall, attachToModel } from './attachments';
+import { createSceneContext } from './create-context';
+import { addDetailLevels } from './detail-levels';
+import { addNationalRail } from './national-rail';
+import { buildTaoyuanSurroundings } from './surroundings-stage';
+import { addTaichungActivity } from './taichung-activity';
+import { addCoaches, addMetro, addPeopleMover } from './transit-layers';
+import {
+  addAircraftTour,
+  addDeviceLocation,
+  bindArrowKeys,
+  bindSavedViews,
+  restoreLayerSettings,
+  yieldCameraToUser,
+} from './view-features';
+
+export type ComposeOptions = {
+  inputs: SceneInputs;
+  stage: SceneStage;
+  featureIndex: Map<string, SceneFeature>;
+  build(): SceneModel;
+  status: SceneLoadStatus;
+  towerPreparation: TowerPreparationSession | undefined;
+};
+
+export type ComposedScene = { context: SceneContext; renderScene(): void; scheduler: FrameScheduler };
+
+/**
+ * Builds the airport and creates every layer, panel and control of its page. The order decides what a later step
+ * finds, how the scene's objects and the page's elements follow one another, and what is released first.
+ */
+export async function composeScene({
+  inputs,
+  stage,
+  featureIndex,
+  build,
+  status,
+  towerPreparation,
+}: ComposeOptions): Promise<ComposedScene> {
+  const { airport, capabilities, data } = inputs;
+  const { scene, camera, controls, renderer, viewport } = stage;
+  const runtime = currentRuntime();
+  const { terminalAmbience } = selectSceneAudio(
+    capabilities,
+    { ambience: createTerminalAmbience, livePOV: createPovLiveAudio },
+    data,
+    {
+      enabled: runtime?.mediaEnabled !== false,
+      liveEnabled: (runtime?.povMediaEnabled ?? runtime?.liveMediaEnabled) !== false,
+    },
+  );
+
+  const model = build();
+  const foundation = { ...inputs, ...stage, model, featureIndex, towerPreparation };
+  const { standLayout } = attachToModel(foundation);
+  const context = createSceneContext(foundation);
+  const { layers, session, motion, selection } = context;
+  if (terminalAmbience) layers.ambience = terminalAmbience;
+  addLandside(context);
+  addCoaches(context);
+  await addPerimeterWall(context);
+  layers.floodlights = createApronFloodlights({
+    airport: model,
+    camera,
+    focus: controls.target,
+    budget: matchMedia('(pointer: coarse)').matches ? 4 : 6,
+  });
+  layers.environment = createEnvironmentController({
+    scene,
+    renderer,
+    camera,
+    ambient: stage.ambient,
+    sun: stage.sun,
+    airport: model,
+    data,
+    focus: controls.target,
+    onOpen: selection.closeDetail,
+  });
+  addPerimeterWallSwitch(context);
+  addBoardingBridges(context);
+  model.scenario(session.scenario);
+  instanceStaticBoxes(model);
+
+  addDetailLevels(context);
+  addAircraft(context, standLayout);
+  const taoyuanSurroundings = await context.arriving.taoyuanSurroundings;
+  const terrainPair = taoyuanSurroundings && taoyuanTerrainPair(taoyuanSurroundings.data);
+  addMetro(context, terrainPair);
+  addPeopleMover(context);
+
+  window.addEventListener('pagehide', context.labelLayout.dispose, { once: true });
+  addFeatureLabels(context);
+  yieldCameraToUser(context);
+  bindArrowKeys(context);
+  addDeviceLocation(context, taoyuanSurroundings?.data);
+  bindScenePicking(context);
+  bindCameraButtons(context);
+  bindSceneToolbar(context);
+  bindSavedViews(context);
+  if (airport === 'RCMQ' && capabilities.preview) {
+    const { bindTerminalReview } = await import('../../airports/taichung/terminal-review');
+    bindTerminalReview({ model, apply: motion.applyCameraView, aspect: camera.aspect });
+  }
+  restoreLayerSettings(context);
+  await bindTransportPanels(context);
+  await addTaichungActivity(context);
+  addApronEstimates(context, standLayout);
+  context.searchItems.push(...createFeatureSearchItems(context));
+  layers.searchDialog = bindSceneSearch(context);
+  addAircraftTour(context);
+  bindEscapeKey(context);
+  layers.sourcesDialog = bindSourcesDialog(context);
+
+  const renderScene = createSceneRender({
+    ...context,
+    viewport: () => viewport,
+    taichungSurroundings: inputs.taichung?.surroundings !== undefined,
+  });
+  context.frameLoop = createFrameLoop({
+    ...context,
+    ...motion,
+    labelCategories: session.labelCategories,
+    invalidateLabels: context.cameraChange.invalidate,
+    layoutMapLabels: createMapLabelPass(context),
+    syncNationalRailSelection: selection.syncNationalRailSelection,
+    renderScene,
+    canvas: renderer.domElement,
+    showToast,
+  });
+  const scheduler = createFrameScheduler({
+    render: context.frameLoop.renderFrame,
+    fps: context.governor.profile.fps,
+  });
+  context.governor.bindFrameBudget(scheduler);
+  bindPageLifecycle(context);
+
+  const prepared = towerPreparation?.prepared;
+  if (prepared) {
+    inputs.towerSound?.waitForATCPreparation(prepared).catch((cause) => console.warn('No live tower sound', cause));
+  }
+  if (airport === 'RCTP') {
+    const arrived = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
+    await buildTaoyuanSurroundings(context, arrived, status);
+  }
+  await addNationalRail(context);
+  return { context, renderScene, scheduler };
+}
+
+/** The official board of Taichung's flights, and the panels for buses. */
+async function bindTransportPanels(context: SceneContext): Promise<void> {
+  const { airport, capabilities, busNetwork, busStops, taichung, layers, selection } = context;
+  if (airport === 'RCMQ' && capabilities.ready.includes('flight-board')) {
+    const { bindFlightBoard } = await import('../../traffic/official-board');
+    layers.flightBoard = bindFlightBoard({ panel: document.getElementById('flight-list') });
+  }
+  const tools = document.querySelector<HTMLElement>('.scene-tools');
+  bindBusPanel({
+    airport,
+    tools,
+    network: busNetwork,
+    stops: busStops,
+    onSelect: selection.selectFeature,
+    onRefresh: async () => layers.coaches?.refresh(),
+  });
+  if (taichung?.guide) {
+    const guide = taichung.bindTransportGuide({ tools, data: taichung.guide, onFocus: selection.focusFeature });
+    if (guide) layers.transportGuide = guide;
+  }
+}

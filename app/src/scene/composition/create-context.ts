@@ -1,0 +1,75 @@
+import { Group } from 'three';
+import { createCameraChangeDetector } from '../camera-change';
+import { createFollowController, createFollowTargets } from '../camera-follow';
+import { createGestureAdapter } from '../camera-gestures';
+import { createCameraMotion, createIntroCamera, createOverviewCamera } from '../camera-motion';
+import { createLabelLayout } from '../map-labels';
+import type { SceneStage } from '../renderer';
+import type { SceneContext, SceneLayers, SceneSession } from '../scene-context';
+import type { SceneFeature } from '../scene-data';
+import type { SceneInputs } from '../scene-inputs';
+import type { SceneModel } from '../scene-model';
+import { createSelection } from '../selection';
+
+type Foundation = SceneInputs & SceneStage & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+
+/** Joins what all features of a scene share: its state, and the operations on camera and selection. */
+export function createSceneContext(foundation: Foundation): SceneContext {
+  const { capabilities, camera, controls, renderer, framingPoints, scene, model } = foundation;
+  const layers: SceneLayers = {};
+  const session: SceneSession = {
+    scenario: capabilities.default_scenario,
+    selection: null,
+    cameraTween: null,
+    topView: false,
+    runtimeChange: false,
+    savedMinDistance: null,
+    labelsShown: true,
+    labelCategories: {},
+    towerPlayer: null,
+    railBoard: null,
+  };
+  const aircraftGroup = new Group();
+  aircraftGroup.name = 'Observed ADS-B aircraft';
+  scene.add(model.root, aircraftGroup);
+  model.groups.aircraft = aircraftGroup;
+
+  const focus = controls.target;
+  const shared = {
+    ...foundation,
+    aircraftGroup,
+    layers,
+    session,
+    searchItems: [],
+    mapLabels: [],
+    gestures: createGestureAdapter({
+      element: renderer.domElement,
+      controls,
+      labelRoot: document.getElementById('labels'),
+      onManipulate: () => layers.aircraftViews?.manual(),
+    }),
+    intro: createIntroCamera({
+      camera,
+      controls,
+      reducedMotion: matchMedia('(prefers-reduced-motion: reduce)').matches,
+    }),
+    overview: createOverviewCamera({ camera, controls, points: framingPoints }),
+    labelLayout: createLabelLayout({ camera, canvas: renderer.domElement, focus }),
+    cameraChange: createCameraChangeDetector({ camera, focus }),
+  };
+
+  // Camera and selection work on one another: each gets the whole and looks up the rest when it is called.
+  const context = shared as unknown as SceneContext;
+  context.followTargets = createFollowTargets(context);
+  context.follow = createFollowController({
+    camera,
+    controls,
+    resolve: context.followTargets.followTargetPosition,
+    onChange() {
+      if (!session.runtimeChange) layers.flightCarousel?.pause();
+    },
+  });
+  context.motion = createCameraMotion(context);
+  context.selection = createSelection(context);
+  return context;
+}

@@ -1,0 +1,97 @@
+import type { Object3D } from 'three';
+import { createVisualLodManager } from '../../aircraft/visual-lod';
+import { createDistantBlockLod } from '../blocks/distant-blocks';
+import { getDisplaySettings } from '../display-settings';
+import { createDistanceCulling } from '../distance-culling';
+import { createMeasurementKey } from '../measurement-key';
+import { createPeripheralBuildingLod } from '../peripheral-buildings';
+import { createQualityGovernor } from '../quality-governor';
+import { reportQualityStatus } from '../quality-report';
+import type { SceneContext } from '../scene-context';
+import { terrainOf } from './attachments';
+import { releaseOnLeave } from './leaving';
+
+/** The governor of the picture's quality, and what it lets far things be drawn with. */
+export function addDetailLevels(context: SceneContext): void {
+  const { airport, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;
+  const governor = createQualityGovernor({
+    renderer,
+    scene,
+    aircraftGroup,
+    settings: getDisplaySettings(),
+    viewport: () => viewport,
+    measurementKey: createMeasurementKey({
+      camera,
+      viewport: () => viewport,
+      geometries: () => renderer.info.memory.geometries,
+      flights: () => layers.traffic?.flights.size ?? 0,
+      parked: () => layers.traffic?.parked.size ?? 0,
+    }),
+    onChange: (status) => reportQualityStatus(status, { canvas: renderer.domElement }),
+  });
+  context.governor = governor;
+
+  const profile = () => governor.profile;
+  const height = () => viewport.height;
+  const focus = controls.target;
+  const isTaoyuan = airport === 'RCTP';
+  const isFocused = (id: unknown) => isInFocus(context, id);
+
+  layers.culling = createDistanceCulling({
+    root: model.root,
+    camera,
+    focus,
+    profile,
+    surroundings: isTaoyuan,
+    trimCloseContext: () => isTaoyuan,
+    terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
+  });
+  layers.distantBlocks = createDistantBlockLod({
+    root: model.root,
+    camera,
+    profile,
+    isFocused,
+    followingAircraft: () => followedAircraft(context) !== null,
+    viewportHeight: height,
+    terrainHeight: terrainOf(model),
+  });
+  layers.peripheralBuildings = createPeripheralBuildingLod({
+    airport: model,
+    data,
+    camera,
+    focus,
+    profile,
+    height,
+    isFocused,
+  });
+  releaseOnLeave(layers.peripheralBuildings);
+  layers.visualLod = createVisualLodManager({
+    root: scene,
+    camera,
+    profile,
+    height,
+    isFocused: ({ userData }: Object3D) => FOCUS_KEYS.some((key) => isInFocus(context, userData[key])),
+  });
+  releaseOnLeave(layers.visualLod);
+}
+
+/** Under these an object carries the id by which it is selected or followed. */
+const FOCUS_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
+const AIRCRAFT_PREFIXES = ['FLIGHT-', 'PARKED-'];
+
+/** Asked for every object of a frame, so it makes no texts. */
+function isInFocus({ session, follow }: SceneContext, id: unknown): boolean {
+  return typeof id === 'string' && (isNamedBy(session.selection?.id, id) || isNamedBy(follow.target?.id, id));
+}
+
+function isNamedBy(name: string | undefined, id: string): boolean {
+  if (name === undefined || name === id) return name === id;
+  return (
+    name.endsWith(id) &&
+    AIRCRAFT_PREFIXES.some((prefix) => name.length === prefix.length + id.length && name.startsWith(prefix))
+  );
+}
+
+export function followedAircraft({ follow, followTargets }: SceneContext): Object3D | null {
+  return follow.target && followTargets.followTargetAircraft(follow.target);
+}

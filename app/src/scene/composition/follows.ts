@@ -1,0 +1,101 @@
+import type { Vector3 } from 'three';
+import type { FollowTarget } from '../camera-follow';
+import type { SceneContext, SceneLayers } from '../scene-context';
+
+type FollowRule = {
+  target(id: string): FollowTarget;
+  position(layers: SceneLayers, id: string): Vector3 | null | undefined;
+  distanceM: number;
+  /** Without a position, follow and wait for it; otherwise nothing happens. */
+  waits?: boolean;
+  /** The card stays as it is: only the camera's target changes. */
+  keepsCard?: boolean;
+};
+
+/** The buttons "follow" of the layers' detail cards. */
+const RULES = {
+  coaches: {
+    target: (id) => ({ kind: 'bus', id }),
+    position: (layers, id) => layers.coaches?.followPosition(id),
+    distanceM: 230,
+  },
+  traffic: {
+    target: (id) => ({ kind: 'flight', id }),
+    position: ({ traffic }, id) => traffic?.followPosition(id) && traffic.flights.get(id)?.object.position,
+    distanceM: 350,
+    keepsCard: true,
+  },
+  apronContext: {
+    target: (id) => ({ kind: id === 'RUNWAY-DEMO' ? 'runway-demo' : 'context-aircraft', id }),
+    position: (layers, id) => layers.apronContext?.followPosition?.(id)?.position,
+    distanceM: 350,
+    waits: true,
+  },
+  metro: {
+    target: (id) => ({ kind: 'metro', id }),
+    position: (layers, id) => layers.metro?.trains.get(id)?.position,
+    distanceM: 200,
+    keepsCard: true,
+  },
+  apm: {
+    target: (id) => ({ kind: 'apm', id }),
+    position: (layers, id) => layers.apm?.trains.get(id)?.position,
+    distanceM: 150,
+    keepsCard: true,
+  },
+  apronEstimates: {
+    target: (id) => ({ kind: 'scheduled-apron', id }),
+    position: (layers, id) => layers.apronEstimates?.followPosition(id),
+    distanceM: 250,
+    waits: true,
+  },
+  observations: {
+    target: (id) => ({ kind: 'observation', id }),
+    position: (layers, id) => layers.observations?.followPosition(id),
+    distanceM: 350,
+  },
+  simulation: {
+    target: () => ({ kind: 'taichung-simulation', id: 'RCMQ-SIM' }),
+    position: (layers) => layers.simulation?.followPosition(),
+    distanceM: 350,
+    waits: true,
+  },
+} satisfies Record<string, FollowRule>;
+
+export type FollowingLayer = keyof typeof RULES;
+
+/** What a layer is told about the camera that may follow one of its things, and how it asks for that. */
+export function followCallbacks({ follow, motion, layers, session }: SceneContext, layer: FollowingLayer) {
+  const { target, position, distanceM, waits, keepsCard }: FollowRule = RULES[layer];
+
+  function isFollowing(id = ''): boolean {
+    const { kind, id: targetId } = target(id);
+    return follow.isFollowing(kind, targetId);
+  }
+
+  /** Starts to follow, or stops when it already does. */
+  function onFollow(id = ''): void {
+    if (isFollowing(id)) {
+      motion.stopFollow();
+      return;
+    }
+    const place = position(layers, id);
+    if (!place && !waits) return;
+    const { kind, id: targetId } = target(id);
+    if (keepsCard) {
+      follow.start(kind, targetId);
+      session.towerPlayer?.refresh();
+    } else {
+      motion.beginFollow(kind, targetId);
+    }
+    if (place) motion.moveCamera(place.toArray(), distanceM, true);
+    motion.updateFollowStatus();
+  }
+
+  /** The followed thing is gone. */
+  function onUnavailable(id = ''): void {
+    if (isFollowing(id)) motion.stopFollow();
+  }
+
+  return { isFollowing, onFollow, onUnavailable };
+}

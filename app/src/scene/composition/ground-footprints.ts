@@ -1,0 +1,53 @@
+import type { Object3D } from 'three';
+import type { Footprint } from '../../aircraft/footprints';
+import { aircraftFootprintOf } from '../../aircraft/model-placement';
+import type { DockableAircraft } from '../blocks/boarding-bridges';
+import type { SceneLayers } from '../scene-context';
+
+/** Where aircraft of the traffic stand or roll: nobody else's model may be put there. */
+export function trafficFootprints({ traffic }: SceneLayers): Footprint[] {
+  const taken: Footprint[] = [];
+  for (const { object, renderState, on_ground } of traffic?.flights.values() ?? []) {
+    if (object.visible && (renderState?.ground ?? on_ground)) taken.push(aircraftFootprintOf(object));
+  }
+  for (const { object, model, flight } of traffic?.parked.values() ?? []) {
+    if (object.visible && flight) taken.push(aircraftFootprintOf(object, model));
+  }
+  return taken;
+}
+
+export function contextFootprints({ apronContext }: SceneLayers): Footprint[] {
+  const aircraft = [...(apronContext?.aircraft.values() ?? [])];
+  return aircraft.flatMap(({ object, pose }) => (object.visible && pose ? [pose] : []));
+}
+
+export function previewFootprints({ parkingPreview }: SceneLayers): Footprint[] {
+  const isAircraft = ({ visible, userData }: Object3D) => visible && userData['model'] !== undefined;
+  return (parkingPreview?.root?.children ?? []).filter(isAircraft).map((object) => aircraftFootprintOf(object));
+}
+
+/** Every aircraft that a boarding bridge may reach for. */
+export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): DockableAircraft[] {
+  const parked = [...(traffic?.parked.values() ?? [])].map(
+    ({ object, model, gate, groundPlan }): DockableAircraft => ({
+      object,
+      model,
+      gateId: gate?.kind === 'gate' ? gate.id : undefined,
+      phase: groundPlan,
+      ground: true,
+      speed: groundPlan?.speed ?? 0,
+    }),
+  );
+  const flying = [...(traffic?.flights.values() ?? [])].map(
+    ({ object, renderState, on_ground, speed_kmh }): DockableAircraft => ({
+      object,
+      model: object.userData['model'],
+      ground: renderState?.ground ?? on_ground ?? false,
+      speed: renderState?.speed ?? speed_kmh ?? 0,
+    }),
+  );
+  const estimated = [...(apronEstimates?.aircraft.values() ?? [])].map(
+    ({ object, model }): DockableAircraft => ({ object, model, ground: true, speed: 0 }),
+  );
+  return [...parked, ...flying, ...estimated];
+}

@@ -1,0 +1,117 @@
+import { Vector3 } from 'three';
+import { escapeHtml } from '../../flights/text';
+import type { NationalRailModel, NationalRailStation, NationalTrain } from '../../transit/national-rail';
+import { bindNationalTrainLabels, nearbyHighSpeedStation } from '../../transit/national-train-labels';
+import type { AirportCode } from '../capabilities';
+import type { SceneContext } from '../scene-context';
+import type { SceneFeature } from '../scene-data';
+import { terrainOf } from './attachments';
+
+const LABEL_ABOVE_M = 22;
+const STATION_VIEW_M = 520;
+/** The page's metro has its own station labels; a railway station joins them in their look. */
+const STATION_CLASSES: Record<AirportCode, string> = {
+  RCTP: 'metro-station',
+  RCSS: 'metro-train',
+  RCKH: 'metro-train metro-station',
+  RCMQ: 'metro-station',
+};
+
+/** Railways, their stations and trains, where the airport's data have them. */
+export async function addNationalRail(context: SceneContext): Promise<void> {
+  const { airport, arriving, model, scene, camera, controls, layers, session, cameraChange } = context;
+  const inputs = await arriving.nationalRail;
+  if (!inputs?.buildNationalRail) return;
+  const { buildNationalRail, openNationalRailBoard, data } = inputs;
+  const rail = buildNationalRail(data, terrainOf(model));
+  layers.nationalRail = rail;
+  scene.add(rail.root);
+  rail.setNight(layers.environment?.isNight() ?? false);
+
+  context.openStationBoard = (station) => {
+    const container = document.createElement('div');
+    document.getElementById('detail')?.append(container);
+    const controller = openNationalRailBoard(container, airport, station, rail);
+    session.railBoard = { container, id: station.id, controller };
+  };
+  bindSwitch(context, rail);
+  for (const station of data.stations) addStation(context, rail, station);
+  layers.trainLabels = bindNationalTrainLabels(
+    airport,
+    rail,
+    (train) => createTrainLabel(context, train),
+    cameraChange.invalidate,
+    { audibleStation: () => nearbyHighSpeedStation(rail, controls.target, camera.position) },
+  );
+}
+
+function bindSwitch({ selection, cameraChange }: SceneContext, rail: NationalRailModel): void {
+  const visible = document.querySelector<HTMLInputElement>('input#national-rail-visible');
+  if (!visible) return;
+  const row = visible.closest('label');
+  if (row) row.hidden = false;
+  const follow = () => {
+    rail.root.visible = visible.checked;
+    if (!visible.checked) selection.closeNationalRailBoard();
+    cameraChange.invalidate();
+  };
+  visible.addEventListener('change', follow);
+  follow();
+}
+
+function addStation(context: SceneContext, rail: NationalRailModel, station: NationalRailStation): void {
+  const { model, featureIndex, searchItems, selection, airport } = context;
+  const { id, system, point } = station;
+  const object = rail.stations.get(id);
+  if (!object) return;
+  const [x, z] = point;
+  const { name } = object;
+  const height = Math.max(object.position.y, terrainOf(model)(x, z));
+  const feature: SceneFeature = {
+    id,
+    name,
+    rail_system: system,
+    kind: 'place',
+    center: point,
+    focus_height: height,
+    focus_distance: STATION_VIEW_M,
+    accuracy: '站位及軌道依 OpenStreetMap，地下段以透視顯示。',
+    source_url: `https://www.openstreetmap.org/node/${id.slice(id.indexOf('-') + 1)}`,
+  };
+  featureIndex.set(id, feature);
+  model.features.set(id, object);
+  model.selectables.push(object);
+  searchItems.push({
+    id,
+    title: name,
+    code: system,
+    keywords: `鐵路 車站 ${name.replaceAll('臺', '台')}`,
+    type: 'feature',
+  });
+  const place = new Vector3(x, height + LABEL_ABOVE_M, z);
+  selection.addMapLabel(id, escapeHtml(name), system, place, STATION_CLASSES[airport]);
+}
+
+const trainSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
+
+/** The label of a running train; what it says and whom it stands for changes while trains come and go. */
+function createTrainLabel({ mapLabels, selection }: SceneContext, train: NationalTrain): HTMLElement {
+  const type = trainSystem(train);
+  const element = document.createElement('button');
+  element.type = 'button';
+  element.className = `map-label metro-train ${type}`;
+  element.setAttribute('data-national-rail-train', '');
+  element.hidden = true;
+  element.addEventListener('click', () => selection.selectNationalTrain(train.serviceKey));
+  document.getElementById('labels')?.append(element);
+  mapLabels.push({
+    get id() {
+      return train.serviceKey || '';
+    },
+    type,
+    element,
+    position: train.labelPosition,
+    train: true,
+  });
+  return element;
+}

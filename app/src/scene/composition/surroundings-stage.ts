@@ -1,0 +1,118 @@
+import { Vector3 } from 'three';
+import type { TaoyuanTerrainPair } from '../../airports/taoyuan/terrain';
+import { escapeHtml } from '../../flights/text';
+import type { ContextBuilding } from '../blocks/building-classes';
+import { applyBuildingReview } from '../blocks/building-review';
+import { computeCityLighting } from '../blocks/city-lighting';
+import { buildContextBuildingsAsync } from '../blocks/context-buildings';
+import { addMotorwayLighting } from '../blocks/motorway-lighting';
+import { type SceneLoadStatus, yieldToMain } from '../load-status';
+import type { SceneContext } from '../scene-context';
+import type { AirportSceneData, PlanPoint } from '../scene-data';
+import type { TaoyuanSurroundingsInputs } from '../scene-inputs';
+import { chainLighting } from '../scene-model';
+import { roadCenters } from './attachments';
+
+/** Where Taoyuan's mapped buildings have drawn windows, scene metres: [minX, maxX, minZ, maxZ]. */
+const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8000];
+const NOT_BUILT_UP = new Set(['runway', 'gate', 'stand']);
+const PLACE_LABEL_Y = 40;
+
+export type ArrivedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPair: TaoyuanTerrainPair };
+
+/** What lies around Taoyuan's airport, built in steps while the loading screen tells how far it is. */
+export async function buildTaoyuanSurroundings(
+  context: SceneContext,
+  arrived: ArrivedSurroundings | undefined,
+  status: SceneLoadStatus,
+): Promise<void> {
+  await status.stage('surroundings', '準備周邊地景…');
+  const contextView = await context.arriving.contextView;
+  if (contextView) await addContextBuildings(context, contextView.context, status);
+  if (arrived) await addSurroundings(context, arrived, status);
+}
+
+async function addContextBuildings(
+  context: SceneContext,
+  buildings: ContextBuilding[],
+  status: SceneLoadStatus,
+): Promise<void> {
+  const { data, model, buildingReview } = context;
+  const boundary = data.meta.airport_boundary?.points;
+  const group = await buildContextBuildingsAsync(
+    model.groups.buildings,
+    applyBuildingReview(buildings, buildingReview),
+    {
+      facadePilot: { bounds: FACADE_BOUNDS },
+      selectionId: (building) => building.selection_id ?? null,
+      sparseLighting: true,
+      unlitAreas: boundary ? [boundary] : [],
+      exclude: occupiedOutlines(data),
+    },
+    { yieldControl: yieldToMain, onProgress: status.progress },
+  );
+  for (const [id, object] of group.selectionGroups) {
+    model.features.set(id, object);
+    model.selectables.push(object);
+  }
+  context.contextBuildings = group;
+  model.coreContextFacade = group.facadePilot;
+  chainLighting(
+    model,
+    (input) => group.lighting(computeCityLighting(input)),
+    (on) => group.night?.(on),
+  );
+  refresh(context);
+}
+
+/** Ground on which the airport's own models stand. */
+function occupiedOutlines({ features, parking }: AirportSceneData): PlanPoint[][] {
+  const outlines = parking.map(({ points }) => points);
+  for (const { kind, parts, points } of features) {
+    if (NOT_BUILT_UP.has(kind)) continue;
+    if (parts) outlines.push(...parts.map((part) => part.points));
+    else if (points) outlines.push(points);
+  }
+  return outlines;
+}
+
+async function addSurroundings(
+  context: SceneContext,
+  { inputs, terrainPair }: ArrivedSurroundings,
+  status: SceneLoadStatus,
+): Promise<void> {
+  const { data, model, busStops, buildingReview } = context;
+  applyBuildingReview(inputs.data.buildings, buildingReview);
+  const surroundings = await inputs.attachTaoyuanSurroundingsAsync(model, data, inputs.data, {
+    terrainPair,
+    yieldControl: yieldToMain,
+    onProgress: status.progress,
+    facadePilot: { bounds: inputs.data.meta.bounds },
+  });
+  for (const place of surroundings?.places ?? []) addPlace(context, place);
+  addMotorwayLighting(model, data, { centers: roadCenters(busStops) });
+  refresh(context);
+}
+
+function addPlace(
+  { model, featureIndex, searchItems, selection }: SceneContext,
+  place: AirportSceneData['features'][number],
+): void {
+  const { id, center, name = id, aliases = [], label_visible: labelled } = place;
+  featureIndex.set(id, place);
+  if (!searchItems.some((item) => item.id === id)) {
+    searchItems.push({ id, title: name, code: id, keywords: aliases.join(' '), type: 'feature' });
+  }
+  const object = model.features.get(id);
+  if (object) object.name = name;
+  if (labelled) {
+    selection.addMapLabel(id, escapeHtml(name), 'building', new Vector3(center[0], PLACE_LABEL_Y, center[1]));
+  }
+}
+
+/** After many meshes joined the model. */
+function refresh({ layers }: SceneContext): void {
+  layers.sourcesDialog?.refresh();
+  layers.culling?.refresh();
+  layers.distantBlocks?.refresh();
+}

@@ -1,0 +1,93 @@
+import type { OfficialBoardSnapshot } from '../../traffic/official-board';
+import type { SceneContext } from '../scene-context';
+import { lighting } from './aircraft-layers';
+import { followCallbacks } from './follows';
+import { selectFromLayer } from './selections';
+
+const NEAR_M = 350;
+const LOCATE_M = 500;
+
+/** Taichung's aircraft: those observed around it and, between them, a day from the timetable. */
+export async function addTaichungActivity(context: SceneContext): Promise<void> {
+  const { capabilities, data, model, camera, layers, motion, viewport, taichung, aircraftGroup: group } = context;
+  if (!taichung) return;
+  const { surroundings } = taichung;
+  const panel = document.getElementById('flight-list');
+  const onLocate = (point: readonly [number, number, number]) => motion.moveCamera(point, LOCATE_M);
+  const simulated = capabilities.timetable_simulation;
+  let refreshSchedule = () => {};
+
+  const { createObservationPreview } = await import('../../simulation/observation-preview');
+  layers.observations = createObservationPreview({
+    data,
+    context: surroundings,
+    group,
+    camera,
+    panel,
+    tools: document.querySelector<HTMLElement>('.scene-tools'),
+    autoStart: true,
+    showTool: false,
+    activity: simulated
+      ? {
+          refresh: () => refreshSchedule(),
+          snapshot: () => layers.simulation?.operationsSnapshot(),
+          select: (key) => layers.simulation?.select(key),
+        }
+      : undefined,
+    terrainHeight: model.terrainHeight,
+    roofCeiling: [...(surroundings?.buildings ?? []), ...data.features].reduce(
+      (highest, { height = 0 }) => Math.max(highest, height),
+      0,
+    ),
+    viewport: () => viewport,
+    ...lighting(context),
+    ...followCallbacks(context, 'observations'),
+    onLocate,
+    onSelect({ id }, follows) {
+      const follow = follows ? ({ kind: 'observation', id } as const) : undefined;
+      selectFromLayer(context, 'observations', { selection: { type: 'observation', id }, follow });
+      const place = follows && layers.observations?.followPosition(id);
+      if (place) motion.moveCamera(place.toArray(), NEAR_M, true);
+    },
+  });
+  if (!simulated || !surroundings) return;
+
+  const { registerServiceStructures } = await import('../../ground/static-collision');
+  registerServiceStructures(data, model.groups.buildings);
+  const { createSimulationScheduleContext } = await import('../../simulation/schedule-context');
+  const schedule = createSimulationScheduleContext();
+  refreshSchedule = schedule.refresh;
+  const { createTaichungSimulation } = await import('../../simulation/taichung-simulation');
+  layers.simulation = createTaichungSimulation({
+    data,
+    context: surroundings,
+    group,
+    camera,
+    panel,
+    getBoard: () => latestBoard([layers.flightBoard?.snapshot(), schedule.snapshot()]),
+    getObserved: () => layers.observations?.snapshot() ?? [],
+    ...lighting(context),
+    ...followCallbacks(context, 'simulation'),
+    onLocate,
+    onSelect(point) {
+      const follow = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
+      selectFromLayer(context, 'simulation', { selection: { type: 'simulation' }, follow });
+      motion.moveCamera(point, NEAR_M, true);
+      motion.updateFollowStatus();
+    },
+  });
+}
+
+const WITHOUT_ROWS = ['loading', 'unavailable'];
+
+/** Of the boards that have rows, the one that was fetched last. */
+export function latestBoard(boards: readonly (OfficialBoardSnapshot | undefined)[]): OfficialBoardSnapshot | undefined {
+  let latest: OfficialBoardSnapshot | undefined;
+  for (const board of boards) {
+    if (!board || WITHOUT_ROWS.includes(board.status ?? '')) continue;
+    if (!latest || fetchedAt(board) > fetchedAt(latest)) latest = board;
+  }
+  return latest;
+}
+
+const fetchedAt = ({ fetched_at: time }: OfficialBoardSnapshot): number => Date.parse(time ?? '') || 0;

@@ -1,0 +1,26 @@
+import type { OperationsSnapshot } from '../../traffic/operations-bar';
+import type { SceneLayers } from '../scene-context';
+
+type TaichungLayers = Pick<SceneLayers, 'observations' | 'simulation'>;
+
+const OBSERVED = 'observed:';
+const NOTHING_YET: OperationsSnapshot = { departure: [], arrival: [], ground: [], message: '等待班表與航機位置' };
+
+/** What moves at Taichung: first what was observed, then what the timetable adds. */
+export function combineOperationsSnapshots({ observations, simulation }: TaichungLayers): OperationsSnapshot {
+  const base = simulation?.operationsSnapshot() ?? NOTHING_YET;
+  const observed = observations?.operationsSnapshot();
+  if (!observed) return base;
+  return {
+    ...base,
+    departure: [...observed.departure, ...base.departure],
+    arrival: [...observed.arrival, ...base.arrival],
+    ground: [...observed.ground, ...base.ground],
+    message: base.message || observed.message,
+  };
+}
+
+export function selectOperationsItem({ observations, simulation }: TaichungLayers, key: string): void {
+  if (key.startsWith(OBSERVED)) observations?.select(key.slice(OBSERVED.length));
+  else simulation?.select(key);
+}

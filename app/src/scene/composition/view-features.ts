@@ -1,0 +1,120 @@
+import { MOUSE } from 'three';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { createAircraftViewPresets } from '../../traffic/aircraft-views';
+import { createFlightCarousel } from '../../traffic/flight-carousel';
+import { bindKeyboardPanning, updateGestureHint } from '../camera-gestures';
+import { bindCameraPresets } from '../camera-presets';
+import { bindLayerSettings } from '../layer-settings';
+import type { SceneContext } from '../scene-context';
+import { createDeviceLocationLayer } from '../scene-location';
+import { showToast } from '../toast';
+import { terrainOf } from './attachments';
+import { followedAircraft } from './detail-levels';
+import { selectFromLayer } from './selections';
+
+const AIRPORT_VIEW_MS = 1200;
+
+/** A hand on the controls ends whatever moves the camera by itself, except following. */
+export function yieldCameraToUser({ controls, layers, intro, overview, session }: SceneContext): void {
+  controls.addEventListener('start', () => {
+    layers.deviceLocation?.pauseFollow();
+    overview.cancel();
+    intro.cancel();
+    session.cameraTween = null;
+  });
+}
+
+export function bindArrowKeys({ camera, controls, layers }: SceneContext): void {
+  const hover = bindKeyboardPanning(camera, controls, { onManipulate: () => layers.aircraftViews?.manual() });
+  hover.addEventListener('change', () => updateGestureHint(controls.mouseButtons.LEFT === MOUSE.PAN));
+}
+
+export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: unknown): void {
+  const { data, model, kaohsiung, scene, camera, viewport, layers, motion, selection } = context;
+  layers.deviceLocation = createDeviceLocationLayer({
+    geolocation: currentRuntime()?.geolocation,
+    data,
+    context: kaohsiung?.files?.city ?? taoyuanSurroundings,
+    scene,
+    camera,
+    height: terrainOf(model),
+    viewport: () => viewport,
+    toast: showToast,
+    onOpen: selection.closeDetail,
+    onFocus(point, distance) {
+      selectFromLayer(context, 'deviceLocation', { selection: null });
+      motion.moveCamera(point, distance, false, true);
+      const name = document.getElementById('view-name');
+      if (name) name.textContent = '目前位置';
+    },
+  });
+}
+
+export function bindSavedViews({ airport, camera, controls, motion, selection }: SceneContext): void {
+  bindCameraPresets({
+    airport,
+    read: () => ({ position: camera.position.toArray(), target: controls.target.toArray(), fov: camera.fov }),
+    apply: motion.applyCameraView,
+    toast: showToast,
+    onOpen: selection.closeDetail,
+  });
+}
+
+export function restoreLayerSettings({ airport, capabilities, session, layers, selection }: SceneContext): void {
+  session.labelCategories = bindLayerSettings({
+    airport,
+    scenario: session.scenario,
+    scenarios: capabilities.scenarios,
+    onScenario: selection.setScenario,
+    onLabels(anyShown) {
+      session.labelsShown = anyShown;
+    },
+    onLighting: (on) => layers.environment?.setLightingEnabled(on),
+    onStorageError() {
+      const status = document.getElementById('layer-storage-status');
+      if (status) status.textContent = '此瀏覽器無法儲存圖層設定，重新整理後可能還原。';
+    },
+  });
+}
+
+/** The tour from flight to flight, and the angles from which a followed aircraft is seen. */
+export function addAircraftTour(context: SceneContext): void {
+  const { camera, controls, viewport, gestures, follow, motion, session, layers } = context;
+  layers.flightCarousel = createFlightCarousel({
+    candidates: motion.listFollowCandidates,
+    select: motion.selectCarouselCandidate,
+    release({ kind, id }) {
+      if (follow.isFollowing(kind, id)) motion.asRuntimeChange(motion.stopFollow);
+    },
+    onChange: motion.updateFollowStatus,
+  });
+  layers.aircraftViews = createAircraftViewPresets({
+    camera,
+    controls,
+    airportCentre: [0, 0, 0],
+    viewport: () => viewport,
+    getTarget: () => follow.target,
+    getAircraft: () => followedAircraft(context),
+    apply: motion.applyAircraftView,
+    applyAirport({ position, target }) {
+      session.topView = false;
+      document.getElementById('top-view')?.classList.remove('active');
+      session.cameraTween = {
+        start: performance.now(),
+        duration: AIRPORT_VIEW_MS,
+        from: camera.position.clone(),
+        targetFrom: controls.target.clone(),
+        to: position.clone(),
+        targetTo: target.clone(),
+        airportView: true,
+      };
+    },
+    onFree({ manual }) {
+      if (!manual) {
+        gestures.cancel();
+        controls.cancelInteraction();
+      }
+      session.cameraTween = null;
+    },
+  });
+}

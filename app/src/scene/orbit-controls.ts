@@ -1,0 +1,228 @@
+import { EventDispatcher, MathUtils, MOUSE, type PerspectiveCamera, Spherical, TOUCH, Vector3 } from 'three';
+
+type Drag = 'rotate' | 'dolly' | 'pan' | 'dollyPan';
+
+const MOUSE_DRAGS: Record<MOUSE, Drag> = { [MOUSE.ROTATE]: 'rotate', [MOUSE.DOLLY]: 'dolly', [MOUSE.PAN]: 'pan' };
+const MOUSE_BUTTONS = ['LEFT', 'MIDDLE', 'RIGHT'] as const;
+const TOUCH_DRAGS: Partial<Record<TOUCH, Drag>> = {
+  [TOUCH.ROTATE]: 'rotate',
+  [TOUCH.PAN]: 'pan',
+  [TOUCH.DOLLY_PAN]: 'dollyPan',
+};
+
+const FRAME_MS = 1000 / 60; // the damping factor is the share of a movement made in a frame of this length
+const ZOOM_PER_PIXEL = -Math.log(0.95) / 100; // a notch of the wheel, about 100 px, makes 5 %
+const WHEEL_UNIT_PX = [1, 16, 100]; // pixels, lines, pages
+const PINCH_STEP = { mostPx: 50, gain: 10 }; // a trackpad reports a pinch as small wheel steps with Control
+const STILL = 1e-5; // radians, or metres for each metre of distance: less is not seen
+const ROUNDING = 1e-9;
+
+/**
+ * Turns, moves and zooms a camera round a target point, by mouse, fingers and wheel. Nothing moves before `update`,
+ * and a camera at rest keeps its exact place, so that others can tell that the view is still.
+ */
+export class SceneControls extends EventDispatcher<{ start: object }> {
+  enabled = true;
+  readonly target = new Vector3();
+  minDistance = 0;
+  maxDistance = Infinity;
+  /** Measured from straight above, radians. */
+  minPolarAngle = 0;
+  maxPolarAngle = Math.PI;
+  enableDamping = false;
+  dampingFactor = 0.05;
+  rotateSpeed = 1;
+  zoomSpeed = 1;
+  panSpeed = 1;
+  mouseButtons = { LEFT: MOUSE.ROTATE, MIDDLE: MOUSE.DOLLY, RIGHT: MOUSE.PAN };
+  touches = { ONE: TOUCH.ROTATE, TWO: TOUCH.DOLLY_PAN };
+
+  readonly #camera: PerspectiveCamera;
+  readonly #element: HTMLElement;
+  readonly #clock: () => number;
+  readonly #listening = new AbortController();
+
+  readonly #pointers = new Map<number, { x: number; y: number }>();
+  #drag: Drag | undefined;
+  #heightPx = 1; // of the element, read once a gesture: reading it costs a layout
+
+  // What the user moved and the camera has not yet caught up with
+  #turn = 0;
+  #tilt = 0;
+  #zoom = 0; // logarithm of the factor
+  readonly #pan = new Vector3();
+  #updatedAt: number;
+  readonly #offset = new Spherical();
+  readonly #step = new Vector3();
+
+  constructor(camera: PerspectiveCamera, element: HTMLElement, clock = () => performance.now()) {
+    super();
+    this.#camera = camera;
+    this.#element = element;
+    this.#clock = clock;
+    this.#updatedAt = clock();
+    element.style.touchAction = 'none';
+    const { signal } = this.#listening;
+    element.addEventListener('pointerdown', (event) => this.#press(event), { signal });
+    element.addEventListener('pointermove', (event) => this.#move(event), { signal });
+    element.addEventListener('pointerup', (event) => this.#release(event), { signal });
+    element.addEventListener('pointercancel', (event) => this.#release(event), { signal });
+    element.addEventListener('wheel', (event) => this.#turnWheel(event), { signal, passive: false });
+    element.addEventListener('contextmenu', (event) => this.enabled && event.preventDefault(), { signal });
+  }
+
+  /** Moves the camera on by what is due, keeps it within the limits and looks at the target. */
+  update(): void {
+    const now = this.#clock();
+    const frames = (now - this.#updatedAt) / FRAME_MS;
+    this.#updatedAt = now;
+    const { position } = this.#camera;
+    const offset = this.#offset.setFromVector3(this.#step.subVectors(position, this.target));
+    const settled = this.#isSettled(offset.radius);
+    if (!settled || this.#isOutside(offset)) {
+      const share = this.enableDamping && !settled ? 1 - (1 - this.dampingFactor) ** frames : 1;
+      offset.theta += this.#turn * share;
+      offset.phi = MathUtils.clamp(offset.phi + this.#tilt * share, this.minPolarAngle, this.maxPolarAngle);
+      offset.radius = MathUtils.clamp(offset.radius * Math.exp(this.#zoom * share), this.minDistance, this.maxDistance);
+      this.target.addScaledVector(this.#pan, share);
+      position.setFromSpherical(offset.makeSafe()).add(this.target);
+      this.#keep(1 - share);
+    }
+    this.#camera.lookAt(this.target);
+  }
+
+  /** Round the vertical axis, from south towards east, radians. */
+  getAzimuthalAngle(): number {
+    return this.#offset.setFromVector3(this.#step.subVectors(this.#camera.position, this.target)).theta;
+  }
+
+  /** Drops the gesture in progress; its fingers count for nothing until they are lifted. */
+  cancelInteraction(): void {
+    this.#pointers.clear();
+    this.#drag = undefined;
+  }
+
+  /** Drops the inertia of the last gesture. */
+  clearMotion(): void {
+    this.#keep(0);
+  }
+
+  /** Notes where a finger is, without moving anything. */
+  trackTouchPointer({ pointerId, clientX, clientY }: PointerEvent): void {
+    const pointer = this.#pointers.get(pointerId);
+    if (!pointer) return;
+    pointer.x = clientX;
+    pointer.y = clientY;
+  }
+
+  /** Takes over a finger that went down on something else; false when the browser no longer knows it. */
+  adoptTouchPointer(event: PointerEvent): boolean {
+    if (!this.enabled) return false;
+    try {
+      this.#press(event);
+      return true;
+    } catch (cause) {
+      console.warn('A finger could not join the gesture', cause);
+      return false;
+    }
+  }
+
+  dispose(): void {
+    this.#listening.abort();
+    this.cancelInteraction();
+  }
+
+  #press(event: PointerEvent): void {
+    if (!this.enabled) return;
+    this.#element.setPointerCapture(event.pointerId);
+    if (this.#pointers.size === 0) this.#heightPx = Math.max(1, this.#element.clientHeight);
+    this.#pointers.set(event.pointerId, { x: event.clientX, y: event.clientY });
+    this.#drag = event.pointerType === 'touch' ? this.#touchDrag() : this.#mouseDrag(event);
+    if (this.#drag) this.dispatchEvent({ type: 'start' });
+  }
+
+  #touchDrag(): Drag | undefined {
+    if (this.#pointers.size === 1) return TOUCH_DRAGS[this.touches.ONE];
+    return this.#pointers.size === 2 ? TOUCH_DRAGS[this.touches.TWO] : undefined;
+  }
+
+  /** With a modifier key, one button does for both turning and moving. */
+  #mouseDrag({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): Drag | undefined {
+    const name = MOUSE_BUTTONS[button];
+    const drag = name && MOUSE_DRAGS[this.mouseButtons[name]];
+    if (!drag || drag === 'dolly' || !(ctrlKey || metaKey || shiftKey)) return drag;
+    return drag === 'pan' ? 'rotate' : 'pan';
+  }
+
+  #move(event: PointerEvent): void {
+    const pointer = this.#pointers.get(event.pointerId);
+    if (!pointer || !this.enabled) return;
+    const x = (event.clientX - pointer.x) / this.#pointers.size; // as their middle moves
+    const y = (event.clientY - pointer.y) / this.#pointers.size;
+    const spread = this.#spread();
+    this.trackTouchPointer(event);
+    if (this.#drag === 'rotate') this.#rotateBy(x, y);
+    else if (this.#drag === 'dolly') this.#zoom += y * ZOOM_PER_PIXEL * this.zoomSpeed;
+    else if (this.#drag) this.#panBy(x, y);
+    if (this.#drag === 'dollyPan') this.#zoom += Math.log(spread / this.#spread()) * this.zoomSpeed;
+  }
+
+  #release({ pointerId }: PointerEvent): void {
+    if (this.#pointers.delete(pointerId)) this.#drag = this.#touchDrag();
+  }
+
+  #turnWheel(event: WheelEvent): void {
+    if (!this.enabled) return;
+    event.preventDefault();
+    this.dispatchEvent({ type: 'start' });
+    const pixels = event.deltaY * WHEEL_UNIT_PX[event.deltaMode]!;
+    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH_STEP.mostPx;
+    this.#zoom += pixels * (isPinch ? PINCH_STEP.gain : 1) * ZOOM_PER_PIXEL * this.zoomSpeed;
+  }
+
+  /** How far two fingers are apart, pixels. */
+  #spread(): number {
+    const [first, second] = this.#pointers.values();
+    return first && second ? Math.max(1, Math.hypot(first.x - second.x, first.y - second.y)) : 1;
+  }
+
+  /** Dragging over the height of the view turns the camera once round. */
+  #rotateBy(x: number, y: number): void {
+    const angle = (2 * Math.PI * this.rotateSpeed) / this.#heightPx;
+    this.#turn -= x * angle;
+    this.#tilt -= y * angle;
+  }
+
+  /** Over the ground, so that the target keeps its height. */
+  #panBy(x: number, y: number): void {
+    const azimuth = this.getAzimuthalAngle();
+    const halfView = Math.tan(MathUtils.degToRad(this.#camera.fov) / 2);
+    const metres = (2 * this.#offset.radius * halfView * this.panSpeed) / this.#heightPx;
+    this.#pan.x -= (Math.cos(azimuth) * x + Math.sin(azimuth) * y) * metres;
+    this.#pan.z += (Math.sin(azimuth) * x - Math.cos(azimuth) * y) * metres;
+  }
+
+  #isSettled(distance: number): boolean {
+    const turning = Math.abs(this.#turn) + Math.abs(this.#tilt) + Math.abs(this.#zoom);
+    return turning < STILL && this.#pan.length() < STILL * distance;
+  }
+
+  #isOutside({ phi, radius }: Spherical): boolean {
+    return (
+      phi < this.minPolarAngle - ROUNDING ||
+      phi > this.maxPolarAngle + ROUNDING ||
+      radius < this.minDistance * (1 - ROUNDING) ||
+      radius > this.maxDistance * (1 + ROUNDING)
+    );
+  }
+
+  #keep(share: number): void {
+    this.#turn *= share;
+    this.#tilt *= share;
+    this.#zoom *= share;
+    this.#pan.multiplyScalar(share);
+  }
+}
+
+export const createSceneControls = (camera: PerspectiveCamera, element: HTMLElement): SceneControls =>
+  new SceneControls(camera, element);

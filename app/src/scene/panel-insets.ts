@@ -1,0 +1,4 @@
+// Not built yet: room for open panels on small screens.
+export function bindSmallScreenPanelInsets(): { dispose(): void } {
+  return { dispose() {} };
+}

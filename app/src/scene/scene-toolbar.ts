@@ -1,0 +1,8 @@
+// Not built yet: the buttons of the tool bar and of the layer panel.
+import type { SceneContext } from './scene-context';
+
+/** Panels, layers, scenarios, full screen, flight list, model export and clock. */
+export function bindSceneToolbar(_context: SceneContext): void {}
+
+/** The switch for the airport's wall, in the weather panel. */
+export function addPerimeterWallSwitch(_context: SceneContext): void {}
