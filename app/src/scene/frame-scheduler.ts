@@ -108,6 +108,10 @@ export function createFrameScheduler({
       cap = next;
       dueMs = undefined;
     },
+    /** The next display frame is drawn whatever the cap: the canvas has been emptied. */
+    hurry(): void {
+      dueMs = undefined;
+    },
     get fps() {
       return cap;
     },

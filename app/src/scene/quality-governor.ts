@@ -89,7 +89,7 @@ export function createQualityGovernor({
   let level = START_LEVEL;
   let resolutionLevel = START_LEVEL;
   let profile: RenderProfile | undefined;
-  let scheduler: Pick<FrameScheduler, 'setFPS'> | undefined;
+  let scheduler: Pick<FrameScheduler, 'setFPS' | 'hurry'> | undefined;
   let load = native ? (globalThis.airportDeviceLoad ?? NO_LOAD) : NO_LOAD;
   let relaxTimer: { id: unknown } | undefined;
 
@@ -126,6 +126,7 @@ export function createQualityGovernor({
     aircraftGroup.userData['effectQuality'] = next.effects;
     profile = next;
     scheduler?.setFPS(next.fps);
+    scheduler?.hurry();
     onChange({ ...next, mode, level, resolutionLevel, resolutionGain });
   }
 
@@ -316,7 +317,7 @@ export function createQualityGovernor({
     get profile(): RenderProfile {
       return profile!;
     },
-    bindFrameBudget(bound: Pick<FrameScheduler, 'setFPS'>): void {
+    bindFrameBudget(bound: Pick<FrameScheduler, 'setFPS' | 'hurry'>): void {
       scheduler = bound;
       bound.setFPS(profile!.fps);
     },

@@ -1,0 +1,63 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createDisplaySettingsStore, type DisplayState } from './display-settings';
+
+const KEY = 'airport-display-settings-v1';
+const record = (mode: unknown, version = 2) => JSON.stringify({ version, mode });
+
+beforeEach(() => localStorage.clear());
+
+test.each([
+  { stored: null, mode: 'auto', kept: null },
+  { stored: record('quality'), mode: 'quality', kept: record('quality') },
+  { stored: record('quality', 1), mode: 'auto', kept: record('auto') },
+  { stored: record('saver'), mode: 'auto', kept: record('auto') },
+  { stored: record('toString'), mode: 'auto', kept: record('auto') },
+  { stored: 'null', mode: 'auto', kept: record('auto') },
+  { stored: '{', mode: 'auto', kept: record('auto') },
+])('a stored $stored opens as $mode', ({ stored, mode, kept }) => {
+  if (stored !== null) localStorage.setItem(KEY, stored);
+  const settings = createDisplaySettingsStore();
+  expect(settings).toMatchObject({ mode, persistent: true });
+  expect(localStorage.getItem(KEY)).toBe(kept);
+  settings.dispose();
+});
+
+test('a choice is kept and told to everybody; what is no mode changes nothing', () => {
+  const settings = createDisplaySettingsStore();
+  const heard: DisplayState[] = [];
+  settings.subscribe((state) => heard.push(state));
+  expect(settings.setMode('quality')).toBe(true);
+  expect(settings.setMode('best')).toBe(false);
+  expect(localStorage.getItem(KEY)).toBe(record('quality'));
+  expect(settings.setMode('saver')).toBe(true);
+  expect(heard.map(({ mode }) => mode)).toEqual(['auto', 'quality', 'auto']);
+  settings.dispose();
+});
+
+test('a full storage costs only the memory of the choice', () => {
+  const refuse = () => {
+    throw new Error('full');
+  };
+  const settings = createDisplaySettingsStore({ storage: { getItem: () => null, setItem: refuse } as never });
+  expect(settings.persistent).toBe(true);
+  expect(settings.setMode('quality')).toBe(true);
+  expect(settings).toMatchObject({ mode: 'quality', persistent: false });
+  settings.dispose();
+});
+
+test('a choice made on another page of the app holds here too', () => {
+  const settings = createDisplaySettingsStore();
+  const listener = vi.fn();
+  settings.subscribe(listener);
+  const tell = (key: string | null, newValue: string | null, storageArea = localStorage) =>
+    window.dispatchEvent(new StorageEvent('storage', { key, newValue, storageArea }));
+  tell('another', record('quality'));
+  tell(KEY, record('quality'), sessionStorage);
+  expect(settings.mode).toBe('auto');
+  tell(KEY, record('quality'));
+  expect(listener).toHaveBeenLastCalledWith({ mode: 'quality', persistent: true });
+  tell(null, null);
+  expect(settings.mode).toBe('auto');
+  settings.dispose();
+});

@@ -1,0 +1,40 @@
+import { Fog, PerspectiveCamera, Scene, Vector3 } from 'three';
+import { expect, test } from 'vitest';
+import { createSceneRender } from './render-scene';
+
+function drawnFog(distance: number, { lift = 0, taichung = false, broken = false } = {}) {
+  const scene = new Scene();
+  const fog = new Fog(0, 10_000, 18_000);
+  scene.fog = fog;
+  const camera = new PerspectiveCamera();
+  camera.position.set(0, distance, 0);
+  let drawn: number[] = [];
+  const renderScene = createSceneRender({
+    renderer: {
+      render() {
+        drawn = [fog.near, fog.far];
+        if (broken) throw new Error('lost');
+      },
+    } as never,
+    scene,
+    camera,
+    controls: { target: new Vector3() } as never,
+    model: {} as never,
+    layers: {},
+    intro: { heightLift: lift },
+    follow: { target: null },
+    viewport: () => ({ height: 800 }),
+    taichungSurroundings: taichung,
+  });
+  if (broken) expect(renderScene).toThrow('lost');
+  else renderScene();
+  expect([fog.near, fog.far]).toEqual([10_000, 18_000]);
+  return drawn;
+}
+
+test('from far away the fog moves out for one picture, also when that fails', () => {
+  expect(drawnFog(6000)).toEqual([10_000, 18_000]);
+  expect(drawnFog(10_000)).toEqual([14_000, 22_000]);
+  expect(drawnFog(10_000, { lift: 500, broken: true })).toEqual([14_500, 22_500]);
+  expect(drawnFog(20_000, { taichung: true })).toEqual([24_000, 36_000]);
+});
