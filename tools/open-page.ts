@@ -17,13 +17,14 @@ export type PageOptions = {
   theme?: 'dark' | 'light' | undefined;
   /** Runs before the page's address is opened. */
   prepare?: (page: Page) => Promise<void>;
+  until?: 'ready' | 'load';
   timeoutMs: number;
   /** How long a loaded home page may take to say that it is ready; the whole time without it. */
   homeSettleMs?: number;
 };
 
 /** Opens a page and waits until it says that it is ready. `faults` keeps growing while the page is open. */
-export async function openPage({ browser, url, size, theme, prepare, timeoutMs, homeSettleMs }: PageOptions) {
+export async function openPage({ browser, url, size, theme, prepare, until, timeoutMs, homeSettleMs }: PageOptions) {
   const context = await browser.newContext({
     viewport: size,
     locale: 'zh-TW',
@@ -52,7 +53,7 @@ export async function openPage({ browser, url, size, theme, prepare, timeoutMs, 
   const started = performance.now();
   await page.goto(url, { timeout: timeoutMs });
   const left = Math.max(1, timeoutMs - (performance.now() - started));
-  const ready = await waitUntilReady(page, left, homeSettleMs);
+  const ready = until === 'load' ? undefined : await waitUntilReady(page, left, homeSettleMs);
   return { page, faults, ready, close: () => context.close() };
 }
 

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startHost } from './host';
 
@@ -53,6 +53,14 @@ test.each([
   const { status, text } = await ask(path);
   expect([400, 404]).toContain(status);
   expect(text).toMatch(/^\{"error":/);
+});
+
+test('the private keys stay on this computer, also beside the sources', async () => {
+  await ask('/app-config.json'); // makes them at the latest
+  const key = resolve(import.meta.dirname, '../../build/keys/desktop-a.pem');
+  for (const query of ['', '?raw', '?url', '?import&raw']) {
+    expect((await ask(`/@fs${key}${query}`)).text).not.toContain('PRIVATE KEY');
+  }
 });
 
 test('only pages of this host reach it, and only with requests of a sensible size', async () => {

@@ -21,6 +21,8 @@ export type CheckTools = {
 export type OpenOptions = {
   clock?: ClockSettings;
   size?: { width: number; height: number };
+  /** "load" is enough for a page that has no sign of its own that it is ready. */
+  until?: 'ready' | 'load';
   /** Faults that the check provokes on purpose. */
   expected?: RegExp;
 };
