@@ -1,4 +1,5 @@
-import { MathUtils, Vector3 } from 'three';
+import { MathUtils, type Object3D, Vector3 } from 'three';
+import type { AircraftProfile } from '../aircraft/profiles';
 import type { AirportSceneData, PlanPoint } from './scene-data';
 
 /** Scene metres. */
@@ -121,6 +122,51 @@ function fitAxis(places: Float64Array, depth: Float64Array, distance: number, ha
   lookFrom(shift);
   return { shift, bounds: [seen.min / halfView, seen.max / halfView] as [number, number] };
 }
+
+/** Nose, tail, wing tips and the top of the fin, in shares of an aircraft's length, height and span. */
+const EXTREMITIES: readonly ScenePoint[] = [
+  [0.5, 0, 0],
+  [-0.5, 0, 0],
+  [0, 0, 0.5],
+  [0, 0, -0.5],
+  [-0.5, 0.6, 0],
+];
+
+export type AircraftFitOptions = {
+  /** From the target towards the camera, a unit vector. */
+  direction: Vector3;
+  target: Vector3;
+  viewport: { width: number; height: number };
+  /** The share of the view's shorter side that the aircraft takes. */
+  fraction: number;
+  /** Vertical, degrees. */
+  fov: number;
+};
+
+/** How far from the target the camera sees a model aircraft in the wanted size; none without an aircraft. */
+export function fitCameraDistance(
+  aircraft: Object3D | null | undefined,
+  { direction, target, viewport, fraction, fov }: AircraftFitOptions,
+): number | null {
+  const profile = aircraft && profileOf(aircraft);
+  if (!profile) return null;
+  const { width, height } = viewport;
+  const slope = (Math.tan(MathUtils.degToRad(fov) / 2) * fraction * Math.min(width, height)) / height;
+  aircraft.updateWorldMatrix(true, false);
+  let distance = 0;
+  for (const [x, y, z] of EXTREMITIES) {
+    extremity.set(x * profile.length, y * profile.height, z * profile.span).applyMatrix4(aircraft.matrixWorld);
+    const nearer = extremity.sub(target).dot(direction);
+    const aside = extremity.addScaledVector(direction, -nearer).length();
+    distance = Math.max(distance, nearer + aside / slope);
+  }
+  return distance;
+}
+const extremity = new Vector3();
+
+/** Layers may keep a model in a group of their own. */
+const profileOf = ({ userData, children }: Object3D): AircraftProfile | undefined =>
+  userData['profile'] ?? children.find((child) => child.userData['profile'])?.userData['profile'];
 
 function rangeOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): [min: number, max: number] {
   let min = Infinity;

@@ -1,8 +1,17 @@
-// Not built yet: taps, pan mode and arrow keys.
-import type { PerspectiveCamera } from 'three';
+import { MOUSE, TOUCH } from 'three';
 import type { SceneControls } from './orbit-controls';
 
+/** A longer way makes a press a drag, and a click as far from the release is no tap. Pixels. */
+const SLACK_PX = {
+  touch: { drag: 8, tap: 12 },
+  pointer: { drag: 5, tap: 5 },
+};
+const TAP_CLICK_MS = 700;
+/** A finger moves the view directly, without running on. */
+const TOUCH_FEEL = { enableDamping: false, rotateSpeed: 0.45, zoomSpeed: 0.85 };
+
 export type GestureAdapter = {
+  /** Dragging moves the view over the ground instead of turning it. */
   readonly panMode: boolean;
   setPanMode(on: boolean): void;
   cancel(): void;
@@ -11,22 +20,193 @@ export type GestureAdapter = {
   dispose(): void;
 };
 
-export function createGestureAdapter(_options: {
+export type GestureAdapterOptions = {
   element: HTMLElement;
   controls: SceneControls;
+  /** The names over the scene, on which a two-finger gesture may begin. */
   labelRoot: HTMLElement | null;
+  /** The user took the camera. */
   onManipulate(): void;
-}): GestureAdapter {
-  return { panMode: false, setPanMode() {}, cancel() {}, takeTap: () => false, dispose() {} };
+  now?: () => number;
+};
+
+type Press = { x: number; y: number; touch: boolean };
+type Gesture = { multi: boolean; dragged: boolean; button: number };
+type Tap = { x: number; y: number; time: number; tolerance: number };
+
+/** Between the page and its orbit controls: pan mode, the feel of fingers, and what is a tap and what a drag. */
+export function createGestureAdapter({
+  element,
+  controls,
+  labelRoot,
+  onManipulate,
+  now = () => performance.now(),
+}: GestureAdapterOptions): GestureAdapter {
+  const { enableDamping, rotateSpeed, zoomSpeed } = controls;
+  const usualFeel = { enableDamping, rotateSpeed, zoomSpeed };
+  const pointers = new Map<number, Press>();
+  const waitingOnLabels = new Map<number, PointerEvent>(); // each with its latest event
+  let panMode = false;
+  let gesture: Gesture | null = null;
+  let tap: Tap | null = null;
+  /** The controls only note where the fingers are, so that the rest of a pinch does not tear the view round. */
+  let resting = false;
+
+  const slackOf = ({ touch }: Press) => (touch ? SLACK_PX.touch : SLACK_PX.pointer);
+
+  function mapButtons(): void {
+    controls.mouseButtons.LEFT = panMode ? MOUSE.PAN : MOUSE.ROTATE;
+    controls.mouseButtons.RIGHT = panMode ? MOUSE.ROTATE : MOUSE.PAN;
+    controls.touches.ONE = panMode ? TOUCH.PAN : TOUCH.ROTATE;
+    controls.touches.TWO = TOUCH.DOLLY_PAN;
+  }
+
+  function press(event: PointerEvent): void {
+    if (!controls.enabled) return;
+    if (pointers.size === 0) {
+      gesture = { multi: false, dragged: false, button: event.button || 0 };
+      tap = null;
+      resting = false;
+    }
+    const touch = event.pointerType === 'touch';
+    if (touch) {
+      controls.clearMotion();
+      Object.assign(controls, TOUCH_FEEL);
+    }
+    pointers.set(event.pointerId, { x: event.clientX, y: event.clientY, touch });
+    if (pointers.size > 1) {
+      gesture!.multi = true;
+      resting = pointers.size > 2;
+    }
+  }
+
+  function noteDrag(event: PointerEvent, start: Press): void {
+    if (!gesture || gesture.dragged) return;
+    if (Math.hypot(event.clientX - start.x, event.clientY - start.y) <= slackOf(start).drag) return;
+    gesture.dragged = true;
+    onManipulate();
+  }
+
+  function move(event: PointerEvent): void {
+    const start = pointers.get(event.pointerId);
+    if (!start) return;
+    noteDrag(event, start);
+    if (!resting || !start.touch) return;
+    controls.trackTouchPointer(event);
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
+  function release(event: PointerEvent): void {
+    const start = pointers.get(event.pointerId);
+    if (!start || !gesture) return;
+    noteDrag(event, start);
+    pointers.delete(event.pointerId);
+    if (pointers.size > 0) {
+      resting ||= gesture.multi;
+      return;
+    }
+    if (!gesture.multi && !gesture.dragged && gesture.button === 0) {
+      tap = { x: event.clientX, y: event.clientY, time: now(), tolerance: slackOf(start).tap };
+    }
+    gesture = null;
+    resting = false;
+    Object.assign(controls, usualFeel);
+  }
+
+  function reset(): void {
+    pointers.clear();
+    waitingOnLabels.clear();
+    gesture = null;
+    tap = null;
+    resting = false;
+    controls.cancelInteraction();
+    Object.assign(controls, usualFeel);
+  }
+
+  /** Names lie over the canvas: a finger that went down on one joins as soon as there is a second. */
+  function joinFromLabels(event: PointerEvent): void {
+    if (event.pointerType !== 'touch' || !controls.enabled) return;
+    const onCanvas = event.target === element;
+    if (labelRoot?.contains(event.target as Node)) waitingOnLabels.set(event.pointerId, event);
+    else if (!onCanvas) return;
+    const arriving = onCanvas && !pointers.has(event.pointerId) ? 1 : 0;
+    if (pointers.size + waitingOnLabels.size + arriving < 2) return;
+    for (const [id, latest] of waitingOnLabels) {
+      waitingOnLabels.delete(id);
+      press(latest);
+      if (controls.adoptTouchPointer(latest)) continue;
+      reset(); // rather than half a pinch
+      return;
+    }
+  }
+
+  function followOnLabels(event: PointerEvent): void {
+    if (waitingOnLabels.has(event.pointerId)) waitingOnLabels.set(event.pointerId, event);
+  }
+
+  const leaveLabels = (event: PointerEvent) => waitingOnLabels.delete(event.pointerId);
+  const resetIfPressed = (event: PointerEvent) => pointers.has(event.pointerId) && reset();
+  const keepPageStill = (event: Event) => event.preventDefault();
+
+  // Capturing, so that the controls see what is left of each event.
+  const listening = new AbortController();
+  const first = { capture: true, passive: false, signal: listening.signal };
+  element.addEventListener('pointerdown', press, first);
+  element.addEventListener('pointermove', move, first);
+  element.addEventListener('pointerup', release, first);
+  element.addEventListener('pointercancel', reset, first);
+  element.addEventListener('lostpointercapture', resetIfPressed, first);
+  element.addEventListener('wheel', () => controls.enabled && onManipulate(), first);
+  for (const type of ['gesturestart', 'gesturechange', 'gestureend']) {
+    element.addEventListener(type, keepPageStill, first); // some browsers would zoom the page with a pinch
+  }
+  document.addEventListener('pointerdown', joinFromLabels, first);
+  document.addEventListener('pointermove', followOnLabels, first);
+  document.addEventListener('pointerup', leaveLabels, first);
+  document.addEventListener('pointercancel', leaveLabels, first);
+  document.addEventListener('visibilitychange', () => document.hidden && reset(), first);
+  for (const type of ['blur', 'orientationchange', 'pagehide']) window.addEventListener(type, reset, first);
+  mapButtons();
+
+  return {
+    get panMode() {
+      return panMode;
+    },
+    setPanMode(on) {
+      reset();
+      panMode = on;
+      mapButtons();
+    },
+    cancel: reset,
+    takeTap({ clientX, clientY, button }) {
+      const ended = tap;
+      tap = null;
+      if (!ended || button || now() - ended.time >= TAP_CLICK_MS) return false;
+      return Math.hypot(clientX - ended.x, clientY - ended.y) <= ended.tolerance;
+    },
+    dispose() {
+      reset();
+      listening.abort();
+    },
+  };
 }
 
-/** Returns the query for a device with a mouse, on which the arrow keys pan. */
-export function bindKeyboardPanning(
-  _camera: PerspectiveCamera,
-  _controls: SceneControls,
-  _options: { onManipulate(): void },
-): MediaQueryList {
-  return matchMedia('(any-hover: hover) and (any-pointer: fine)');
-}
+const MOUSE_QUERY = '(any-hover: hover) and (any-pointer: fine)';
 
-export function updateGestureHint(_pan = false): void {}
+/** Matches a device with a mouse; such a one also pans with the arrow keys. */
+export const queryMouse = (): MediaQueryList => matchMedia(MOUSE_QUERY);
+
+const GESTURE_HINTS = {
+  mouse: {
+    rotate: '左鍵 360° 旋轉 · 右鍵平移 · 滾輪縮放 · 方向鍵平移',
+    pan: '左鍵平移 · 右鍵 360° 旋轉 · 滾輪縮放 · 方向鍵平移',
+  },
+  touch: { rotate: '單指 360° 旋轉 · 雙指平移與縮放', pan: '單指平移 · 雙指平移與縮放' },
+};
+
+export function updateGestureHint(pan = false): void {
+  const hint = document.getElementById('gesture-hint');
+  const texts = GESTURE_HINTS[queryMouse().matches ? 'mouse' : 'touch'];
+  if (hint) hint.textContent = texts[pan ? 'pan' : 'rotate'];
+}

@@ -9,6 +9,8 @@ import type { FollowCandidate } from './follow-candidates';
 import type { OperationsSimulation } from './operations-bar';
 
 export type TrafficFlight = {
+  flight_code?: string;
+  callsign?: string;
   id: string;
   object: Object3D;
   /** What was drawn last. */

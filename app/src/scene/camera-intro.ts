@@ -1,0 +1,118 @@
+import { MathUtils, type PerspectiveCamera, Spherical, Vector3 } from 'three';
+import type { SceneControls } from './orbit-controls';
+
+const START_FACTOR = 1.8; // of the final distance
+const FAR_FACTOR = 1.4; // the far plane, of the greatest distance
+const STEEPEST = 0.015; // radians from straight above
+
+export type IntroCamera = {
+  start(nowMs: number): boolean;
+  update(nowMs: number): void;
+  /** Ends it where the camera is. With `releaseLimits`, its wider limits stay. */
+  cancel(releaseLimits?: boolean): void;
+  finish(): void;
+  readonly active: boolean;
+  /** How far the camera is above its final place, metres. */
+  readonly heightLift: number;
+};
+
+export type IntroCameraOptions = {
+  camera: PerspectiveCamera;
+  controls: SceneControls;
+  duration?: number;
+  reducedMotion?: boolean;
+};
+
+/** The swoop from high above the airport to the view that the camera has when it starts. */
+export function createIntroCamera({
+  camera,
+  controls,
+  duration = 900,
+  reducedMotion = false,
+}: IntroCameraOptions): IntroCamera {
+  const end = { position: new Vector3(), target: new Vector3(), offset: new Spherical() };
+  let active = false;
+  let startedAt = 0;
+  /** As they were before the swoop needed more room. */
+  let limits: { maxDistance: number; far: number } | null = null;
+
+  const distance = () => camera.position.distanceTo(controls.target);
+
+  function setLimits(maxDistance: number, far: number): void {
+    controls.maxDistance = maxDistance;
+    if (camera.far === far) return;
+    camera.far = far;
+    camera.updateProjectionMatrix();
+  }
+
+  function relaxLimits(): void {
+    if (!limits) return;
+    const maxDistance = Math.max(limits.maxDistance, distance());
+    setLimits(maxDistance, Math.max(limits.far, maxDistance * FAR_FACTOR));
+  }
+
+  function place(progress: number): void {
+    const nearing = 1 - (1 - progress) ** 3;
+    const tilting = progress ** 2 * (3 - 2 * progress);
+    const { radius, phi, theta } = end.offset;
+    const away = radius * START_FACTOR ** (1 - nearing); // equal shares of the way left, not equal metres
+    controls.target.copy(end.target);
+    camera.position.setFromSphericalCoords(away, MathUtils.lerp(STEEPEST, phi, tilting), theta).add(end.target);
+    camera.lookAt(end.target);
+  }
+
+  function finish(): void {
+    if (!active) return;
+    active = false;
+    controls.target.copy(end.target);
+    camera.position.copy(end.position);
+    camera.lookAt(end.target);
+    relaxLimits();
+    limits = null;
+  }
+
+  return {
+    start(now) {
+      if (active || reducedMotion) return false;
+      controls.update();
+      end.position.copy(camera.position);
+      end.target.copy(controls.target);
+      end.offset.setFromVector3(camera.position.clone().sub(controls.target));
+      limits = { maxDistance: controls.maxDistance, far: camera.far };
+      const farthest = end.offset.radius * START_FACTOR;
+      setLimits(Math.max(limits.maxDistance, farthest), Math.max(limits.far, farthest * FAR_FACTOR));
+      startedAt = now;
+      active = true;
+      place(0);
+      return true;
+    },
+    update(now) {
+      if (active) {
+        const progress = MathUtils.clamp((now - startedAt) / duration, 0, 1);
+        if (progress === 1) finish();
+        else place(progress);
+      } else if (limits && distance() <= limits.maxDistance) {
+        setLimits(limits.maxDistance, limits.far);
+        limits = null;
+      }
+    },
+    cancel(releaseLimits = false) {
+      if (active) {
+        active = false;
+        relaxLimits();
+      }
+      if (releaseLimits) limits = null;
+      else if (limits && distance() <= limits.maxDistance) {
+        relaxLimits();
+        limits = null;
+      }
+    },
+    finish,
+    get active() {
+      return active;
+    },
+    get heightLift() {
+      return active ? Math.max(0, camera.position.y - end.position.y) : 0;
+    },
+  };
+}
