@@ -122,7 +122,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
       (kind === 'building' || kind === 'hangar') &&
       !TERMINAL_PARTS.test(id) &&
       !core.some((part) => Math.hypot(part.center[0] - center[0], part.center[1] - center[1]) <= CORE_REACH_M);
-    if (!peripheral || !points?.length || !center || !object || wearsFacade(object)) continue;
+    if (!peripheral || !points?.length || !center || !object?.children.length || wearsFacade(object)) continue;
     const height = feature.height ?? USUAL_HEIGHT_M;
     entries.push({
       object,
