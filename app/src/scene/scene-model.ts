@@ -2,6 +2,7 @@ import type { Group, Material, Object3D } from 'three';
 import type { CityLightingInput } from './blocks/city-lighting';
 import type { ScenarioName } from './capabilities';
 import type { SceneFeature } from './scene-data';
+import type { StaticBatches } from './static-boxes';
 
 export type SceneGroupName = 'terrain' | 'airfield' | 'roads' | 'buildings' | 'gates';
 
@@ -51,6 +52,7 @@ export type SceneModel = {
   city?: SceneSurroundings & { streetLights?: { poles: unknown[] }; landmarks?: { features: SceneFeature[] } };
   roadSurface?: RoadSurface;
   t1BusStation?: { station: Object3D; heightAt: GroundHeight } | null;
+  staticBatches?: StaticBatches;
   parkingLighting?: unknown;
   airportLighting?: unknown;
   highwayLighting?: unknown;

@@ -1,4 +1,5 @@
 import { bindPovCaptionPanel } from './caption-panel';
+import './display-settings-dialog';
 import { bindSmallScreenPanelInsets } from './panel-insets';
 import { type SceneStart, startAirportScene } from './start-airport-scene';
 import { showSceneFailure } from './start-failure';

@@ -108,7 +108,7 @@ export async function composeScene({
   addPerimeterWallSwitch(context);
   addBoardingBridges(context);
   model.scenario(session.scenario);
-  instanceStaticBoxes(model);
+  model.staticBatches = instanceStaticBoxes(model);
 
   addDetailLevels(context);
   addAircraft(context, standLayout);
