@@ -4,7 +4,7 @@ import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/sc
 import { distance, insideRing, nearestOnLine } from '../lib/plan';
 import { crossing } from './taxi-network';
 
-/** A gate's nose wheel stop with its heading, as the aircraft of the scene will use it. */
+/** A gate's or stand's nose wheel stop with its heading, as the aircraft of the scene will use it. */
 export type ParkedGate = { gate: SceneFeature; stop: PlanPoint; heading: PlanPoint; largest: string };
 
 export type GateReport = { gates: number; arrivals: number; departures: number; faults: string[] };
@@ -13,13 +13,14 @@ const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
 const FREE_AHEAD_M = 9; // a tug with its bar
 const PUSH_STEPS_M = [3, 6, 9, 12, 25, 40];
 const LEAD_IN_HALF_M = 11.5;
+const TAXIWAY_CLEAR_M = 22; // half a taxiway and a margin
 const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'tower']);
 // Where an aircraft waits before a runway, and how much of it a landing needs before it can leave.
 const HOLDING = { side: [65, 220], along: [-40, 350] } as const;
 const LANDING_ROLL_M = 1100;
 
 /**
- * Proves that every contact gate can be used: its largest aircraft stands on pavement, clear of buildings, fixed
+ * Proves that every gate and stand can be used: its largest aircraft stands on pavement, clear of buildings, fixed
  * bridges and the largest neighbours, with room for a tug ahead, a way back to the taxiway and a place for a lamp
  * mast; and taxi routes lead to it from every runway end and back.
  */
@@ -36,6 +37,9 @@ export function checkGates(data: AirportSceneData, parked: readonly ParkedGate[]
     if (unpaved) fault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
     const hit = firstHit(standing[index], obstacles);
     if (hit) fault(`touches ${hit}`);
+    const tail = along(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
+    const nearest = Math.min(...data.taxiways.map(({ points }) => nearestOnLine(tail, points).distance));
+    if (nearest < TAXIWAY_CLEAR_M) fault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
     if (neighbours.some((other) => overlaps(standing[index], other))) fault('touches the aircraft of a neighbour');
     for (const back of PUSH_STEPS_M) {
       const pushed = standAt(largest, stop, heading, back);
@@ -46,7 +50,7 @@ export function checkGates(data: AirportSceneData, parked: readonly ParkedGate[]
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
     const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => along(stop, heading, nose + metres));
     if (ahead.some((point) => isBuilt(data, point))) fault('has no room for a tug ahead of the nose');
-    if (!hasMastPlace(data, gate)) fault('has no free place for a lamp mast');
+    if (gate.stand && !hasMastPlace(data, gate, gate.stand)) fault('has no free place for a lamp mast');
     for (const end of routes.ends) {
       if (end.arrives(stop)) report.arrivals++;
       else fault(`cannot be reached from runway end ${end.name}`);
@@ -148,9 +152,8 @@ const MAST_OUT_M = [4, 10, 16];
 const MAST_ASIDE_M = [6, -6, 10, -10, 14, -14, 20, -20];
 const MAST_FROM_BRIDGE_M = 3.4;
 
-function hasMastPlace(data: AirportSceneData, gate: SceneFeature): boolean {
+function hasMastPlace(data: AirportSceneData, gate: SceneFeature, stand: PlanPoint): boolean {
   const [x, z] = gate.center;
-  const stand = gate.stand!;
   const length = distance(gate.center, stand);
   const [dx, dz] = [(stand[0] - x) / length, (stand[1] - z) / length];
   return MAST_OUT_M.some((out) =>

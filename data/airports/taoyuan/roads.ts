@@ -93,7 +93,7 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
       [-1102, 228],
     ],
     halfCover: 26,
-    ids: ['895288469', '895288469:1'],
+    ids: ['895288469', '1328358799'],
   },
   {
     name: '施工臨時便道',
@@ -102,9 +102,9 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
       [-1104, 207],
     ],
     halfCover: 26,
-    ids: ['895288471', '895288471:1'],
+    ids: ['895288471', '1328354203'],
   },
-  { name: '航站北路', under: [[1206, -221]], halfCover: 34, ids: ['1328358799'] },
+  { name: '航站北路', under: [[1206, -221]], halfCover: 34, ids: ['UNDERPASS-EC'] },
 ];
 
 /** The roads of Taoyuan's own ground with their levels. */

@@ -79,6 +79,16 @@ const LINKS = {
   },
 } satisfies Record<string, { name: string; points: LocalRing; notch: LocalRing }>;
 
+// A roof on posts over the pavement on the P2 side of Terminal 1.
+const WALKWAY_CANOPY = {
+  id: 'OSM-1461638614',
+  kind: 'building',
+  name: '第一航廈人行道頂棚',
+  height: 4.2,
+  structure: 'driveway-canopy',
+  ring: rectangle(-93.4, -89.2, -62, 62),
+};
+
 type Terrace = { id: string; name: string; points: LocalRing; terrace_level?: 'lower'; platformBase?: number };
 
 // The roof of the T2 concourses, on which the lower observation decks stand.
@@ -197,6 +207,7 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
       roof_inset: inScene('T1', notch),
       accuracy: ESTIMATE,
     })),
+    canopy(),
     ...TERRACES.map(({ points, ...terrace }) => ({
       ...terrace,
       kind: 'connector',
@@ -211,6 +222,11 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
       accuracy: '依公開規劃資料推估的完工樣貌',
     })),
   ];
+}
+
+function canopy(): SceneFeature {
+  const { ring, ...feature } = WALKWAY_CANOPY;
+  return { ...feature, ...shaped(inScene('T1', ring)), accuracy: ESTIMATE };
 }
 
 function shaped(points: PlanPoint[]): Pick<SceneFeature, 'points' | 'center'> {

@@ -12,9 +12,11 @@ import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { buildingFeatures } from '../named-buildings';
 import { MAP_SOURCES } from '../sources';
+import { placeStands } from '../stand-rows';
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
 import { parkingFeatures, taoyuanParking } from './parking';
+import { taoyuanRemoteStands } from './remote-stands';
 import { taoyuanRoads } from './roads';
 import { inScene, rectangle, taoyuanStructures } from './structures';
 import { layTaoyuanSurfaces } from './surface-layout';
@@ -35,6 +37,7 @@ export function buildTaoyuanData(): BuiltAirport {
   const mapped = readBuildings(ICAO).filter(({ center }) => insideRing(center, grounds) && !isOnT3Site(center));
   const taxiways = taoyuanTaxiways();
   const gates = placeTaoyuanGates(taxiways);
+  const remote = placeStands(taoyuanRemoteStands, [], taxiways);
   const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
   const parking = taoyuanParking(mapped);
   const roads = taoyuanRoads();
@@ -55,10 +58,11 @@ export function buildTaoyuanData(): BuiltAirport {
       ...buildingFeatures(mapped, taoyuanBuildings),
       ...parkingFeatures(parking),
       ...gates.features,
+      ...remote.features,
     ],
     taxiways,
     aprons,
-    stands: gates.stands,
+    stands: [...gates.stands, ...remote.stands],
     bridges: gates.bridges,
     roads,
     parking,
@@ -73,7 +77,13 @@ export function buildTaoyuanData(): BuiltAirport {
       clearanceCorridors: corridorsThrough(inScene('T3', PODIUM), roads),
     },
   };
-  return { data, parked: gates.parked };
+  const atStands = remote.features.map((stand) => ({
+    gate: stand,
+    stop: stand.center,
+    heading: stand.stand_heading!,
+    largest: stand.max_aircraft!,
+  }));
+  return { data, parked: [...gates.parked, ...atStands] };
 }
 
 function isOnT3Site([x, z]: PlanPoint): boolean {

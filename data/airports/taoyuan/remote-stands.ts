@@ -1,0 +1,20 @@
+import type { PlanPoint } from '../../../app/src/scene/scene-data';
+import type { StandRow } from '../stand-rows';
+
+// Rows on the aprons beyond the gates. Every aircraft has its taxiway behind it, so it is pushed back like at a gate.
+const SOUTH: PlanPoint = [0.068, 0.998];
+
+const row = (first: number, count: number, from: PlanPoint, to: PlanPoint, largest: string): StandRow => ({
+  refs: Array.from({ length: count }, (_, index) => String(first + index)),
+  from,
+  to,
+  facing: SOUTH,
+  largest,
+  routes: ['international'],
+});
+
+export const taoyuanRemoteStands: readonly StandRow[] = [
+  row(501, 13, [1330, -502], [2290, -566], 'B748F'), // before the cargo buildings
+  row(601, 7, [-240, 513], [225, 481], 'B77W'), // south of taxiway Q
+  row(608, 7, [425, 468], [880, 437], 'B77W'),
+];
