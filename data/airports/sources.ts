@@ -7,9 +7,10 @@ export const MAP_SOURCES: SourceLink[] = [
     url: 'https://www.openstreetmap.org/copyright',
     date: '2021 年 10 月',
   },
-  {
-    title: '內政部 20 公尺網格數值地形模型（政府資料開放授權條款第 1 版）',
-    url: 'https://data.gov.tw/dataset/35430',
-  },
-  { title: 'OurAirports 跑道資料（公有領域）', url: 'https://ourairports.com/data/' },
 ];
+
+/** The hills round Taoyuan. */
+export const TERRAIN_SOURCE: SourceLink = {
+  title: '內政部 20 公尺網格數值地形模型（政府資料開放授權條款第 1 版）',
+  url: 'https://data.gov.tw/dataset/35430',
+};

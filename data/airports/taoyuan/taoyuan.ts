@@ -11,7 +11,7 @@ import type { BuiltAirport } from '../build-airport';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { buildingFeatures } from '../named-buildings';
-import { MAP_SOURCES } from '../sources';
+import { MAP_SOURCES, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
@@ -68,7 +68,7 @@ export function buildTaoyuanData(): BuiltAirport {
     parking,
     landcover: [],
     context: taoyuanContext(),
-    sources: MAP_SOURCES,
+    sources: [...MAP_SOURCES, TERRAIN_SOURCE],
     bridge_runtime: { cabin_shape: 'round' },
     surfaceLayout: layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking, stands: gates.stands }),
     parkingPodium: {
