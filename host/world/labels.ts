@@ -1,0 +1,8 @@
+/** How every answer says that nothing in it is real. */
+export const DEMONSTRATION = {
+  schedule: '示範班表（桌面主機模擬）',
+  positions: '示範航機位置（桌面主機模擬）',
+  positionsBackup: '示範備援接收（桌面主機模擬）',
+  weather: '示範天氣（桌面主機模擬）',
+  note: '桌面主機的模擬資料，不是實際航班或航機位置。',
+} as const;

@@ -1,0 +1,136 @@
+import { readTable } from '../../data/lib/sources';
+
+export type Place = {
+  iata: string;
+  icao: string;
+  /** Chinese, as boards write it. */
+  name: string;
+  nameEn: string;
+  city: string;
+  latitude: number;
+  longitude: number;
+  zone: string;
+};
+
+// IANA zones by country; where a country has several, the airport decides.
+const COUNTRY_ZONES: Record<string, string> = {
+  AE: 'Asia/Dubai',
+  AT: 'Europe/Vienna',
+  BN: 'Asia/Brunei',
+  CN: 'Asia/Shanghai',
+  CZ: 'Europe/Prague',
+  DE: 'Europe/Berlin',
+  FR: 'Europe/Paris',
+  GB: 'Europe/London',
+  HK: 'Asia/Hong_Kong',
+  IT: 'Europe/Rome',
+  JP: 'Asia/Tokyo',
+  KH: 'Asia/Phnom_Penh',
+  KR: 'Asia/Seoul',
+  MM: 'Asia/Yangon',
+  MO: 'Asia/Macau',
+  MY: 'Asia/Kuala_Lumpur',
+  NL: 'Europe/Amsterdam',
+  NZ: 'Pacific/Auckland',
+  PH: 'Asia/Manila',
+  PW: 'Pacific/Palau',
+  SG: 'Asia/Singapore',
+  TH: 'Asia/Bangkok',
+  TR: 'Europe/Istanbul',
+  TW: 'Asia/Taipei',
+  VN: 'Asia/Ho_Chi_Minh',
+};
+const AIRPORT_ZONES: Record<string, string> = {
+  BNE: 'Australia/Brisbane',
+  CGK: 'Asia/Jakarta',
+  DPS: 'Asia/Makassar',
+  IAH: 'America/Chicago',
+  JFK: 'America/New_York',
+  LAX: 'America/Los_Angeles',
+  MEL: 'Australia/Melbourne',
+  ONT: 'America/Los_Angeles',
+  ORD: 'America/Chicago',
+  SEA: 'America/Los_Angeles',
+  SFO: 'America/Los_Angeles',
+  SYD: 'Australia/Sydney',
+  YVR: 'America/Vancouver',
+  YYZ: 'America/Toronto',
+};
+
+export const PLACES: ReadonlyMap<string, Place> = new Map(
+  readTable('aviation/destinations-zh.csv').map((row) => {
+    const zone = AIRPORT_ZONES[row.iata] ?? COUNTRY_ZONES[row.country];
+    if (!zone) throw new Error(`${row.iata} has no time zone`);
+    const place: Place = {
+      iata: row.iata,
+      icao: row.icao,
+      name: row.name_zh,
+      nameEn: row.name_en,
+      city: row.city_en,
+      latitude: Number(row.lat),
+      longitude: Number(row.lon),
+      zone,
+    };
+    return [place.iata, place];
+  }),
+);
+
+export const placeByIcao: ReadonlyMap<string, Place> = new Map(
+  [...PLACES.values()].map((place) => [place.icao, place]),
+);
+
+export type Airline = { iata: string; icao: string; name: string; nameEn: string };
+
+// Carriers that bring only freight; the passenger timetable has no names for them.
+const FREIGHT_AIRLINES: readonly Airline[] = [
+  { iata: '5X', icao: 'UPS', name: '優比速航空', nameEn: 'UPS Airlines' },
+  { iata: 'CV', icao: 'CLX', name: '盧森堡貨運航空', nameEn: 'Cargolux' },
+  { iata: 'FX', icao: 'FDX', name: '聯邦快遞', nameEn: 'FedEx Express' },
+  { iata: 'KZ', icao: 'NCA', name: '日本貨物航空', nameEn: 'Nippon Cargo Airlines' },
+  { iata: 'LD', icao: 'AHK', name: '香港華民航空', nameEn: 'Air Hong Kong' },
+  { iata: 'PO', icao: 'PAC', name: '博立貨運航空', nameEn: 'Polar Air Cargo' },
+];
+
+export const AIRLINES: ReadonlyMap<string, Airline> = new Map(
+  [
+    ...readTable('aviation/airlines-taiwan.csv').map(
+      ({ iata, icao, name_zh: name, name_en: nameEn }): Airline => ({ iata, icao, name, nameEn }),
+    ),
+    ...FREIGHT_AIRLINES,
+  ].map((airline) => [airline.iata, airline]),
+);
+
+const EARTH_RADIUS_KM = 6371;
+
+export function kilometresBetween(from: Place, to: Place): number {
+  const turn = Math.PI / 180;
+  const half =
+    Math.sin(((to.latitude - from.latitude) * turn) / 2) ** 2 +
+    Math.cos(from.latitude * turn) *
+      Math.cos(to.latitude * turn) *
+      Math.sin(((to.longitude - from.longitude) * turn) / 2) ** 2;
+  return 2 * EARTH_RADIUS_KM * Math.asin(Math.sqrt(half));
+}
+
+/** Unix seconds of a clock time on a date in a zone. */
+export function instantIn(zone: string, date: string, seconds: number): number {
+  const asUtc = Date.parse(`${date}T00:00:00Z`) / 1000 + seconds;
+  return asUtc - zoneOffset(zone, asUtc);
+}
+
+const offsets = new Map<string, number>();
+/** Seconds that a zone's clocks are ahead of UTC on the day of an instant. */
+function zoneOffset(zone: string, seconds: number): number {
+  const day = Math.floor(seconds / 86_400);
+  const key = `${zone} ${day}`;
+  let offset = offsets.get(key);
+  if (offset === undefined) {
+    const noon = new Date((day * 86_400 + 43_200) * 1000);
+    const parts = new Intl.DateTimeFormat('en-US', { timeZone: zone, timeZoneName: 'longOffset' }).formatToParts(noon);
+    const text = parts.find(({ type }) => type === 'timeZoneName')?.value ?? '';
+    const [, sign, hours, minutes] = /GMT([+-])(\d+):(\d+)/.exec(text) ?? [];
+    offset = sign ? (sign === '-' ? -1 : 1) * (Number(hours) * 3600 + Number(minutes) * 60) : 0;
+    offsets.set(key, offset);
+  }
+  return offset;
+}

@@ -1,0 +1,229 @@
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import { POSITION_SOURCES } from '../../app/src/traffic/sources';
+import { airfieldOf } from './airfield';
+import { boardFlights, rowOf } from './board';
+import { DEMONSTRATION } from './labels';
+import { overflightsAround } from './overflights';
+import { AIRLINES, placeByIcao } from './places';
+import { apart, latitudeOf, longitudeOf } from './region';
+import { type Fix, fixesBefore, type Transponder, transponderOf } from './reports';
+import { displayRow } from './schedule-answers';
+import { dateAt } from './taipei';
+import { flightsAround } from './world';
+
+const HEARD_S = 120; // how far back an answer lists the fixes of an aircraft
+const CURRENT_S = 45; // an aircraft silent for longer is no longer current
+const LOST_S = 170; // and after this it is forgotten
+const SCENE_REACH_M = 45_000;
+const SCENE_CEILING_M = 6500;
+const FIELD_REACH_M = 6000; // receivers at one airport hear nothing of the pavement of another
+const GROUND_Y = 5.2; // height of an aircraft's reference point on the ground, in the scenes' frames
+
+const SOURCES = [
+  { source: DEMONSTRATION.positions, status: 'live', collection_mode: 'demonstration' },
+  { source: DEMONSTRATION.positionsBackup, status: 'live', collection_mode: 'demonstration' },
+];
+
+type Heard = { transponder: Transponder; fixes: Fix[] };
+
+function heardAt(now: number): Heard[] {
+  const heard: Heard[] = [];
+  const add = (transponder: Transponder) => {
+    if (now < transponder.from || now > transponder.to + LOST_S) return;
+    const fixes = fixesBefore(transponder, now, LOST_S);
+    if (fixes.length) heard.push({ transponder, fixes });
+  };
+  for (const flight of flightsAround(now)) if (!flight.cancelled) add(transponderOf(flight));
+  for (const transponder of overflightsAround(now)) add(transponder);
+  return heard;
+}
+
+const rounded = (value: number, digits: number): number => Number(value.toFixed(digits));
+const place = ({ point: [east, north] }: Fix) => ({
+  latitude: rounded(latitudeOf(north), 5),
+  longitude: rounded(longitudeOf(east), 5),
+});
+
+/** GET /api/island-flights */
+export function islandAnswer(now: number) {
+  const aircraft = heardAt(now).flatMap(({ transponder, fixes }) => {
+    const [latest] = fixes;
+    if (now - latest.at > CURRENT_S) return [];
+    const heading = (fix: Fix) => fix.track ?? fix.heading;
+    const { flight } = transponder;
+    return [
+      {
+        id: transponder.address,
+        callsign: transponder.callsign,
+        ...place(latest),
+        heading: heading(latest),
+        altitude_m: Math.round(latest.height),
+        speed_kmh: Math.round(latest.speedKmh),
+        on_ground: latest.onGround,
+        observed_at: latest.at,
+        source: latest.source,
+        model: transponder.type,
+        ...(flight && { flight_code: flight.service.code }),
+        samples: fixes
+          .filter(({ at }) => now - at < HEARD_S)
+          .reverse()
+          .map((fix) => ({ ...place(fix), heading: heading(fix), observed_at: fix.at, source: fix.source })),
+      },
+    ];
+  });
+  return {
+    server_time: Math.floor(now),
+    snapshot_at: Math.floor(now),
+    status: 'live',
+    source_note: DEMONSTRATION.note,
+    sources: SOURCES,
+    aircraft,
+  };
+}
+
+/** GET /api/flights for an airport with its own position feed. */
+export function sceneAnswer(icao: AirportCode, now: number, marks: Record<string, unknown>) {
+  const near = nearAirport(icao, now);
+  const current = near.filter(({ fixes }) => now - fixes[0].at <= CURRENT_S);
+  const lost = near.filter(({ fixes }) => now - fixes[0].at > CURRENT_S);
+  return {
+    server_time: new Date(Math.floor(now) * 1000).toISOString(),
+    airport: icao,
+    snapshot_at: Math.floor(now),
+    status: current.length ? 'live' : 'empty',
+    fallback_active: false,
+    sources: SOURCES,
+    note: DEMONSTRATION.note,
+    ...marks,
+    aircraft: current.map((heard) => observation(icao, heard, now)),
+    last_seen: lost.map((heard) => ({ ...observation(icao, heard, now), position_kind: 'last_observed' })),
+  };
+}
+
+function nearAirport(icao: AirportCode, now: number): Heard[] {
+  const { origin } = airfieldOf(icao);
+  return heardAt(now).filter(
+    ({ fixes: [latest] }) =>
+      apart(latest.point, origin) < (latest.onGround ? FIELD_REACH_M : SCENE_REACH_M) &&
+      latest.height < SCENE_CEILING_M,
+  );
+}
+
+function scenePosition(icao: AirportCode, fix: Fix): [number, number, number] {
+  const { toScene, elevation } = airfieldOf(icao);
+  const [x, z] = toScene(fix.point);
+  const y = fix.onGround ? GROUND_Y : GROUND_Y + Math.max(0, fix.height - elevation);
+  return [rounded(x, 2), rounded(y, 2), rounded(z, 2)];
+}
+
+function motionOf(fix: Fix) {
+  return {
+    observed_at: fix.at,
+    on_ground: fix.onGround,
+    heading: fix.heading ?? null,
+    track: fix.track ?? null,
+    speed_kmh: rounded(fix.speedKmh, 1),
+    vertical_rate: fix.verticalRate ?? null,
+    source: fix.source,
+  };
+}
+
+function observation(icao: AirportCode, { transponder, fixes }: Heard, now: number) {
+  const [latest, ...earlier] = fixes;
+  return {
+    ...identityOf(transponder),
+    position: scenePosition(icao, latest),
+    ...motionOf(latest),
+    altitude_m: rounded(latest.height, 1),
+    samples: earlier
+      .filter(({ at }) => latest.at - at < HEARD_S)
+      .reverse()
+      .map((fix) => ({ position: scenePosition(icao, fix), ...motionOf(fix) })),
+    schedule_candidates: candidatesOf(icao, transponder, now),
+  };
+}
+
+function identityOf({ address, callsign, registration, type, flight }: Transponder) {
+  return {
+    id: address,
+    callsign,
+    ...(registration && { registration }),
+    model: type,
+    model_source: DEMONSTRATION.positions,
+    ...(flight && {
+      flight_code: flight.service.code,
+      airline: AIRLINES.get(flight.service.airline)!.name,
+      operator_iata: flight.service.airline,
+    }),
+  };
+}
+
+function candidatesOf(icao: AirportCode, { flight }: Transponder, now: number) {
+  if (!flight) return [];
+  return boardFlights(flight.service, placeByIcao.get(icao)!.iata, flight)
+    .map((entry) => rowOf(entry, icao, now))
+    .filter(({ date }) => date === dateAt(now));
+}
+
+const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
+
+/** GET /api/flights for Taichung, whose page shows received positions only. */
+export function taichungAnswer(now: number, marks: Record<string, unknown>) {
+  const { elevation } = airfieldOf('RCMQ');
+  const rows = nearAirport('RCMQ', now)
+    .filter(({ fixes: [latest] }) => {
+      const { latitude, longitude } = place(latest);
+      return (
+        now - latest.at < CURRENT_S &&
+        latitude > TAICHUNG.south &&
+        latitude < TAICHUNG.north &&
+        longitude > TAICHUNG.west &&
+        longitude < TAICHUNG.east
+      );
+    })
+    .slice(0, TAICHUNG.rows)
+    .map(({ transponder, fixes: [latest, ...earlier] }) => {
+      const position = scenePosition('RCMQ', latest);
+      const [match] = candidatesOf('RCMQ', transponder, now);
+      return {
+        ...identityOf(transponder),
+        ...place(latest),
+        horizontal_position: [position[0], position[2]],
+        candidate_position: position,
+        ...motionOf(latest),
+        source: POSITION_SOURCES.aggregator.name,
+        height_illustration: true,
+        height_verified: false,
+        reported_altitude_reference: '氣壓高度 AMSL',
+        reported_altitude_m: rounded(latest.height, 1),
+        nominal_origin_m: elevation,
+        unplaced_reason: null,
+        samples: earlier
+          .filter(({ at }) => latest.at - at < HEARD_S)
+          .reverse()
+          .map((fix) => ({
+            position: scenePosition('RCMQ', fix),
+            ...motionOf(fix),
+            source: POSITION_SOURCES.aggregator.name,
+          })),
+        ...(match && {
+          identity_status: 'official_board_match',
+          board_match: { ...displayRow(match), operator_iata: match.operator_iata, airline_display: match.airline },
+        }),
+      };
+    });
+  return {
+    server_time: Math.floor(now),
+    snapshot_at: Math.floor(now),
+    airport: 'RCMQ',
+    observed_only: true,
+    height_illustration: true,
+    status: rows.length ? 'live' : 'empty',
+    sample_kind: 'shared-observation',
+    // the page accepts no other name here; the note and the host's own strip say what it is
+    source: { name: POSITION_SOURCES.aggregator.name, note: DEMONSTRATION.note },
+    sources: SOURCES,
+    ...marks,
+    rows,
+  };
+}

@@ -1,0 +1,42 @@
+/**
+ * The plane in which everything of the simulated day moves: metres [east, north] of a point in the middle of Taiwan.
+ * Straight lines on it are straight in the airports' scenes too; distances differ by at most one per cent.
+ */
+export type RegionPoint = readonly [east: number, north: number];
+
+const CENTRE = { latitude: 24, longitude: 121 };
+const METRES_PER_DEGREE = 111_320;
+const EAST_PER_DEGREE = METRES_PER_DEGREE * Math.cos((CENTRE.latitude * Math.PI) / 180);
+
+export const toRegion = (latitude: number, longitude: number): RegionPoint => [
+  (longitude - CENTRE.longitude) * EAST_PER_DEGREE,
+  (latitude - CENTRE.latitude) * METRES_PER_DEGREE,
+];
+
+export const latitudeOf = (north: number): number => CENTRE.latitude + north / METRES_PER_DEGREE;
+export const longitudeOf = (east: number): number => CENTRE.longitude + east / EAST_PER_DEGREE;
+
+/** What the receivers hear of: beyond these borders an aircraft does not exist for them. */
+export const COVERAGE = { south: 20.9, north: 27, west: 117.4, east: 124 };
+
+export const isCovered = ([east, north]: RegionPoint): boolean => {
+  const latitude = latitudeOf(north);
+  const longitude = longitudeOf(east);
+  return (
+    latitude > COVERAGE.south && latitude < COVERAGE.north && longitude > COVERAGE.west && longitude < COVERAGE.east
+  );
+};
+
+export const apart = (a: RegionPoint, b: RegionPoint): number => Math.hypot(b[0] - a[0], b[1] - a[1]);
+
+/** Degrees clockwise from north. */
+export const courseBetween = (from: RegionPoint, to: RegionPoint): number =>
+  (Math.atan2(to[0] - from[0], to[1] - from[1]) * 180) / Math.PI;
+
+export const moved = ([east, north]: RegionPoint, course: number, metres: number): RegionPoint => {
+  const angle = (course * Math.PI) / 180;
+  return [east + Math.sin(angle) * metres, north + Math.cos(angle) * metres];
+};
+
+/** The turn from one course to another, −180 to 180. */
+export const turnBetween = (from: number, to: number): number => ((((to - from + 540) % 360) + 360) % 360) - 180;

@@ -1,0 +1,111 @@
+import type { Flight } from './day-plan';
+import { DEMONSTRATION } from './labels';
+import { chance, deviation, seedOf } from './random';
+import { isCovered, type RegionPoint } from './region';
+import { MINUTE } from './taipei';
+import { createPose, poseAt, type Track } from './track';
+
+/** Anything that sends its position: a flight of the plan, or one that only passes by. */
+export type Transponder = {
+  address: string;
+  callsign: string;
+  type: string;
+  registration?: string;
+  /** Unix seconds of the track's first pose. */
+  start: number;
+  track(): Track;
+  /** While it sends. */
+  from: number;
+  to: number;
+  takeOff: number;
+  landing: number;
+  flight?: Flight;
+};
+
+/** One position as a receiver got it. */
+export type Fix = {
+  /** Unix seconds. */
+  at: number;
+  point: RegionPoint;
+  onGround: boolean;
+  /** Metres above the sea, in steps of 25 feet. */
+  height: number;
+  heading?: number;
+  track?: number;
+  speedKmh: number;
+  /** Feet a minute, in steps of 64. */
+  verticalRate?: number;
+  source: string;
+};
+
+const SLOT_S = 10; // one fix in each, 5 to 15 s after the one before
+const POWERED_S = { beforePushback: 6 * MINUTE, afterArrival: 4 * MINUTE };
+const FOOT_M = 0.3048;
+const DRIFT_M = 2; // error that a receiver keeps for minutes
+const JITTER_M = 0.7;
+const BLOCK_S = 4 * MINUTE; // silences and changes of source are drawn for such spans
+const SILENT_SHARE = { ground: 0.2, air: 0.02 };
+const SILENCE_S = 45;
+const BACKUP_SHARE = 0.06;
+const OUTLIER_SHARE = 0.002;
+
+/** A flight's transponder is on from shortly before the pushback until shortly after it has parked. */
+export function transponderOf(flight: Flight): Transponder {
+  return {
+    address: flight.aircraft.address,
+    callsign: flight.service.callsign,
+    type: flight.aircraft.type,
+    ...(flight.aircraft.registration && { registration: flight.aircraft.registration }),
+    start: flight.start,
+    track: flight.track,
+    from: flight.start - (flight.departure ? POWERED_S.beforePushback : 0),
+    to: flight.end + (flight.arrival ? POWERED_S.afterArrival : 0),
+    takeOff: flight.takeOff,
+    landing: flight.landing,
+    flight,
+  };
+}
+
+const pose = createPose();
+
+/** The fixes of the last `span` seconds that have reached the receivers by now, newest first. */
+export function fixesBefore(transponder: Transponder, now: number, span: number): Fix[] {
+  const seed = seedOf(transponder.address);
+  const fixes: Fix[] = [];
+  for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - span - SLOT_S; slot--) {
+    const at = slot * SLOT_S + Math.round(chance(seed, slot) * 50) / 10;
+    if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
+    const fix = fixAt(transponder, at, seed, slot);
+    if (fix) fixes.push(fix);
+  }
+  return fixes;
+}
+
+function fixAt(transponder: Transponder, at: number, seed: number, slot: number): Fix | undefined {
+  const onGround = at < transponder.takeOff || at >= transponder.landing;
+  const block = Math.floor(at / BLOCK_S);
+  const blockSeed = seed + block * 7919;
+  const silentFrom = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - SILENCE_S);
+  const silent = chance(blockSeed, 2) < (onGround ? SILENT_SHARE.ground : SILENT_SHARE.air);
+  if (silent && at > silentFrom && at < silentFrom + SILENCE_S) return undefined;
+
+  poseAt(transponder.track(), at - transponder.start, pose);
+  if (!isCovered([pose.east, pose.north])) return undefined;
+  const off = !onGround && chance(seed, slot + 31) < OUTLIER_SHARE ? 2500 : 0;
+  const error = (axis: number) =>
+    deviation(blockSeed, axis) * DRIFT_M * 0.5 + deviation(seed + slot, axis) * JITTER_M + off;
+  const moving = pose.speed > 1;
+  const still = { east: deviation(seed, 5) * 1.2, north: deviation(seed, 6) * 1.2 }; // parked receivers hardly drift
+  return {
+    at,
+    point: [pose.east + (moving ? error(7) : still.east), pose.north + (moving ? error(8) : still.north)],
+    onGround,
+    height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
+    // some transponders leave out the nose's course in the air, others the track on the ground
+    ...((onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
+    ...((!onGround || moving) && { track: Math.round(pose.track * 10) / 10 }),
+    speedKmh: Math.round(pose.speed / 0.514) * 1.852,
+    ...(!onGround && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
+    source: chance(blockSeed, 3) < BACKUP_SHARE ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
+  };
+}

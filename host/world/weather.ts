@@ -1,0 +1,145 @@
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import { chance, deviation, seedOf } from './random';
+import { turnBetween } from './region';
+import { dateAt, HOUR, midnightOf } from './taipei';
+import { DAY_STARTS } from './timetable';
+
+export type SkyKind = 'clear' | 'partial' | 'cloudy' | 'rain' | 'storm' | 'fog';
+
+export type Sky = {
+  cloud: number;
+  rain: number;
+  visibilityM: number;
+  description: string;
+};
+
+export type Observation = Sky & {
+  station: AirportCode;
+  /** Unix seconds; airports report every half hour. */
+  observedAt: number;
+  temperature: number;
+  dewPoint: number;
+  windFrom: number;
+  windKmh: number;
+  variable: boolean;
+  pressure: number;
+};
+
+export const SKIES: Record<SkyKind, Sky> = {
+  clear: { cloud: 0.05, rain: 0, visibilityM: 10_000, description: '晴' },
+  partial: { cloud: 0.4, rain: 0, visibilityM: 10_000, description: '多雲' },
+  cloudy: { cloud: 0.85, rain: 0, visibilityM: 9000, description: '陰' },
+  rain: { cloud: 0.95, rain: 0.45, visibilityM: 5000, description: '短暫雨' },
+  storm: { cloud: 1, rain: 0.95, visibilityM: 2500, description: '雷雨' },
+  fog: { cloud: 0.7, rain: 0, visibilityM: 600, description: '霧' },
+};
+
+const REPORT_S = HOUR / 2;
+const BLOCK_S = 6 * HOUR; // one kind of weather goes over into the next in about this time
+
+// Estimates from the islands' climate: monthly mean temperature, °C, and the monsoon's direction.
+const CLIMATE: Record<
+  AirportCode,
+  { winter: number; summer: number; northEast: number; southWest: number; wetWinter: number }
+> = {
+  RCTP: { winter: 16, summer: 29.5, northEast: 50, southWest: 230, wetWinter: 0.45 },
+  RCSS: { winter: 16.5, summer: 30, northEast: 85, southWest: 265, wetWinter: 0.5 },
+  RCKH: { winter: 20, summer: 29.5, northEast: 340, southWest: 270, wetWinter: 0.08 },
+  RCMQ: { winter: 17, summer: 29, northEast: 5, southWest: 200, wetWinter: 0.15 },
+};
+const KINDS: readonly SkyKind[] = ['clear', 'partial', 'cloudy', 'rain', 'storm'];
+
+/** 0 in the middle of winter, 1 in the middle of summer. */
+function summerAt(seconds: number): number {
+  const date = new Date(seconds * 1000);
+  const day = (date.getTime() - Date.UTC(date.getUTCFullYear(), 0, 1)) / 86_400_000;
+  return (1 - Math.cos(((day - 20) / 365) * 2 * Math.PI)) / 2;
+}
+
+/** Where the wind mostly comes from in one half of a traffic day; it decides the runways, so it changes seldom. */
+export function prevailingWind(station: AirportCode, seconds: number): number {
+  const { northEast, southWest } = CLIMATE[station];
+  const half = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
+  return chance(seedOf('wind', half)) < 0.12 + 0.76 * summerAt(seconds) ? southWest : northEast;
+}
+
+/** The latest report of an airport at an instant. `held` fixes the sky, for pictures and for trying things out. */
+export function observe(station: AirportCode, seconds: number, held?: SkyKind): Observation {
+  const observedAt = Math.floor((seconds - 120) / REPORT_S) * REPORT_S; // a report takes two minutes to come
+  const climate = CLIMATE[station];
+  const summer = summerAt(observedAt);
+  const sky = held ? SKIES[held] : changingSky(station, observedAt, summer);
+  const seed = seedOf(station, observedAt);
+  const hour = (observedAt - midnightOf(dateAt(observedAt))) / HOUR;
+  const warmth = Math.cos(((hour - 14) / 24) * 2 * Math.PI) * (4.2 - 2.5 * sky.cloud);
+  const temperature = climate.winter + (climate.summer - climate.winter) * summer + warmth - 2 * sky.rain;
+  const windKmh = Math.max(3, 13 + 9 * (1 - summer) + deviation(seed) * 4 + sky.rain * 8);
+  return {
+    ...sky,
+    station,
+    observedAt,
+    temperature: Math.round(temperature),
+    dewPoint: Math.round(temperature - 2 - 8 * (1 - sky.cloud) * (1 - sky.rain)),
+    windFrom:
+      (Math.round((prevailingWind(station, observedAt) + deviation(seed, 2) * 14) / 10) * 10 + 360) % 360 || 360,
+    windKmh: Math.round(windKmh),
+    variable: windKmh < 6,
+    pressure: Math.round(1021 - 14 * summer + deviation(seedOf('pressure', Math.floor(observedAt / BLOCK_S))) * 2),
+  };
+}
+
+function changingSky(station: AirportCode, seconds: number, summer: number): Sky {
+  const block = Math.floor(seconds / BLOCK_S);
+  const share = seconds / BLOCK_S - block;
+  const from = SKIES[kindIn(station, block, summer)];
+  const to = SKIES[kindIn(station, block + 1, summer)];
+  const between = (a: number, b: number) => a + (b - a) * share;
+  const rain = between(from.rain, to.rain) < 0.15 ? 0 : between(from.rain, to.rain);
+  return {
+    cloud: Math.round(between(from.cloud, to.cloud) * 100) / 100,
+    rain: Math.round(rain * 100) / 100,
+    visibilityM: Math.round(between(from.visibilityM, to.visibilityM) / 500) * 500,
+    description:
+      (share < 0.5 ? from : to).rain > 0 && rain === 0
+        ? SKIES.cloudy.description
+        : (share < 0.5 ? from : to).description,
+  };
+}
+
+function kindIn(station: AirportCode, block: number, summer: number): SkyKind {
+  const north = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
+  const seed = seedOf('sky', north, block);
+  const wet = CLIMATE[station].wetWinter * (1 - summer) + 0.22 * summer;
+  const number = chance(seed);
+  if (number < wet) return summer > 0.6 && chance(seed, 1) < 0.4 ? 'storm' : 'rain';
+  return KINDS[Math.floor(((number - wet) / (1 - wet)) * 3)];
+}
+
+/** The report in the form in which airports send it. */
+export function metarOf(observation: Observation): string {
+  const {
+    station,
+    observedAt,
+    visibilityM,
+    cloud,
+    rain,
+    windFrom,
+    windKmh,
+    variable,
+    temperature,
+    dewPoint,
+    pressure,
+  } = observation;
+  const date = new Date(observedAt * 1000);
+  const two = (value: number) => String(Math.abs(value)).padStart(2, '0');
+  const degrees = (value: number) => (value < 0 ? 'M' : '') + two(value);
+  const wind = `${variable ? 'VRB' : String(windFrom).padStart(3, '0')}${two(Math.round(windKmh / 1.852))}KT`;
+  const cover = cloud < 0.1 ? 'NSC' : `${cloud < 0.3 ? 'FEW' : cloud < 0.55 ? 'SCT' : cloud < 0.9 ? 'BKN' : 'OVC'}025`;
+  const weather = rain > 0.8 ? ' TSRA' : rain > 0.5 ? ' RA' : rain > 0 ? ' -RA' : visibilityM < 1000 ? ' FG' : '';
+  const time = `${two(date.getUTCDate())}${two(date.getUTCHours())}${two(date.getUTCMinutes())}Z`;
+  const seen = visibilityM >= 10_000 ? '9999' : String(visibilityM).padStart(4, '0');
+  return `METAR ${station} ${time} ${wind} ${seen}${weather} ${cover} ${degrees(temperature)}/${degrees(dewPoint)} Q${pressure}=`;
+}
+
+/** Whether a course meets the wind rather than running with it. */
+export const isHeadwind = (course: number, windFrom: number): boolean => Math.abs(turnBetween(course, windFrom)) < 90;
