@@ -1,0 +1,3 @@
+// Not built yet: the page that names every data source.
+
+export const dataSourcesMarkup = (): string => '';

@@ -1,0 +1,3 @@
+// Not built yet: the aircraft around Taiwan on the island map.
+
+export function bindIslandAircraft(): void {}

@@ -1,0 +1,51 @@
+import { icon } from '../../scene/page/markup';
+import { OUTSIDE_PAGES } from '../../traffic/sources';
+import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
+
+const openOption = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number]) =>
+  `<option value="${icao}" data-name="${name}" data-time-basis="dated">${name} · ${iata}</option>`;
+const comingOption = ({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]) =>
+  `<option value="${icao}" disabled>${name} · ${iata} · ${SOON}</option>`;
+
+const AIRPORT_PICKER = `<label class="airport-picker">
+          <span>查看機場</span>
+          <select id="board-airport">
+            <optgroup label="已開放">
+              ${OPEN_AIRPORTS.map(openOption).join('\n              ')}
+            </optgroup>
+            <optgroup label="${SOON}">
+              ${COMING_AIRPORTS.map(comingOption).join('\n              ')}
+            </optgroup>
+          </select>
+        </label>`;
+
+export const renderFlightBoard = (): string => `<section class="flight-board" aria-labelledby="board-title">
+        <header class="board-heading">
+          <div>
+            <p class="eyebrow">官方航班資訊</p>
+            <h2 id="board-title">航班動態</h2>
+          </div>
+          <span id="feed-state" class="feed-state" role="status">讀取中</span>
+        </header>
+        ${AIRPORT_PICKER}
+        <div class="board-controls">
+          <div class="board-directions segmented" role="group" aria-label="航班方向">
+            <button type="button" data-kind="departure" aria-pressed="true">${icon('departure')}<span>出發</span><b id="departure-total">—</b></button>
+            <button type="button" data-kind="arrival" aria-pressed="false">${icon('arrival')}<span>抵達</span><b id="arrival-total">—</b></button>
+          </div>
+          <button type="button" id="refresh-board" class="small-icon" title="更新班表" aria-label="更新班表">${icon('refresh')}</button>
+        </div>
+        <div class="board-columns" aria-hidden="true"><span>時間</span><span id="route-heading">航班 / 目的地</span><span>狀態</span></div>
+        <div id="home-flights" class="home-flights" aria-label="航班" aria-busy="true"></div>
+        <p id="board-summary-note" class="note">列出近 30 分鐘至未來 3 小時的航班。</p>
+        <a id="enter-airport" class="primary" href="/?airport=${OPEN_AIRPORTS[0]!.icao}">進入機場${icon('forward')}</a>
+      </section>`;
+
+export const renderFooter = (): string => `<footer class="home-footer">
+        <p>Quillbay</p>
+        <p id="board-updated" role="status">正在連接機場官方班表</p>
+        <p class="home-footer-sources">
+          <a id="schedule-source" href="${OUTSIDE_PAGES.transportExchange}" target="_blank" rel="noopener noreferrer">班機資料：交通部 TDX（等待資料）</a>
+          <a href="${OUTSIDE_PAGES.openStreetMap}" target="_blank" rel="noopener noreferrer">地圖資料：© OpenStreetMap contributors</a>
+        </p>
+      </footer>`;

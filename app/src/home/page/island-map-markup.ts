@@ -1,0 +1,130 @@
+import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
+
+// Everything here is in map units: x = (longitude − 118.2) × 140, y = (26.5 − latitude) × 150.
+
+/** What the outline and the three pictures cover. */
+export const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
+const FIRST_VIEW = '0 -40 720 840';
+const FULL = `x="${MAP_EXTENT.x}" y="${MAP_EXTENT.y}" width="${MAP_EXTENT.width}" height="${MAP_EXTENT.height}"`;
+
+type Point = readonly [number, number];
+
+const DOTS: Record<string, Point> = {
+  RCTP: [424.48, 213.45],
+  RCSS: [469.35, 214.54],
+  RCKH: [301.04, 588.46],
+  RCMQ: [338.92, 335.25],
+  RCNN: [280.84, 532.44],
+  RCYU: [478.52, 371.53],
+  RCFN: [406.25, 561.77],
+  RCQC: [199.92, 439.69],
+  RCBS: [22.26, 310.81],
+  RCFG: [246.17, 51.05],
+  RCMT: [252.38, 41.38],
+  RCKU: [306.68, 455.61],
+  RCKW: [354.2, 668.84],
+  RCLY: [466.9, 670.95],
+  RCGI: [457.24, 573.91],
+  RCCM: [170.46, 493.03],
+  RCWA: [182.5, 469.63],
+};
+
+/** Corner of each label box; the map keeps the boxes at one size on screen. */
+const LABEL_BOXES: Record<string, Point> = { RCTP: [220, 75], RCSS: [465, 55], RCKH: [175, 640], RCMQ: [195, 300] };
+const LABEL_BOX = { width: 220, height: 114, radius: 16 };
+
+/** The coming airports that have room for a name, and where the line to it ends. */
+const COMING_LABELS: Record<string, { text: Point; leader: Point }> = {
+  RCYU: { text: [495, 365], leader: [550, 385] },
+  RCFN: { text: [480, 520], leader: [535, 540] },
+  RCQC: { text: [45, 415], leader: [100, 435] },
+  RCBS: { text: [18, 280], leader: [73, 300] },
+  RCFG: { text: [85, 35], leader: [140, 55] },
+};
+
+const twilight = (id: string, [x1, x2]: Point, [y1, y2]: Point) =>
+  `<linearGradient id="${id}" gradientUnits="userSpaceOnUse" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}">
+            <stop offset="0" stop-color="#e9a16b" stop-opacity="0.8" />
+            <stop offset="0.5" stop-color="#9c718f" stop-opacity="0.25" />
+            <stop offset="1" stop-color="#334166" stop-opacity="0.5" />
+          </linearGradient>`;
+
+const line = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
+  `<line class="${className}" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" />`;
+
+function openAirport({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number]): string {
+  const [x, y] = DOTS[icao]!;
+  const [left, top] = LABEL_BOXES[icao]!;
+  const { width, height, radius } = LABEL_BOX;
+  return `<a class="map-airport" data-map-airport="${icao}" href="/?airport=${icao}" aria-label="進入${name} ${iata}立體場景">
+            ${line('airport-leader', [x, y], [left + width / 2, top + height / 2])}
+            <circle class="airport-halo" cx="${x}" cy="${y}" r="15" />
+            <circle class="airport-dot" cx="${x}" cy="${y}" r="6" />
+            <rect class="airport-label-bg" x="${left}" y="${top}" width="${width}" height="${height}" rx="${radius}" />
+            <text class="airport-label" x="${left + 20}" y="${top + 48}">${name}<tspan class="airport-label-code" x="${left + 20}" dy="36">${iata}</tspan><tspan class="airport-label-enter" dx="16">進入機場 ↗</tspan></text>
+          </a>`;
+}
+
+function comingAirport({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]): string {
+  const [x, y] = DOTS[icao]!;
+  const label = COMING_LABELS[icao];
+  const text = label
+    ? `
+            ${line('upcoming-leader', [x, y], label.leader)}
+            <text class="upcoming-label" x="${label.text[0]}" y="${label.text[1]}">${name}<tspan class="upcoming-label-code" x="${label.text[0]}" dy="17">${iata} · ${SOON}</tspan></text>`
+    : '';
+  return `<g class="upcoming-airport" data-upcoming-airport="${icao}" aria-label="${name} · ${SOON}">
+            <title>${name} ${iata} · ${SOON}</title>${text}
+            <circle class="upcoming-dot" cx="${x}" cy="${y}" r="4" />
+          </g>`;
+}
+
+/** Taiwan and its waters as one vector picture; the outline of the land arrives with the page's data. */
+export const renderIslandPicture = (): string => `<svg
+        id="island-picture"
+        class="island-picture"
+        viewBox="${FIRST_VIEW}"
+        preserveAspectRatio="xMidYMid slice"
+        role="group"
+        aria-label="台灣機場地圖"
+      >
+        <defs>
+          <path id="regional-land" fill-rule="evenodd" clip-rule="evenodd" />
+          <clipPath id="map-land-clip"><use href="#regional-land" clip-rule="evenodd" /></clipPath>
+          <mask id="map-sea-mask" maskUnits="userSpaceOnUse" ${FULL}>
+            <rect ${FULL} fill="#fff" />
+            <use href="#regional-land" fill="#000" />
+          </mask>
+          <clipPath id="map-aircraft-clip"><rect x="0" y="0" width="720" height="740" /></clipPath>
+          <linearGradient id="map-land-fill" x1="0" y1="0" x2="1" y2="1">
+            <stop class="land-start" offset="0" />
+            <stop class="land-end" offset="1" />
+          </linearGradient>
+          ${twilight('map-sunset-fill', [-250, 800], [0, 260])}
+          ${twilight('map-sunrise-fill', [800, -250], [0, 260])}
+        </defs>
+        <image class="map-ocean" href="/static/data/regional-ocean.webp" ${FULL} preserveAspectRatio="none" mask="url(#map-sea-mask)" />
+        <use class="coastline" href="#regional-land" />
+        <image class="map-terrain" href="/static/data/regional-relief.webp" ${FULL} preserveAspectRatio="none" clip-path="url(#map-land-clip)" />
+        <image class="map-night" href="/static/data/regional-night.webp" ${FULL} preserveAspectRatio="none" />
+        <rect class="map-twilight" ${FULL} />
+        <rect class="map-weather-shade" ${FULL} fill="#152b3d" />
+        <g class="map-names" aria-hidden="true">
+          <text x="153" y="406">台 灣 海 峽</text>
+          <text class="is-vertical" x="565" y="507">太平洋</text>
+        </g>
+        <g class="map-north" transform="translate(750 160)" aria-hidden="true">
+          <path d="M0 -22 8 4 0 -2 -8 4z" />
+          <text y="24">N</text>
+        </g>
+        <g id="island-aircraft" class="island-aircraft" clip-path="url(#map-aircraft-clip)" pointer-events="none"></g>
+        <g class="map-airports">
+          ${COMING_AIRPORTS.map(comingAirport).join('\n          ')}
+          ${OPEN_AIRPORTS.map(openAirport).join('\n          ')}
+        </g>
+        <g class="map-scale" transform="translate(540 665)" aria-hidden="true">
+          <path d="M0 -5V0H140V-5" />
+          <text y="18">0</text>
+          <text x="140" y="18">100 km</text>
+        </g>
+      </svg>`;
