@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/scene/capabilities';
-import { airMove } from './air-moves';
+import { airMove, airMoveWithGoAround } from './air-moves';
 import { AIRPORTS, type Airfield, airfieldOf, type RunwayEnd, type Stand } from './airfield';
 import { type Aircraft, createFleet, type Performance, performanceOf, typeFor } from './fleet';
 import { arrivalMove, departureMove, type GroundMove } from './ground-moves';
@@ -379,9 +379,9 @@ function flightOf(leg: Leg, known: { departure?: AirportCall; arrival?: AirportC
     : minorPoint(service.from, at, 'to');
   const to = arrival ? { end: arrival.end, point: arrival.move.runwayPoint } : minorPoint(service.to, at, 'from');
   const goAround = arrival !== undefined && !from && chance(seed, 5) < GO_AROUND_SHARE;
-  const air = airMove({
+  const air = (goAround ? airMoveWithGoAround : airMove)({
     ...(from && { takeOff: from }),
-    ...(to && { landing: { ...to, goAround } }),
+    ...(to && { landing: to }),
     ...(!from && { abroad: PLACES.get(service.from)! }),
     ...(!to && { abroad: PLACES.get(service.to)! }),
     performance,

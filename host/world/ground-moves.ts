@@ -1,7 +1,7 @@
 import type { Airfield, RunwayEnd, Stand } from './airfield';
 import type { Performance } from './fleet';
 import { apart, courseBetween, moved, type RegionPoint, turnBetween } from './region';
-import { placeOnRunway } from './taxi-network';
+import { placeOnRunway, type TaxiRoute } from './taxi-network';
 import {
   createTrackWriter,
   durationOf,
@@ -61,9 +61,11 @@ export function departureMove(
       return Number.POSITIVE_INFINITY;
     return Math.max(0, along) / 2;
   };
-  const ways = stand.bends.flatMap((bend) => {
+  const ways = stand.bends.flatMap((bend, index) => {
     const nose = courseBetween(bend[bend.length - 1], bend[bend.length - 2]);
-    const route = taxiways.route(bend[bend.length - 1], nose, finish);
+    const route = remembered(stand, `${end.name} from ${index}`, () =>
+      taxiways.route(bend[bend.length - 1], nose, finish),
+    );
     return route ? [{ bend, route }] : [];
   });
   if (!ways.length) return undefined;
@@ -130,7 +132,7 @@ export function arrivalMove(
     const free = along - touchdownAlong;
     const reached = Math.sqrt(Math.max(0, touchdownSpeed ** 2 - 2 * BRAKING * free));
     if (free < 600 || reached > HIGH_SPEED_EXIT.speed || tried > 4) continue;
-    const route = taxiways.route(point, end.course, finish);
+    const route = remembered(stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, finish));
     if (!route) continue;
     const turn = Math.abs(turnBetween(end.course, courseBetween(route.points[0], route.points[1])));
     const speed = turn < HIGH_SPEED_EXIT.turnDeg ? HIGH_SPEED_EXIT.speed : EXIT_SPEED;
@@ -174,6 +176,15 @@ export function arrivalMove(
     runwayPoint: touchdown,
     along: touchdownAlong,
   };
+}
+
+const routes = new WeakMap<Stand, Map<string, TaxiRoute | undefined>>();
+/** Aircraft of all types take the same ways, so each is sought once. */
+function remembered(stand: Stand, way: string, find: () => TaxiRoute | undefined): TaxiRoute | undefined {
+  let known = routes.get(stand);
+  if (!known) routes.set(stand, (known = new Map()));
+  if (!known.has(way)) known.set(way, find());
+  return known.get(way);
 }
 
 type Drive = {

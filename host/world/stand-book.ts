@@ -10,6 +10,7 @@ export function createStandBook(stands: readonly Stand[]) {
   function free({ length, span }: Performance, service: Service, from: number): Stand[] {
     const { kind, terminal, airline } = service;
     const rank = (stand: Stand): number =>
+      (kind === 'cargo' || stand.routes.includes(kind) ? 0 : 20) + // the other terminal's apron, when all else is full
       (stand.gate ? 0 : 4) +
       (stand.byBus ? 2 : 0) +
       (kind !== 'cargo' && terminal && stand.terminal !== terminal ? 3 : 0) +
@@ -21,7 +22,6 @@ export function createStandBook(stands: readonly Stand[]) {
           stand.length >= length - 0.01 &&
           stand.span >= span - 0.01 &&
           stand.freight === (kind === 'cargo') &&
-          (kind === 'cargo' || stand.routes.includes(kind)) &&
           (busyUntil.get(stand) ?? 0) <= from,
       )
       .sort((left, right) => rank(left) - rank(right));

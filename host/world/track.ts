@@ -115,22 +115,29 @@ export function towards(from: RegionPoint, to: RegionPoint, metres: number): Reg
 }
 
 /** The line as points of about equal distance. */
-export function evenly(points: readonly RegionPoint[], step: number): RegionPoint[] {
-  const length = lengthOf(points);
-  const count = Math.max(1, Math.round(length / step));
-  const even: RegionPoint[] = [points[0]];
+export const evenly = (points: readonly RegionPoint[], step: number): RegionPoint[] =>
+  placesAlong(points, (_, total) => total / Math.max(1, Math.round(total / step))).points;
+
+/** Places along a line, as far apart as `stepAt` says for each distance from its start. */
+export function placesAlong(line: readonly RegionPoint[], stepAt: (along: number, total: number) => number) {
+  const total = lengthOf(line);
+  const points: RegionPoint[] = [line[0]];
+  const along = [0];
   let index = 1;
   let before = 0;
-  for (let number = 1; number < count; number++) {
-    const at = (length * number) / count;
-    while (index < points.length - 1 && before + apart(points[index - 1], points[index]) < at) {
-      before += apart(points[index - 1], points[index]);
+  let piece = apart(line[0], line[1]);
+  for (let at = stepAt(0, total); at < total - 0.01; at += stepAt(at, total)) {
+    while (index < line.length - 1 && before + piece < at) {
+      before += piece;
       index++;
+      piece = apart(line[index - 1], line[index]);
     }
-    even.push(towards(points[index - 1], points[index], at - before));
+    points.push(towards(line[index - 1], line[index], at - before));
+    along.push(at);
   }
-  even.push(points[points.length - 1]);
-  return even;
+  points.push(line[line.length - 1]);
+  along.push(total);
+  return { points, along };
 }
 
 export function lengthOf(points: readonly RegionPoint[]): number {
