@@ -7,6 +7,7 @@ import {
   Matrix4,
   Mesh,
   type Object3D,
+  Path,
   Quaternion,
   Shape,
   Vector2,
@@ -135,9 +136,16 @@ export function createBuildOperations(paint: Material): BuildOperations & { fini
   return { box, batchBox, polygon, addRibbons, finishBatches };
 }
 
-/** A solid over a plan outline, from `y` up by `depth`. */
-export function extrudeOutline(points: Polyline, depth: number, y: number): BufferGeometry {
-  const shape = new Shape(points.map(([x, z]) => new Vector2(x, -z)));
+/** A solid over a plan outline, from `y` up by `depth`, with its holes open. */
+export function extrudeOutline(
+  points: Polyline,
+  depth: number,
+  y: number,
+  holes: readonly Polyline[] = [],
+): BufferGeometry {
+  const inShape = (ring: Polyline) => ring.map(([x, z]) => new Vector2(x, -z));
+  const shape = new Shape(inShape(points));
+  shape.holes.push(...holes.map((hole) => new Path(inShape(hole))));
   return new ExtrudeGeometry(shape, { depth, bevelEnabled: false }).rotateX(-Math.PI / 2).translate(0, y, 0);
 }
 

@@ -1,0 +1,52 @@
+import { Mesh, MeshStandardMaterial, PlaneGeometry } from 'three';
+import {
+  applyTransparentGlazing,
+  collectNightMaterials,
+  switchNightGlow,
+} from '../../app/src/airports/taoyuan/night-glow';
+import { buildT2Terminal } from '../../app/src/airports/taoyuan/t2-terminal';
+import type { StageScene, StageView } from '../model-picture/page';
+
+// Terminal 2 alone, in its own frame: x from P4 to P3, z along the building.
+//   --set view=p4,p3   some of the views below
+//   --set at=x,y,z,targetX,targetY,targetZ
+//   --night
+
+const VIEWS: Record<string, Omit<StageView, 'name'>> = {
+  p3: { position: [270, 110, 260], target: [0, 10, 0] },
+  p4: { position: [-300, 100, 240], target: [0, 10, 0] },
+  above: { position: [1, 480, 0], target: [0, 0, 0] },
+  'p4-face': { position: [-112, 14, 30], target: [-70, 10, -10] },
+  'p4-deck': { position: [-86, 11.5, 70], target: [-76, 11, 0] },
+  'p3-coaches': { position: [112, 8, 60], target: [80, 6, 10] },
+  'p3-lane': { position: [90, 2.5, -110], target: [86, 3.5, 0] },
+  'wing-lifts': { position: [-110, 25, 150], target: [-54, 17, 140] },
+  'wing-end': { position: [60, 50, 260], target: [0, 12, 150] },
+  'wing-annex': { position: [130, 25, -190], target: [60, 10, -140] },
+  skirt: { position: [-140, 20, 90], target: [-90, 12, 60] },
+  frontage: { position: [-190, 35, 120], target: [-120, 6, 50] },
+};
+
+export default function t2Stage({ night, query }: { night: boolean; query: URLSearchParams }): StageScene {
+  const begun = performance.now();
+  const { root } = buildT2Terminal();
+  console.log(`buildT2Terminal: ${Math.round(performance.now() - begun)} ms`);
+  const materials = collectNightMaterials(root);
+  applyTransparentGlazing(materials);
+  switchNightGlow(materials, night);
+  const ground = new Mesh(
+    new PlaneGeometry(700, 700).rotateX(-Math.PI / 2),
+    new MeshStandardMaterial({ color: 0x8b9088 }),
+  );
+  root.traverse((object) => {
+    object.receiveShadow = false; // as in the airport, where only the ground takes shadows
+  });
+  ground.receiveShadow = true;
+  root.add(ground);
+  const own = query.get('at')?.split(',').map(Number);
+  const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
+  const views: StageView[] = own
+    ? [{ name: 'own', position: [own[0], own[1], own[2]], target: [own[3], own[4], own[5]] }]
+    : names.map((name) => ({ name, ...VIEWS[name] }));
+  return { object: root, views, shadowReach: 300 };
+}
