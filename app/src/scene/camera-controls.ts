@@ -138,7 +138,7 @@ export function bindCameraButtons(context: SceneContext): void {
     compass() {
       takeCamera();
       const distance = position.distanceTo(target);
-      const { bearing } = data.meta;
+      const bearing = MathUtils.degToRad(data.meta.bearing);
       const back = COMPASS_VIEW.back * distance;
       position.set(-Math.cos(bearing) * back, COMPASS_VIEW.up * distance, Math.sin(bearing) * back).add(target);
     },

@@ -22,7 +22,7 @@ let aircraft: Object3D;
 const text = (id: string) => document.getElementById(id)!.textContent;
 const click = (id: string) => document.getElementById(id)!.click();
 const away = () => context.camera.position.distanceTo(context.controls.target);
-const offset = () => context.camera.position.clone().sub(context.controls.target).toArray().map(Math.round);
+const offset = () => context.camera.position.clone().sub(context.controls.target).round().addScalar(0).toArray();
 
 /** What a frame does with the camera. */
 function frame(milliseconds: number): void {
@@ -58,7 +58,7 @@ beforeEach(() => {
   context = createSceneContext({
     airport: 'RCTP',
     capabilities: { default_scenario: 'current' },
-    data: { meta: { name: '桃園國際機場', bearing: 0 } },
+    data: { meta: { name: '桃園國際機場', bearing: 90 } },
     metroData: { stations: [], sources: [] },
     featureIndex: new Map([['T1', terminal]]),
     scene: new Scene(),
@@ -203,9 +203,9 @@ test('the camera buttons', () => {
   expect(away()).toBeCloseTo(1001);
   context.camera.position.set(0, 600, 800);
   click('compass');
-  expect(offset()).toEqual([-750, 650, 0]);
+  expect(offset()).toEqual([0, 650, 750]); // the scene's +x axis points east
   click('orbit-right');
-  expect(offset()).toEqual([-650, 650, 375]);
+  expect(offset()).toEqual([375, 650, 650]);
   click('top-view');
   expect(offset()[1]).toBeCloseTo(away(), -1);
   expect(document.getElementById('top-view')!.classList.contains('active')).toBe(true);

@@ -44,7 +44,7 @@ export function buildTaoyuanData(): BuiltAirport {
   const data: AirportSceneData = {
     meta: {
       icao: ICAO,
-      name: '臺灣桃園國際機場',
+      name: '桃園國際機場',
       short_name: '桃園機場',
       note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋、停車格與多數建築高度為估計，第三航廈依公開規劃推估。',
       ...FRAMES[ICAO],
