@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { defineConfig } from 'vite';
 import { airportPages } from './tools/pages/airport-pages';
 import { classicScripts } from './tools/pages/classic-scripts';
+import { homePage } from './tools/pages/home-page';
 
 const root = import.meta.dirname;
 
@@ -11,7 +12,7 @@ export default defineConfig({
   publicDir: resolve(root, 'public'), // addresses below /static/ stay as they are: the host serves them itself
   resolve: { alias: { '/app/src': resolve(root, 'app/src') } },
   server: { fs: { allow: [root] } },
-  plugins: [airportPages(), classicScripts(resolve(root, 'app/src'))],
+  plugins: [homePage(), airportPages(), classicScripts(resolve(root, 'app/src'))],
   build: {
     outDir: resolve(root, 'build/pages'),
     emptyOutDir: true,

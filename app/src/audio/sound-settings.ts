@@ -42,3 +42,5 @@ export function applyFirstRunSoundDefaults(): void {}
 export function bindSoundSettingsControls(_options: { document?: Document } = {}): { dispose(): void } | undefined {
   return undefined;
 }
+
+export function adaptSceneSoundSettings(_container: Element | null): void {}

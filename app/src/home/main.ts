@@ -1,1 +1,21 @@
-export {};
+import { watchLaunchContext } from '../runtime/launch';
+import { registerPlugin } from '../runtime/native-bridge';
+import { bindTouchBlur, patchDialogFocus } from '../runtime/page-utilities';
+import { bindPageZoom } from '../runtime/page-zoom';
+import { createRoadHelpers } from '../transport';
+import { announcePlaceSearch } from './place-search';
+import { startHome } from './start-home';
+
+registerPlugin('AppHaptics');
+void announcePlaceSearch();
+registerPlugin('AppHeading');
+registerPlugin('NativeTransportMap');
+createRoadHelpers();
+
+patchDialogFocus();
+bindTouchBlur();
+bindPageZoom();
+watchLaunchContext();
+
+// Whatever stood on the page when a step failed stays there and can be read.
+startHome().catch((cause) => console.error('The home page did not start', cause));

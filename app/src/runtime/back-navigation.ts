@@ -27,7 +27,7 @@ export function closeTopLayer(page: Document = document): boolean {
 }
 
 /** The dialog may refuse: a back press then still counts as handled. */
-function requestClose(dialog: HTMLDialogElement & { requestClose?: () => void }): void {
+export function requestClose(dialog: HTMLDialogElement & { requestClose?: () => void }): void {
   if (dialog.requestClose) dialog.requestClose();
   else if (dialog.dispatchEvent(new Event('cancel', { cancelable: true }))) dialog.close();
 }

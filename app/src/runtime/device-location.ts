@@ -60,3 +60,6 @@ export function createGeolocation(): AppGeolocation {
     clearWatch() {},
   };
 }
+
+/** Puts the switch for the device's position into the settings of the home page. */
+export function mountLocationSetting(): void {}

@@ -14,7 +14,13 @@ type AirportOption = { airport: string };
 type FileAddress = { uri: string };
 type Consent = { confirmed: boolean };
 
-export type EntryLoadingRequest = { visible: boolean; backOnly?: boolean; dark?: boolean; token: string };
+export type EntryLoadingRequest = {
+  visible: boolean;
+  backOnly?: boolean;
+  dark?: boolean;
+  title?: string;
+  token: string;
+};
 export type EntryLoadingAction = { cancelled: boolean; token: string };
 
 export type VehicleAssets = { compatible: boolean; packageVersion: string; resources: Record<string, string> };

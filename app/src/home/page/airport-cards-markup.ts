@@ -10,13 +10,15 @@ const openCard = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number], index: n
 const comingCard = ({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]): string =>
   `<button type="button" class="airport-card airport-card-upcoming" data-card-airport="${icao}" data-upcoming-card aria-haspopup="dialog" aria-controls="upcoming-dialog" aria-label="${name} ${iata} · ${SOON}">${caption(iata, name, SOON)}</button>`;
 
-export const renderAirportCards = (): string => `<nav id="airport-carousel" class="airport-carousel" aria-label="滑動選擇機場">
+export const renderAirportCards =
+  (): string => `<nav id="airport-carousel" class="airport-carousel" aria-label="滑動選擇機場">
         <div id="airport-card-track" class="airport-card-track" aria-label="機場卡片">
           ${[...OPEN_AIRPORTS.map(openCard), ...COMING_AIRPORTS.map(comingCard)].join('\n          ')}
         </div>
       </nav>`;
 
-export const renderUpcomingDialog = (): string => `<dialog id="upcoming-dialog" class="page-dialog upcoming-dialog" aria-labelledby="upcoming-title">
+export const renderUpcomingDialog =
+  (): string => `<dialog id="upcoming-dialog" class="page-dialog upcoming-dialog" aria-labelledby="upcoming-title">
       <header class="dialog-heading"><h2 id="upcoming-title">更多機場，敬請期待</h2><button type="button" id="close-upcoming" class="small-icon" aria-label="關閉機場清單">${icon('close')}</button></header>
       <div class="dialog-body">
         <p class="note">以下 ${COMING_AIRPORTS.length} 座機場尚未開放，場景建置中。</p>

@@ -38,4 +38,3 @@ export const renderPackageSettings =
       <p data-app-version="full"></p>
       <button type="button" id="home-privacy">隱私與資料使用 ↗</button>
     </fieldset>`;
-

@@ -50,6 +50,7 @@ export function renderAirportPage(code: string): string {
     <script vite-ignore src="/boot/scene-theme.js" data-airport="${icao}" data-lat="${lat}" data-lon="${lon}"></script>
     <link rel="stylesheet" href="/app/src/runtime/base.css" />
     <link rel="stylesheet" href="/app/src/runtime/loading-screen.css" />
+    <link rel="stylesheet" href="/app/src/scene/page/settings.css" />
     <link rel="stylesheet" href="/app/src/scene/page/airport-page.css" />
   </head>
   <body class="airport-page" data-airport="${icao}" data-flight-provider="tdx">

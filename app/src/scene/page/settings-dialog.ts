@@ -1,6 +1,6 @@
 import { icon, iconButton, type PageAirport } from './markup';
 
-type SoundRow = { id: string; title: string; text: string; off: string; rowId?: string; more?: string };
+export type SoundRow = { id: string; title: string; text: string; off: string; rowId?: string; more?: string };
 
 const soundRow = ({ id, title, text, off, rowId, more = '' }: SoundRow): string =>
   `<div class="sound-setting-row"${rowId ? ` id="${rowId}"` : ''}><div><strong id="${id}-label">${title}</strong><p>${text}</p>${more}</div><button type="button" id="${id}" role="switch" aria-checked="false" aria-pressed="false" aria-labelledby="${id}-label">${off}</button></div>`;
@@ -37,9 +37,9 @@ const OTHER_SOUNDS: SoundRow[] = [
   },
 ];
 
-function renderSoundSettings(icao: string): string {
+function renderSoundSettings(icao: string, more: readonly SoundRow[]): string {
   const announces = icao !== 'RCMQ';
-  const rows = (announces ? [BOARDING, ...OTHER_SOUNDS] : OTHER_SOUNDS).map(soundRow).join('');
+  const rows = [...(announces ? [BOARDING] : []), ...OTHER_SOUNDS, ...more].map(soundRow).join('');
   const missing = announces
     ? ''
     : '<div id="airport-sound-availability"><p class="note">登機廣播、環境音與 ATC 暫不提供。</p></div>';
@@ -73,12 +73,17 @@ const LOCATION_PANEL = `<section id="location-panel" class="location-panel" aria
           <button type="button" id="location-focus" class="button" disabled>${icon('locate')}移至目前位置</button>
         </section>`;
 
-/** The scrolling part of the settings; the home page shows the same one without the position. */
-export const renderSettings = (icao: string, { location = true } = {}): string =>
+type SettingsOptions = { location?: boolean; sounds?: readonly SoundRow[]; more?: string };
+
+/** The scrolling part of the settings; the home page shows the same one without the position, and adds its own. */
+export const renderSettings = (
+  icao: string,
+  { location = true, sounds = [], more = '' }: SettingsOptions = {},
+): string =>
   `<div class="settings-scroll dialog-body">
         ${DISPLAY_SETTINGS}
-        ${renderSoundSettings(icao)}
-        ${location ? LOCATION_PANEL : ''}
+        ${renderSoundSettings(icao, sounds)}
+        ${location ? LOCATION_PANEL : ''}${more}
       </div>`;
 
 export const renderSettingsDialog = ({

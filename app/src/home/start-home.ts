@@ -1,0 +1,170 @@
+import { airlineTailBadge, chineseAirlineName } from '../flights/airline-names';
+import { createJourneyController } from '../journeys/journey-controller';
+import { type AirportInfo, loadAppConfig, sceneAirports } from '../runtime/app-config';
+import { applyAppVersion } from '../runtime/app-version';
+import { mountLocationSetting } from '../runtime/device-location';
+import { createAirportEntryArtwork } from '../runtime/entry-artwork';
+import { installHomeRuntime } from '../runtime/home-runtime';
+import { signalLaunchFinished } from '../runtime/launch';
+import { markLoadingStatuses } from '../runtime/loading-placeholder';
+import { MapPackages } from '../runtime/map-packages';
+import { openAirportScene } from '../runtime/navigation-memory';
+import { currentRuntime } from '../runtime/runtime-object';
+import { installSelectSheets } from '../runtime/select-sheets';
+import { bindSettingsStorageStatus } from '../runtime/settings-storage-status';
+import { syncSystemBars } from '../runtime/system-bars';
+import { bindTransportPage } from '../transport';
+import { bindCardHaptics } from './airport-cards';
+import { createAirportEntryController } from './airport-entry';
+import { bindDailyFlights } from './daily-flights';
+import { routeExternalLinks } from './external-links';
+import { currentHomeScheduleRows } from './flight-board';
+import { bindFlightAirportDirectory, restoreBoardAirport } from './flight-directory';
+import { bindNationalFlightSearch } from './flight-search';
+import { bindMapAirportTaps } from './island-map';
+import { drawLandOutline } from './land-outline';
+import { bindHomeRelief } from './map-relief';
+import { bindMemberAccountCard } from './member-card';
+import { bindAppearanceSettings, bindOnlineSwitch, bindPrivacyRow } from './more-settings';
+import { createHomeNavigation } from './navigation';
+import { createPackageDownloads } from './package-downloads';
+import { createPackageManager } from './package-manager';
+import { bindPackageControls, insertPackageMarkup, refreshPackages } from './package-wiring';
+import { bindFlightPullRefresh } from './pull-to-refresh';
+import { bindRunwaysPage } from './runway-page';
+
+/**
+ * Turns the page that arrived into the running app. The order is a contract: the runtime is there before a feature
+ * asks for data, the pages before a feature looks for its place in them, and the last visit's state is restored when
+ * every control answers. A step that fails ends the start where it is.
+ */
+export async function startHome(): Promise<void> {
+  const outline = drawLandOutline();
+  const atPageHide = (leave: () => void) => window.addEventListener('pagehide', leave, { once: true });
+
+  syncSystemBars();
+  const config = await loadAppConfig();
+  insertPackageMarkup();
+  installHomeRuntime(config);
+  const runtime = currentRuntime()!;
+  await runtime.brandAssetsReady;
+  Object.assign(runtime, { chineseAirlineName, airlineTailBadge });
+  markLoadingStatuses();
+  runtime.currentHomeScheduleRows = currentHomeScheduleRows;
+
+  // These three grow in place when further airports open.
+  const flightDirectory: Record<string, Partial<AirportInfo>> = { ...config.airports };
+  const airports: Partial<AirportInfo>[] = Object.values(config.airports);
+  const flightAirportCodes = Object.values(config.airports).map(({ icao }) => icao);
+  Object.assign(runtime, {
+    flightDirectory,
+    flightAirportCodes,
+    isSceneAirport: (icao: string) => sceneAirports.includes(icao),
+  });
+  const boardAirport = document.getElementById('board-airport') as HTMLSelectElement;
+  restoreBoardAirport(boardAirport);
+
+  const navigation = await createHomeNavigation({
+    airports: config.airports,
+    codes: sceneAirports,
+    flightAirports: flightDirectory,
+  });
+  mountLocationSetting();
+  bindSettingsStorageStatus();
+  bindMemberAccountCard();
+  const journeys = createJourneyController(config, navigation);
+  bindDailyFlights(navigation);
+  bindTransportPage(navigation);
+  bindRunwaysPage(config, navigation);
+  installSelectSheets();
+  bindAppearanceSettings();
+  await outline;
+  bindHomeRelief();
+  bindCardHaptics();
+  const search = bindNationalFlightSearch(config, airports);
+
+  const packages = createPackageManager({ config, navigation, reportMaps: (rows) => journeys.maps(rows) });
+  const downloads = createPackageDownloads({
+    config,
+    manager: packages,
+    enterAirport(icao) {
+      journeys.recent(icao).catch((cause) => console.warn('The airport was not remembered', cause));
+      openAirportScene(icao);
+    },
+  });
+  const controls = bindPackageControls({ packages, downloads });
+
+  const artwork = createAirportEntryArtwork({ onBack: (token) => prepareAirport.cancel(token) });
+  const nativeOverlay = (request: Parameters<typeof MapPackages.entryLoading>[0]) =>
+    MapPackages.entryLoading(request).catch(() => undefined); // the artwork covers the page as well
+  const prepareAirport = createAirportEntryController({
+    owner: () => JSON.stringify(navigation.context()),
+    show(icao, token) {
+      artwork.show(icao, token);
+      const title = `正在開啟${config.airports[icao]?.short_name ?? '機場'}地圖`;
+      return nativeOverlay({ visible: true, backOnly: true, token, title, dark: true });
+    },
+    hide(token) {
+      artwork.hide(token);
+      return nativeOverlay({ visible: false, token });
+    },
+    prepare: (icao, options) => downloads.ensureAirportPackage(icao, packages.catalogEntry(icao), false, true, options),
+  });
+  runtime.prepareAirport = prepareAirport;
+  runtime.cancelAirportEntry = () => prepareAirport.cancel();
+  await MapPackages.addListener('entryLoadingAction', ({ cancelled, token }) => {
+    if (cancelled) prepareAirport.cancel(token);
+  });
+  document.addEventListener('airport-home-page-change', () => prepareAirport.checkOwner());
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) prepareAirport.cancel();
+  });
+  atPageHide(() => {
+    prepareAirport.cancel();
+    artwork.dispose();
+  });
+  runtime.recordRecentAirport = (icao) => journeys.recent(icao);
+  runtime.airportDestination = (icao) => `/airports/${icao}.html`;
+  bindMapAirportTaps({ airports: sceneAirports, prepare: prepareAirport });
+
+  controls.bindCancel();
+  const progress = await MapPackages.addListener('progress', (event) => downloads.showPackageProgress(event));
+  atPageHide(() => void progress.remove());
+  bindOnlineSwitch();
+  controls.bindCatalogButton();
+  bindPrivacyRow(config);
+
+  await import('../scene/display-settings-dialog'); // binds the settings that it finds
+  const map = await import('./island-map');
+  map.bindRegionalMap();
+  map.bindUpcomingDialog();
+  const { bindAirportCards } = await import('./airport-cards');
+  const cards = bindAirportCards();
+  atPageHide(() => cards?.dispose());
+  const { bindHomeBoard } = await import('./flight-board');
+  const { refreshHomeSchedule } = bindHomeBoard();
+
+  bindFlightAirportDirectory({
+    runtime,
+    registry: flightDirectory,
+    codes: flightAirportCodes,
+    airports,
+    select: boardAirport,
+    fetcher: runtime.fetch,
+  });
+  bindFlightPullRefresh({ refreshBoard: refreshHomeSchedule, refreshSearch: search.refresh });
+  const { bindHomeEnvironment } = await import('./home-environment');
+  bindHomeEnvironment();
+  const { bindIslandAircraft } = await import('./island-aircraft');
+  bindIslandAircraft();
+  map.bindHomeLayout();
+
+  document.addEventListener('click', routeExternalLinks(config));
+  applyAppVersion().catch((cause) => console.error('The version is unknown', cause));
+  controls.bindRefreshTriggers();
+  packages.renderMapPackages();
+  navigation.restoreSceneState();
+  void signalLaunchFinished();
+  document.documentElement.dataset['homeReady'] = 'true';
+  await refreshPackages(packages);
+}
