@@ -94,7 +94,7 @@ export function createQualityGovernor({
   let relaxTimer: { id: unknown } | undefined;
 
   // What was measured since the last decision
-  const window_ = { ms: 0, cpuMs: 0, frames: 0, longFrames: 0 };
+  const measured = { ms: 0, cpuMs: 0, frames: 0, longFrames: 0 };
   let slowMs = 0;
   let goodMs = 0;
   let pausedUntil = 0;
@@ -126,12 +126,12 @@ export function createQualityGovernor({
     aircraftGroup.userData['effectQuality'] = next.effects;
     profile = next;
     scheduler?.setFPS(next.fps);
-    scheduler?.hurry();
+    scheduler?.hurry(); // a new size has emptied the canvas
     onChange({ ...next, mode, level, resolutionLevel, resolutionGain });
   }
 
   function clearWindow(): void {
-    window_.ms = window_.cpuMs = window_.frames = window_.longFrames = 0;
+    measured.ms = measured.cpuMs = measured.frames = measured.longFrames = 0;
   }
 
   function undoTrial(): void {
@@ -194,18 +194,18 @@ export function createQualityGovernor({
     if (now < pausedUntil) return;
 
     const budgetMs = 1000 / (profile?.targetFPS ?? 60);
-    window_.ms += intervalMs;
-    window_.cpuMs += Math.max(0, cpuMs);
-    window_.frames += 1;
-    if (intervalMs > LONG_FRAME * budgetMs) window_.longFrames += 1;
-    if (window_.ms >= WINDOW_MS) judge(budgetMs, now);
+    measured.ms += intervalMs;
+    measured.cpuMs += Math.max(0, cpuMs);
+    measured.frames += 1;
+    if (intervalMs > LONG_FRAME * budgetMs) measured.longFrames += 1;
+    if (measured.ms >= WINDOW_MS) judge(budgetMs, now);
   }
 
   function judge(budgetMs: number, now: number): void {
-    const { ms, frames } = window_;
+    const { ms, frames } = measured;
     const interval = ms / frames;
-    const cpu = window_.cpuMs / frames;
-    const longShare = window_.longFrames / frames;
+    const cpu = measured.cpuMs / frames;
+    const longShare = measured.longFrames / frames;
     clearWindow();
     const severe = interval > SEVERE.interval * budgetMs || cpu > SEVERE.cpu * budgetMs;
     const slow = interval > SLOW.interval * budgetMs || cpu > SLOW.cpu * budgetMs || longShare > SLOW.longShare;

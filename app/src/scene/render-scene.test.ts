@@ -19,7 +19,7 @@ function drawnFog(distance: number, { lift = 0, taichung = false, broken = false
     scene,
     camera,
     controls: { target: new Vector3() } as never,
-    model: {} as never,
+    model: { terrainHeight: () => -100 } as never,
     layers: {},
     intro: { heightLift: lift },
     follow: { target: null },
