@@ -17,7 +17,7 @@ export default function aircraftStage({ query }: { query: URLSearchParams }): St
 
 function singleAircraft(type: string): StageScene {
   const object = buildAircraftModel(type);
-  const { length, span } = object.userData.profile;
+  const { length, span, width, bodyWidth = width } = object.userData.profile;
   const reach = Math.max(length, span);
   const nose = length / 2;
   return {
@@ -27,8 +27,8 @@ function singleAircraft(type: string): StageScene {
       { name: 'side', position: [0, 0, reach * 2.4], fov: 24 },
       { name: 'front', position: [reach * 2.6, 0, 0], fov: 24 },
       { name: 'top', position: [0, reach * 2.6, 1], fov: 24 },
-      { name: 'nose', position: [nose + 9, 2.5, 13], target: [nose - 5, 0.5, 0] },
-      { name: 'tail', position: [-nose - 12, 9, 20], target: [9 - nose, 4, 0] },
+      { name: 'nose', position: [nose + bodyWidth, bodyWidth, bodyWidth * 2], target: [nose - bodyWidth, 0, 0] },
+      { name: 'tail', position: [-nose - width * 2, width * 2, width * 4], target: [width * 2 - nose, width, 0] },
       { name: 'wing-tip', position: [-length * 0.35, 8, span / 2 + 9], target: [-length * 0.1, 0, span / 2 - 5] },
       { name: 'wing-root', position: [length * 0.4, 6, length * 0.4], target: [0, 0, 2] },
     ],

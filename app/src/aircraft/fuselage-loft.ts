@@ -203,15 +203,15 @@ function twinOtterWindscreen(half: number): SectionShape {
   return (row, theta, point) => {
     ellipse(row, theta, point);
     const d = half - row[0];
-    const weight =
-      MathUtils.smoothstep(d, 1.45, 2) *
-      (1 - MathUtils.smoothstep(d, 2.3, 3.55)) *
-      (1 - MathUtils.smoothstep(theta, Math.PI / 3, Math.PI / 2));
+    const sideFade = 1 - MathUtils.smoothstep(theta, Math.PI / 3, Math.PI / 2);
+    const weight = MathUtils.smoothstep(d, 1.45, 2) * (1 - MathUtils.smoothstep(d, 2.3, 3.55)) * sideFade;
     if (weight === 0) return;
     const across = Math.min(1, theta / (Math.PI / 3));
     const up = MathUtils.clamp((d - 2) / 0.3, 0, 1);
     pane.set(half - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
     point.lerp(pane, weight);
+    // Behind the pane, blended sections would run forward again and fold the skin: its rake fades out faster.
+    if (d > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - d) / 1.25) ** 2;
   };
 }
 
