@@ -1,12 +1,31 @@
 // Not built yet: carrying on Kaohsiung's observed aircraft over the ground. There is no continuation.
 
+import type { AircraftPose } from '../aircraft/motion/aircraft-pose';
 import type { StandPlacer } from '../aircraft/stand-placement';
 import type { AirportSceneData } from '../scene/scene-data';
 import type { KaohsiungArrivalRoutes, KaohsiungDepartureRoutes } from './kaohsiung-routes';
 
+export type GroundContinuationResult = {
+  /** The continuation draws the aircraft, from the fix of this time on. */
+  override: boolean;
+  observedAt: number;
+  status:
+    | 'observed'
+    | 'last-observed'
+    | 'preparing'
+    | 'estimated'
+    | 'blocked'
+    | 'holding'
+    | 'parked'
+    | 'disabled'
+    | 'invalid';
+  pose?: AircraftPose | null;
+  standRef?: string | null;
+};
+
 export type GroundContinuation = {
   beginFrame(frame: { visible: boolean }): void;
-  update(step: Record<string, unknown>): unknown;
+  update(step: Record<string, unknown>): GroundContinuationResult | null;
   reset(id: string): void;
   prune(now: number): void;
   readonly preparationStats: unknown;

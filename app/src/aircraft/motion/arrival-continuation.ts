@@ -1,0 +1,27 @@
+// Not built yet: taxiing a landed aircraft to its scheduled stand. The records that it keeps on an aircraft.
+import type { ScheduleRow } from '../../flights/schedule-payload';
+import type { SceneFeature } from '../../scene/scene-data';
+import type { StandFit } from '../stand-placement';
+
+export type ArrivalCandidate = {
+  row: ScheduleRow;
+  gate: SceneFeature | null;
+  stands: SceneFeature[];
+  at: number;
+};
+
+export type ArrivalPlan = {
+  resource: string;
+  layout: StandFit;
+  length: number;
+  distance: number;
+  speed: number;
+  started: number;
+  /** Page clock, seconds. */
+  expires: number;
+  gate: string | null;
+  standRef: string | null;
+  standEstimated: boolean;
+  parkedAt: number | null;
+  blocked: boolean;
+};
