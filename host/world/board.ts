@@ -1,4 +1,5 @@
 import type { ScheduleKind, ScheduleRow } from '../../app/src/flights/schedule-payload';
+import type { Stand } from './airfield';
 import type { Flight } from './day-plan';
 import { AIRLINES, PLACES, placeByIcao } from './places';
 import { chance, seedOf } from './random';
@@ -6,13 +7,22 @@ import { dateAt, HOUR, isoMinute, MINUTE } from './taipei';
 import type { Service } from './timetable';
 import { flightsOnDate } from './world';
 
-/** A flight as one airport's board sees it. */
-type BoardFlight = { service: Service; kind: ScheduleKind; flight?: Flight; scheduled: number; seed: number };
+/** A flight as one airport's board sees it, with what of its row never changes. */
+export type BoardEntry = {
+  service: Service;
+  kind: ScheduleKind;
+  flight?: Flight;
+  /** Unix seconds. */
+  scheduled: number;
+  seed: number;
+  fixed: ScheduleRow;
+};
 
 type BoardState = Pick<ScheduleRow, 'remark' | 'estimated' | 'actual' | 'completed' | 'cancelled' | 'status_code'>;
 
 const DELAY_SHOWN_S = 15 * MINUTE;
 const SEEN_AFTER_S = 25; // a board learns this late that an aircraft has left or landed
+const KEPT_BOARDS = 24;
 
 /** Seconds before the pushback, by kind of route. */
 const BOARDING = {
@@ -22,36 +32,51 @@ const BOARDING = {
 };
 
 /** The rows of an airport's board for a calendar date, as they read at an instant (Unix seconds). */
-export function boardRowsAt(icao: string, date: string, now: number): ScheduleRow[] {
-  const place = placeByIcao.get(icao)!;
-  return flightsOnDate(date)
-    .flatMap((flight) => boardFlights(flight.service, place.iata, flight))
-    .filter(({ scheduled }) => dateAt(scheduled) === date)
-    .sort((left, right) => left.scheduled - right.scheduled)
-    .map((entry) => rowOf(entry, icao, now));
+export const boardRowsAt = (icao: string, date: string, now: number): ScheduleRow[] =>
+  boardOf(icao, date).map((entry) => rowOf(entry, now));
+
+const boards = new Map<string, BoardEntry[]>();
+function boardOf(icao: string, date: string): readonly BoardEntry[] {
+  const key = `${icao} ${date}`;
+  let board = boards.get(key);
+  if (!board) {
+    board = flightsOnDate(date)
+      .flatMap((flight) => boardEntries(icao, flight.service, flight))
+      .filter(({ fixed }) => fixed.date === date)
+      .sort((left, right) => left.scheduled - right.scheduled);
+    boards.set(key, board);
+    for (const old of boards.keys()) if (boards.size > KEPT_BOARDS) boards.delete(old);
+  }
+  return board;
 }
 
-export function boardFlights(service: Service, iata: string, flight?: Flight): BoardFlight[] {
-  const seed = seedOf(service.code, service.from, service.departs);
-  const rest = { service, seed, ...(flight && { flight }) };
-  return [
-    ...(service.from === iata ? [{ ...rest, kind: 'departure' as const, scheduled: service.departs }] : []),
-    ...(service.to === iata ? [{ ...rest, kind: 'arrival' as const, scheduled: service.arrives }] : []),
+/** One entry, two for a flight that leaves and lands at the same airport, none for one that has nothing to do with it. */
+export function boardEntries(icao: string, service: Service, flight?: Flight): BoardEntry[] {
+  const { iata } = placeByIcao.get(icao)!;
+  const kinds = [
+    ...(service.from === iata ? ['departure' as const] : []),
+    ...(service.to === iata ? ['arrival' as const] : []),
   ];
+  return kinds.map((kind) => {
+    const scheduled = kind === 'departure' ? service.departs : service.arrives;
+    const seed = seedOf(service.code, service.from, service.departs);
+    const fixed = fixedRow(icao, service, kind, scheduled, flight);
+    return { service, kind, scheduled, seed, fixed, ...(flight && { flight }) };
+  });
 }
 
-export function rowOf({ service, kind, flight, scheduled, seed }: BoardFlight, icao: string, now: number): ScheduleRow {
+export const rowOf = (entry: BoardEntry, now: number): ScheduleRow => ({
+  ...entry.fixed,
+  ...stateAt(entry, now),
+  ...placesAt(entry, now),
+});
+
+function fixedRow(icao: string, service: Service, kind: ScheduleKind, scheduled: number, flight?: Flight): ScheduleRow {
   const airline = AIRLINES.get(service.airline)!;
   const other = PLACES.get(kind === 'departure' ? service.to : service.from)!;
   const domestic = service.kind === 'domestic';
   const date = dateAt(scheduled);
-  const id = `${icao}-${date}-${kind}-${service.code}-${other.iata}`;
-  const codeshares = service.partners.flatMap((code) => {
-    const partner = AIRLINES.get(code.slice(0, 2));
-    return partner
-      ? [{ code, airline: partner.name, airline_en: partner.nameEn, airline_code: partner.iata }]
-      : [{ code, airline_code: code.slice(0, 2) }];
-  });
+  const id = [icao, date, kind, service.code, other.iata].join('-');
   return {
     service_id: id,
     id,
@@ -61,7 +86,11 @@ export function rowOf({ service, kind, flight, scheduled, seed }: BoardFlight, i
     code: service.code,
     operating_code: service.code,
     aliases: [service.code, ...service.partners],
-    codeshares,
+    codeshares: service.partners.map((code) => {
+      const partner = AIRLINES.get(code.slice(0, 2));
+      const names = partner && { airline: partner.name, airline_en: partner.nameEn };
+      return { code, ...names, airline_code: code.slice(0, 2) };
+    }),
     airline: airline.name,
     airline_zh: airline.name,
     airline_en: airline.nameEn,
@@ -69,7 +98,6 @@ export function rowOf({ service, kind, flight, scheduled, seed }: BoardFlight, i
     airline_icao: airline.icao,
     operator_iata: airline.iata,
     scheduled: isoMinute(scheduled),
-    ...stateAt(kind, scheduled, service, flight, now),
     is_cargo: service.kind === 'cargo',
     other: other.iata,
     other_name: other.name,
@@ -77,7 +105,6 @@ export function rowOf({ service, kind, flight, scheduled, seed }: BoardFlight, i
     destination_en: other.city,
     route_type: domestic ? 'domestic' : 'international',
     source_feed: `${domestic ? 'DOM' : 'INT'}${kind === 'departure' ? 'DEP' : 'ARR'}`,
-    ...placesAt(kind, service, flight, icao, seed, now),
     ...(flight && { model: flight.aircraft.type, models: [flight.aircraft.type] }),
     ...(kind === 'departure' && {
       destination_arrival_verified: true,
@@ -88,42 +115,39 @@ export function rowOf({ service, kind, flight, scheduled, seed }: BoardFlight, i
 }
 
 /** Gate, counter and belt, each from when airports announce it. */
-function placesAt(
-  kind: ScheduleKind,
-  service: Service,
-  flight: Flight | undefined,
-  icao: string,
-  seed: number,
-  now: number,
-) {
+function placesAt({ service, kind, flight, seed, fixed }: BoardEntry, now: number): Partial<ScheduleRow> {
+  if (service.kind === 'cargo') return {};
+  const icao = fixed.airport!;
   const call = flight?.[kind];
   const stand = call?.airport === icao ? call.stand : undefined;
-  const terminal = service.terminal ?? stand?.terminal ?? (service.kind === 'domestic' ? 'DOM' : 'INT');
-  if (service.kind === 'cargo') return {};
-  const belt = { baggage_claim: String(1 + Math.floor(chance(seed, 21) * (icao === 'RCTP' ? 8 : 4))) };
-  if (kind === 'arrival')
-    return { terminal: boardTerminal(icao, terminal), ...(flight && flight.landing - now < HOUR / 2 && belt) };
+  const terminal = terminalAt(icao, service, stand?.terminal);
+  const large = icao === 'RCTP';
+  if (kind === 'arrival') {
+    const soon = flight && flight.landing - now < HOUR / 2;
+    return { terminal, ...(soon && { baggage_claim: String(1 + Math.floor(chance(seed, 21) * (large ? 8 : 4))) }) };
+  }
   return {
-    terminal: boardTerminal(icao, terminal),
-    check_in_counter: String(1 + Math.floor(chance(seed, 22) * (icao === 'RCTP' ? 24 : 9))),
-    ...(stand && service.departs - now < 5 * HOUR
-      ? stand.gate
-        ? { gate: stand.gate, boarding_location_type: 'gate' as const }
-        : { boarding_location_type: 'lounge' as const, lounge: '候機室', lounge_en: 'waiting area' }
-      : {}),
+    terminal,
+    check_in_counter: String(1 + Math.floor(chance(seed, 22) * (large ? 24 : 9))),
+    ...(stand && service.departs - now < GATE_KNOWN_S && gateOf(stand)),
   };
 }
 
-const boardTerminal = (icao: string, terminal: string): string =>
-  icao === 'RCTP' || icao === 'RCSS' ? terminal : /國內|DOM/.test(terminal) ? 'DOM' : 'INT';
+const GATE_KNOWN_S = 5 * HOUR;
+const gateOf = ({ ref, gate }: Stand): Partial<ScheduleRow> & { parking_stand: string } => ({
+  parking_stand: ref,
+  ...(gate
+    ? { gate, boarding_location_type: 'gate' }
+    : { boarding_location_type: 'lounge', lounge: '候機室', lounge_en: 'waiting area' }),
+});
 
-function stateAt(
-  kind: ScheduleKind,
-  scheduled: number,
-  service: Service,
-  flight: Flight | undefined,
-  now: number,
-): BoardState {
+function terminalAt(icao: string, { terminal, kind }: Service, atStand = ''): string {
+  if (icao === 'RCTP') return terminal ?? (/^T\d$/.test(atStand) ? atStand : 'T1');
+  if (icao === 'RCSS') return kind === 'domestic' ? 'T2' : 'T1';
+  return kind === 'domestic' ? 'DOM' : 'INT';
+}
+
+function stateAt({ service, kind, flight, scheduled }: BoardEntry, now: number): BoardState {
   if (!flight) return { remark: '依班表SCHEDULED' };
   if (flight.cancelled) {
     const known = scheduled - 4 * HOUR;

@@ -110,7 +110,7 @@ export function planDay(date: string): Flight[] {
   function bringToStand(leg: Leg, time = leg.service.departs - standTimeBefore(leg)): void {
     const book = stands.get(leg.from!)!;
     [leg.stand] = book.free(leg.performance, leg.service, time);
-    if (leg.stand) book.hold(leg.stand, Number.POSITIVE_INFINITY);
+    if (leg.stand) book.hold(leg.stand, leg.performance, Number.POSITIVE_INFINITY);
   }
 
   function settle(leg: Leg, notBefore = 0): void {
@@ -157,7 +157,7 @@ export function planDay(date: string): Flight[] {
         if (!book.isClear(move, begin, performance.length, performance.span)) continue;
         runways.take(runwayEnd, begin + move.runwayFrom, begin + move.runwayTo + wake);
         book.take(move, begin, performance.length, performance.span);
-        stands.get(leg.from!)!.leave(stand, begin + 2 * MINUTE);
+        stands.get(leg.from!)!.hold(stand, performance, begin + 2 * MINUTE);
         const takeOff = begin + durationOf(move.track);
         return flightOf(leg, {
           departure: {
@@ -172,7 +172,7 @@ export function planDay(date: string): Flight[] {
         });
       }
     }
-    stands.get(leg.from!)!.leave(stand, earliest);
+    stands.get(leg.from!)!.hold(stand, performance, earliest);
     return cancelledFlight(leg);
   }
 
@@ -195,7 +195,7 @@ export function planDay(date: string): Flight[] {
           runways.take(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo);
           book.take(move, touchdown, performance.length, performance.span);
           const blockTime = touchdown + durationOf(move.track);
-          standBook.hold(stand, blockTime + stay);
+          standBook.hold(stand, performance, blockTime + stay);
           return flightOf(leg, {
             arrival: {
               airport: leg.to,

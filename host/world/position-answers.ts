@@ -1,10 +1,10 @@
 import type { AirportCode } from '../../app/src/scene/capabilities';
 import { POSITION_SOURCES } from '../../app/src/traffic/sources';
 import { airfieldOf } from './airfield';
-import { boardFlights, rowOf } from './board';
+import { boardEntries, rowOf } from './board';
 import { DEMONSTRATION } from './labels';
 import { overflightsAround } from './overflights';
-import { AIRLINES, placeByIcao } from './places';
+import { AIRLINES } from './places';
 import { apart, latitudeOf, longitudeOf } from './region';
 import { type Fix, fixesBefore, type Transponder, transponderOf } from './reports';
 import { displayRow } from './schedule-answers';
@@ -160,8 +160,8 @@ function identityOf({ address, callsign, registration, type, flight }: Transpond
 
 function candidatesOf(icao: AirportCode, { flight }: Transponder, now: number) {
   if (!flight) return [];
-  return boardFlights(flight.service, placeByIcao.get(icao)!.iata, flight)
-    .map((entry) => rowOf(entry, icao, now))
+  return boardEntries(icao, flight.service, flight)
+    .map((entry) => rowOf(entry, now))
     .filter(({ date }) => date === dateAt(now));
 }
 

@@ -4,6 +4,7 @@ import { createPose, durationOf, poseAt } from './track';
 
 const TURN_ROUND_S = 300; // between traffic one way and the other way on a runway
 export const GRID_S = 3; // all moves start on this grid, so that their places can be compared
+const FAR_APART_M = 150;
 const MARGIN_ALONG_M = 14;
 const MARGIN_ASIDE_M = 4;
 
@@ -75,18 +76,34 @@ export function createGroundBook() {
   };
 }
 
-/** Whether two aircraft, as boxes of their length and span, come too near; seen along the first one's nose. */
 function touch(a: Trace, i: number, b: Trace, j: number): boolean {
   const east = b.points[j] - a.points[i];
   const north = b.points[j + 1] - a.points[i + 1];
-  if (east * east + north * north > 150 * 150) return false;
-  const sin = a.points[i + 2];
-  const cos = a.points[i + 3];
-  const along = Math.abs(east * sin + north * cos);
-  const aside = Math.abs(east * cos - north * sin);
-  const same = Math.abs(sin * b.points[j + 2] + cos * b.points[j + 3]);
-  const across = Math.abs(sin * b.points[j + 3] - cos * b.points[j + 2]);
-  const otherAlong = same * b.length + across * b.span;
-  const otherAside = across * b.length + same * b.span;
-  return along < (a.length + otherAlong) / 2 + MARGIN_ALONG_M && aside < (a.span + otherAside) / 2 + MARGIN_ASIDE_M;
+  if (east * east + north * north > FAR_APART_M * FAR_APART_M) return false;
+  one.length = a.length;
+  one.span = a.span;
+  one.sin = a.points[i + 2];
+  one.cos = a.points[i + 3];
+  two.length = b.length;
+  two.span = b.span;
+  two.sin = b.points[j + 2];
+  two.cos = b.points[j + 3];
+  return boxesTouch(one, two, east, north, MARGIN_ALONG_M, MARGIN_ASIDE_M);
+}
+
+/** An aircraft from above, as a box; `sin` and `cos` are the nose's direction to the east and to the north. */
+export type Box = { length: number; span: number; sin: number; cos: number };
+const one: Box = { length: 0, span: 0, sin: 0, cos: 1 };
+const two: Box = { ...one };
+
+/** Whether the second box, this far east and north of the first, comes nearer than the margins; as seen along the first. */
+export function boxesTouch(a: Box, b: Box, east: number, north: number, ahead: number, beside: number): boolean {
+  const along = Math.abs(east * a.sin + north * a.cos);
+  const aside = Math.abs(east * a.cos - north * a.sin);
+  const same = Math.abs(a.sin * b.sin + a.cos * b.cos);
+  const across = Math.abs(a.sin * b.cos - a.cos * b.sin);
+  return (
+    along < (a.length + same * b.length + across * b.span) / 2 + ahead &&
+    aside < (a.span + across * b.length + same * b.span) / 2 + beside
+  );
 }

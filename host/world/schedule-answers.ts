@@ -7,9 +7,9 @@ import {
   type SchedulePayload,
   type ScheduleRow,
 } from '../../app/src/flights/schedule-payload';
-import { boardFlights, boardRowsAt, rowOf } from './board';
+import { boardEntries, boardRowsAt, rowOf } from './board';
 import { DEMONSTRATION } from './labels';
-import { AIRLINES, placeByIcao } from './places';
+import { AIRLINES } from './places';
 import { dateAt, midnightOf, nextDate } from './taipei';
 import { servicesOf } from './timetable';
 
@@ -151,10 +151,9 @@ export function lookupAnswer(icao: string, code: string, date: string, now: numb
 
 /** A day to come has only its timetable: gates and delays are not known yet. */
 function plannedRows(icao: string, date: string, now: number): ScheduleRow[] {
-  const { iata } = placeByIcao.get(icao)!;
   return [...servicesOf(nextDate(date, -1)), ...servicesOf(date)]
     .filter(({ airline }) => AIRLINES.has(airline))
-    .flatMap((service) => boardFlights(service, iata))
-    .filter(({ scheduled }) => dateAt(scheduled) === date)
-    .map((entry) => rowOf(entry, icao, now));
+    .flatMap((service) => boardEntries(icao, service))
+    .filter(({ fixed }) => fixed.date === date)
+    .map((entry) => rowOf(entry, now));
 }

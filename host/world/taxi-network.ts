@@ -100,7 +100,11 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     return { points, cost: best.cost };
   }
 
-  return { junctions, route };
+  const pieces = places.flatMap(({ point, near }, from) =>
+    near.filter((to) => to > from).map((to): readonly [RegionPoint, RegionPoint] => [point, places[to].point]),
+  );
+
+  return { junctions, route, pieces };
 }
 
 const keyOf = ([east, north]: RegionPoint): string => `${Math.round(east * 2)},${Math.round(north * 2)}`;

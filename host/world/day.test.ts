@@ -1,0 +1,215 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import { acceptSchedulePayload, type ScheduleRow, uniqueServices } from '../../app/src/flights/schedule-payload';
+import { parseTaipeiTime } from '../../app/src/flights/taipei-time';
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import { AIRPORTS, airfieldOf } from './airfield';
+import type { Flight } from './day-plan';
+import { apart, moved, type RegionPoint } from './region';
+import { fixesBefore, transponderOf } from './reports';
+import { scheduleAnswer } from './schedule-answers';
+import { HOUR, MINUTE, midnightOf } from './taipei';
+import { placeOnRunway } from './taxi-network';
+import { DAY_STARTS } from './timetable';
+import { createPose, type Pose, poseAt } from './track';
+import { flightsOf } from './world';
+
+const DATE = '2026-03-20'; // a Friday, the busiest weekday
+const START = midnightOf(DATE) + DAY_STARTS;
+const STEP_S = 10;
+
+let flights: readonly Flight[];
+beforeAll(() => {
+  flights = flightsOf(DATE).filter(({ cancelled }) => !cancelled);
+}, 60_000);
+
+type OnGround = { flight: Flight; pose: Pose };
+
+/** Calls back with everything that stands or rolls at an airport and is heard, every ten seconds of the day. */
+function playGround(look: (icao: AirportCode, time: number, present: OnGround[]) => void): void {
+  for (const icao of AIRPORTS) {
+    const calls = flights.flatMap((flight) => {
+      const { from, to, takeOff, landing } = transponderOf(flight);
+      return [
+        ...(flight.departure?.airport === icao ? [{ flight, from, to: takeOff }] : []),
+        ...(flight.arrival?.airport === icao ? [{ flight, from: landing, to }] : []),
+      ];
+    });
+    for (let time = START; time < START + 24 * HOUR; time += STEP_S) {
+      const present = calls
+        .filter(({ from, to }) => from <= time && time < to)
+        .map(({ flight }) => ({ flight, pose: { ...poseAt(flight.track(), time - flight.start, createPose()) } }));
+      if (present.length) look(icao, time, present);
+    }
+  }
+}
+
+/** Metres between two aircraft, each seen as a cross of fuselage and wings. */
+function gapBetween(one: OnGround, other: OnGround): number {
+  const near = crossOf(other);
+  return Math.min(...crossOf(one).flatMap((point) => near.map((there) => apart(point, there))));
+}
+
+function crossOf({ flight, pose }: OnGround): RegionPoint[] {
+  const { length, span } = flight.performance;
+  const shares = Array.from({ length: 13 }, (_, index) => index / 12 - 0.5);
+  return shares.flatMap((share) => [
+    moved(placeOf(pose), pose.heading, share * length),
+    moved(placeOf(pose), pose.heading + 90, share * span),
+  ]);
+}
+
+const codeOf = ({ service }: Flight) => `${service.code} ${service.from}-${service.to}`;
+const placeOf = ({ east, north }: Pose): RegionPoint => [east, north];
+
+describe('a whole day at the four airports', () => {
+  test('has the traffic of a normal day, and hardly a flight is lost', () => {
+    const all = flightsOf(DATE);
+    expect(all.length).toBeGreaterThan(800);
+    expect(all.filter(({ cancelled }) => cancelled).length).toBeLessThan(all.length * 0.02);
+  });
+
+  test('never has two aircraft on one runway, in one place or on one stand', () => {
+    const faults = new Set<string>();
+    playGround((icao, time, present) => {
+      const hour = ((time - midnightOf(DATE)) / HOUR).toFixed(2);
+      for (const [end] of airfieldOf(icao).runways) {
+        const on = present.filter(({ pose }) => {
+          const { along, aside } = placeOnRunway(end, placeOf(pose));
+          return aside < 30 && along > 0 && along < end.length;
+        });
+        if (on.length > 1) faults.add(`${icao} ${hour} runway ${end.name}: ${on.map(({ flight }) => codeOf(flight))}`);
+      }
+      for (const [index, one] of present.entries()) {
+        for (const other of present.slice(index + 1)) {
+          if (apart(placeOf(one.pose), placeOf(other.pose)) < 90 && gapBetween(one, other) < 4.5)
+            faults.add(
+              `${icao} ${hour} too near: ${codeOf(one.flight)} and ${codeOf(other.flight)}, ${gapBetween(one, other).toFixed(1)} m`,
+            );
+        }
+      }
+    });
+    const all = stays();
+    for (const [index, stay] of all.entries()) {
+      for (const other of all.slice(index + 1)) {
+        if (stay.aircraft === other.aircraft || stay.stand !== other.stand) continue;
+        if (stay.from < other.to && other.from < stay.to)
+          faults.add(`stand ${stay.stand}: ${stay.code} and ${other.code}`);
+      }
+    }
+    expect([...faults]).toEqual([]);
+  });
+
+  /** An aircraft that leaves from the stand where it parked was there all the time. */
+  function stays() {
+    return flights.flatMap((flight) => {
+      const { arrival, departure, aircraft } = flight;
+      const next = flights.find(
+        (later) =>
+          later.aircraft === aircraft &&
+          later.start > flight.end &&
+          later.start < flight.end + 3 * HOUR &&
+          later.departure?.stand === arrival?.stand,
+      );
+      const code = codeOf(flight);
+      return [
+        ...(arrival
+          ? [
+              {
+                stand: `${arrival.airport} ${arrival.stand.ref}`,
+                code,
+                aircraft,
+                from: arrival.blockTime,
+                to: next?.start ?? flight.end + 5 * MINUTE,
+              },
+            ]
+          : []),
+        ...(departure
+          ? [
+              {
+                stand: `${departure.airport} ${departure.stand.ref}`,
+                code,
+                aircraft,
+                from: flight.start - 1,
+                to: flight.start,
+              },
+            ]
+          : []),
+      ];
+    });
+  }
+
+  test('keeps to speeds that aircraft have, without a jump', () => {
+    const faults = new Set<string>();
+    for (const flight of flights) {
+      const { times, values } = flight.track();
+      for (let index = 1; index < times.length; index++) {
+        const at = 4 * index;
+        const seconds = times[index] - times[index - 1];
+        const speed = Math.hypot(values[at] - values[at - 4], values[at + 1] - values[at - 3]) / seconds;
+        const climb = Math.abs(values[at + 2] - values[at - 2]) / seconds;
+        if (speed > 265 || climb > 22)
+          faults.add(`${codeOf(flight)}: ${Math.round(speed)} m/s, climb ${climb.toFixed(1)}`);
+      }
+    }
+    expect([...faults]).toEqual([]);
+  });
+
+  test('reports aircraft on the pavement, wherever they roll', () => {
+    const faults = new Set<string>();
+    for (const icao of AIRPORTS) {
+      const isPaved = pavementOf(icao);
+      for (const flight of flights.filter(({ departure, arrival }) => (arrival ?? departure)?.airport === icao)) {
+        const transponder = transponderOf(flight);
+        const [from, to] = flight.arrival ? [flight.landing, flight.end] : [flight.start, flight.takeOff];
+        for (const fix of fixesBefore(transponder, to, to - from)) {
+          if (!isPaved(fix.point))
+            faults.add(`${icao} ${codeOf(flight)} ${airfieldOf(icao).toScene(fix.point).map(Math.round)}`);
+        }
+      }
+    }
+    expect([...faults]).toEqual([]);
+  });
+
+  /** On a taxiway, a lead-in line or a runway, with a metre or two for the receiver's error. */
+  function pavementOf(icao: AirportCode) {
+    const { taxiways, stands, runways } = airfieldOf(icao);
+    const pieces = [...taxiways.pieces, ...stands.flatMap(({ axis, bends }) => [axis, ...bends].flatMap(piecesOf))];
+    return (point: RegionPoint): boolean =>
+      runways.some(([end]) => placeOnRunway(end, point).aside < 30) ||
+      pieces.some(([start, finish]) => distanceToPiece(point, start, finish) < 13);
+  }
+});
+
+const piecesOf = (line: readonly RegionPoint[]): [RegionPoint, RegionPoint][] =>
+  line.slice(1).map((point, index) => [line[index], point]);
+
+function distanceToPiece(point: RegionPoint, from: RegionPoint, to: RegionPoint): number {
+  const length = apart(from, to) || 1;
+  const along = ((point[0] - from[0]) * (to[0] - from[0]) + (point[1] - from[1]) * (to[1] - from[1])) / length;
+  const share = Math.min(1, Math.max(0, along / length));
+  return apart(point, [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
+}
+
+test('a board tells each flight in the order in which it happens, and only what has happened', () => {
+  const faults = new Set<string>();
+  const before = new Map<string, ScheduleRow>();
+  const at = (time?: string) => parseTaipeiTime(time);
+  for (let time = START + HOUR; time < START + 20 * HOUR; time += HOUR / 2) {
+    for (const icao of ['RCTP', 'RCSS', 'RCKH']) {
+      const payload = scheduleAnswer(icao, time, true);
+      acceptSchedulePayload(undefined, payload, icao, time * 1000);
+      for (const row of uniqueServices(payload)) {
+        const last = before.get(row.id!);
+        const name = `${row.id} at ${((time - midnightOf(DATE)) / HOUR).toFixed(2)}`;
+        if (last?.completed && !row.completed) faults.add(`${name} has not happened after all`);
+        if (row.actual && at(row.actual) > time) faults.add(`${name} happens in the future`);
+        if (row.kind === 'departure' && row.actual && at(row.actual) < at(row.estimated))
+          faults.add(`${name} runs backwards`);
+        if (!row.completed && !row.cancelled && at(row.estimated) < time - 15 * MINUTE)
+          faults.add(`${name} is overdue`);
+        before.set(row.id!, row);
+      }
+    }
+  }
+  expect([...faults]).toEqual([]);
+});
