@@ -23,6 +23,8 @@ export type OpenOptions = {
   size?: { width: number; height: number };
   /** "load" is enough for a page that has no sign of its own that it is ready. */
   until?: 'ready' | 'load';
+  /** Runs in the page before anything else. */
+  before?: () => void;
   /** Faults that the check provokes on purpose. */
   expected?: RegExp;
 };

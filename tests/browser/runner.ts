@@ -49,10 +49,19 @@ async function runCheck(check: BrowserCheck, browser: Browser, pages: 'built' | 
     const host = await startHost({ pages, stateFolder: join(scratch, 'state'), cacheDir: join(scratch, 'vite') });
     closers.push(host.close);
     const tools: CheckTools = {
-      async open(name, { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', expected } = {}) {
+      async open(name, { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, expected } = {}) {
         host.clock.set(clock);
         const url = new URL(pagePath(name), host.url).href;
-        const opened = await openPage({ browser, url, size, until, timeoutMs: READY_MS });
+        const opened = await openPage({
+          browser,
+          url,
+          size,
+          until,
+          timeoutMs: READY_MS,
+          async prepare(page) {
+            if (before) await page.addInitScript(before);
+          },
+        });
         closers.push(opened.close);
         openFaults.push(() => opened.faults.filter((fault) => !expected?.test(fault)));
         if (opened.ready) throw new Error(opened.ready);

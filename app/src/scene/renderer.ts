@@ -42,14 +42,14 @@ export type SceneStage = {
 
 export type SceneStageOptions = {
   canvas: HTMLCanvasElement;
-  profile: Pick<RenderProfile, 'pixelRatio' | 'shadows'>;
+  profileFor(viewport: SceneStage['viewport']): Pick<RenderProfile, 'pixelRatio' | 'shadows'>;
   framingPoints: readonly ScenePoint[];
 };
 
 /** The empty scene of an airport: renderer, camera on the whole airport, controls still off, and a day's light. */
-export function createSceneStage({ canvas, profile, framingPoints }: SceneStageOptions): SceneStage {
+export function createSceneStage({ canvas, profileFor, framingPoints }: SceneStageOptions): SceneStage {
   const viewport = measureViewport(canvas);
-  const renderer = createRenderer(canvas, profile);
+  const renderer = createRenderer(canvas, profileFor(viewport));
   renderer.setSize(viewport.width, viewport.height, false);
 
   const scene = new Scene();
@@ -88,18 +88,21 @@ export function createSceneStage({ canvas, profile, framingPoints }: SceneStageO
   return { renderer, scene, camera, controls, ambient, sun, viewport, framingPoints };
 }
 
-function createRenderer(canvas: HTMLCanvasElement, profile: SceneStageOptions['profile']): WebGLRenderer {
+function createRenderer(
+  canvas: HTMLCanvasElement,
+  { pixelRatio, shadows }: Pick<RenderProfile, 'pixelRatio' | 'shadows'>,
+): WebGLRenderer {
   const renderer = new WebGLRenderer({
     canvas,
     antialias: true,
     logarithmicDepthBuffer: true, // from a wheel to the hills behind the city
     powerPreference: 'default',
   });
-  renderer.setPixelRatio(profile.pixelRatio);
+  renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
   renderer.toneMapping = ACESFilmicToneMapping;
   renderer.toneMappingExposure = EXPOSURE;
-  renderer.shadowMap.enabled = profile.shadows;
+  renderer.shadowMap.enabled = shadows;
   renderer.shadowMap.type = PCFShadowMap;
   return renderer;
 }

@@ -40,7 +40,7 @@ import type { PeripheralBuildingLod } from './peripheral-buildings';
 import type { QualityGovernor } from './quality-governor';
 import type { SceneStage } from './renderer';
 import type { SceneFeature } from './scene-data';
-import type { SceneInputs } from './scene-inputs';
+import type { LastingInputs } from './scene-inputs';
 import type { DeviceLocationLayer } from './scene-location';
 import type { SceneModel } from './scene-model';
 import type { SearchDialog, SearchItem } from './search-dialog';
@@ -106,7 +106,7 @@ export type SceneSession = {
 };
 
 /** One open airport scene, as its features share it. */
-export type SceneContext = SceneInputs &
+export type SceneContext = LastingInputs &
   SceneStage & {
     model: SceneModel;
     aircraftGroup: Group;

@@ -63,6 +63,8 @@ export type SceneInputs = {
     taoyuanSurroundings: Promise<TaoyuanSurroundingsInputs | undefined>;
   };
 };
+/** What arrives late is built in and then let go, as it is large. */
+export type LastingInputs = Omit<SceneInputs, 'arriving'>;
 export type NationalRailInputs = Awaited<ReturnType<typeof loadNationalRail>>;
 export type TaoyuanSurroundingsInputs = Awaited<ReturnType<typeof loadTaoyuanSurroundings>>;
 

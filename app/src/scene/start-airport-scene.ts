@@ -4,7 +4,6 @@ import { appFetch } from '../runtime/app-fetch';
 import { isAppForeground } from '../runtime/foreground';
 import { dismissLoadingOverlay } from '../runtime/loading-overlay';
 import { currentRuntime } from '../runtime/runtime-object';
-import { measureViewport } from '../runtime/viewport-size';
 import { sceneFramingPoints } from './camera-framing';
 import { updateGestureHint } from './camera-gestures';
 import { validateSceneCapabilities } from './capabilities';
@@ -109,19 +108,21 @@ async function loadInterfaceFont(): Promise<void> {
 
 function createStage({ data, taichung }: SceneInputs): SceneStage {
   const canvas = document.getElementById('viewport') as HTMLCanvasElement;
-  const { width, height } = measureViewport(canvas);
-  const profile = renderProfileFor(getDisplaySettings().mode, {
-    pixelRatio: devicePixelRatio,
-    coarse: matchMedia('(pointer: coarse)').matches,
-    width,
-    height,
-  });
   const surroundings = taichung?.surroundings;
   const framingPoints = [
     ...sceneFramingPoints(data),
     ...(surroundings ? taichungContextFramePoints(surroundings) : []),
   ];
-  return createSceneStage({ canvas, profile, framingPoints });
+  return createSceneStage({
+    canvas,
+    framingPoints,
+    profileFor: (viewport) =>
+      renderProfileFor(getDisplaySettings().mode, {
+        pixelRatio: devicePixelRatio,
+        coarse: matchMedia('(pointer: coarse)').matches,
+        ...viewport,
+      }),
+  });
 }
 
 /** Everything that the first seconds show is compiled and drawn once behind the loading screen. */

@@ -21,7 +21,7 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
     model.passengerBridges ??
     createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => dockableAircraft(layers) });
   layers.boardingBridges = bridges;
-  if (!model.passengerBridges) releaseOnLeave(bridges);
+  releaseOnLeave(bridges);
 }
 
 /** Live and parked aircraft; at Kaohsiung also those that the models add between observations. */

@@ -8,11 +8,11 @@ import { buildPerimeterWall } from '../blocks/perimeter-wall';
 import { createRoadSurfaceSampler } from '../blocks/road-surface-sampler';
 import { applyFacilityFacades } from '../facility-facades';
 import type { PlanPoint, SceneFeature } from '../scene-data';
-import type { SceneInputs } from '../scene-inputs';
+import type { LastingInputs } from '../scene-inputs';
 import { type SceneModel, terrainHeightAt } from '../scene-model';
 import { releaseOnLeave } from './leaving';
 
-type Attaching = SceneInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+type Attaching = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
 /** What the airport itself gets besides its builder's work: facades, its city, its lamps. */
 export function attachToModel(scene: Attaching): { standLayout: StandPlacer | null } {

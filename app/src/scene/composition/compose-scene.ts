@@ -66,6 +66,7 @@ export async function composeScene({
   status,
   towerPreparation,
 }: ComposeOptions): Promise<ComposedScene> {
+  const { arriving, ...lasting } = inputs;
   const { airport, capabilities, data } = inputs;
   const { scene, camera, controls, renderer, viewport } = stage;
   const runtime = currentRuntime();
@@ -80,7 +81,7 @@ export async function composeScene({
   );
 
   const model = build();
-  const foundation = { ...inputs, ...stage, model, featureIndex, towerPreparation };
+  const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };
   const { standLayout } = attachToModel(foundation);
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
@@ -112,7 +113,7 @@ export async function composeScene({
 
   addDetailLevels(context);
   addAircraft(context, standLayout);
-  const taoyuanSurroundings = await context.arriving.taoyuanSurroundings;
+  const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings && taoyuanTerrainPair(taoyuanSurroundings.data);
   addMetro(context, terrainPair);
   addPeopleMover(context);
@@ -169,9 +170,9 @@ export async function composeScene({
   }
   if (airport === 'RCTP') {
     const arrived = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
-    await buildTaoyuanSurroundings(context, arrived, status);
+    await buildTaoyuanSurroundings(context, arriving.contextView, arrived, status);
   }
-  await addNationalRail(context);
+  addNationalRail(context, await arriving.nationalRail);
   return { context, renderScene, scheduler };
 }
 

@@ -9,11 +9,11 @@ import { createLabelLayout } from '../map-labels';
 import type { SceneStage } from '../renderer';
 import type { SceneContext, SceneLayers, SceneSession } from '../scene-context';
 import type { SceneFeature } from '../scene-data';
-import type { SceneInputs } from '../scene-inputs';
+import type { LastingInputs } from '../scene-inputs';
 import type { SceneModel } from '../scene-model';
 import { createSelection } from '../selection';
 
-type Foundation = SceneInputs & SceneStage & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+type Foundation = LastingInputs & SceneStage & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
 /** Joins what all features of a scene share: its state, and the operations on camera and selection. */
 export function createSceneContext(foundation: Foundation): SceneContext {

@@ -5,6 +5,7 @@ import { bindNationalTrainLabels, nearbyHighSpeedStation } from '../../transit/n
 import type { AirportCode } from '../capabilities';
 import type { SceneContext } from '../scene-context';
 import type { SceneFeature } from '../scene-data';
+import type { NationalRailInputs } from '../scene-inputs';
 import { terrainOf } from './attachments';
 
 const LABEL_ABOVE_M = 22;
@@ -18,9 +19,8 @@ const STATION_CLASSES: Record<AirportCode, string> = {
 };
 
 /** Railways, their stations and trains, where the airport's data have them. */
-export async function addNationalRail(context: SceneContext): Promise<void> {
-  const { airport, arriving, model, scene, camera, controls, layers, session, cameraChange } = context;
-  const inputs = await arriving.nationalRail;
+export function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): void {
+  const { airport, model, scene, camera, controls, layers, session, cameraChange } = context;
   if (!inputs?.buildNationalRail) return;
   const { buildNationalRail, openNationalRailBoard, data } = inputs;
   const rail = buildNationalRail(data, terrainOf(model));

@@ -9,7 +9,7 @@ import { addMotorwayLighting } from '../blocks/motorway-lighting';
 import { type SceneLoadStatus, yieldToMain } from '../load-status';
 import type { SceneContext } from '../scene-context';
 import type { AirportSceneData, PlanPoint } from '../scene-data';
-import type { TaoyuanSurroundingsInputs } from '../scene-inputs';
+import type { SceneInputs, TaoyuanSurroundingsInputs } from '../scene-inputs';
 import { chainLighting } from '../scene-model';
 import { roadCenters } from './attachments';
 
@@ -23,12 +23,13 @@ export type ArrivedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPa
 /** What lies around Taoyuan's airport, built in steps while the loading screen tells how far it is. */
 export async function buildTaoyuanSurroundings(
   context: SceneContext,
+  contextView: SceneInputs['arriving']['contextView'],
   arrived: ArrivedSurroundings | undefined,
   status: SceneLoadStatus,
 ): Promise<void> {
   await status.stage('surroundings', '準備周邊地景…');
-  const contextView = await context.arriving.contextView;
-  if (contextView) await addContextBuildings(context, contextView.context, status);
+  const city = await contextView;
+  if (city) await addContextBuildings(context, city.context, status);
   if (arrived) await addSurroundings(context, arrived, status);
 }
 

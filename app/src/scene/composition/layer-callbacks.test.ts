@@ -1,0 +1,84 @@
+// @vitest-environment happy-dom
+import { Object3D, Vector3 } from 'three';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { FollowTarget } from '../camera-follow';
+import type { SceneContext } from '../scene-context';
+import { followCallbacks } from './follows';
+import { selectFromLayer, trafficFollowTarget } from './selections';
+
+let calls: string[];
+let target: FollowTarget | null;
+beforeEach(() => {
+  calls = [];
+  target = null;
+});
+
+/** A scene whose camera operations write down what they are asked for. */
+function createScene() {
+  const note = (name: string) => vi.fn((...details: unknown[]) => void calls.push([name, ...details].join(' ').trim()));
+  const clearing = (name: string) => ({ clearSelection: note(`clear ${name}`) });
+  const aircraft = new Object3D();
+  aircraft.position.set(10, 20, 30);
+  const context = {
+    session: { selection: null, towerPlayer: null },
+    follow: {
+      isFollowing: (kind: string, id: string) => target?.kind === kind && target.id === id,
+      start: note('start'),
+    },
+    motion: {
+      beginFollow: note('begin'),
+      stopFollow: note('stop'),
+      moveCamera: note('move'),
+      updateFollowStatus: note('status'),
+    },
+    selection: { clearSelectionHighlight: note('tint') },
+    layers: {
+      traffic: {
+        ...clearing('traffic'),
+        flights: new Map([['CI1', { object: aircraft }]]),
+        followPosition: (id: string) => (id === 'CI1' ? new Vector3(1, 2, 3) : null),
+      },
+      metro: { ...clearing('metro'), trains: new Map() },
+      apm: clearing('apm'),
+      apronContext: { ...clearing('context'), followPosition: () => null },
+    },
+  };
+  return context as unknown as SceneContext;
+}
+
+test('a selected coach is followed first, then takes back every other selection and panel', () => {
+  document.body.innerHTML = '<section id="metro-panel"></section><section id="layer-panel"></section>';
+  const context = createScene();
+  selectFromLayer(context, 'coaches', {
+    selection: { type: 'bus-vehicle', id: '9' },
+    follow: { kind: 'bus', id: '9' },
+  });
+  expect(calls).toEqual(['begin bus 9', 'tint', 'clear traffic', 'clear metro', 'clear apm', 'status']);
+  expect(context.session.selection).toEqual({ type: 'bus-vehicle', id: '9' });
+  expect(document.getElementById('metro-panel')!.hidden).toBe(true);
+  expect(document.getElementById('layer-panel')!.hidden).toBe(false);
+});
+
+test.each([
+  ['CI1', true, { kind: 'flight', id: 'CI1' }],
+  ['PARKED-7', true, { kind: 'parked', id: '7' }],
+  ['SCHEDULE-7', true, undefined],
+  ['APRON-SHUTTLE-1', false, undefined],
+])('selecting %s in the traffic (trackable: %s) follows %o', (id, trackable, expected) => {
+  expect(trafficFollowTarget(id, trackable)).toEqual(expected);
+});
+
+test('the follow button of a flight starts and stops; what has no place is waited for only on the apron', () => {
+  const context = createScene();
+  const traffic = followCallbacks(context, 'traffic');
+  traffic.onFollow('gone');
+  expect(calls).toEqual([]);
+  traffic.onFollow('CI1');
+  expect(calls.splice(0)).toEqual(['start flight CI1', 'move 10,20,30 350 true', 'status']);
+  target = { kind: 'flight', id: 'CI1' };
+  traffic.onFollow('CI1');
+  expect(calls.splice(0)).toEqual(['stop']);
+
+  followCallbacks(context, 'apronContext').onFollow('RUNWAY-DEMO');
+  expect(calls).toEqual(['begin runway-demo RUNWAY-DEMO', 'status']);
+});

@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest';
+import type { SceneLayers } from '../scene-context';
+import { latestBoard } from './taichung-activity';
+import { combineOperationsSnapshots, selectOperationsItem } from './taichung-operations';
+
+const entry = (key: string) => ({ key, code: key, state: '' });
+const snapshot = (key: string, message: string) => ({
+  departure: [entry(key)],
+  arrival: [],
+  ground: [entry(key)],
+  message,
+});
+
+test('observed aircraft come before those of the timetable, and each is selected where it belongs', () => {
+  expect(combineOperationsSnapshots({}).message).toBe('等待班表與航機位置');
+
+  const layers = {
+    observations: { operationsSnapshot: () => snapshot('observed:a', '觀測'), select: vi.fn() },
+    simulation: { operationsSnapshot: () => snapshot('b', ''), select: vi.fn() },
+  };
+  const both = layers as unknown as SceneLayers;
+  const combined = combineOperationsSnapshots(both);
+  expect(combined.departure.map(({ key }) => key)).toEqual(['observed:a', 'b']);
+  expect(combined.message).toBe('觀測');
+
+  selectOperationsItem(both, 'observed:a');
+  selectOperationsItem(both, 'b');
+  expect(layers.observations.select).toHaveBeenCalledWith('a');
+  expect(layers.simulation.select).toHaveBeenCalledWith('b');
+});
+
+test('of two boards the later one counts, unless it has no rows', () => {
+  const board = (status: string, fetched_at: string) => ({ status, fetched_at });
+  const early = board('live', '2026-10-22T08:00:00+08:00');
+  const late = board('stale', '2026-10-22T00:30:00Z');
+  expect(latestBoard([early, late])).toBe(late);
+  expect(latestBoard([early, board('unavailable', '2026-10-22T12:00:00+08:00'), undefined])).toBe(early);
+  expect(latestBoard([undefined])).toBeUndefined();
+});
