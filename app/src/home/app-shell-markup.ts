@@ -10,7 +10,7 @@ const AVATAR = `<span class="app-nav-avatar"><img alt="" hidden />${icon('user')
 
 export const TABS: readonly Tab[] = [
   { page: 'home', label: '首頁', controls: 'app-personal-home', icon: icon('home') },
-  { page: 'trips', label: '行程', controls: 'app-trips-page', icon: icon('trips') },
+  { page: 'trips', label: '行程', controls: 'app-trips-page', icon: icon('bag') },
   { page: 'map', label: '地圖', controls: 'app-map-page', icon: icon('map') },
   { page: 'flights', label: '航班', controls: 'app-flights-page', icon: icon('plane') },
   { page: 'more', label: '更多', controls: 'app-settings-page', icon: AVATAR },

@@ -84,7 +84,6 @@ export const renderIslandPicture = (): string => `<svg
         id="island-picture"
         class="island-picture"
         viewBox="${FIRST_VIEW}"
-        preserveAspectRatio="xMidYMid slice"
         role="group"
         aria-label="台灣機場地圖"
       >
