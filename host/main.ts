@@ -11,6 +11,7 @@ const { values } = parseArgs({
     hour: { type: 'string' },
     weather: { type: 'string' },
     speed: { type: 'string' },
+    marked: { type: 'boolean' }, // positions say that they are simulated, so that pages treat them as such
   },
 });
 const wanted = Number(values.port);
@@ -20,7 +21,12 @@ const host = await startHost({
   pages: values.reload ? 'reload' : 'built',
   port: wanted,
   panel: true,
-  clock: { hour: number(values.hour), speed: number(values.speed), weather: values.weather as Weather | undefined },
+  clock: {
+    hour: number(values.hour),
+    speed: number(values.speed),
+    weather: values.weather as Weather | undefined,
+    marked: values.marked,
+  },
 });
 if (host.port !== wanted) console.log(`Port ${wanted} is taken, so this is the next free one.`);
 console.log(`\nQuillbay is ready: ${host.url}\n(Ctrl-C ends it)`);

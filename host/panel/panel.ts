@@ -12,7 +12,7 @@ export type PanelOptions = {
 };
 
 type Choices = readonly (readonly [value: string, label: string])[];
-type ClockSettings = { hour?: number; weather?: string; speed?: number };
+type ClockSettings = { hour?: number; weather?: string; speed?: number; marked?: boolean };
 
 const HIDDEN_KEY = 'host:panel-hidden';
 const MAX_TRACK_LENGTH = 2_000_000;
@@ -41,6 +41,10 @@ const WEATHERS: Choices = [
 const HOURS: Choices = [
   ['', '實際時間'],
   ...Array.from({ length: 24 }, (_, hour): [string, string] => [String(hour), `${String(hour).padStart(2, '0')}:00`]),
+];
+const MARKS: Choices = [
+  ['', '無標記'],
+  ['marked', '標記為模擬資料'],
 ];
 const BAR_STYLES = { DARK: '深色', LIGHT: '淺色', DEFAULT: '預設' } satisfies Record<DeviceState['statusBar'], string>;
 
@@ -128,11 +132,13 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
 
   const hour = select('時間', HOURS, () => void setClock());
   const weather = select('天氣', WEATHERS, () => void setClock());
+  const mark = select('航機位置', MARKS, () => void setClock());
   let clock: ClockSettings = {};
   function showClock(next: ClockSettings): void {
     clock = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
     weather.input.value = next.weather && next.weather !== 'day' ? next.weather : '';
+    mark.input.value = next.marked ? 'marked' : '';
   }
   /** The host's clock belongs to its server; pages take it over when they load. */
   async function setClock(): Promise<void> {
@@ -140,6 +146,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
       ...(hour.input.value ? { hour: Number(hour.input.value) } : {}),
       ...(weather.input.value ? { weather: weather.input.value } : {}),
       ...(clock.speed ? { speed: clock.speed } : {}),
+      ...(mark.input.value ? { marked: true } : {}),
     };
     const response = await fetcher('/__host/clock', {
       method: 'PUT',
@@ -179,6 +186,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     button('‹ 返回鍵', press('back')),
     hour.label,
     weather.label,
+    mark.label,
     load.label,
     lowPowerLabel,
     network.label,

@@ -13,6 +13,8 @@ export type ClockSettings = {
   weather?: Weather | undefined;
   /** Host seconds in a real second. */
   speed?: number | undefined;
+  /** Positions carry the marks by which the pages recognise simulated data, to try out what they do then. */
+  marked?: boolean | undefined;
 };
 
 const HOUR_MS = 3_600_000;
@@ -34,13 +36,13 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
 
   /** Takes the whole record: what it leaves out is real again. Throws on a value that makes no sense. */
   function set(next: ClockSettings): void {
-    const { hour, weather, speed } = next;
+    const { hour, weather, speed, marked } = next;
     if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
     if (speed !== undefined && !(speed > 0 && speed <= 600))
       throw new Error(`a speed lies between 0 and 600, not ${speed}`);
     if (weather !== undefined && !WEATHERS.includes(weather))
       throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
-    settings = { hour, weather, speed };
+    settings = { hour, weather, speed, marked: marked === true };
     startReal = realNow();
     const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
     startHost = hour === undefined ? startReal : taipeiMidnight + hour * HOUR_MS;
@@ -55,6 +57,9 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
     },
     get weather(): Weather {
       return settings.weather ?? 'day';
+    },
+    get marked(): boolean {
+      return settings.marked ?? false;
     },
     /** What a page needs to run on the same clock. */
     get start() {

@@ -84,7 +84,7 @@ function fly(
   for (let index = 0; index < points.length; index++) {
     if (index) time += (2 * (along[index] - along[index - 1])) / (speeds[index] + speeds[index - 1]);
     const ahead = courseBetween(points[Math.max(0, index - 1)], points[Math.min(points.length - 1, index + 1)]);
-    writer.add(time, points[index], heights[index], (ahead + 360) % 360);
+    writer.add(time, points[index], heights[index], ahead);
   }
   return writer.finish();
 }

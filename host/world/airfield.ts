@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { runwayEndInUse } from '../../app/src/aircraft/motion/runway-end';
 import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
 import { geoToScene } from '../../app/src/runtime/geo-frame';
 import type { AirportCode } from '../../app/src/scene/capabilities';
@@ -74,7 +75,7 @@ function readAirfield(icao: AirportCode) {
       const names = feature.name!.split('/');
       const end = (from: RegionPoint, to: RegionPoint): RunwayEnd => {
         const course = courseBetween(from, to);
-        const name = designatorFor(names, course);
+        const name = runwayEndInUse(feature.name!, course);
         return {
           runway: feature.id,
           name,
@@ -119,12 +120,6 @@ function inverseOf(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoi
     }
     return point;
   };
-}
-
-/** The name whose number, times ten, lies nearest to the course. */
-function designatorFor(names: readonly string[], course: number): string {
-  const away = (name: string) => Math.cos(((Number.parseInt(name, 10) * 10 - course) * Math.PI) / 180);
-  return names.reduce((best, name) => (away(name) > away(best) ? name : best));
 }
 
 function readStands(data: AirportSceneData, line: (points: readonly PlanPoint[]) => RegionPoint[]): Stand[] {

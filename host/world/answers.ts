@@ -1,12 +1,14 @@
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../app/src/flights/schedule-payload';
 import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AnnouncementSpec } from '../../app/src/traffic/announcement-text';
 import type { Weather } from '../server/clock';
 import { AIRPORTS } from './airfield';
 import { environmentAnswer } from './environment-answer';
 import { placeByIcao } from './places';
 import { islandAnswer, sceneAnswer, taichungAnswer } from './position-answers';
 import { lookupAnswer, scheduleAnswer } from './schedule-answers';
+import { announcementAudio, VOICE_ENGINE, voiceAnswer } from './voice';
 
 export type ApiRequest = {
   method: string;
@@ -19,6 +21,8 @@ export type ApiRequest = {
   /** The host's clock, milliseconds since 1970. */
   now: number;
   weather: Weather;
+  /** The host's setting to mark positions as simulated. */
+  marked?: boolean;
 };
 
 export type ApiAnswer = {
@@ -46,9 +50,10 @@ const ANSWERS: Record<string, Handler> = {
     if (view && view !== 'scene') throw new Refusal('unknown view');
     return scheduleAnswer(icao, seconds, view === 'scene');
   },
-  'GET /api/flights': ({ query, seconds }) => {
+  'GET /api/flights': ({ query, seconds, marked }) => {
     const icao = sceneAirport(query);
-    return icao === 'RCMQ' ? taichungAnswer(seconds, {}) : sceneAnswer(icao, seconds, {});
+    const answer = icao === 'RCMQ' ? taichungAnswer(seconds) : sceneAnswer(icao, seconds);
+    return marked ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
   },
   'GET /api/island-flights': ({ seconds }) => islandAnswer(seconds),
   'GET /api/environment': ({ query, seconds, weather }) => environmentAnswer(sceneAirport(query), seconds, weather),
@@ -59,12 +64,30 @@ const ANSWERS: Record<string, Handler> = {
     }),
   }),
   'GET /api/airline-brands': () => ({ airlines: airlineBrands }),
+  // accounts belong to the host's stand-in for the native member service; here everybody is a guest
+  'GET /api/member/state': () => ({ csrf: '', pending: false }),
+  'GET /api/voice': ({ query }) => {
+    sceneAirport(query);
+    return voiceAnswer();
+  },
 };
 
+/** POST /api/announcement. Without a voice the page plays its own chime and shows the text. */
+async function announcement({ body }: ApiRequest): Promise<ApiAnswer> {
+  const spec = body as AnnouncementSpec | null;
+  if (typeof spec?.code !== 'string' || !isFlightCode(canonicalFlightCode(spec.code)))
+    throw new Refusal('no announcement');
+  const bytes = await announcementAudio(spec);
+  if (!bytes) return { status: 503, json: { status: 'unavailable', error: 'no voice for this announcement' } };
+  return { status: 200, bytes, contentType: 'audio/wav', headers: { 'X-Voice-Engine': VOICE_ENGINE } };
+}
+
 export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
-  const answer = ANSWERS[`${request.method} ${request.path}`];
-  if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
+  const asked = `${request.method} ${request.path}`;
   try {
+    if (asked === 'POST /api/announcement') return await announcement(request);
+    const answer = ANSWERS[asked];
+    if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
     return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
   } catch (error) {
     if (error instanceof Refusal) return { status: 400, json: { status: 'unavailable', error: error.message } };

@@ -103,7 +103,7 @@ function trackOn(airway: number, points: readonly RegionPoint[], type: string, l
     const writer = createTrackWriter();
     for (const [index, point] of line.entries()) {
       const ahead = courseBetween(line[Math.max(0, index - 1)], line[Math.min(line.length - 1, index + 1)]);
-      writer.add((index * step) / cruiseSpeed, point, cruiseHeight - 600 * level, (ahead + 360) % 360);
+      writer.add((index * step) / cruiseSpeed, point, cruiseHeight - 600 * level, ahead);
     }
     tracks.set(key, (track = writer.finish()));
   }

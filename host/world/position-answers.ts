@@ -26,6 +26,7 @@ const SOURCES = [
 
 type Heard = { transponder: Transponder; fixes: Fix[] };
 
+/** Everything that the receivers have heard lately. The map's service leaves out what cannot be true; pages check the rest. */
 function heardAt(now: number): Heard[] {
   const heard: Heard[] = [];
   const add = (transponder: Transponder) => {
@@ -46,9 +47,10 @@ const place = ({ point: [east, north] }: Fix) => ({
 
 /** GET /api/island-flights */
 export function islandAnswer(now: number) {
-  const aircraft = heardAt(now).flatMap(({ transponder, fixes }) => {
+  const aircraft = heardAt(now).flatMap(({ transponder, fixes: heard }) => {
+    const fixes = heard.filter(({ wrong, onGround }) => !wrong && !onGround);
     const [latest] = fixes;
-    if (now - latest.at > CURRENT_S) return [];
+    if (!latest || latest !== heard.find(({ wrong }) => !wrong) || now - latest.at > CURRENT_S) return [];
     const heading = (fix: Fix) => fix.track ?? fix.heading;
     const { flight } = transponder;
     return [
@@ -59,7 +61,6 @@ export function islandAnswer(now: number) {
         heading: heading(latest),
         altitude_m: Math.round(latest.height),
         speed_kmh: Math.round(latest.speedKmh),
-        on_ground: latest.onGround,
         observed_at: latest.at,
         source: latest.source,
         model: transponder.type,
@@ -82,7 +83,7 @@ export function islandAnswer(now: number) {
 }
 
 /** GET /api/flights for an airport with its own position feed. */
-export function sceneAnswer(icao: AirportCode, now: number, marks: Record<string, unknown>) {
+export function sceneAnswer(icao: AirportCode, now: number) {
   const near = nearAirport(icao, now);
   const current = near.filter(({ fixes }) => now - fixes[0].at <= CURRENT_S);
   const lost = near.filter(({ fixes }) => now - fixes[0].at > CURRENT_S);
@@ -94,7 +95,6 @@ export function sceneAnswer(icao: AirportCode, now: number, marks: Record<string
     fallback_active: false,
     sources: SOURCES,
     note: DEMONSTRATION.note,
-    ...marks,
     aircraft: current.map((heard) => observation(icao, heard, now)),
     last_seen: lost.map((heard) => ({ ...observation(icao, heard, now), position_kind: 'last_observed' })),
   };
@@ -168,7 +168,7 @@ function candidatesOf(icao: AirportCode, { flight }: Transponder, now: number) {
 const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
 
 /** GET /api/flights for Taichung, whose page shows received positions only. */
-export function taichungAnswer(now: number, marks: Record<string, unknown>) {
+export function taichungAnswer(now: number) {
   const { elevation } = airfieldOf('RCMQ');
   const rows = nearAirport('RCMQ', now)
     .filter(({ fixes: [latest] }) => {
@@ -223,7 +223,6 @@ export function taichungAnswer(now: number, marks: Record<string, unknown>) {
     // the page accepts no other name here; the note and the host's own strip say what it is
     source: { name: POSITION_SOURCES.aggregator.name, note: DEMONSTRATION.note },
     sources: SOURCES,
-    ...marks,
     rows,
   };
 }

@@ -29,9 +29,9 @@ export const isCovered = ([east, north]: RegionPoint): boolean => {
 
 export const apart = (a: RegionPoint, b: RegionPoint): number => Math.hypot(b[0] - a[0], b[1] - a[1]);
 
-/** Degrees clockwise from north. */
+/** Degrees clockwise from north, 0 to 360. */
 export const courseBetween = (from: RegionPoint, to: RegionPoint): number =>
-  (Math.atan2(to[0] - from[0], to[1] - from[1]) * 180) / Math.PI;
+  ((Math.atan2(to[0] - from[0], to[1] - from[1]) * 180) / Math.PI + 360) % 360;
 
 export const moved = ([east, north]: RegionPoint, course: number, metres: number): RegionPoint => {
   const angle = (course * Math.PI) / 180;

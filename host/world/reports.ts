@@ -36,6 +36,8 @@ export type Fix = {
   /** Feet a minute, in steps of 64. */
   verticalRate?: number;
   source: string;
+  /** Far from where the aircraft is, as receivers now and then report. */
+  wrong?: boolean;
 };
 
 const SLOT_S = 10; // one fix in each, 5 to 15 s after the one before
@@ -45,9 +47,9 @@ const DRIFT_M = 2; // error that a receiver keeps for minutes
 const JITTER_M = 0.7;
 const BLOCK_S = 4 * MINUTE; // silences and changes of source are drawn for such spans
 const SILENT_SHARE = { ground: 0.2, air: 0.02 };
-const SILENCE_S = 45;
-const BACKUP_SHARE = 0.06;
-const OUTLIER_SHARE = 0.002;
+const SILENCE_S = 30;
+const BACKUP_SHARE = { aircraft: 0.08, block: 0.004 };
+const OUTLIER = { share: 0.0015, awayM: 9000 };
 
 /** A flight's transponder is on from shortly before the pushback until shortly after it has parked. */
 export function transponderOf(flight: Flight): Transponder {
@@ -91,10 +93,12 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
 
   poseAt(transponder.track(), at - transponder.start, pose);
   if (!isCovered([pose.east, pose.north])) return undefined;
-  const off = !onGround && chance(seed, slot + 31) < OUTLIER_SHARE ? 2500 : 0;
+  const wrong = !onGround && chance(seed, slot + 31) < OUTLIER.share;
+  const off = wrong ? OUTLIER.awayM : 0;
   const error = (axis: number) =>
     deviation(blockSeed, axis) * DRIFT_M * 0.5 + deviation(seed + slot, axis) * JITTER_M + off;
   const moving = pose.speed > 1;
+  const isBackup = chance(seed, 12) < BACKUP_SHARE.aircraft || chance(blockSeed, 3) < BACKUP_SHARE.block;
   const still = { east: deviation(seed, 5) * 1.2, north: deviation(seed, 6) * 1.2 }; // parked receivers hardly drift
   return {
     at,
@@ -106,6 +110,7 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
     ...((!onGround || moving) && { track: Math.round(pose.track * 10) / 10 }),
     speedKmh: Math.round(pose.speed / 0.514) * 1.852,
     ...(!onGround && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
-    source: chance(blockSeed, 3) < BACKUP_SHARE ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
+    source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
+    ...(wrong && { wrong }),
   };
 }
