@@ -67,7 +67,6 @@ test('the artwork of the fin starts at its leading edge on the left face and run
   expect(at(half - 35.55, 1.6, 0)).toEqual(near(1, 0));
   expect(at(half - 34.9, 7.96, 96)).toEqual(near(1, 1));
   expect(at(half - 35.55, 1.6, 96)).toEqual(near(0, 0));
-  expect([normal.getZ(0), normal.getZ(96)]).toEqual(near(-1, 1).map(() => expect.any(Number)));
   expect(normal.getZ(0)).toBeLessThan(-0.99);
   expect(normal.getZ(96)).toBeGreaterThan(0.99);
 });
@@ -95,13 +94,15 @@ test('every build of a family gives the same meshes with the same sizes, whateve
     );
   const families = Object.keys(aircraftProfiles) as AircraftFamily[];
   const first = families.map(shapeOf);
-  expect(families.map((family) => shapeOf(`${family} `)).reverse()).toEqual([...first].reverse());
+  const again = families.toReversed().map((family) => shapeOf(`${family} `)); // the space makes it a type of its own
+  expect(again.toReversed()).toEqual(first);
   expect(shapeOf('A319')).toEqual(shapeOf('A321'));
 });
 
 test('models of one type share geometry, not materials', () => {
   const [one, two] = [buildAircraftModel('B738'), buildAircraftModel('B738')].map(meshesOf);
-  expect(two.slice(1).map((mesh) => mesh.geometry)).toEqual(one.slice(1).map((mesh) => mesh.geometry));
-  expect(two[1].geometry).toBe(one[1].geometry);
-  for (const [i, mesh] of two.entries()) expect(mesh.material).not.toBe(one[i].material);
+  for (const [i, mesh] of two.entries()) {
+    expect(mesh.material).not.toBe(one[i].material);
+    if (i > 0) expect(mesh.geometry).toBe(one[i].geometry); // liveries change the fin, which comes first
+  }
 });
