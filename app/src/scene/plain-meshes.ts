@@ -1,4 +1,5 @@
 import { InstancedMesh, Material, type Mesh, Object3D } from 'three';
+import { originalMaterial } from './shadow-bias';
 
 const OBJECT_HOOKS = ['onBeforeRender', 'onAfterRender', 'onBeforeShadow', 'onAfterShadow'] as const;
 
@@ -26,7 +27,7 @@ export function plainMaterial(object: Object3D, marks: ReadonlySet<string>): Mat
 }
 
 export const isShaderPatched = (material: Material): boolean =>
-  material.onBeforeCompile !== Material.prototype.onBeforeCompile;
+  originalMaterial(material).onBeforeCompile !== Material.prototype.onBeforeCompile;
 
 /** Meshes with the same text differ in nothing but their shape and place. */
 export function drawingKey(mesh: Mesh): string {

@@ -1,37 +1,323 @@
-// Not built yet: sun, sky and weather. The scene keeps the fixed light of a clear day.
-import type { DirectionalLight, HemisphereLight, PerspectiveCamera, Scene, Vector3, WebGLRenderer } from 'three';
+import {
+  Color,
+  type DirectionalLight,
+  Fog,
+  type HemisphereLight,
+  MathUtils,
+  type MeshStandardMaterial,
+  type PerspectiveCamera,
+  type Scene,
+  type Vector3,
+  type WebGLRenderer,
+} from 'three';
+import { appFetch } from '../../runtime/app-fetch';
+import { createForegroundInterval, isAppForeground } from '../../runtime/foreground';
+import { togglePanel } from '../../runtime/panel-registry';
+import { readStored, writeStored } from '../../runtime/storage';
 import type { AirportSceneData } from '../scene-data';
 import type { SceneModel } from '../scene-model';
+import { installSceneTheme } from '../scene-theme';
+import { currentShadowProfile } from '../shadow-settings';
+import { fitSunShadow } from '../sun-shadow';
+import { createEnvironmentReadout, type LightPreview } from './environment-panel';
+import { sceneLightLevels } from './light-levels';
+import { createRain } from './rain';
+import { createSky } from './sky';
+import { type EnvironmentPayload, normalizeWeather, type WeatherObservation, windVector } from './weather';
 
-export type EnvironmentController = {
-  update(dt: number): void;
-  /** The server's time. */
-  now(): Date;
-  refresh(): void;
-  setLightingEnabled(on: boolean): void;
-  isLightingEnabled(): boolean;
-  isNight(): boolean;
+const REFRESH_MS = 300_000;
+/** The sun moves and reports grow old: so often everything is worked out again. */
+const REAPPLY_MS = 15_000;
+const PREVIEW_ALTITUDE_DEG = { day: 48, night: -18 } satisfies Record<LightPreview, number>;
+const CLEAR_SKY = { cloud_cover: 0, visibility_m: 50_000, rain: 0 };
+const DRIFT_PER_KM_H = 25e-6; // of the sky's cloud pattern a second, by eye
+
+const SKY = {
+  night: { top: new Color(0x080e20), horizon: new Color(0x162438) },
+  clear: { top: new Color(0x4d87c0), horizon: new Color(0xc2d5e4) },
+  overcast: { top: new Color(0x8f9dac), horizon: new Color(0xb9bfc7), topShare: 0.75 },
 };
+const LIGHT = {
+  ambient: { high: new Color(0xd7e7fc), low: new Color(0xb6c9e5), ground: 0x8e9399 },
+  sun: { high: new Color(0xfff7ee), low: new Color(0xffbc73) },
+};
+const FOG = { usualVisibilityM: 16_000, near: { share: 0.5, least: 200 }, far: { share: 1.6, least: 1800 } };
+/** Round Songshan the city stands close: it must neither vanish nor end in a visible edge. */
+const SONGSHAN_FOG = { near: [2500, 6000], far: [12_000, 20_000] } as const;
+const PAVEMENT = { materials: ['asphalt', 'taxi', 'concrete', 'parkingAsphalt'], wet: 0.4, dry: 0.85 };
+const THEME_COLOUR = { night: '#0a1420', day: '#e7eef4' };
 
 export type EnvironmentOptions = {
   scene: Scene;
-  renderer: WebGLRenderer;
+  renderer: Pick<WebGLRenderer, 'shadowMap' | 'toneMappingExposure'>;
   camera: PerspectiveCamera;
+  /** The light of the sky. */
   ambient: HemisphereLight;
   sun: DirectionalLight;
   airport: SceneModel;
-  data: AirportSceneData;
+  data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
+  /** What the camera turns round. */
   focus: Vector3;
+  /** The panel was opened. */
   onOpen(): void;
+  document?: Document;
+  events?: EventTarget;
+  clock?(): number;
 };
+export type EnvironmentController = ReturnType<typeof createEnvironmentController>;
 
-export function createEnvironmentController(_options: EnvironmentOptions): EnvironmentController {
+/** Lights the scene as the airport is at this moment: sun, sky, clouds, fog, rain and lamps. */
+export function createEnvironmentController({
+  scene,
+  renderer,
+  camera,
+  ambient,
+  sun,
+  airport: model,
+  data,
+  focus,
+  onOpen,
+  document = globalThis.document,
+  events = window,
+  clock = () => performance.now(),
+}: EnvironmentOptions) {
+  const { icao, origin, bearing } = data.meta;
+  const theme = installSceneTheme();
+  const hasWeather = data.capabilities?.ready?.includes('weather') ?? true;
+  const sunnyKey = `airport-weather-sunny-v1:${icao}`;
+  const readout = createEnvironmentReadout(document, icao);
+  const root = document.documentElement;
+
+  const cached = theme.cachedEnvironment(icao);
+  let clockOffset = cached?.payload.weather ? cached.offset : 0;
+  let weather: WeatherObservation = normalizeWeather(cached?.payload.weather, now(), icao);
+  let wind = windVector(weather, bearing);
+  let lastShown = 0;
+  let lampsOn: boolean | undefined;
+  let lightingEnabled = true;
+  let preview: LightPreview | null = null;
+  let nightNow = false;
+  let sunny = readStored(sunnyKey) === '1';
+  let requesting = false;
+
+  const shadow = fitSunShadow({
+    sun,
+    camera,
+    focus,
+    airport: model,
+    enabled: () => renderer.shadowMap.enabled,
+    quality: () => currentShadowProfile(renderer),
+  });
+  const sky = createSky();
+  const rain = createRain();
+  scene.add(sky.dome, rain.streaks);
+  const fog = (scene.fog = new Fog(0));
+  const background = (scene.background = new Color());
+
+  function now(): Date {
+    return new Date(Date.now() + clockOffset);
+  }
+
+  const weatherNow = () => normalizeWeather(weather, now(), icao);
+  const sunNow = () => theme.solarPosition(now(), origin.lat, origin.lon);
+
+  /** Brings scene and page in line with the sun, the weather and the user's switches. */
+  function apply(): void {
+    const report = weatherNow();
+    const sunPosition = sunNow();
+    const altitude = preview ? PREVIEW_ALTITUDE_DEG[preview] : sunPosition.altitude;
+    const sceneWeather = sunny ? { ...report, ...CLEAR_SKY } : report;
+    const reported = sunny || report.status !== 'unavailable';
+    const cloud = reported ? (sceneWeather.cloud_cover ?? undefined) : undefined;
+    const real = sceneLightLevels(sunPosition.altitude, cloud, icao, sceneWeather);
+    const shown = preview ? sceneLightLevels(altitude, cloud, icao) : real;
+    nightNow = real.night;
+
+    sky.uniforms.sunDir.value.copy(shadow.set(altitude, sunPosition.azimuth, bearing));
+    paintSky(shown);
+    setFog(reported ? sceneWeather.visibility_m : null);
+    ambient.color.lerpColors(LIGHT.ambient.high, LIGHT.ambient.low, shown.golden * 0.5);
+    ambient.groundColor.set(LIGHT.ambient.ground);
+    ambient.intensity = shown.ambient;
+    sun.color.lerpColors(LIGHT.sun.high, LIGHT.sun.low, shown.golden);
+    sun.intensity = shown.direct;
+    renderer.toneMappingExposure = shown.exposure;
+
+    markPage(shown.night);
+    switchLamps(shown.night && lightingEnabled);
+    model.setCityLightingState?.({
+      date: now(),
+      altitude,
+      weather: sceneWeather,
+      preview: preview !== null,
+      enabled: lightingEnabled,
+    });
+    const rainfall = reported ? sceneWeather.rain : 0;
+    rain.setAmount(rainfall);
+    for (const name of PAVEMENT.materials) {
+      const material = model.materials[name] as MeshStandardMaterial | undefined;
+      if (material) material.roughness = rainfall > 0 ? PAVEMENT.wet : PAVEMENT.dry;
+    }
+    readout.showSun({ now: now(), sun: sunPosition, preview, nightNow });
+  }
+
+  function paintSky({ day, cloud, golden }: ReturnType<typeof sceneLightLevels>): void {
+    const { uniforms } = sky;
+    uniforms.day.value = day;
+    uniforms.coverage.value = cloud;
+    uniforms.golden.value = golden;
+    const top = uniforms.top.value.lerpColors(SKY.clear.top, SKY.overcast.top, cloud * SKY.overcast.topShare);
+    top.lerpColors(SKY.night.top, top, day);
+    const horizon = uniforms.horizon.value.lerpColors(SKY.clear.horizon, SKY.overcast.horizon, cloud);
+    horizon.lerpColors(SKY.night.horizon, horizon, day);
+    fog.color.copy(horizon);
+    background.copy(horizon);
+  }
+
+  function setFog(reportedM: number | null): void {
+    const visibility = Math.min(reportedM ?? FOG.usualVisibilityM, CLEAR_SKY.visibility_m);
+    fog.near = Math.max(FOG.near.least, visibility * FOG.near.share);
+    fog.far = Math.max(FOG.far.least, visibility * FOG.far.share);
+    if (icao !== 'RCSS' || sunny) return;
+    fog.near = MathUtils.clamp(fog.near, ...SONGSHAN_FOG.near);
+    fog.far = MathUtils.clamp(fog.far, ...SONGSHAN_FOG.far);
+  }
+
+  function markPage(night: boolean): void {
+    theme.setNight(night);
+    document.getElementById('day-night')?.classList.toggle('active', night);
+    root.dataset['sceneLightingPhase'] = night ? 'night' : 'day';
+    root.dataset['lighting'] = night && lightingEnabled ? 'on' : 'off';
+    const colour = root.classList.contains('night') ? THEME_COLOUR.night : THEME_COLOUR.day;
+    document.querySelector('meta[name="theme-color"]')?.setAttribute('content', colour);
+  }
+
+  function switchLamps(on: boolean): void {
+    if (on === lampsOn) return;
+    model.night(on);
+    lampsOn = on;
+  }
+
+  /** Shows the weather as it stands now, a little older than before, and lights the scene accordingly. */
+  function show(): void {
+    lastShown = clock();
+    const report = weatherNow();
+    wind = windVector(report, bearing);
+    readout.showWeather({ weather: report, dark: sunNow().altitude < 0, sunny });
+    apply();
+  }
+
+  /** Reads the weather. After a failure the last report stays, and the panel says so. */
+  async function refresh(): Promise<void> {
+    if (!isAppForeground({ document })) return;
+    if (!hasWeather) {
+      weather = normalizeWeather(null, now(), icao);
+      show();
+      return;
+    }
+    if (requesting) return;
+    requesting = true;
+    try {
+      const response = await appFetch(`/api/environment?airport=${encodeURIComponent(icao)}`, { cache: 'no-store' });
+      if (!response.ok) throw new Error('weather unavailable');
+      const payload = (await response.json()) as EnvironmentPayload | null;
+      if (!isAppForeground({ document })) return;
+      const serverTime = Date.parse(payload?.server_time ?? '');
+      if (payload?.airport !== icao || payload.weather?.station !== icao || Number.isNaN(serverTime)) {
+        throw new Error('wrong weather scope');
+      }
+      clockOffset = serverTime - Date.now();
+      weather = normalizeWeather(payload.weather, new Date(serverTime), icao);
+      theme.rememberEnvironment(icao, { ...payload, weather });
+    } catch (cause) {
+      if (!isAppForeground({ document })) return;
+      console.warn('No new weather report', cause);
+      weather = { ...weather, connection_status: 'delayed' };
+      if (!weather.observed_at) weather.status = 'unavailable';
+    } finally {
+      requesting = false;
+    }
+    show();
+  }
+
+  function bindPanel(): void {
+    const find = (id: string) => document.getElementById(id);
+    const onClick = (id: string, action: () => void) => find(id)?.addEventListener('click', action);
+    const hide = () => {
+      const panel = find('environment-panel');
+      if (panel) panel.hidden = true;
+    };
+
+    onClick('day-night', () => {
+      if (!togglePanel('environment-panel')) return;
+      onOpen();
+      show();
+    });
+    onClick('close-environment', hide);
+    document.addEventListener('keydown', ({ key }) => {
+      if (key === 'Escape') hide();
+    });
+    onClick('weather-refresh', refresh);
+    onClick('night-preview', () => {
+      apply(); // tells which half of the day it is now
+      preview = preview ? null : nightNow ? 'day' : 'night';
+      apply();
+    });
+    onClick('end-lighting-preview', () => {
+      preview = null;
+      apply();
+    });
+
+    const simulation = find('sunny-simulation') as HTMLInputElement | null;
+    if (!simulation) return;
+    simulation.checked = sunny;
+    simulation.addEventListener('change', () => {
+      sunny = simulation.checked;
+      writeStored(sunnyKey, sunny ? '1' : '0');
+      show();
+    });
+  }
+
+  function catchUp(): void {
+    apply();
+    refresh();
+  }
+  const onAppVisibility = () => {
+    if (isAppForeground({ document })) catchUp();
+  };
+
+  bindPanel();
+  document.addEventListener('airport-app-visibility', onAppVisibility);
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden) catchUp();
+  });
+  catchUp();
+  const timer = hasWeather ? createForegroundInterval(refresh, REFRESH_MS, { document, events }) : undefined;
+  events.addEventListener('pagehide', (event) => {
+    timer?.dispose();
+    document.removeEventListener('airport-app-visibility', onAppVisibility);
+    if (!(event as PageTransitionEvent).persisted) shadow.dispose();
+  });
+
   return {
-    update() {},
-    now: () => new Date(),
-    refresh() {},
-    setLightingEnabled() {},
-    isLightingEnabled: () => true,
-    isNight: () => false,
+    update(dt: number): void {
+      sky.dome.position.copy(camera.position);
+      shadow.update(dt);
+      if (clock() - lastShown > REAPPLY_MS) show();
+      const drift = dt * wind.speed * DRIFT_PER_KM_H;
+      const clouds = sky.uniforms.drift.value;
+      clouds.set(clouds.x + drift * wind.x, clouds.y + drift * wind.z);
+      rain.update(dt, camera.position, wind);
+    },
+    /** The server's time. */
+    now,
+    refresh,
+    setLightingEnabled(on: boolean): void {
+      lightingEnabled = on;
+      apply();
+    },
+    isLightingEnabled: () => lightingEnabled,
+    /** Whether the lamps are on: at night, unless the user switched them off. */
+    isNight: () => lampsOn === true,
   };
 }

@@ -1,0 +1,51 @@
+import { MathUtils } from 'three';
+import { smoothstep } from '../blocks/city-lighting';
+import { type LightingState, type LightWeather, lightingState } from '../scene-theme';
+
+export type SceneLightLevels = LightingState & {
+  /** 0 at night to 1 by day. */
+  day: number;
+  /** 0 to 1 */
+  cloud: number;
+  /** Sine of the sun's altitude, never below 0. */
+  elevation: number;
+  /** Warmth of a low sun, 0 to 1. */
+  golden: number;
+  /** Intensity of the sky's light. */
+  ambient: number;
+  /** Intensity of the sun. */
+  direct: number;
+  /** Exposure of the tone mapping. */
+  exposure: number;
+};
+
+const USUAL_CLOUD = 0.45;
+/** The sky's light that is left at night; Songshan lies amid a city that shines back from the sky. */
+const NIGHT_AMBIENT = { RCSS: 0.45, elsewhere: 0.23 };
+
+/** How bright a scene is when the sun stands `altitude` degrees high. */
+export function sceneLightLevels(
+  altitude: number,
+  cloud: number = USUAL_CLOUD,
+  airport = 'RCTP',
+  weather: LightWeather = {},
+): SceneLightLevels {
+  const day = smoothstep(-6, 10, altitude);
+  const elevation = Math.max(0, Math.sin(MathUtils.degToRad(altitude)));
+  const cover = Number.isFinite(cloud) ? MathUtils.clamp(cloud, 0, 1) : USUAL_CLOUD;
+  const state = lightingState(altitude, weather);
+  const lit = 1 - state.weatherDimming;
+  const golden = (1 - smoothstep(8, 22, altitude)) * smoothstep(-6, 1, altitude);
+  const sun = altitude > 0 ? (0.3 + 0.7 * elevation ** 0.35) * smoothstep(0, 2, altitude) : 0;
+  const night = airport === 'RCSS' ? NIGHT_AMBIENT.RCSS : NIGHT_AMBIENT.elsewhere;
+  return {
+    ...state,
+    day,
+    cloud: cover,
+    elevation,
+    golden,
+    ambient: (night + day * (1.05 + 0.5 * elevation + 0.3 * cover) * lit) * (1 - 0.55 * golden * (1 - 0.35 * cover)),
+    direct: sun * 3 * (1 - 0.65 * cover) * lit,
+    exposure: 0.92 + (0.16 * day + 0.12 * elevation) * lit,
+  };
+}

@@ -1,0 +1,117 @@
+import { BackSide, Color, Mesh, ShaderMaterial, SphereGeometry, Vector2, Vector3 } from 'three';
+
+const RADIUS_M = 16_000;
+
+export type Sky = ReturnType<typeof createSky>;
+
+/** A dome round the camera that paints the whole sky: its colours, clouds, the sun, and stars at night. */
+export function createSky() {
+  const uniforms = {
+    /** 0 at night to 1 by day. */
+    day: { value: 1 },
+    /** Share of the sky under clouds. */
+    coverage: { value: 0.45 },
+    /** Warmth of a low sun, 0 to 1. */
+    golden: { value: 0 },
+    /** How far the clouds have come. */
+    drift: { value: new Vector2() },
+    sunDir: { value: new Vector3(0, 1, 0) },
+    top: { value: new Color(0x6794bf) },
+    horizon: { value: new Color(0xc1cbd5) },
+  };
+  const material = new ShaderMaterial({
+    name: 'Sky',
+    uniforms,
+    vertexShader,
+    fragmentShader,
+    side: BackSide,
+    depthTest: false,
+    depthWrite: false,
+    fog: false,
+    dithering: true, // a night sky has few colours, and their steps would show
+  });
+  const dome = new Mesh(new SphereGeometry(RADIUS_M, 32, 16), material);
+  dome.name = 'Sky';
+  dome.renderOrder = -1000;
+  dome.frustumCulled = false;
+  dome.raycast = () => undefined; // a tap into the sky selects nothing
+  return { dome, uniforms };
+}
+
+const vertexShader = /* glsl */ `
+varying vec3 vDirection;
+
+void main() {
+  vDirection = position;
+  gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
+}`;
+
+const fragmentShader = /* glsl */ `
+uniform float day;
+uniform float coverage;
+uniform float golden;
+uniform vec2 drift;
+uniform vec3 sunDir;
+uniform vec3 top;
+uniform vec3 horizon;
+varying vec3 vDirection;
+
+#include <common>
+#include <dithering_pars_fragment>
+
+float lattice(vec2 cell) {
+  return fract(sin(dot(cell, vec2(127.1, 311.7))) * 43758.5453);
+}
+
+float valueNoise(vec2 place) {
+  vec2 cell = floor(place);
+  vec2 share = fract(place);
+  share = share * share * (3.0 - 2.0 * share);
+  return mix(
+    mix(lattice(cell), lattice(cell + vec2(1.0, 0.0)), share.x),
+    mix(lattice(cell + vec2(0.0, 1.0)), lattice(cell + vec2(1.0, 1.0)), share.x),
+    share.y
+  );
+}
+
+float cloudNoise(vec2 place) {
+  float sum = 0.0;
+  float amplitude = 0.55;
+  for (int octave = 0; octave < 4; octave++) {
+    sum += amplitude * valueNoise(place);
+    place = place * 2.03 + vec2(3.7, 9.2);
+    amplitude *= 0.5;
+  }
+  return sum;
+}
+
+void main() {
+  vec3 view = normalize(vDirection);
+  vec3 colour = mix(horizon, top, pow(clamp(view.y, 0.0, 1.0), 0.48));
+
+  float along = dot(view.xz, sunDir.xz) / max(length(view.xz) * length(sunDir.xz), 1e-5);
+  float dusk = golden * pow(max(0.0, along), 5.0) * exp(-7.0 * abs(view.y));
+  colour = mix(colour, vec3(0.95, 0.53, 0.25), dusk * 0.42 * (1.0 - 0.5 * coverage));
+
+  float cloud = 0.0;
+  if (view.y > -0.01) { // nothing of the rest reaches below the horizon, where the ground hides most of the dome
+    float noise = cloudNoise(view.xz / (max(view.y, 0.0) + 0.22) * 2.2 + drift);
+    float edge = 1.0 - 0.78 * coverage;
+    cloud = smoothstep(edge - 0.14, edge + 0.12, noise) * smoothstep(-0.01, 0.14, view.y);
+    vec3 white = mix(vec3(0.026, 0.033, 0.055), mix(vec3(0.61, 0.65, 0.70), vec3(0.96), noise), day);
+    colour = mix(colour, mix(white, vec3(0.98, 0.66, 0.39), dusk * 0.28), cloud);
+
+    float star = step(0.9985, lattice(floor(view.xz / (abs(view.y) + 0.2) * 1100.0)));
+    colour += 0.6 * star * (1.0 - day) * (1.0 - cloud) * smoothstep(0.0, 0.3, view.y);
+  }
+
+  float facing = max(0.0, dot(view, sunDir));
+  float disc = smoothstep(0.9999848, 0.9999914, facing);
+  vec3 sunlight = mix(vec3(1.0, 0.94, 0.84), vec3(1.0, 0.66, 0.31), golden);
+  colour += sunlight * (2.0 * disc + 0.11 * pow(facing, 40.0)) * day * (1.0 - cloud);
+
+  gl_FragColor = vec4(colour, 1.0);
+  #include <tonemapping_fragment>
+  #include <colorspace_fragment>
+  #include <dithering_fragment>
+}`;

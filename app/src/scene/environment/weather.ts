@@ -1,0 +1,114 @@
+import { MathUtils } from 'three';
+
+/** The latest report of an airport's weather station, as /api/environment sends it and as `normalizeWeather` checks it. */
+export type WeatherObservation = {
+  station: string;
+  status: 'live' | 'stale' | 'unavailable';
+  /** ISO 8601 */
+  observed_at: string | null;
+  /** °C */
+  temperature: number | null;
+  visibility_m: number | null;
+  /** The visibility is a lower bound. */
+  visibility_at_least: boolean;
+  wind_kmh: number | null;
+  /** Degrees that the wind comes from; "VRB" where it keeps changing. */
+  wind_direction: number | 'VRB' | null;
+  /** Between these directions the wind changes, degrees. */
+  wind_direction_range: [number, number] | null;
+  /** 0 to 1 */
+  cloud_cover: number | null;
+  /** 0 to 1 */
+  rain: number;
+  description: string;
+  raw_metar: string;
+  /** The last attempt to read a newer report failed. */
+  connection_status?: 'delayed';
+};
+
+/** The answer of GET /api/environment?airport=ICAO. */
+export type EnvironmentPayload = {
+  airport: string;
+  server_time: string;
+  latitude: number;
+  longitude: number;
+  weather: WeatherObservation;
+};
+
+const MINUTE_MS = 60_000;
+const VALID_MIN = { earliest: -15, latest: 360 };
+const STALE_MIN = 90;
+const FASTEST_WIND_KMH = 300;
+
+/** A checked copy of a report, judged by its age at `now`. What belongs to another station is worth nothing. */
+export function normalizeWeather(weather: unknown, now: Date, station: string): WeatherObservation {
+  const given = (weather ?? {}) as Partial<Record<keyof WeatherObservation, unknown>>;
+  const delayed = given.connection_status === 'delayed' ? { connection_status: 'delayed' as const } : {};
+  if (given.station !== station) return { ...unknownWeather(station), ...delayed };
+
+  const observedAt = typeof given.observed_at === 'string' ? given.observed_at : '';
+  const ageMin = (now.getTime() - Date.parse(observedAt)) / MINUTE_MS;
+  const valid =
+    ageMin >= VALID_MIN.earliest && ageMin <= VALID_MIN.latest && (given.status === 'live' || given.status === 'stale');
+  const range = given.wind_direction_range;
+  const directions = Array.isArray(range) && range.length === 2 ? range.map((end) => numberIn(end, 0, 360)) : [null];
+  return {
+    station,
+    status: !valid ? 'unavailable' : ageMin > STALE_MIN ? 'stale' : 'live',
+    observed_at: Number.isNaN(ageMin) ? null : observedAt,
+    temperature: numberIn(given.temperature),
+    visibility_m: numberIn(given.visibility_m, 0),
+    visibility_at_least: given.visibility_at_least === true,
+    wind_kmh: numberIn(given.wind_kmh, 0),
+    wind_direction: given.wind_direction === 'VRB' ? 'VRB' : numberIn(given.wind_direction, 0, 360),
+    wind_direction_range: directions.includes(null) ? null : (directions as [number, number]),
+    cloud_cover: numberIn(given.cloud_cover, 0, 1),
+    rain: numberIn(given.rain, 0, 1) ?? 0,
+    description: textOf(given.description),
+    raw_metar: textOf(given.raw_metar),
+    ...delayed,
+  };
+}
+
+const unknownWeather = (station: string): WeatherObservation => ({
+  station,
+  status: 'unavailable',
+  observed_at: null,
+  temperature: null,
+  visibility_m: null,
+  visibility_at_least: false,
+  wind_kmh: null,
+  wind_direction: null,
+  wind_direction_range: null,
+  cloud_cover: null,
+  rain: 0,
+  description: '',
+  raw_metar: '',
+});
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+function numberIn(value: unknown, least = -Infinity, most = Infinity): number | null {
+  return typeof value === 'number' && Number.isFinite(value) && value >= least && value <= most ? value : null;
+}
+
+export function windText(weather: WeatherObservation): string {
+  const { status, wind_kmh: speed, wind_direction: direction, wind_direction_range: range } = weather;
+  if (status === 'unavailable') return '—';
+  if (speed === null) return '風速未提供';
+  if (speed === 0) return '靜風 · 0 km/h';
+  if (direction === 'VRB') return `不定風向 · ${speed} km/h`;
+  if (direction === null) return `風向未提供 · ${speed} km/h`;
+  const change = range ? `（${range[0]}–${range[1]}°變動）` : '';
+  return `${direction}°${change} · ${speed} km/h`;
+}
+
+/** x and z point to where the wind comes from, in scene axes; `speed` is in km/h. */
+export type WindVector = { x: number; z: number; speed: number };
+
+export function windVector(weather: WeatherObservation, bearingDeg: number): WindVector {
+  const { status, wind_kmh: speed, wind_direction: direction } = weather;
+  if (status === 'unavailable' || speed === null || typeof direction !== 'number') return { x: 0, z: 0, speed: 0 };
+  const turned = MathUtils.degToRad(direction - bearingDeg);
+  return { x: Math.cos(turned), z: Math.sin(turned), speed: Math.min(speed, FASTEST_WIND_KMH) };
+}

@@ -1,0 +1,54 @@
+export type SolarPosition = {
+  /** Above the horizon, degrees. */
+  altitude: number;
+  /** Clockwise from true north, degrees; more than 180 in the afternoon. */
+  azimuth: number;
+};
+
+const J2000_MS = Date.UTC(2000, 0, 1, 12);
+const CENTURY_MS = 36_525 * 86_400_000;
+const MINUTE_MS = 60_000;
+const DAY_MIN = 1440;
+
+/** Where the sun stands, by the equations of NOAA's solar calculator (without the air's refraction). */
+export function solarPosition(date: Date, latitude: number, longitude: number): SolarPosition {
+  const t = (date.getTime() - J2000_MS) / CENTURY_MS;
+  const meanLongitude = 280.46646 + t * (36_000.76983 + t * 0.0003032);
+  const meanAnomaly = 357.52911 + t * (35_999.05029 - t * 0.0001537);
+  const eccentricity = 0.016708634 - t * (0.000042037 + t * 0.0000001267);
+  const equationOfCentre =
+    sin(meanAnomaly) * (1.914602 - t * (0.004817 + t * 0.000014)) +
+    sin(2 * meanAnomaly) * (0.019993 - t * 0.000101) +
+    sin(3 * meanAnomaly) * 0.000289;
+  const moonNode = 125.04 - t * 1934.136;
+  const apparentLongitude = meanLongitude + equationOfCentre - 0.00569 - 0.00478 * sin(moonNode);
+  const obliquity =
+    23 + (26 + (21.448 - t * (46.815 + t * (0.00059 - t * 0.001813))) / 60) / 60 + 0.00256 * cos(moonNode);
+  const declination = degrees(Math.asin(sin(obliquity) * sin(apparentLongitude)));
+
+  const y = Math.tan(radians(obliquity / 2)) ** 2;
+  const equationOfTimeMin =
+    4 *
+    degrees(
+      y * sin(2 * meanLongitude) -
+        2 * eccentricity * sin(meanAnomaly) +
+        4 * eccentricity * y * sin(meanAnomaly) * cos(2 * meanLongitude) -
+        0.5 * y * y * sin(4 * meanLongitude) -
+        1.25 * eccentricity * eccentricity * sin(2 * meanAnomaly),
+    );
+
+  const utcMin = (date.getTime() / MINUTE_MS) % DAY_MIN;
+  const hourAngle = (utcMin + equationOfTimeMin) / 4 + longitude - 180;
+  const east = -cos(declination) * sin(hourAngle);
+  const north = sin(declination) * cos(latitude) - cos(declination) * sin(latitude) * cos(hourAngle);
+  const up = sin(declination) * sin(latitude) + cos(declination) * cos(latitude) * cos(hourAngle);
+  return {
+    altitude: degrees(Math.atan2(up, Math.hypot(east, north))),
+    azimuth: (degrees(Math.atan2(east, north)) + 360) % 360,
+  };
+}
+
+const radians = (angle: number): number => (angle * Math.PI) / 180;
+const degrees = (angle: number): number => (angle * 180) / Math.PI;
+const sin = (angle: number): number => Math.sin(radians(angle));
+const cos = (angle: number): number => Math.cos(radians(angle));
