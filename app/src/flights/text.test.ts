@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from './taipei-time';
-import { escapeHtml, safeLink } from './text';
+import { escapeHtml, safeAppLink, safeLink } from './text';
 
 test('text from outside cannot leave its place in markup', () => {
   expect(escapeHtml(`<b a="1" b='2'>&amp;`)).toBe('&lt;b a=&quot;1&quot; b=&#39;2&#39;&gt;&amp;amp;');
@@ -20,6 +20,9 @@ test('only absolute http and https addresses become links', () => {
   ];
   expect(refused.map(safeLink)).toEqual(refused.map(() => ''));
   expect(safeLink('https://example.org/a?b=1')).toBe('https://example.org/a?b=1');
+  expect(
+    ['/#more/sources', 'https://example.org/', '//host/x', '/\\host/x', 'javascript:alert(1)'].map(safeAppLink),
+  ).toEqual(['/#more/sources', 'https://example.org/', '', '', '']);
 });
 
 test('a time without a zone is Taipei time, and Taipei texts ignore the device zone', () => {

@@ -14,3 +14,11 @@ export function safeLink(value: unknown): string {
   const url = new URL(value);
   return url.protocol === 'https:' || url.protocol === 'http:' ? url.href : '';
 }
+
+/** Like `safeLink`, but an address inside the app, such as "/#more/sources", may stand in a link, too. */
+export function safeAppLink(value: unknown): string {
+  const outside = safeLink(value);
+  if (outside || typeof value !== 'string' || !value.startsWith('/')) return outside;
+  const origin = 'https://app.invalid';
+  return URL.canParse(value, origin) && new URL(value, origin).origin === origin ? value : '';
+}

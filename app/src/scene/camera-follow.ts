@@ -107,7 +107,9 @@ type Finder<Found> = (context: SceneContext, id: string) => Found | null | undef
 
 const place = new Vector3();
 const HEIGHTS_M: Record<string, number> = { tower: 27, landmark: 9 }; // where to look at one that does not say
-const focusPoint = ({ center: [x, z], focus_height, kind }: SceneFeature) =>
+
+/** Where the camera looks at a feature; valid until the next question. */
+export const focusPoint = ({ center: [x, z], focus_height, kind }: SceneFeature) =>
   place.set(x, focus_height ?? HEIGHTS_M[kind] ?? 0, z);
 
 const shownPosition = (object: Object3D | null | undefined, isShown: boolean | undefined) =>

@@ -91,7 +91,13 @@ export function terrainHeightAt(model: SceneModel, x: number, z: number): number
 }
 
 /** The name under which a feature is shown: that of its model where it has one of its own. */
-export function featureName(model: SceneModel, feature: SceneFeature): string {
-  const visual = model.features.get(feature.id)?.userData['visualDescription'] as { name?: string } | undefined;
-  return visual?.name ?? feature.name ?? feature.id;
+export function featureDisplayName(model: Pick<SceneModel, 'features'>, feature: SceneFeature): string {
+  return visualDescription(model, feature.id)?.name ?? feature.name ?? feature.id;
+}
+
+/** What a builder says of the object that it made for a feature, in place of the feature's own words. */
+export type VisualDescription = Pick<SceneFeature, 'name' | 'height' | 'height_status' | 'architecture' | 'accuracy'>;
+
+export function visualDescription(model: Pick<SceneModel, 'features'>, id: string): VisualDescription | undefined {
+  return model.features.get(id)?.userData['visualDescription'] as VisualDescription | undefined;
 }

@@ -5,7 +5,7 @@ import { createGestureAdapter } from '../camera-gestures';
 import { createIntroCamera } from '../camera-intro';
 import { createCameraMotion } from '../camera-motion';
 import { createOverviewCamera } from '../camera-overview';
-import { createLabelLayout } from '../map-labels';
+import { createLabelLayout } from '../label-layout';
 import type { SceneStage } from '../renderer';
 import type { SceneContext, SceneLayers, SceneSession } from '../scene-context';
 import type { SceneFeature } from '../scene-data';

@@ -1,0 +1,24 @@
+/** A label's room on the screen, CSS pixels. */
+export type LabelBox = { x: number; y: number; w: number; h: number };
+
+const HEIGHT_PX = 24;
+const SHIFTS_PX = [0, -28, 28, -56, 56];
+const EDGE_PX = { side: 4, end: 14 };
+const GAP_PX = { x: 5, y: 26 };
+
+/** The place nearest to (x, y) where a terminal's label touches no other one; none when all are taken. */
+export function terminalLabelSlot(
+  x: number,
+  y: number,
+  width: number,
+  placed: readonly LabelBox[],
+  view: { width: number; height: number },
+): LabelBox | undefined {
+  if (x - width / 2 < EDGE_PX.side || x + width / 2 > view.width - EDGE_PX.side) return undefined;
+  const isFree = (top: number) =>
+    top >= EDGE_PX.end &&
+    top <= view.height - EDGE_PX.end &&
+    !placed.some((box) => Math.abs(box.x - x) < (box.w + width) / 2 + GAP_PX.x && Math.abs(box.y - top) < GAP_PX.y);
+  const shift = SHIFTS_PX.find((pixels) => isFree(y + pixels));
+  return shift === undefined ? undefined : { x, y: y + shift, w: width, h: HEIGHT_PX };
+}

@@ -1,0 +1,68 @@
+/** Page geometry in CSS pixels, relative to the canvas. */
+export type ScreenRect = { left: number; top: number; right: number; bottom: number };
+
+const EDGE_PX = 12;
+/** Shares of the view's size: what lies at the bottom like a sheet, and what stands at a side like a panel. */
+const SHEET = { width: 0.55, top: 0.2 };
+const PANEL = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
+const LEAST_PX = { width: 80, height: 100 };
+const LABEL_MARGIN_PX = 5;
+
+/** The area beside the page's panels in which the scene's centre is still seen; none when there is no room. */
+export function findFreeDetailRect({
+  width,
+  height,
+  top = 0,
+  obstacles,
+}: {
+  width: number;
+  height: number;
+  top?: number;
+  obstacles: readonly ScreenRect[];
+}): ScreenRect | undefined {
+  const free = { left: EDGE_PX, top: Math.max(EDGE_PX, top), right: width - EDGE_PX, bottom: height - EDGE_PX };
+  for (const box of obstacles) {
+    const isWide = box.right - box.left >= width * SHEET.width;
+    if (isWide && box.top > height * SHEET.top) {
+      free.bottom = Math.min(free.bottom, box.top - EDGE_PX);
+    } else if (!isWide && box.bottom - box.top >= height * PANEL.height) {
+      if (box.left >= width * PANEL.startsRightOf) free.right = Math.min(free.right, box.left - EDGE_PX);
+      else if (box.right <= width * PANEL.endsLeftOf) free.left = Math.max(free.left, box.right + EDGE_PX);
+    }
+  }
+  const hasRoom = free.right - free.left >= LEAST_PX.width && free.bottom - free.top >= LEAST_PX.height;
+  return hasRoom ? free : undefined;
+}
+
+export const rectsOverlap = (a: ScreenRect, b: ScreenRect, margin = 0): boolean =>
+  a.left < b.right + margin && a.right > b.left - margin && a.top < b.bottom + margin && a.bottom > b.top - margin;
+
+const isInside = (inner: ScreenRect, outer: ScreenRect) =>
+  inner.left >= outer.left && inner.top >= outer.top && inner.right <= outer.right && inner.bottom <= outer.bottom;
+
+export type LabelCandidate<Label> = {
+  element: Label;
+  /** In the document. */
+  order: number;
+  selected: boolean;
+  priority: number;
+  rect: ScreenRect;
+};
+
+/** The labels that keep clear of panels and of one another; the more important one stays. */
+export function pickVisibleLabels<Label>(
+  candidates: readonly LabelCandidate<Label>[],
+  { bounds, obstacles }: { bounds: ScreenRect; obstacles: readonly ScreenRect[] },
+): Set<Label> {
+  const ranked = [...candidates].sort(
+    (a, b) => Number(b.selected) - Number(a.selected) || b.priority - a.priority || a.order - b.order,
+  );
+  const taken = [...obstacles];
+  const visible = new Set<Label>();
+  for (const { element, rect } of ranked) {
+    if (!isInside(rect, bounds) || taken.some((other) => rectsOverlap(rect, other, LABEL_MARGIN_PX))) continue;
+    taken.push(rect);
+    visible.add(element);
+  }
+  return visible;
+}

@@ -1,0 +1,75 @@
+import { Group, type InstancedMesh, type Mesh, MeshBasicMaterial, type Object3D, type Scene } from 'three';
+
+const TINT = { color: 0x78bbf2, opacity: 0.28 };
+const AFTER_THE_SCENE = 10;
+
+export type SelectionHighlight = {
+  /** Tints what is visible of the object now; nothing clears the tint. */
+  show(object: Object3D | undefined): void;
+  clear(): void;
+  /** Hides the tint of an object whose layer was switched off. */
+  refresh(): void;
+};
+
+/** Lays a light colour over the model that is selected, without touching the model's own materials. */
+export function createSelectionHighlight(scene: Scene): SelectionHighlight {
+  const group = new Group();
+  group.name = 'Selected facility tint';
+  group.visible = false;
+  scene.add(group);
+  const material = new MeshBasicMaterial({
+    ...TINT,
+    transparent: true,
+    depthWrite: false,
+    polygonOffset: true,
+    polygonOffsetFactor: -2,
+    polygonOffsetUnits: -2,
+  });
+  let source: Object3D | undefined;
+
+  function refresh(): void {
+    group.visible = source !== undefined && isShown(source);
+  }
+
+  function clear(): void {
+    for (const copy of group.children) {
+      if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose(); // its places, not its shape
+    }
+    group.clear();
+    source = undefined;
+    refresh();
+  }
+
+  function tinted(mesh: Mesh): Mesh {
+    const copy = mesh.clone(false);
+    copy.material = material;
+    copy.userData = {};
+    copy.matrix.copy(mesh.matrixWorld);
+    copy.matrixAutoUpdate = false;
+    copy.castShadow = false;
+    copy.receiveShadow = false;
+    copy.renderOrder = AFTER_THE_SCENE;
+    return copy;
+  }
+
+  return {
+    show(object) {
+      clear();
+      if (!object) return;
+      source = object;
+      object.updateWorldMatrix(true, true);
+      object.traverseVisible((part) => {
+        if ((part as Mesh).isMesh && !part.userData['skipSelection']) group.add(tinted(part as Mesh));
+      });
+      refresh();
+    },
+    clear,
+    refresh,
+  };
+}
+
+/** Whether an object is drawn: it and everything that holds it are visible. */
+export function isShown(object: Object3D): boolean {
+  for (let part: Object3D | null = object; part; part = part.parent) if (!part.visible) return false;
+  return true;
+}
