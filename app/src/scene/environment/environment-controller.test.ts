@@ -1,0 +1,158 @@
+// @vitest-environment happy-dom
+import {
+  DirectionalLight,
+  type Fog,
+  Group,
+  HemisphereLight,
+  type LineSegments,
+  MeshStandardMaterial,
+  PerspectiveCamera,
+  Scene,
+  Vector3,
+} from 'three';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { renderEnvironmentPanel } from '../page/tool-panels-markup';
+import type { AirportSceneData } from '../scene-data';
+import type { SceneModel } from '../scene-model';
+import { createEnvironmentController } from './environment-controller';
+
+const NOON = new Date('2026-03-20T12:00:00+08:00');
+const FAILED = '更新失敗，保留上次報告並依觀測時間判定有效性';
+
+let report: Record<string, unknown>;
+const fetcher = vi.fn<typeof fetch>();
+const text = (id: string) => document.getElementById(id)?.textContent;
+const press = (id: string) => document.getElementById(id)!.click();
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOON });
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  sessionStorage.clear();
+  localStorage.clear();
+  document.body.innerHTML = `<button id="day-night"></button><span id="weather-summary"></span>
+    <p id="lighting-preview-status"><span id="lighting-preview-label"></span></p>${renderEnvironmentPanel()}`;
+  report = { status: 'live', temperature: 18.4, visibility_m: 800, cloud_cover: 1, rain: 0.5, description: '雨' };
+  fetcher.mockReset().mockImplementation(async (url) => {
+    const airport = String(url).slice(-4);
+    const observed_at = new Date(Date.now() - 600_000).toISOString();
+    const weather = { station: airport, observed_at, wind_kmh: 20, wind_direction: 90, ...report };
+    return Response.json({ airport, server_time: new Date().toISOString(), latitude: 25, longitude: 121, weather });
+  });
+  vi.stubGlobal('fetch', fetcher);
+});
+afterEach(() => {
+  window.dispatchEvent(new Event('pagehide'));
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+async function open(icao = 'RCTP', ready = ['weather']) {
+  const scene = new Scene();
+  const [buildings, gates] = [new Group(), new Group()];
+  const taxi = new MeshStandardMaterial();
+  const night = vi.fn();
+  const controller = createEnvironmentController({
+    scene,
+    renderer: { shadowMap: { enabled: true }, toneMappingExposure: 1 } as never,
+    camera: new PerspectiveCamera(38, 1, 5, 22_000),
+    ambient: new HemisphereLight(),
+    sun: new DirectionalLight(),
+    airport: { groups: { buildings, gates }, materials: { taxi }, night } as unknown as SceneModel,
+    data: {
+      meta: { icao, origin: { lat: 25.077, lon: 121.232 }, bearing: 90 },
+      capabilities: { ready },
+    } as unknown as AirportSceneData,
+    focus: new Vector3(),
+    onOpen: () => undefined,
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  const rain = scene.getObjectByName('Rain') as LineSegments;
+  return { scene, controller, taxi, night, rain, fog: scene.fog as Fog };
+}
+
+test.each([
+  ['RCTP', 800, [400, 1800]],
+  ['RCTP', 20_000, [10_000, 32_000]],
+  ['RCTP', null, [8000, 25_600]],
+  ['RCSS', 800, [2500, 12_000]],
+])('fog at %s follows a visibility of %s m', async (icao, visibility, range) => {
+  report['visibility_m'] = visibility;
+  const { fog } = await open(icao);
+  expect([fog.near, fog.far]).toEqual(range);
+});
+
+test('rain falls and wets the pavement until a clear sky is simulated; the panel keeps telling the weather', async () => {
+  const { rain, taxi, fog, controller } = await open();
+  expect(rain.visible).toBe(true);
+  expect(rain.geometry.drawRange.count).toBe(1800);
+  expect(taxi.roughness).toBe(0.4);
+  controller.update(0.5);
+  const heights = rain.geometry.getAttribute('position');
+  for (let streak = 0; streak < 900; streak += 1) expect(Math.abs(heights.getY(streak * 2))).toBeLessThanOrEqual(450);
+
+  press('sunny-simulation');
+  expect(rain.visible).toBe(false);
+  expect(taxi.roughness).toBe(0.85);
+  expect([fog.near, fog.far]).toEqual([25_000, 80_000]);
+  expect(text('weather-quality')).toContain('晴天模擬中');
+  expect(document.querySelector('#weather-description svg')?.getAttribute('data-weather-icon')).toBe('rain');
+});
+
+test('an answer for another airport changes nothing but the note, and the day goes on', async () => {
+  const { controller, night } = await open();
+  const { lighting } = document.documentElement.dataset;
+  expect([lighting, text('weather-temperature')]).toEqual(['off', '18.4°C']);
+  report = { station: 'RCKH', temperature: 30 };
+
+  await controller.refresh();
+  expect(text('weather-temperature')).toBe('18.4°C');
+  expect(text('weather-summary')).toMatch(/^上次：.* 18°C$/);
+  expect(text('weather-quality')).toContain(FAILED);
+
+  report = { station: 'RCKH' };
+  await vi.advanceTimersByTimeAsync(9 * 3_600_000);
+  controller.update(0.016);
+  expect(night).toHaveBeenLastCalledWith(true);
+  expect(document.documentElement.dataset['sceneLightingPhase']).toBe('night');
+  expect(text('weather-quality')).toContain('日夜仍依當地時間計算');
+});
+
+test('the lamps can be switched off at night, and the other half of the day be previewed', async () => {
+  vi.setSystemTime(new Date('2026-03-20T21:00:00+08:00'));
+  const { controller, night } = await open();
+  const { dataset } = document.documentElement;
+  expect(controller.isNight()).toBe(true);
+  expect(dataset['lighting']).toBe('on');
+
+  controller.setLightingEnabled(false);
+  expect([controller.isNight(), dataset['lighting'], dataset['sceneLightingPhase']]).toEqual([false, 'off', 'night']);
+  controller.setLightingEnabled(true);
+
+  expect(text('night-preview')).toBe('預覽日間場景');
+  press('night-preview');
+  expect(dataset['sceneLightingPhase']).toBe('day');
+  expect(text('lighting-preview-label')).toBe('日間照明模擬');
+  expect(night).toHaveBeenLastCalledWith(false);
+  expect(text('night-preview')).toBe('結束預覽 · 恢復當地日照');
+  press('night-preview');
+  expect(dataset['sceneLightingPhase']).toBe('night');
+  expect(document.getElementById('lighting-preview-status')!.hidden).toBe(true);
+});
+
+test('the scene runs on the clock of the server', async () => {
+  fetcher.mockImplementation(async () => {
+    const server_time = new Date(NOON.getTime() + 3_600_000).toISOString();
+    return Response.json({ airport: 'RCTP', server_time, weather: { station: 'RCTP' } });
+  });
+  const { controller } = await open();
+  expect(controller.now().getTime()).toBe(NOON.getTime() + 3_600_000);
+  expect(text('environment-local-time')).toBe('03/20 13:00 · UTC+8');
+});
+
+test('where no weather is offered, none is asked for', async () => {
+  await open('RCTP', ['scene']);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(fetcher).not.toHaveBeenCalled();
+  expect([text('weather-summary'), text('weather-description')]).toEqual(['天氣暫無資料', '無可用觀測']);
+});
