@@ -157,6 +157,8 @@ export type AirportSceneData = {
   landcover: { type: string; points: PlanPoint[] }[];
   context: ContextBuilding[];
   sources: SourceLink[];
+  /** Songshan: the stands that take a stretched 787. */
+  stand_compatibility?: { long_787?: string[] };
   bridge_runtime?: { cabin_shape: 'round' | 'rectangular' };
   surfaceLayout?: SurfaceLayout;
   /** The raised parking decks; their form stands with the builder that reads them. */

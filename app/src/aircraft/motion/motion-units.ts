@@ -1,0 +1,12 @@
+export const KMH_PER_MS = 3.6;
+/** Metres a second in a foot a minute. */
+export const MS_PER_FPM = 0.3048 / 60;
+
+/** An angle, or a difference of two, brought into (−π, π]. */
+export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));
+
+/** A course clockwise from north as a yaw of the scene, whose x axis the airport's bearing turns. */
+export const yawOfCourse = (courseDeg: number, bearingDeg: number): number =>
+  ((bearingDeg - courseDeg) * Math.PI) / 180;
+
+export const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
