@@ -1,4 +1,4 @@
-import { Vector3 } from 'three';
+import { type ScenePoint, solveCameraFraming } from './camera-framing';
 import type { SceneContext } from './scene-context';
 import type { SceneFeature } from './scene-data';
 
@@ -7,8 +7,8 @@ declare global {
   var __hostView: string | undefined;
 }
 
-const LEAST_DISTANCE_M = 220;
-const DIRECTION = new Vector3(0.55, 0.6, 0.8).normalize();
+const LEAST_DISTANCE_M = 160;
+const DIRECTION = [0.55, 0.6, 0.8] as const;
 
 /** Puts the camera where the host wants it for a picture; false when it wants nothing. */
 export function applyStartView(
@@ -29,9 +29,16 @@ export function applyStartView(
   controls.minDistance = Math.min(controls.minDistance, camera.position.distanceTo(controls.target));
   return true;
 
-  function lookAtFeature({ center, height = 0, points = [] }: SceneFeature): void {
-    const reach = Math.max(0, ...points.map(([x, z]) => Math.hypot(x - center[0], z - center[1])));
-    controls.target.set(center[0], height / 2, center[1]);
-    camera.position.copy(controls.target).addScaledVector(DIRECTION, Math.max(LEAST_DISTANCE_M, reach * 2.6));
+  function lookAtFeature({ center, height = 0, points = [center] }: SceneFeature): void {
+    const corners = points.flatMap(([x, z]): ScenePoint[] => [
+      [x, 0, z],
+      [x, height, z],
+    ]);
+    const { target, distance } = solveCameraFraming(corners, { aspect: camera.aspect, direction: DIRECTION });
+    controls.target.set(...target);
+    camera.position
+      .set(...DIRECTION)
+      .setLength(Math.max(LEAST_DISTANCE_M, distance))
+      .add(controls.target);
   }
 }
