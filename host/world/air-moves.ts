@@ -29,8 +29,8 @@ const LEVEL_LENGTH_M = 9000;
 const DESCENT = 0.052;
 const SPEED_LIMIT = 128; // 250 knots
 const SPEED_LIMIT_HEIGHT_M = 3050;
-const TURN_RADIUS_M = 3400;
-const TURBOPROP_ROOM = 0.6;
+const TURN_RADIUS_M = 5000;
+const TURBOPROP_ROOM = 0.7;
 const SAMPLES = { nearM: 300, farM: 2400, departureM: 45_000, arrivalM: 65_000 };
 const MISSED = { beforeThresholdM: 1300, ceilingM: 1200 };
 

@@ -1,8 +1,9 @@
 import type { ScheduleKind, ScheduleRow } from '../../app/src/flights/schedule-payload';
-import type { Stand } from './airfield';
+import type { AirportCode } from '../../app/src/scene/capabilities';
+import { airfieldOf, type Stand } from './airfield';
 import type { Flight } from './day-plan';
 import { AIRLINES, PLACES, placeByIcao } from './places';
-import { chance, seedOf } from './random';
+import { chance, pick, seedOf } from './random';
 import { dateAt, HOUR, isoMinute, MINUTE } from './taipei';
 import type { Service } from './timetable';
 import { flightsOnDate } from './world';
@@ -124,16 +125,38 @@ function placesAt({ service, kind, flight, seed, fixed }: BoardEntry, now: numbe
   const large = icao === 'RCTP';
   if (kind === 'arrival') {
     const soon = flight && flight.landing - now < HOUR / 2;
-    return { terminal, ...(soon && { baggage_claim: String(1 + Math.floor(chance(seed, 21) * (large ? 8 : 4))) }) };
+    if (!soon) return { terminal };
+    const belt = String(1 + Math.floor(chance(seed, 21) * (large ? 8 : 4)));
+    return { terminal, baggage_claim: belt, ...(stand?.gate && { gate: stand.gate, parking_stand: stand.ref }) };
   }
   return {
     terminal,
     check_in_counter: String(1 + Math.floor(chance(seed, 22) * (large ? 24 : 9))),
-    ...(stand && service.departs - now < GATE_KNOWN_S && gateOf(stand)),
+    ...(stand &&
+      service.departs - now < GATE_KNOWN_S &&
+      (earlierGate(service, stand, icao, seed, now) ?? gateOf(stand))),
   };
 }
 
 const GATE_KNOWN_S = 5 * HOUR;
+const GATE_CHANGE = { share: 0.03, latest: 80 * MINUTE, earliest: 50 * MINUTE, shown: 15 * MINUTE };
+
+/** When a flight's gate changes, Unix seconds; most never do. */
+const gateChangeOf = ({ departs }: Service, seed: number): number | undefined =>
+  chance(seed, 31) < GATE_CHANGE.share
+    ? departs - GATE_CHANGE.earliest - chance(seed, 32) * (GATE_CHANGE.latest - GATE_CHANGE.earliest)
+    : undefined;
+
+/** Before a change of gate, the board names another gate of the same terminal. */
+function earlierGate(service: Service, { gate, terminal }: Stand, icao: string, seed: number, now: number) {
+  const change = gate && gateChangeOf(service, seed);
+  if (!change || now >= change) return undefined;
+  const others = airfieldOf(icao as AirportCode).stands.filter(
+    (one) => one.gate && one.gate !== gate && one.terminal === terminal,
+  );
+  return others.length ? { gate: pick(others, seed, 33).gate!, boarding_location_type: 'gate' as const } : undefined;
+}
+
 const gateOf = ({ ref, gate }: Stand): Partial<ScheduleRow> & { parking_stand: string } => ({
   parking_stand: ref,
   ...(gate
@@ -147,7 +170,7 @@ function terminalAt(icao: string, { terminal, kind }: Service, atStand = ''): st
   return kind === 'domestic' ? 'DOM' : 'INT';
 }
 
-function stateAt({ service, kind, flight, scheduled }: BoardEntry, now: number): BoardState {
+function stateAt({ service, kind, flight, scheduled, seed }: BoardEntry, now: number): BoardState {
   if (!flight) return { remark: '依班表SCHEDULED' };
   if (flight.cancelled) {
     const known = scheduled - 4 * HOUR;
@@ -155,7 +178,11 @@ function stateAt({ service, kind, flight, scheduled }: BoardEntry, now: number):
       ? { remark: '準時ON TIME' }
       : { remark: '取消CANCELLED', cancelled: true, status_code: 'cancelled' };
   }
-  return kind === 'departure' ? departureState(scheduled, service, flight, now) : arrivalState(scheduled, flight, now);
+  if (kind === 'arrival') return arrivalState(scheduled, flight, now);
+  const state = departureState(scheduled, service, flight, now);
+  const change = flight.departure?.stand.gate && gateChangeOf(service, seed);
+  const isNews = change && now >= change && now < change + GATE_CHANGE.shown && state.remark!.startsWith('報到');
+  return isNews ? { ...state, remark: '登機門變更GATE CHANGE' } : state;
 }
 
 function departureState(scheduled: number, service: Service, flight: Flight, now: number): BoardState {

@@ -8,7 +8,7 @@ import { AIRLINES } from './places';
 import { apart, latitudeOf, longitudeOf } from './region';
 import { type Fix, fixesBefore, type Transponder, transponderOf } from './reports';
 import { displayRow } from './schedule-answers';
-import { dateAt } from './taipei';
+import { dateAt, HOUR } from './taipei';
 import { flightsAround } from './world';
 
 const HEARD_S = 120; // how far back an answer lists the fixes of an aircraft
@@ -31,10 +31,14 @@ function heardAt(now: number): Heard[] {
   const heard: Heard[] = [];
   const add = (transponder: Transponder) => {
     if (now < transponder.from || now > transponder.to + LOST_S) return;
-    const fixes = fixesBefore(transponder, now, LOST_S);
+    const recent = fixesBefore(transponder, now, HEARD_S);
+    const fixes = recent.length ? recent : fixesBefore(transponder, now, LOST_S);
     if (fixes.length) heard.push({ transponder, fixes });
   };
-  for (const flight of flightsAround(now)) if (!flight.cancelled) add(transponderOf(flight));
+  for (const flight of flightsAround(now)) {
+    const isNear = now > flight.start - HOUR / 2 && now < flight.end + HOUR / 2;
+    if (isNear && !flight.cancelled) add(transponderOf(flight));
+  }
   for (const transponder of overflightsAround(now)) add(transponder);
   return heard;
 }
@@ -66,7 +70,6 @@ export function islandAnswer(now: number) {
         model: transponder.type,
         ...(flight && { flight_code: flight.service.code }),
         samples: fixes
-          .filter(({ at }) => now - at < HEARD_S)
           .reverse()
           .map((fix) => ({ ...place(fix), heading: heading(fix), observed_at: fix.at, source: fix.source })),
       },
@@ -135,10 +138,7 @@ function observation(icao: AirportCode, { transponder, fixes }: Heard, now: numb
     position: scenePosition(icao, latest),
     ...motionOf(latest),
     altitude_m: rounded(latest.height, 1),
-    samples: earlier
-      .filter(({ at }) => latest.at - at < HEARD_S)
-      .reverse()
-      .map((fix) => ({ position: scenePosition(icao, fix), ...motionOf(fix) })),
+    samples: earlier.reverse().map((fix) => ({ position: scenePosition(icao, fix), ...motionOf(fix) })),
     schedule_candidates: candidatesOf(icao, transponder, now),
   };
 }
@@ -198,14 +198,11 @@ export function taichungAnswer(now: number) {
         reported_altitude_m: rounded(latest.height, 1),
         nominal_origin_m: elevation,
         unplaced_reason: null,
-        samples: earlier
-          .filter(({ at }) => latest.at - at < HEARD_S)
-          .reverse()
-          .map((fix) => ({
-            position: scenePosition('RCMQ', fix),
-            ...motionOf(fix),
-            source: POSITION_SOURCES.aggregator.name,
-          })),
+        samples: earlier.reverse().map((fix) => ({
+          position: scenePosition('RCMQ', fix),
+          ...motionOf(fix),
+          source: POSITION_SOURCES.aggregator.name,
+        })),
         ...(match && {
           identity_status: 'official_board_match',
           board_match: { ...displayRow(match), operator_iata: match.operator_iata, airline_display: match.airline },

@@ -40,15 +40,15 @@ export type Fix = {
   wrong?: boolean;
 };
 
-const SLOT_S = 10; // one fix in each, 5 to 15 s after the one before
+const SLOT_S = 8; // one fix in each, 5 to 11 s after the one before
 const POWERED_S = { beforePushback: 6 * MINUTE, afterArrival: 4 * MINUTE };
 const FOOT_M = 0.3048;
 const DRIFT_M = 2; // error that a receiver keeps for minutes
 const JITTER_M = 0.7;
 const BLOCK_S = 4 * MINUTE; // silences and changes of source are drawn for such spans
-const SILENT_SHARE = { ground: 0.2, air: 0.02 };
+const SILENT_SHARE = { ground: 0.12, air: 0.02 };
 const SILENCE_S = 30;
-const BACKUP_SHARE = { aircraft: 0.08, block: 0.004 };
+const BACKUP_SHARE = { aircraft: 0.08, block: 0.001 };
 const OUTLIER = { share: 0.0015, awayM: 9000 };
 
 /** A flight's transponder is on from shortly before the pushback until shortly after it has parked. */
@@ -75,7 +75,7 @@ export function fixesBefore(transponder: Transponder, now: number, span: number)
   const seed = seedOf(transponder.address);
   const fixes: Fix[] = [];
   for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - span - SLOT_S; slot--) {
-    const at = slot * SLOT_S + Math.round(chance(seed, slot) * 50) / 10;
+    const at = slot * SLOT_S + Math.round(chance(seed, slot) * 30) / 10;
     if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
     const fix = fixAt(transponder, at, seed, slot);
     if (fix) fixes.push(fix);

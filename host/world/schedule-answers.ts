@@ -19,6 +19,20 @@ const LOOKUP_DAYS = { past: 1, ahead: 14 };
 const LOOKUP_ROWS = 64;
 const FEEDS = ['INTDEP', 'INTARR', 'DOMDEP', 'DOMARR'];
 
+type Snapshot = { fetched: number; services: ScheduleRow[]; flights: ScheduleRow[] };
+const snapshots = new Map<string, Snapshot>();
+
+/** What was fetched last; whoever asks before the next time gets the same. */
+function snapshotOf(icao: string, date: string, fetched: number): Snapshot {
+  let snapshot = snapshots.get(icao);
+  if (snapshot?.fetched !== fetched) {
+    const services = boardRowsAt(icao, date, fetched);
+    snapshot = { fetched, services, flights: services.flatMap(codeRows) };
+    snapshots.set(icao, snapshot);
+  }
+  return snapshot;
+}
+
 /** The whole board of an airport's day. */
 export function scheduleAnswer(
   icao: string,
@@ -28,7 +42,7 @@ export function scheduleAnswer(
   const fetched = Math.floor(now / FETCH_EVERY_S) * FETCH_EVERY_S;
   const date = dateAt(now);
   const fetchedAt = new Date(fetched * 1000).toISOString();
-  const services = boardRowsAt(icao, date, fetched);
+  const { services, flights } = snapshotOf(icao, date, fetched);
   const shared = {
     airport: icao,
     status: services.length ? ('live' as const) : ('empty' as const),
@@ -55,7 +69,7 @@ export function scheduleAnswer(
     identity_eligible: true,
     boarding_eligible: true,
     services,
-    flights: services.flatMap(codeRows),
+    flights,
     ...(withFeeds && {
       feeds: FEEDS.map((feed) => ({
         feed,

@@ -32,11 +32,20 @@ export const trafficDateAt = (seconds: number): string => dateAt(seconds - DAY_S
 const LONGEST_FLIGHT_S = 20 * HOUR;
 
 /** What is planned to leave or reach Taiwan, or to fly within it, on a traffic day, in the order of its times. */
-export function servicesOf(date: string): Service[] {
-  return [...internationalServices(date), ...domesticServices(date), ...cargoServices(date)].sort(
-    (left, right) => localTime(left) - localTime(right) || (left.code < right.code ? -1 : 1),
-  );
+export function servicesOf(date: string): readonly Service[] {
+  let services = timetables.get(date);
+  if (!services) {
+    services = [...internationalServices(date), ...domesticServices(date), ...cargoServices(date)].sort(
+      (left, right) => localTime(left) - localTime(right) || (left.code < right.code ? -1 : 1),
+    );
+    timetables.set(date, services);
+    for (const old of timetables.keys()) if (timetables.size > KEPT_DAYS) timetables.delete(old);
+  }
+  return services;
 }
+
+const KEPT_DAYS = 20;
+const timetables = new Map<string, readonly Service[]>();
 
 /** When a service is on the ground in Taiwan: its departure there, else its arrival. */
 const localTime = (service: Service): number => (isOwn(service.from) ? service.departs : service.arrives);
