@@ -3,7 +3,6 @@ import { createJourneyController } from '../journeys/journey-controller';
 import { type AirportInfo, loadAppConfig, sceneAirports } from '../runtime/app-config';
 import { applyAppVersion } from '../runtime/app-version';
 import { mountLocationSetting } from '../runtime/device-location';
-import { createAirportEntryArtwork } from '../runtime/entry-artwork';
 import { installHomeRuntime } from '../runtime/home-runtime';
 import { signalLaunchFinished } from '../runtime/launch';
 import { markLoadingStatuses } from '../runtime/loading-placeholder';
@@ -14,14 +13,16 @@ import { installSelectSheets } from '../runtime/select-sheets';
 import { bindSettingsStorageStatus } from '../runtime/settings-storage-status';
 import { syncSystemBars } from '../runtime/system-bars';
 import { bindTransportPage } from '../transport';
-import { bindCardHaptics } from './airport-cards';
-import { createAirportEntryController } from './airport-entry';
+import { bindAirportCards, bindCardHaptics } from './airport-cards';
+import { connectAirportEntry } from './airport-entry-wiring';
 import { bindDailyFlights } from './daily-flights';
 import { routeExternalLinks } from './external-links';
-import { currentHomeScheduleRows } from './flight-board';
+import { bindHomeBoard, currentHomeScheduleRows } from './flight-board';
 import { bindFlightAirportDirectory, restoreBoardAirport } from './flight-directory';
 import { bindNationalFlightSearch } from './flight-search';
-import { bindMapAirportTaps } from './island-map';
+import { bindHomeEnvironment } from './home-environment';
+import { bindIslandAircraft } from './island-aircraft';
+import { bindHomeLayout, bindMapAirportTaps, bindRegionalMap, bindUpcomingDialog } from './island-map';
 import { drawLandOutline } from './land-outline';
 import { bindHomeRelief } from './map-relief';
 import { bindMemberAccountCard } from './member-card';
@@ -48,7 +49,8 @@ export async function startHome(): Promise<void> {
   installHomeRuntime(config);
   const runtime = currentRuntime()!;
   await runtime.brandAssetsReady;
-  Object.assign(runtime, { chineseAirlineName, airlineTailBadge });
+  runtime.chineseAirlineName = chineseAirlineName;
+  runtime.airlineTailBadge = airlineTailBadge;
   markLoadingStatuses();
   runtime.currentHomeScheduleRows = currentHomeScheduleRows;
 
@@ -56,11 +58,9 @@ export async function startHome(): Promise<void> {
   const flightDirectory: Record<string, Partial<AirportInfo>> = { ...config.airports };
   const airports: Partial<AirportInfo>[] = Object.values(config.airports);
   const flightAirportCodes = Object.values(config.airports).map(({ icao }) => icao);
-  Object.assign(runtime, {
-    flightDirectory,
-    flightAirportCodes,
-    isSceneAirport: (icao: string) => sceneAirports.includes(icao),
-  });
+  runtime.flightDirectory = flightDirectory;
+  runtime.flightAirportCodes = flightAirportCodes;
+  runtime.isSceneAirport = (icao) => sceneAirports.includes(icao);
   const boardAirport = document.getElementById('board-airport') as HTMLSelectElement;
   restoreBoardAirport(boardAirport);
 
@@ -94,34 +94,14 @@ export async function startHome(): Promise<void> {
   });
   const controls = bindPackageControls({ packages, downloads });
 
-  const artwork = createAirportEntryArtwork({ onBack: (token) => prepareAirport.cancel(token) });
-  const nativeOverlay = (request: Parameters<typeof MapPackages.entryLoading>[0]) =>
-    MapPackages.entryLoading(request).catch(() => undefined); // the artwork covers the page as well
-  const prepareAirport = createAirportEntryController({
+  const prepareAirport = await connectAirportEntry({
+    config,
     owner: () => JSON.stringify(navigation.context()),
-    show(icao, token) {
-      artwork.show(icao, token);
-      const title = `正在開啟${config.airports[icao]?.short_name ?? '機場'}地圖`;
-      return nativeOverlay({ visible: true, backOnly: true, token, title, dark: true });
-    },
-    hide(token) {
-      artwork.hide(token);
-      return nativeOverlay({ visible: false, token });
-    },
     prepare: (icao, options) => downloads.ensureAirportPackage(icao, packages.catalogEntry(icao), false, true, options),
-  });
-  runtime.prepareAirport = prepareAirport;
-  runtime.cancelAirportEntry = () => prepareAirport.cancel();
-  await MapPackages.addListener('entryLoadingAction', ({ cancelled, token }) => {
-    if (cancelled) prepareAirport.cancel(token);
-  });
-  document.addEventListener('airport-home-page-change', () => prepareAirport.checkOwner());
-  document.addEventListener('visibilitychange', () => {
-    if (document.hidden) prepareAirport.cancel();
-  });
-  atPageHide(() => {
-    prepareAirport.cancel();
-    artwork.dispose();
+    publish(entry) {
+      runtime.prepareAirport = entry;
+      runtime.cancelAirportEntry = () => entry.cancel();
+    },
   });
   runtime.recordRecentAirport = (icao) => journeys.recent(icao);
   runtime.airportDestination = (icao) => `/airports/${icao}.html`;
@@ -135,13 +115,10 @@ export async function startHome(): Promise<void> {
   bindPrivacyRow(config);
 
   await import('../scene/display-settings-dialog'); // binds the settings that it finds
-  const map = await import('./island-map');
-  map.bindRegionalMap();
-  map.bindUpcomingDialog();
-  const { bindAirportCards } = await import('./airport-cards');
+  bindRegionalMap();
+  bindUpcomingDialog();
   const cards = bindAirportCards();
   atPageHide(() => cards?.dispose());
-  const { bindHomeBoard } = await import('./flight-board');
   const { refreshHomeSchedule } = bindHomeBoard();
 
   bindFlightAirportDirectory({
@@ -153,11 +130,9 @@ export async function startHome(): Promise<void> {
     fetcher: runtime.fetch,
   });
   bindFlightPullRefresh({ refreshBoard: refreshHomeSchedule, refreshSearch: search.refresh });
-  const { bindHomeEnvironment } = await import('./home-environment');
   bindHomeEnvironment();
-  const { bindIslandAircraft } = await import('./island-aircraft');
   bindIslandAircraft();
-  map.bindHomeLayout();
+  bindHomeLayout();
 
   document.addEventListener('click', routeExternalLinks(config));
   applyAppVersion().catch((cause) => console.error('The version is unknown', cause));

@@ -1,0 +1,73 @@
+import type { Page } from 'playwright-core';
+import { type CheckTools, expectThat } from './check';
+
+export const name = 'The home page: five tabs, one entry in the history, no 3D toolkit and no frames drawn for nothing';
+
+const PAGES = {
+  home: 'app-personal-home',
+  trips: 'app-trips-page',
+  map: 'app-map-page',
+  flights: 'app-flights-page',
+  more: 'app-settings-page',
+};
+
+const tap = (page: Page, selector: string) => page.locator(selector).click({ timeout: 20_000 });
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('home', { size: { width: 412, height: 915 }, before: countFrames });
+  const historyLength = () => page.evaluate(() => history.length);
+  const before = await historyLength();
+  for (const [tab, id] of Object.entries(PAGES)) {
+    await tap(page, `#app-bottom-nav [data-home-page="${tab}"]`);
+    expectThat(await page.locator(`#${id}`).isVisible(), `the tab ${tab} shows its page`);
+    const others = Object.values(PAGES).filter((other) => other !== id);
+    for (const other of others) expectThat(await page.locator(`#${other}`).isHidden(), `${tab} hides ${other}`);
+    await page.waitForTimeout(400); // colours fade
+    await picture(page, `home-${tab}`);
+  }
+  await tap(page, '[data-settings-open="airport-maps"]');
+  await tap(page, '#app-header-back');
+  await tap(page, '#app-header-reminders');
+  expectThat((await historyLength()) === before, 'the history has not grown');
+
+  await tap(page, '#app-bottom-nav [data-home-page="flights"]');
+  const frames = [];
+  for (let window = 0; window < 4; window += 1) {
+    const count = () => page.evaluate(() => (globalThis as { framesAsked?: number }).framesAsked ?? -1);
+    const start = await count();
+    await page.waitForTimeout(2000);
+    frames.push((await count()) - start);
+  }
+  expectThat(frames.includes(0), `frames stand still on the flights tab (${frames.join(', ')} in 2 s each)`);
+
+  const scripts = await page.evaluate(() => performance.getEntriesByType('resource').map((entry) => entry.name));
+  const toolkit = scripts.filter((address) => /[/.]three[./-]/.test(address));
+  expectThat(toolkit.length === 0, `the 3D toolkit stays away: ${toolkit.join(', ')}`);
+
+  const plain = await open('home', {
+    until: 'load',
+    before: withoutConfig,
+    expected: /did not start|app-config/,
+  });
+  await plain.waitForSelector('html[data-home-transition="ready"]');
+  expectThat(await plain.locator('.home-brand').isVisible(), 'without its configuration the page can be read');
+  expectThat(await plain.evaluate(() => !('airportAppRuntime' in globalThis)), 'and no feature runs');
+}
+
+function countFrames(): void {
+  const counted = globalThis as typeof globalThis & { framesAsked?: number };
+  const ask = counted.requestAnimationFrame.bind(counted);
+  counted.framesAsked = 0;
+  counted.requestAnimationFrame = (callback) => {
+    counted.framesAsked = (counted.framesAsked ?? 0) + 1;
+    return ask(callback);
+  };
+}
+
+function withoutConfig(): void {
+  const load = globalThis.fetch.bind(globalThis);
+  globalThis.fetch = (address, options) =>
+    String(address).endsWith('/app-config.json')
+      ? Promise.resolve(new Response('', { status: 404 }))
+      : load(address, options);
+}
