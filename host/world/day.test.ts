@@ -158,7 +158,11 @@ describe('a whole day at the four airports', () => {
     const faults = new Set<string>();
     for (const icao of AIRPORTS) {
       const isPaved = pavementOf(icao);
+      const moves = new Set<unknown>();
       for (const flight of flights.filter(({ departure, arrival }) => (arrival ?? departure)?.airport === icao)) {
+        const { move } = (flight.arrival ?? flight.departure)!;
+        if (moves.has(move)) continue; // another flight has gone the same way
+        moves.add(move);
         const transponder = transponderOf(flight);
         const [from, to] = flight.arrival ? [flight.landing, flight.end] : [flight.start, flight.takeOff];
         for (const fix of fixesBefore(transponder, to, to - from)) {

@@ -127,6 +127,7 @@ function motionOf(fix: Fix) {
     track: fix.track ?? null,
     speed_kmh: rounded(fix.speedKmh, 1),
     vertical_rate: fix.verticalRate ?? null,
+    ...(fix.roll !== undefined && { roll: fix.roll }),
     source: fix.source,
   };
 }

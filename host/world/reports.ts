@@ -1,7 +1,7 @@
 import type { Flight } from './day-plan';
 import { DEMONSTRATION } from './labels';
 import { chance, deviation, seedOf } from './random';
-import { isCovered, type RegionPoint } from './region';
+import { isCovered, type RegionPoint, turnBetween } from './region';
 import { MINUTE } from './taipei';
 import { createPose, poseAt, type Track } from './track';
 
@@ -35,6 +35,8 @@ export type Fix = {
   speedKmh: number;
   /** Feet a minute, in steps of 64. */
   verticalRate?: number;
+  /** Degrees, right wing down; only in the air. */
+  roll?: number;
   source: string;
   /** Far from where the aircraft is, as receivers now and then report. */
   wrong?: boolean;
@@ -69,6 +71,16 @@ export function transponderOf(flight: Flight): Transponder {
 }
 
 const pose = createPose();
+const soon = createPose();
+const GRAVITY = 9.81;
+const TURN_LOOK_S = 4;
+
+/** The bank that a level turn needs at this speed. */
+function rollAt(transponder: Transponder, at: number): number {
+  poseAt(transponder.track(), at + TURN_LOOK_S - transponder.start, soon);
+  const turn = (turnBetween(pose.track, soon.track) * Math.PI) / 180 / TURN_LOOK_S;
+  return Math.round((Math.atan((pose.speed * turn) / GRAVITY) * 1800) / Math.PI) / 10;
+}
 
 /** The fixes of the last `span` seconds that have reached the receivers by now, newest first. */
 export function fixesBefore(transponder: Transponder, now: number, span: number): Fix[] {
@@ -110,6 +122,7 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
     ...((!onGround || moving) && { track: Math.round(pose.track * 10) / 10 }),
     speedKmh: Math.round(pose.speed / 0.514) * 1.852,
     ...(!onGround && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
+    ...(!onGround && { roll: rollAt(transponder, at) }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
     ...(wrong && { wrong }),
   };
