@@ -48,6 +48,13 @@ export function paletteMaterial(color: number, overrides: MeshStandardMaterialPa
   return new MeshStandardMaterial({ color, roughness: 0.8, metalness: 0, ...overrides });
 }
 
+/** Names tell people who look into the model what a surface is. */
+export function namedMaterial(name: string, color: number, roughness: number, metalness = 0.06): MeshStandardMaterial {
+  const material = paletteMaterial(color, { roughness, metalness });
+  material.name = name;
+  return material;
+}
+
 /** One material for each colour of the palette, made anew for each model. */
 export function createTaoyuanMaterials(): TaoyuanMaterials {
   const materials = Object.fromEntries(
