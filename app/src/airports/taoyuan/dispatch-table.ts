@@ -1,5 +1,6 @@
 import type { Object3D } from 'three';
 import type { AirportSceneData, SceneFeature } from '../../scene/scene-data';
+import { buildAirportHeadquarters } from './airport-headquarters';
 import type { TaoyuanSite } from './build-operations';
 import { buildCanopy } from './canopies';
 import { buildControlTower } from './control-tower';
@@ -7,7 +8,7 @@ import { buildGenericBuilding } from './generic-buildings';
 import { buildObservationTerrace, buildT1Link, buildT3LinkBridge } from './link-bridges';
 import { buildT3WaveRoof } from './t3-terminal';
 import { buildTerminalBody } from './terminals';
-import { buildAirportHeadquarters, buildTowerCompoundBuilding } from './tower-compound';
+import { buildTowerCompoundBuilding } from './tower-compound';
 
 export const BUILDING_KINDS: ReadonlySet<string> = new Set([
   'terminal',

@@ -33,8 +33,8 @@ export type MergedShapes = {
   ): void;
   /** A box of any shape: `corner` tells where the corners of the unit cube (0 or 1 on each axis) go. */
   hexahedron(corner: (x: number, y: number, z: number) => Point, material: Material): void;
-  /** A six-sided bar. */
-  strut(a: Point, b: Point, radius: number, material: Material): void;
+  /** A bar, six-sided unless `sides` says otherwise. */
+  strut(a: Point, b: Point, radius: number, material: Material, sides?: number): void;
   /** Struts along a line. */
   rail(points: readonly Point[], radius: number, material: Material): void;
   /** An upright round solid standing on (x, y, z). */
@@ -53,7 +53,7 @@ export type MergedShapes = {
   /** The rectangle a0..a1 × b0..b1, laid through the mapping. */
   mappedQuad(mapping: FaceMapping, a0: number, a1: number, b0: number, b1: number, material: Material): void;
   mappedPolygon(outline: FaceOutline, mapping: FaceMapping, material: Material): void;
-  /** Takes over a ready geometry (with normals and texture coordinates) and releases it. */
+  /** Takes over a ready geometry (with normals) and releases it. */
   add(geometry: BufferGeometry, material: Material): void;
   /** Adds the meshes to the parent. What is see-through then casts no shadow. */
   finish(): Mesh[];
@@ -104,8 +104,8 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     }, material);
   };
 
-  const strut: MergedShapes['strut'] = (a, b, radius, material) =>
-    storeOf(material).tube(a, b, radius, radius, STRUT_SIDES, radius > OPEN_STRUT_RADIUS_M);
+  const strut: MergedShapes['strut'] = (a, b, radius, material, sides = STRUT_SIDES) =>
+    storeOf(material).tube(a, b, radius, radius, sides, radius > OPEN_STRUT_RADIUS_M);
 
   const rail: MergedShapes['rail'] = (points, radius, material) => {
     for (let i = 1; i < points.length; i++) strut(points[i - 1], points[i], radius, material);
@@ -133,7 +133,7 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     for (let corner = 0; corner < corners; corner++) {
       const i = geometry.index?.getX(corner) ?? corner;
       const at: Point = [position.getX(i), position.getY(i), position.getZ(i)];
-      store.vertex(at, [normal.getX(i), normal.getY(i), normal.getZ(i)], uv.getX(i), uv.getY(i));
+      store.vertex(at, [normal.getX(i), normal.getY(i), normal.getZ(i)], uv?.getX(i) ?? 0, uv?.getY(i) ?? 0);
     }
     geometry.dispose();
   };
