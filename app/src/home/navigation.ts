@@ -121,8 +121,7 @@ export async function createHomeNavigation({
 
   const isLeaving = () => root.dataset['homeTransition'] === 'leaving';
   const isContextPage = (name: string) => contextPage?.name === name;
-  const announce = (name: string, value: object) =>
-    document.dispatchEvent(new CustomEvent(`airport-${name}`, { detail: value }));
+  const announce = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
 
   function writeAddress(address: string, name: string): void {
     history.replaceState({ airportHomePage: name }, '', address);
@@ -187,7 +186,7 @@ export async function createHomeNavigation({
     highlightTab();
     showCurrentPage();
     if (place.page !== 'flights') flights.searchField.blur();
-    announce('home-page-change', { page: place.page, child: place.child });
+    announce('airport-home-page-change', { page: place.page, child: place.child });
     if (wasFull && !full) pages.flights.scrollTop = position.currentFlightsScroll;
   }
 
@@ -270,7 +269,7 @@ export async function createHomeNavigation({
     (document.activeElement as HTMLElement | null)?.blur?.();
     if (page.owner && page.owner in pages) highlightTab(page.owner);
     writeAddress(contextAddress(page), page.name);
-    announce('context-page-visibility', { open: true });
+    announce('airport-context-page-visibility', { open: true });
   }
 
   function closeContextPage({ restore = true }: { restore?: boolean } = {}): void {
@@ -289,7 +288,7 @@ export async function createHomeNavigation({
       header.back.hidden = false;
       writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
     } else show(position);
-    announce('context-page-visibility', { open: false });
+    announce('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
       const target = closed.returnFocus?.();
       if (target?.isConnected && !target.closest('[inert]')) target.focus({ preventScroll: true });
@@ -314,7 +313,7 @@ export async function createHomeNavigation({
     updateLevel();
     flights.searchField.blur();
     writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
-    announce('flight-detail-visibility', { open: true, page: position.page });
+    announce('airport-flight-detail-visibility', { open: true, page: position.page });
   }
 
   function closeFlightDetail({ selectSource = true }: { selectSource?: boolean } = {}): void {
@@ -332,7 +331,7 @@ export async function createHomeNavigation({
       header.back.hidden = false;
       writeAddress(contextAddress(daily), daily.name);
     } else if (selectSource) show(position);
-    announce('flight-detail-visibility', { open: false });
+    announce('airport-flight-detail-visibility', { open: false });
   }
 
   /** Context pages and the flight detail are never opened by an address: nobody knows what they would show. */
