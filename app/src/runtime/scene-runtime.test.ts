@@ -16,6 +16,7 @@ vi.mock('./native-bridge', () => ({
   }),
   nativeHttp: { get: vi.fn(), request: vi.fn() },
   nativeApp: { addListener: vi.fn(async () => ({ remove: async () => undefined })) },
+  isNativePlatform: () => false,
   convertFileSrc: (uri: string) => uri.replace('file:///', '/package/'),
 }));
 
