@@ -23,6 +23,7 @@ import { createEnvironmentReadout, type LightPreview } from './environment-panel
 import { sceneLightLevels } from './light-levels';
 import { createRain } from './rain';
 import { createSky } from './sky';
+import { toneMap } from './tone-mapping';
 import { type EnvironmentPayload, normalizeWeather, type WeatherObservation, windVector } from './weather';
 
 const REFRESH_MS = 300_000;
@@ -133,6 +134,7 @@ export function createEnvironmentController({
     const shown = preview ? sceneLightLevels(altitude, cloud, icao) : real;
     nightNow = real.night;
 
+    renderer.toneMappingExposure = shown.exposure;
     sky.uniforms.sunDir.value.copy(shadow.set(altitude, sunPosition.azimuth, bearing));
     paintSky(shown);
     setFog(reported ? sceneWeather.visibility_m : null);
@@ -141,7 +143,6 @@ export function createEnvironmentController({
     ambient.intensity = shown.ambient;
     sun.color.lerpColors(LIGHT.sun.high, LIGHT.sun.low, shown.golden);
     sun.intensity = shown.direct;
-    renderer.toneMappingExposure = shown.exposure;
 
     markPage(shown.night);
     switchLamps(shown.night && lightingEnabled);
@@ -170,8 +171,15 @@ export function createEnvironmentController({
     top.lerpColors(SKY.night.top, top, day);
     const horizon = uniforms.horizon.value.lerpColors(SKY.clear.horizon, SKY.overcast.horizon, cloud);
     horizon.lerpColors(SKY.night.horizon, horizon, day);
-    fog.color.copy(horizon);
-    background.copy(horizon);
+    tintFog();
+    background.copy(fog.color);
+  }
+
+  /** Distant ground goes over into the sky behind it, also where a low sun colours that. */
+  function tintFog(): void {
+    const { elements } = camera.matrixWorld;
+    sky.horizonTowards(-elements[8]!, -elements[10]!, fog.color);
+    toneMap(fog.color, renderer.toneMappingExposure); // the toolkit does this to the sky, but not to the fog
   }
 
   function setFog(reportedM: number | null): void {
@@ -307,6 +315,7 @@ export function createEnvironmentController({
       const drift = dt * wind.speed * DRIFT_PER_KM_H;
       const clouds = sky.uniforms.drift.value;
       clouds.set(clouds.x + drift * wind.x, clouds.y + drift * wind.z);
+      if (sky.uniforms.golden.value > 0) tintFog();
       rain.update(dt, camera.position, wind);
     },
     /** The server's time. */

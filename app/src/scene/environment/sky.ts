@@ -1,6 +1,7 @@
 import { BackSide, Color, Mesh, ShaderMaterial, SphereGeometry, Vector2, Vector3 } from 'three';
 
 const RADIUS_M = 16_000;
+const DUSK = { colour: new Color().setRGB(0.95, 0.53, 0.25), share: 0.42 };
 
 export type Sky = ReturnType<typeof createSky>;
 
@@ -35,7 +36,17 @@ export function createSky() {
   dome.renderOrder = -1000;
   dome.frustumCulled = false;
   dome.raycast = () => undefined; // a tap into the sky selects nothing
-  return { dome, uniforms };
+
+  /** The sky's colour at the horizon in a direction, as the shader below paints it. */
+  function horizonTowards(x: number, z: number, into: Color): Color {
+    const { value: sun } = uniforms.sunDir;
+    const along = (x * sun.x + z * sun.z) / Math.max(Math.hypot(sun.x, sun.z), 1e-5);
+    const dusk = uniforms.golden.value * Math.max(0, along) ** 5;
+    const share = dusk * DUSK.share * (1 - 0.5 * uniforms.coverage.value);
+    return into.lerpColors(uniforms.horizon.value, DUSK.colour, share);
+  }
+
+  return { dome, uniforms, horizonTowards };
 }
 
 const vertexShader = /* glsl */ `
@@ -57,10 +68,26 @@ uniform vec3 horizon;
 varying vec3 vDirection;
 
 #include <common>
+#define STAR_CELLS 256.0
 #include <dithering_pars_fragment>
 
 float lattice(vec2 cell) {
   return fract(sin(dot(cell, vec2(127.1, 311.7))) * 43758.5453);
+}
+
+// A sine is too coarse for the many cells of the stars: on most devices none of them would ever light up.
+uvec3 scatter(vec2 cell) {
+  uvec3 bits = uvec3(ivec3(floor(cell.xyx))) * uvec3(1597334673u, 3812015801u, 2798796415u);
+  return (bits.x ^ bits.y ^ bits.z) * uvec3(1597334673u, 3812015801u, 2798796415u);
+}
+
+/** Round and never smaller than a pixel, so that stars stand still while the view turns. */
+float starLight(vec3 view, float pixel) {
+  vec2 place = vec2(atan(view.z, view.x), asin(clamp(view.y, -1.0, 1.0))) * STAR_CELLS / PI2;
+  vec3 random = vec3(scatter(place)) / 4294967295.0;
+  vec2 away = (fract(place) - 0.15 - 0.7 * random.xy) * vec2(length(view.xz), 1.0) * PI2 / STAR_CELLS;
+  float radius = max(0.0008, 0.9 * pixel);
+  return random.z * random.z * (1.0 - smoothstep(0.4 * radius, 1.3 * radius, length(away)));
 }
 
 float valueNoise(vec2 place) {
@@ -87,6 +114,7 @@ float cloudNoise(vec2 place) {
 
 void main() {
   vec3 view = normalize(vDirection);
+  float pixel = length(dFdx(view));
   vec3 colour = mix(horizon, top, pow(clamp(view.y, 0.0, 1.0), 0.48));
 
   float along = dot(view.xz, sunDir.xz) / max(length(view.xz) * length(sunDir.xz), 1e-5);
@@ -101,8 +129,7 @@ void main() {
     vec3 white = mix(vec3(0.026, 0.033, 0.055), mix(vec3(0.61, 0.65, 0.70), vec3(0.96), noise), day);
     colour = mix(colour, mix(white, vec3(0.98, 0.66, 0.39), dusk * 0.28), cloud);
 
-    float star = step(0.9985, lattice(floor(view.xz / (abs(view.y) + 0.2) * 1100.0)));
-    colour += 0.6 * star * (1.0 - day) * (1.0 - cloud) * smoothstep(0.0, 0.3, view.y);
+    if (day < 1.0) colour += 0.6 * starLight(view, pixel) * (1.0 - day) * (1.0 - cloud) * smoothstep(0.0, 0.3, view.y);
   }
 
   float facing = max(0.0, dot(view, sunDir));
