@@ -11,6 +11,8 @@ const OBSTACLES = [
   '#boarding-announcement',
   '.map-footer',
 ];
+/** These hide names, too, but the view does not make room for them. */
+const COVERS = '.tool-panel, .scene-corner, #follow-status';
 const EDGE_PX = 8;
 const OBSCURING_INTERVAL_MS = 150;
 const EASING = { perFrame: 0.2, snapsBelowPx: 0.25 };
@@ -47,6 +49,7 @@ type Measurement = {
   canvas: { left: number; top: number };
   width: number;
   height: number;
+  /** What no name may lie under. */
   obstacles: ScreenRect[];
   bounds: ScreenRect;
   /** The area in which the view's centre is to be seen while the detail card is open. */
@@ -68,6 +71,7 @@ export function createLabelLayout({
   const panels = OBSTACLES.map((selector) => document.querySelector<HTMLElement>(selector)).filter(
     (panel) => panel !== null && (panel !== detail || !panel.closest('.app-map-detail-shell')),
   ) as HTMLElement[];
+  const covers = [...document.querySelectorAll<HTMLElement>(COVERS)];
   const reducedMotion = window.matchMedia('(prefers-reduced-motion: reduce)');
 
   let measured: Measurement | undefined;
@@ -81,9 +85,9 @@ export function createLabelLayout({
     isStale = true;
   };
   const sizes = new ResizeObserver(invalidate);
-  for (const element of [canvas, ...panels]) sizes.observe(element);
+  for (const element of [canvas, ...panels, ...covers]) sizes.observe(element);
   const changes = new window.MutationObserver(invalidate);
-  for (const panel of panels) changes.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
+  for (const panel of [...panels, ...covers]) changes.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
   changes.observe(root, { attributeFilter: ['style', 'class'] });
   const listening = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
@@ -99,16 +103,18 @@ export function createLabelLayout({
   function measure(): Measurement {
     const { left, top, width, height } = canvas.getBoundingClientRect();
     const highest = safeTop();
-    const obstacles = panels
-      .filter((panel) => !panel.hidden)
-      .map((panel) => relativeRect(panel, { left, top }))
-      .filter(hasArea);
+    const rectsOf = (elements: HTMLElement[]) =>
+      elements
+        .filter(({ hidden }) => !hidden)
+        .map((element) => relativeRect(element, { left, top }))
+        .filter(hasArea);
+    const obstacles = rectsOf(panels);
     const isDetailOpen = detail?.hidden === false;
     return {
       canvas: { left, top },
       width,
       height,
-      obstacles,
+      obstacles: [...obstacles, ...rectsOf(covers)],
       bounds: { left: EDGE_PX, top: Math.max(EDGE_PX, highest), right: width - EDGE_PX, bottom: height - EDGE_PX },
       free: isDetailOpen ? findFreeDetailRect({ width, height, top: highest, obstacles }) : undefined,
     };

@@ -1,0 +1,34 @@
+import { type CheckTools, expectThat } from './check';
+
+export const name = 'A tap on a terminal tells about it and follows it; a tap beside everything closes the card';
+
+const SIZE = { width: 1280, height: 800 };
+const MIDDLE = [SIZE.width / 2, SIZE.height / 2] as const;
+const FIELD = [SIZE.width / 2, 110] as const; // nothing to select there
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('RCTP', {
+    size: SIZE,
+    before: () => {
+      globalThis.__hostView = 'T2';
+    },
+  });
+  const detail = page.locator('#detail');
+
+  await page.mouse.move(...MIDDLE);
+  await page.mouse.down();
+  await page.mouse.move(MIDDLE[0] + 6, MIDDLE[1]);
+  await page.mouse.up();
+  await page.waitForTimeout(300);
+  expectThat(await detail.isHidden(), 'a press that moved selects nothing');
+
+  await page.mouse.click(...MIDDLE);
+  await detail.waitFor();
+  const card = await detail.innerText();
+  expectThat(card.includes('第二航廈') && card.includes('重建高度'), `the card tells about the terminal, not ${card}`);
+  await page.waitForFunction(() => document.getElementById('follow-target')?.textContent === '跟隨中 · 第二航廈');
+  await picture(page, 'terminal-card');
+
+  await page.mouse.click(...FIELD);
+  await detail.waitFor({ state: 'hidden' });
+}
