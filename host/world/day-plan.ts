@@ -154,9 +154,9 @@ export function planDay(date: string): Flight[] {
         if (begin < earliest) continue;
         const wake = performance.heavy ? 35 : 0;
         if (!runways.isFree(runwayEnd, begin + move.runwayFrom, begin + move.runwayTo + wake)) continue;
-        if (!book.isClear(move, begin, performance.length, performance.span)) continue;
+        if (!book.isClear(move, begin, performance)) continue;
         runways.take(runwayEnd, begin + move.runwayFrom, begin + move.runwayTo + wake);
-        book.take(move, begin, performance.length, performance.span);
+        book.take(move, begin, performance);
         stands.get(leg.from!)!.hold(stand, performance, begin + 2 * MINUTE);
         const takeOff = begin + durationOf(move.track);
         return flightOf(leg, {
@@ -191,9 +191,9 @@ export function planDay(date: string): Flight[] {
         for (const runwayEnd of runwayOptions(airfield, touchdown, 'arrival')) {
           const move = moveFor(airfield, stand, runwayEnd, leg.aircraft.type, 'arrival');
           if (!move || !runways.isFree(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo)) continue;
-          if (!book.isClear(move, touchdown, performance.length, performance.span)) continue;
+          if (!book.isClear(move, touchdown, performance)) continue;
           runways.take(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo);
-          book.take(move, touchdown, performance.length, performance.span);
+          book.take(move, touchdown, performance);
           const blockTime = touchdown + durationOf(move.track);
           standBook.hold(stand, performance, blockTime + stay);
           return flightOf(leg, {

@@ -107,7 +107,7 @@ describe('a whole day at the four airports', () => {
         (later) =>
           later.aircraft === aircraft &&
           later.start > flight.end &&
-          later.start < flight.end + 3 * HOUR &&
+          later.service.departs < flight.service.arrives + 3 * HOUR &&
           later.departure?.stand === arrival?.stand,
       );
       const code = codeOf(flight);

@@ -15,6 +15,7 @@ import {
 
 /** An aircraft's way on the ground; seconds count from its first pose. */
 export type GroundMove = {
+  kind: 'departure' | 'arrival';
   track: Track;
   /** While it is on the runway, or so near that nobody else may use it. */
   runwayFrom: number;
@@ -98,6 +99,7 @@ export function departureMove(
   });
   const track = joinTracks(push, wait(backwards[backwards.length - 1], push, UNCOUPLE_S), taxi, roll);
   return {
+    kind: 'departure',
     track,
     runwayFrom: entersRunwayAt(track, end) - 8,
     runwayTo: durationOf(track) + 14,
@@ -170,6 +172,7 @@ export function arrivalMove(
   );
   const track = joinTracks(roll, taxi);
   return {
+    kind: 'arrival',
     track,
     runwayFrom: -12,
     runwayTo: leavesRunwayAt(track, end) + 4,

@@ -2,6 +2,7 @@ import type { Flight } from './day-plan';
 import { DEMONSTRATION } from './labels';
 import { chance, deviation, seedOf } from './random';
 import { isCovered, type RegionPoint, turnBetween } from './region';
+import { SEEN_PARKED_S } from './reservations';
 import { MINUTE } from './taipei';
 import { createPose, poseAt, type Track } from './track';
 
@@ -43,7 +44,6 @@ export type Fix = {
 };
 
 const SLOT_S = 8; // one fix in each, 5 to 11 s after the one before
-const POWERED_S = { beforePushback: 6 * MINUTE, afterArrival: 4 * MINUTE };
 const FOOT_M = 0.3048;
 const DRIFT_M = 2; // error that a receiver keeps for minutes
 const JITTER_M = 0.7;
@@ -62,8 +62,8 @@ export function transponderOf(flight: Flight): Transponder {
     ...(flight.aircraft.registration && { registration: flight.aircraft.registration }),
     start: flight.start,
     track: flight.track,
-    from: flight.start - (flight.departure ? POWERED_S.beforePushback : 0),
-    to: flight.end + (flight.arrival ? POWERED_S.afterArrival : 0),
+    from: flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
+    to: flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
     takeOff: flight.takeOff,
     landing: flight.landing,
     flight,

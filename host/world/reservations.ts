@@ -1,12 +1,13 @@
 import type { RunwayEnd } from './airfield';
+import type { Performance } from './fleet';
 import type { GroundMove } from './ground-moves';
 import { createPose, durationOf, poseAt } from './track';
 
 const TURN_ROUND_S = 300; // between traffic one way and the other way on a runway
 export const GRID_S = 3; // all moves start on this grid, so that their places can be compared
 const FAR_APART_M = 150;
-const MARGIN_ALONG_M = 14;
-const MARGIN_ASIDE_M = 4;
+const MARGIN_MOVING = { alongM: 14, asideM: 4 };
+const MARGIN_PARKED = { alongM: 3, asideM: 2 };
 
 type RunwayUse = { from: number; to: number; name: string };
 
@@ -28,51 +29,65 @@ export function createRunwayBook() {
   };
 }
 
-/** The places of a move every three seconds: east, north, and the unit vector of the nose. */
+/** How long an aircraft is seen standing before it leaves its stand and after it has reached it. */
+export const SEEN_PARKED_S = { beforePushback: 360, afterArrival: 240 };
+
+/** The places of a move every three seconds: east, north, the unit vector of the nose, and 1 while it stands. */
 type Trace = { points: Float64Array; length: number; span: number };
+const WIDTH = 5;
 const traces = new WeakMap<GroundMove, Trace>();
 const pose = createPose();
 
-function traceOf(move: GroundMove, length: number, span: number): Trace {
+function traceOf(move: GroundMove, { length, span }: Performance): Trace {
   let trace = traces.get(move);
   if (!trace) {
-    const count = Math.ceil(durationOf(move.track) / GRID_S) + 1;
-    const points = new Float64Array(4 * count);
+    const { before, after } = parkedAround(move);
+    const moving = durationOf(move.track);
+    const count = Math.ceil((before + moving + after) / GRID_S) + 1;
+    const points = new Float64Array(WIDTH * count);
     for (let index = 0; index < count; index++) {
-      poseAt(move.track, index * GRID_S, pose);
+      const at = index * GRID_S - before;
+      poseAt(move.track, at, pose);
       const angle = (pose.heading * Math.PI) / 180;
-      points.set([pose.east, pose.north, Math.sin(angle), Math.cos(angle)], 4 * index);
+      const stands = at < 0 || at > moving;
+      points.set([pose.east, pose.north, Math.sin(angle), Math.cos(angle), stands ? 1 : 0], WIDTH * index);
     }
     traces.set(move, (trace = { points, length, span }));
   }
   return trace;
 }
 
-/** Keeps moving aircraft apart on the pavement of one airport. */
-export function createGroundBook() {
-  const moving: { start: number; end: number; trace: Trace }[] = [];
+const parkedAround = ({ kind }: GroundMove) =>
+  kind === 'departure'
+    ? { before: SEEN_PARKED_S.beforePushback, after: 0 }
+    : { before: 0, after: SEEN_PARKED_S.afterArrival };
 
-  function isClear(move: GroundMove, start: number, length: number, span: number): boolean {
-    const own = traceOf(move, length, span);
-    const end = start + durationOf(move.track);
-    return moving.every((other) => {
-      if (other.end <= start || other.start >= end) return true;
-      const from = Math.max(start, other.start);
-      const steps = Math.floor((Math.min(end, other.end) - from) / GRID_S);
-      let a = (4 * (from - start)) / GRID_S;
-      let b = (4 * (from - other.start)) / GRID_S;
-      for (let step = 0; step <= steps; step++, a += 4, b += 4) {
-        if (touch(own, a, other.trace, b)) return false;
-      }
-      return true;
-    });
-  }
+/** Keeps aircraft apart on the pavement of one airport. */
+export function createGroundBook() {
+  const seen: { start: number; end: number; trace: Trace }[] = [];
+
+  const stayOf = (move: GroundMove, start: number, performance: Performance) => {
+    const { before, after } = parkedAround(move);
+    return { start: start - before, end: start + durationOf(move.track) + after, trace: traceOf(move, performance) };
+  };
 
   return {
-    isClear,
-    take(move: GroundMove, start: number, length: number, span: number): void {
-      moving.push({ start, end: start + durationOf(move.track), trace: traceOf(move, length, span) });
+    isClear(move: GroundMove, from: number, performance: Performance): boolean {
+      const own = stayOf(move, from, performance);
+      return seen.every((other) => {
+        if (other.end <= own.start || other.start >= own.end) return true;
+        const first = Math.max(own.start, other.start);
+        const steps = Math.floor((Math.min(own.end, other.end) - first) / GRID_S);
+        let a = (WIDTH * (first - own.start)) / GRID_S;
+        let b = (WIDTH * (first - other.start)) / GRID_S;
+        for (let step = 0; step <= steps; step++, a += WIDTH, b += WIDTH) {
+          if (touch(own.trace, a, other.trace, b)) return false;
+        }
+        return true;
+      });
     },
+    take: (move: GroundMove, start: number, performance: Performance) =>
+      void seen.push(stayOf(move, start, performance)),
   };
 }
 
@@ -88,7 +103,10 @@ function touch(a: Trace, i: number, b: Trace, j: number): boolean {
   two.span = b.span;
   two.sin = b.points[j + 2];
   two.cos = b.points[j + 3];
-  return boxesTouch(one, two, east, north, MARGIN_ALONG_M, MARGIN_ASIDE_M);
+  const standing = a.points[i + 4] + b.points[j + 4];
+  if (standing === 2) return false; // the stands have room for both
+  const margin = standing ? MARGIN_PARKED : MARGIN_MOVING;
+  return boxesTouch(one, two, east, north, margin.alongM, margin.asideM);
 }
 
 /** An aircraft from above, as a box; `sin` and `cos` are the nose's direction to the east and to the north. */
