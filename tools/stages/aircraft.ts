@@ -1,10 +1,12 @@
 import { Box3, Group, Mesh, MeshStandardMaterial, Vector3 } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import type { AircraftFamily } from '../../app/src/aircraft/families';
+import { aircraftPlanforms } from '../../app/src/aircraft/planforms';
 import { aircraftProfiles } from '../../app/src/aircraft/profiles';
 import type { StageScene } from '../model-picture/page';
 
-// Every family in plain grey, from the side and from the front; with --set type=A321 one type from all sides.
+// Every family in plain grey, from the side and from the front; with --set type=A321 one type from all sides, and with
+// --set from=12,2,-9 --set at=5,0,0 from a place of your choice.
 const GREY = new MeshStandardMaterial({ color: 0xaab0b6, roughness: 0.55, metalness: 0.05 });
 const COLUMNS = 6;
 const CELL_M = { width: 84, height: 54, frontBelowSide: 24 };
@@ -12,12 +14,19 @@ const FAR_M = 6000; // seen from far away, so almost without perspective
 
 export default function aircraftStage({ query }: { query: URLSearchParams }): StageScene {
   const type = query.get('type');
-  return type ? singleAircraft(type) : familyGrid();
+  if (!type) return familyGrid();
+  const stage = singleAircraft(type);
+  if (!query.has('from')) return stage;
+  const place = (name: string) => (query.get(name) ?? '0,0,0').split(',').map(Number) as [number, number, number];
+  return { ...stage, views: [{ name: 'chosen', position: place('from'), target: place('at') }] };
 }
 
 function singleAircraft(type: string): StageScene {
   const object = buildAircraftModel(type);
-  const { length, span, width, bodyWidth = width } = object.userData.profile;
+  const { family, profile } = object.userData;
+  const { length, span, width, bodyWidth = width } = profile;
+  const [engineD, engineZ] = aircraftPlanforms[family].engines[0];
+  const engine: [number, number, number] = [length / 2 - engineD - 1, -profile.engine, engineZ];
   const reach = Math.max(length, span);
   const nose = length / 2;
   return {
@@ -28,6 +37,9 @@ function singleAircraft(type: string): StageScene {
       { name: 'front', position: [reach * 2.6, 0, 0], fov: 24 },
       { name: 'top', position: [0, reach * 2.6, 1], fov: 24 },
       { name: 'nose', position: [nose + bodyWidth, bodyWidth, bodyWidth * 2], target: [nose - bodyWidth, 0, 0] },
+      { name: 'door', position: [nose - 2, 1, -bodyWidth * 2], target: [nose - 7, 0.5, 0] },
+      { name: 'engine', position: [engine[0] + 6, 1, engineZ + 6], target: engine },
+      { name: 'engine-aft', position: [engine[0] - 12, -3, engineZ + 6], target: engine },
       { name: 'tail', position: [-nose - width * 2, width * 2, width * 4], target: [width * 2 - nose, width, 0] },
       { name: 'wing-tip', position: [-length * 0.35, 8, span / 2 + 9], target: [-length * 0.1, 0, span / 2 - 5] },
       { name: 'wing-root', position: [length * 0.4, 6, length * 0.4], target: [0, 0, 2] },

@@ -11,6 +11,7 @@ import {
 } from './airframe-build';
 import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe-details';
 import { createAirframeMaterials } from './airframe-materials';
+import { hasCockpitMask } from './cockpit-windows';
 import { addEngine, enginePositionsFor } from './engines';
 import { type AircraftFamily, aircraftFamilyOf } from './families';
 import { buildFuselage, type Fuselage, type FuselageStation } from './fuselage-loft';
@@ -19,6 +20,7 @@ import { buildLandingGear, clipGearBays, type GearBay } from './landing-gear';
 import { applyMilitaryLivery } from './military-livery';
 import { aircraftPlanforms } from './planforms';
 import { type AircraftProfile, aircraftProfiles } from './profiles';
+import { reverserKindFor } from './reversers';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './tail-surfaces';
 import { registerVisualLod } from './visual-lod';
 import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './wings';
@@ -45,15 +47,20 @@ const DEFAULT_FIN_COLOR = 0x5c7897;
 const ATR_BAY_CEILING_M = -0.36; // below the floor of the cabin
 const SIDES = [-1, 1] as const;
 
-/** The part of a model that is the same for every aircraft of a type. Models share these geometries. */
+/** The part of a model that is the same for every aircraft of a family. Models share these geometries. */
 type AirframeShape = {
   stations: readonly FuselageStation[];
   surfaces: readonly (readonly [MaterialRole, BufferGeometry])[];
   supportPoints: readonly number[];
 };
-/** The shapes last used, by designator: lofting one takes as long as several frames on a phone. */
+/** The shapes last used: lofting one takes as long as several frames on a phone. */
 const shapes = new Map<string, AirframeShape>();
-const MAX_SHAPES = 16; // about 2 MB each
+const MAX_SHAPES = 16; // 3 to 8 MB each
+
+/** Designators of a family share a shape unless their cockpit surrounds or reversers differ. */
+function shapeKeyOf(designator: string, family: AircraftFamily): string {
+  return [family, reverserKindFor(designator, family), hasCockpitMask(family, designator)].join('|');
+}
 
 /**
  * Builds the model of any type designator; an unknown one gives an A320 shape. `inferred` marks an aircraft that was
@@ -68,7 +75,8 @@ export function buildAircraftModel(
   const profile = aircraftProfiles[family];
   const model = new Group() as AircraftModel;
   model.name = profile.name;
-  const known = shapes.get(designator);
+  const shapeKey = shapeKeyOf(designator, family);
+  const known = shapes.get(shapeKey);
   const parts = createAirframeParts();
   const stations = known?.stations ?? addSkin(parts, buildFuselage(profile, family, { model: designator }));
   const build: AirframeBuild = {
@@ -92,7 +100,7 @@ export function buildAircraftModel(
   addLights(build, gearLayout);
   const supportPoints = known?.supportPoints ?? [...lowestPoints(model), ...propellerRims.flat()];
   describeModel(build, gearLayout, supportPoints);
-  keepShape(designator, { stations, surfaces, supportPoints });
+  keepShape(shapeKey, { stations, surfaces, supportPoints });
 
   useBundledGeometry(model, `aircraft:${family}`);
   return registerVisualLod(model, {
@@ -102,9 +110,9 @@ export function buildAircraftModel(
   });
 }
 
-function keepShape(designator: string, shape: AirframeShape): void {
-  shapes.delete(designator);
-  shapes.set(designator, shape); // now the last one: the first is the one unused for longest
+function keepShape(key: string, shape: AirframeShape): void {
+  shapes.delete(key);
+  shapes.set(key, shape); // now the last one: the first is the one unused for longest
   if (shapes.size > MAX_SHAPES) shapes.delete(shapes.keys().next().value!);
 }
 

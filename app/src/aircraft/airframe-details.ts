@@ -1,5 +1,7 @@
 import { CylinderGeometry, Quaternion, SphereGeometry, TorusGeometry, Vector3 } from 'three';
 import type { AirframeBuild, Triple } from './airframe-build';
+import { extrudedPlate } from './extruded-plate';
+import type { AircraftProfile } from './profiles';
 import type { Side } from './skin-surfaces';
 import { wingRootHeight } from './wings';
 
@@ -54,11 +56,22 @@ function addSeamRing({ profile, stations, parts }: AirframeBuild, d: number): vo
 function addSponsons({ profile: { length, width }, planform, parts }: AirframeBuild): void {
   const { main, track } = planform.gear!;
   for (const side of SIDES) {
-    parts.add('body', () => new SphereGeometry(1, 20, 12), {
+    parts.add('body', () => sponson(side), {
       position: [length / 2 - main, -0.275 * width, side * (track / 2 - 0.35)],
       scale: [0.105 * length, 0.48, 0.46],
     });
   }
+}
+
+/** A ball that reaches twice as far towards the fuselage, so that it grows out of the skin. */
+function sponson(side: Side) {
+  const ball = new SphereGeometry(1, 20, 12);
+  const { position } = ball.attributes;
+  for (let i = 0; i < position.count; i++) {
+    const z = position.getZ(i);
+    if (z * side < 0) position.setZ(i, 2 * z);
+  }
+  return ball;
 }
 
 function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
@@ -68,6 +81,7 @@ function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
       position: [-0.025 * length, wingRootHeight(profile) - 1.65, 7.05 * side],
       scale: [2.9, 0.68, 0.68],
     });
+    parts.add('secondary', () => extrudedPlate(tankPylon(profile, 7.05 * side), 0.16, 'z'));
   }
   for (const side of SIDES) {
     parts.add('secondary', () => new SphereGeometry(1, 16, 8), {
@@ -75,4 +89,16 @@ function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
       scale: [0.145 * length, 0.85, 0.76],
     });
   }
+}
+
+/** From the tank up into the wing. */
+function tankPylon(profile: AircraftProfile, z: number): Triple[] {
+  const x = -0.025 * profile.length;
+  const wing = wingRootHeight(profile);
+  return [
+    [x + 1.6, wing - 1.2, z],
+    [x + 0.8, wing, z],
+    [x - 1.2, wing, z],
+    [x - 1.4, wing - 1.2, z],
+  ];
 }

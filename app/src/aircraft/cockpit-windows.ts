@@ -66,7 +66,7 @@ export function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFa
   return cuts;
 }
 
-/** Returns what files one skin triangle, given in right-side coordinates, for the side that it is for. */
+/** Returns what files the pieces of one skin triangle, given in right-side coordinates, on both sides. */
 export function createSkinCutter({ profile, family, model, surfaces }: SkinCutterOptions) {
   const masked = hasCockpitMask(family, model);
   const { centrePost = CENTRE_POST_M } = noseFor(profile, family);
@@ -84,36 +84,63 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     return near;
   }
 
-  function fileInside({ tag, mask, noCentrePost }: Cut, piece: readonly SkinPoint[], side: Side): void {
-    const kind: SkinKind = mask ? 'mask' : (tag ?? 'glass');
+  function file(kind: SkinKind, piece: Piece, sides: readonly Side[]): void {
+    for (const side of sides) surfaces.add(kind, piece, side);
+  }
+
+  function fileInside({ tag, mask, noCentrePost }: Cut, piece: Piece, sides: readonly Side[]): void {
     if (mask || tag || noCentrePost) {
-      surfaces.add(kind, piece, side);
+      file(mask ? 'mask' : (tag ?? 'glass'), piece, sides);
       return;
     }
     const [pane, post] = splitPiece(piece, besidePost);
-    if (pane) surfaces.add('glass', pane, side);
-    if (post) surfaces.add(masked ? 'mask' : 'body', post, side);
+    if (pane) file('glass', pane, sides);
+    if (post) file(masked ? 'mask' : 'body', post, sides);
   }
 
-  return (triangle: readonly SkinPoint[], side: Side): void => {
-    const [[ax, ay], [bx, by], [cx, cy]] = triangle;
-    const [minY, maxY] = [Math.min(ay, by, cy), Math.max(ay, by, cy)];
-    const [minX, maxX] = [Math.min(ax, bx, cx), Math.max(ax, bx, cx)];
+  function fileCut(triangle: Piece, touching: readonly Cut[], sides: readonly Side[]): void {
     let pieces = [triangle];
-    for (const cut of cutsBetween(minX, maxX)) {
-      if (cut.side === -side || cut.minY >= maxY || cut.maxY <= minY || cut.minX >= maxX || cut.maxX <= minX) continue;
-      const outside: (readonly SkinPoint[])[] = [];
+    for (const cut of touching) {
+      if (cut.side && !sides.includes(cut.side)) continue;
+      const outside: Piece[] = [];
       for (const piece of pieces) {
         const inside = cutPiece(piece, cut.spaces, outside);
-        if (inside) fileInside(cut, inside, side);
+        if (inside) fileInside(cut, inside, sides);
       }
       pieces = outside;
       if (pieces.length === 0) return;
     }
-    for (const piece of pieces) surfaces.add('body', piece, side);
+    for (const piece of pieces) file('body', piece, sides);
+  }
+
+  const touching: Cut[] = [];
+  return (triangle: Piece): void => {
+    const [a, b, c] = triangle;
+    const minX = Math.min(a[0], b[0], c[0]);
+    const maxX = Math.max(a[0], b[0], c[0]);
+    const minY = Math.min(a[1], b[1], c[1]);
+    const maxY = Math.max(a[1], b[1], c[1]);
+    touching.length = 0;
+    let alike = true; // the two sides
+    for (const cut of cutsBetween(minX, maxX)) {
+      if (cut.minY >= maxY || cut.maxY <= minY || cut.minX >= maxX || cut.maxX <= minX) continue;
+      touching.push(cut);
+      if (cut.side) alike = false;
+    }
+    if (alike) {
+      fileCut(triangle, touching, BOTH_SIDES);
+    } else {
+      fileCut(triangle, touching, LEFT);
+      fileCut(triangle, touching, RIGHT);
+    }
   };
 }
 
+const LEFT: readonly Side[] = [-1];
+const RIGHT: readonly Side[] = [1];
+const BOTH_SIDES: readonly Side[] = [-1, 1];
+
+type Piece = readonly SkinPoint[];
 type Cut = Omit<CutPolygon, 'polygon'> & {
   spaces: HalfSpace[];
   minX: number;

@@ -158,11 +158,19 @@ export function doorCutPolygons(doors: readonly AircraftDoor[]): CutPolygon[] {
   });
 }
 
+/** Two windows that face each other become one polygon for both sides. */
 export function windowCutPolygons(windows: readonly CabinWindow[]): CutPolygon[] {
-  return windows.map(({ side, ...window }) => {
+  const cuts: CutPolygon[] = [];
+  windows.forEach(({ side, ...window }, i) => {
+    const before = windows[i - 1];
+    if (before?.side === -side && before.x === window.x && before.y === window.y) {
+      delete cuts.at(-1)!.side;
+      return;
+    }
     const radius = 0.36 * Math.min(window.width, window.height);
-    return { polygon: roundedRectangle({ ...window, radius }, WINDOW_CORNER_STEPS), tag: 'cabinGlass', side };
+    cuts.push({ polygon: roundedRectangle({ ...window, radius }, WINDOW_CORNER_STEPS), tag: 'cabinGlass', side });
   });
+  return cuts;
 }
 
 function shrunk(outline: readonly SidePoint[], scale: number): SidePoint[] {

@@ -1,4 +1,12 @@
-import { BoxGeometry, CircleGeometry, ConeGeometry, SphereGeometry, TorusGeometry } from 'three';
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  CircleGeometry,
+  ConeGeometry,
+  MathUtils,
+  SphereGeometry,
+  TorusGeometry,
+} from 'three';
 import type { AirframeBuild, Triple } from './airframe-build';
 import { addJetFanRotor, addPropellerRotor } from './engine-fans';
 import { extrudedPlate } from './extruded-plate';
@@ -25,6 +33,13 @@ const NACELLE = {
   ],
 } as const;
 const FRONT = 0.54; // of the intake lip and the propeller, as a share of the nacelle's length
+/** Closes the cowling of a turboprop: radii shrink over 1.2 nacelle radii behind it, and in front to the spinner's. */
+const COWLING_TAIL = [
+  [1, 0],
+  [0.7, 0.25],
+  [0.35, 0.47],
+] as const;
+const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
 const FLAT_BOTTOM = -0.72; // of the radius
 const BLADES = 12;
 const CHEVRONS = 14;
@@ -69,10 +84,7 @@ function addNacelle({ model, designator, family, profile, materials, parts }: Ai
   const hasOwnAft = buildThrustReverser(model, { model: designator, family, profile, engine, length, shell, material });
 
   const position = [engine.x, engine.y, engine.z] as const;
-  const rows = [...(hasOwnAft ? NACELLE.behindFront : NACELLE.aft), ...NACELLE.front];
-  const create = () =>
-    shell(rows.map(([x, vertical, lateral]): NacelleRow => [x * length, vertical * radius, lateral * radius]));
-  parts.add('body', create, { position });
+  parts.add('body', () => shell(nacelleRows(profile, hasOwnAft)), { position });
 
   if (!profile.cargo) return;
   const [x, y, z] = position;
@@ -84,18 +96,28 @@ function addNacelle({ model, designator, family, profile, materials, parts }: Ai
   });
 }
 
+function nacelleRows(profile: AircraftProfile, hasOwnAft: boolean): NacelleRow[] {
+  const length = nacelleLength(profile);
+  const radius = profile.engine;
+  const shares = [...(hasOwnAft ? NACELLE.behindFront : NACELLE.aft), ...NACELLE.front];
+  const rows = shares.map(([x, vertical, lateral]): NacelleRow => [x * length, vertical * radius, lateral * radius]);
+  if (!profile.turboprop) return rows;
+  const tail = COWLING_TAIL.map(([t, r]): NacelleRow => [-0.5 * length - 1.2 * t * radius, r * radius, r * radius]);
+  const front = FRONT * length;
+  const ring = MathUtils.lerp(rows.at(-1)![1], SPINNER.radiusM, 0.3);
+  const spinner = front + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
+  return [...tail, ...rows, [front, ring, ring], [spinner, SPINNER.radiusM, SPINNER.radiusM]];
+}
+
 function addPropeller({ model, family, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition) {
   const { propellerRadius: radius = PROPELLER.radiusM, propellerBlades: bladeCount = PROPELLER.blades } = profile;
   const plane = x + FRONT * nacelleLength(profile) + PROPELLER.aheadM;
   addPropellerRotor(model, [plane, y, z], radius, { blade: materials.rubber, tip: materials.secondary, bladeCount });
-  parts.add('metal', () => new ConeGeometry(0.27, 0.65, 16), {
-    position: [plane + 0.22, y, z],
+  parts.add('metal', () => new ConeGeometry(SPINNER.radiusM, SPINNER.lengthM, 16), {
+    position: [plane + SPINNER.aheadM, y, z],
     rotation: [0, 0, -Math.PI / 2],
   });
-  if (family !== 'DHC6') {
-    const position = [x, wingRootHeight(profile) - 0.2, z] as const;
-    parts.add('secondary', () => new BoxGeometry(1.9, 0.5, 0.4), { position });
-  }
+  if (family !== 'DHC6') addWingFairing(parts, [x, wingRootHeight(profile) - 0.2, z]);
   return Array.from({ length: PROPELLER.rimPoints }, (_, k): Triple => {
     const angle = (k / PROPELLER.rimPoints) * 2 * Math.PI;
     return [plane, y + radius * Math.cos(angle), z + radius * Math.sin(angle)];
@@ -107,8 +129,12 @@ function addJet({ model, profile, materials, parts }: AirframeBuild, { x, y, z }
   const radius = profile.engine;
   const front = x + FRONT * length;
   const facing = (position: Triple) => ({ position, rotation: [0, FORWARD, 0] as const });
-  parts.add('metal', () => new TorusGeometry(0.86 * radius, 0.075 * radius, 6, 24), facing([front - 0.03, y, z]));
-  parts.add('fanFace', () => new CircleGeometry(0.81 * radius, 24), facing([front - 0.2, y, z]));
+  const floor = profile.flatEngine ? FLAT_BOTTOM * radius : -Infinity;
+  const lip = () => flattened(new TorusGeometry(0.86 * radius, 0.075 * radius, 6, 24), 0.86 * radius, floor);
+  parts.add('metal', lip, facing([front - 0.03, y, z]));
+  parts.add('fanFace', () => flattened(new CircleGeometry(0.81 * radius, 24), 0.81 * radius, floor), {
+    ...facing([front - 0.2, y, z]),
+  });
   for (let k = 0; k < BLADES; k++) {
     const angle = (k / BLADES) * 2 * Math.PI;
     const out = 0.42 * radius;
@@ -138,6 +164,28 @@ function addJet({ model, profile, materials, parts }: AirframeBuild, { x, y, z }
       extrudedPlate([corner(-0.4, 0.7, 0), corner(-0.58, 0.6, 0.1), corner(-0.4, 0.7, 0.2)], 0.04),
     );
   }
+}
+
+/** Joins a cowling to the wing above it: 1.9 m long, 0.5 m high and 0.4 m wide, with sloping ends. */
+function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void {
+  const outline: Triple[] = [
+    [x + 0.95, y - 0.25, z],
+    [x + 0.45, y + 0.25, z],
+    [x - 0.7, y + 0.25, z],
+    [x - 0.95, y - 0.25, z],
+  ];
+  parts.add('secondary', () => extrudedPlate(outline, 0.4, 'z'));
+}
+
+/** Lifts the lower part of a ring, whose thickness stays, so that its middle line does not reach below `floor`. */
+function flattened(ring: BufferGeometry, radius: number, floor: number): BufferGeometry {
+  const { position } = ring.attributes;
+  for (let i = 0; i < position.count; i++) {
+    const [x, y] = [position.getX(i), position.getY(i)];
+    const middle = (radius * y) / (Math.hypot(x, y) || 1);
+    if (y < 0 && middle < floor) position.setY(i, y + floor - middle);
+  }
+  return ring;
 }
 
 function addPylon({ profile, parts }: AirframeBuild, { x, y, z, wing }: EnginePosition): void {

@@ -51,11 +51,7 @@ export function buildFuselage(
   const surfaces = createSkinSurfaces();
   const cut = createSkinCutter({ profile, family, model, surfaces });
   const rings = loftRings(stations, sectionShape(profile, family), family === 'DHC6' ? FINE_STEP : SMOOTH_STEP);
-  const addTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => {
-    const triangle = [a, b, c];
-    cut(triangle, -1);
-    cut(triangle, 1);
-  };
+  const addTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => cut([a, b, c]);
 
   for (let i = 1; i < rings.length; i++) {
     const [aft, fore] = [rings[i - 1], rings[i]];

@@ -1,11 +1,113 @@
-// Not built yet: military transports stay plain grey.
-import type { Group, Material } from 'three';
+import {
+  BufferAttribute,
+  BufferGeometry,
+  Color,
+  DoubleSide,
+  type Group,
+  type Material,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+} from 'three';
 import type { FuselageStation } from './fuselage-loft';
+import { addRoundels } from './military-roundels';
 import type { AircraftProfile } from './profiles';
+import type { SkinPoint } from './skin-surfaces';
+import { splitTriangle } from './triangle-splitting';
 
+const PALETTE = {
+  base: new Color(0x53624a),
+  darkGreen: new Color(0x343f36),
+  tan: new Color(0xab9980),
+  underside: new Color(0x9eaeb0),
+};
+const MAX_EDGE_M = 1.1;
+
+/** Painted shapes by the unpainted ones, which all models of a type share. */
+const painted = new WeakMap<BufferGeometry, BufferGeometry>();
+
+/** Paints everything that consists of `materials` alone in camouflage and puts a roundel on each side. */
 export function applyMilitaryLivery(
-  _model: Group,
-  _materials: ReadonlySet<Material>,
-  _profile: AircraftProfile,
-  _options: { rings: readonly FuselageStation[] },
-): void {}
+  model: Group,
+  materials: ReadonlySet<Material>,
+  profile: AircraftProfile,
+  { rings }: { rings: readonly FuselageStation[] },
+): void {
+  const replacements = new Map<Material, Material>();
+  const replacementOf = (material: Material) => {
+    let replacement = replacements.get(material);
+    if (!replacement) replacements.set(material, (replacement = createPaint()));
+    return replacement;
+  };
+
+  const meshes: Mesh[] = [];
+  model.traverse((object) => {
+    if (object instanceof Mesh && !isOfPropeller(object, model)) meshes.push(object);
+  });
+  for (const mesh of meshes) {
+    const used: Material[] = [mesh.material].flat();
+    if (!used.every((material) => materials.has(material))) continue;
+    const source: BufferGeometry = mesh.geometry;
+    let shape = painted.get(source);
+    if (!shape) painted.set(source, (shape = paint(source, profile, Array.isArray(mesh.material))));
+    mesh.geometry = shape;
+    source.dispose();
+    const replacement = replacementOf(used[0]);
+    mesh.material = Array.isArray(mesh.material) ? [replacement] : replacement;
+    mesh.userData.rocCamouflage = true;
+  }
+  addRoundels(model, profile, rings);
+}
+
+function createPaint(): Material {
+  return new MeshStandardMaterial({ vertexColors: true, roughness: 0.8, metalness: 0.06, side: DoubleSide });
+}
+
+function isOfPropeller(mesh: Mesh, model: Group): boolean {
+  for (let object: Object3D | null = mesh; object && object !== model; object = object.parent) {
+    if (object.userData.aircraftPropeller) return true;
+  }
+  return false;
+}
+
+/** One colour for each triangle, which is first split until it is small enough to show the pattern. */
+function paint(source: BufferGeometry, { width }: AircraftProfile, grouped: boolean): BufferGeometry {
+  const { position, normal } = (source.index ? source.toNonIndexed() : source).attributes;
+  const corner = (i: number): SkinPoint => [
+    position.getX(i),
+    position.getY(i),
+    position.getZ(i),
+    normal.getX(i),
+    normal.getY(i),
+    normal.getZ(i),
+  ];
+  const positions: number[] = [];
+  const normals: number[] = [];
+  const colors: number[] = [];
+  const add = (...corners: [SkinPoint, SkinPoint, SkinPoint]) => {
+    const [a, b, c] = corners;
+    const color = camouflageAt((a[0] + b[0] + c[0]) / 3, (a[1] + b[1] + c[1]) / 3, (a[2] + b[2] + c[2]) / 3, width);
+    for (const [x, y, z, nx, ny, nz] of corners) {
+      positions.push(x, y, z);
+      normals.push(nx, ny, nz);
+      colors.push(color.r, color.g, color.b);
+    }
+  };
+  for (let i = 0; i < position.count; i += 3) splitTriangle(corner(i), corner(i + 1), corner(i + 2), MAX_EDGE_M, add);
+
+  const geometry = new BufferGeometry()
+    .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
+    .setAttribute('normal', new BufferAttribute(new Float32Array(normals), 3))
+    .setAttribute('color', new BufferAttribute(new Float32Array(colors), 3));
+  if (grouped) geometry.addGroup(0, positions.length / 3, 0);
+  return geometry;
+}
+
+/** Waves of different lengths, chosen by eye, give the patches their outline. */
+function camouflageAt(x: number, y: number, z: number, width: number): Color {
+  if (y < -0.2 * width + 0.22 * Math.sin(1.65 * x + 0.4 * z)) return PALETTE.underside;
+  const pattern =
+    Math.sin(0.42 * x + 0.17 * z) + 0.72 * Math.cos(0.48 * z + 0.82 * y) + 0.31 * Math.sin(0.89 * x - 0.31 * z);
+  if (pattern > 0.8) return PALETTE.tan;
+  return pattern < -0.45 ? PALETTE.darkGreen : PALETTE.base;
+}

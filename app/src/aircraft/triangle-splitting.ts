@@ -1,0 +1,44 @@
+import type { SkinPoint } from './skin-surfaces';
+
+const MAX_SPLITS = 10;
+
+/**
+ * Halves the longest edge until none is longer than `maxEdge`. Two triangles split the edge that they share at the same
+ * point, so a surface stays closed.
+ */
+export function splitTriangle(
+  a: SkinPoint,
+  b: SkinPoint,
+  c: SkinPoint,
+  maxEdge: number,
+  add: (a: SkinPoint, b: SkinPoint, c: SkinPoint) => void,
+  splitsLeft = MAX_SPLITS,
+): void {
+  const [ab, bc, ca] = [distance(a, b), distance(b, c), distance(c, a)];
+  const longest = Math.max(ab, bc, ca);
+  if (longest <= maxEdge || splitsLeft === 0) {
+    add(a, b, c);
+  } else if (longest === ab) {
+    halve(a, b, c, maxEdge, add, splitsLeft);
+  } else if (longest === bc) {
+    halve(b, c, a, maxEdge, add, splitsLeft);
+  } else {
+    halve(c, a, b, maxEdge, add, splitsLeft);
+  }
+}
+
+function halve(...[a, b, c, maxEdge, add, splitsLeft]: Required<Parameters<typeof splitTriangle>>): void {
+  const middle = middleOf(a, b);
+  splitTriangle(a, middle, c, maxEdge, add, splitsLeft - 1);
+  splitTriangle(middle, b, c, maxEdge, add, splitsLeft - 1);
+}
+
+function distance(a: SkinPoint, b: SkinPoint): number {
+  return Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+function middleOf(a: SkinPoint, b: SkinPoint): SkinPoint {
+  const [nx, ny, nz] = [a[3] + b[3], a[4] + b[4], a[5] + b[5]];
+  const length = Math.hypot(nx, ny, nz) || 1;
+  return [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2, (a[2] + b[2]) / 2, nx / length, ny / length, nz / length];
+}
