@@ -1,7 +1,7 @@
 import type { ScheduleKind, ScheduleRow } from '../../app/src/flights/schedule-payload';
 import type { AirportCode } from '../../app/src/scene/capabilities';
 import { airfieldOf, type Stand } from './airfield';
-import type { Flight } from './day-plan';
+import type { Flight } from './flight';
 import { AIRLINES, PLACES, placeByIcao } from './places';
 import { chance, pick, seedOf } from './random';
 import { dateAt, HOUR, isoMinute, MINUTE } from './taipei';
@@ -89,11 +89,9 @@ function fixedRow(icao: string, service: Service, kind: ScheduleKind, scheduled:
     aliases: [service.code, ...service.partners],
     codeshares: service.partners.map((code) => {
       const partner = AIRLINES.get(code.slice(0, 2));
-      const names = partner && { airline: partner.name, airline_en: partner.nameEn };
-      return { code, ...names, airline_code: code.slice(0, 2) };
+      return { code, ...(partner && { airline: partner.name }), airline_code: code.slice(0, 2) };
     }),
     airline: airline.name,
-    airline_zh: airline.name,
     airline_en: airline.nameEn,
     airline_code: airline.iata,
     airline_icao: airline.icao,
@@ -102,12 +100,11 @@ function fixedRow(icao: string, service: Service, kind: ScheduleKind, scheduled:
     is_cargo: service.kind === 'cargo',
     other: other.iata,
     other_name: other.name,
-    route_place: { airport_name: other.name, iata: other.iata },
-    destination_en: other.city,
     route_type: domestic ? 'domestic' : 'international',
     source_feed: `${domestic ? 'DOM' : 'INT'}${kind === 'departure' ? 'DEP' : 'ARR'}`,
-    ...(flight && { model: flight.aircraft.type, models: [flight.aircraft.type] }),
+    ...(flight && { model: flight.aircraft.type }),
     ...(kind === 'departure' && {
+      destination_en: other.city,
       destination_arrival_verified: true,
       destination_scheduled_arrival: isoMinute(service.arrives),
       destination_time_zone: other.zone,

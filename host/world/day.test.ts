@@ -3,7 +3,7 @@ import { acceptSchedulePayload, type ScheduleRow, uniqueServices } from '../../a
 import { parseTaipeiTime } from '../../app/src/flights/taipei-time';
 import type { AirportCode } from '../../app/src/scene/capabilities';
 import { AIRPORTS, airfieldOf } from './airfield';
-import type { Flight } from './day-plan';
+import type { Flight } from './flight';
 import { apart, moved, type RegionPoint } from './region';
 import { fixesBefore, transponderOf } from './reports';
 import { scheduleAnswer } from './schedule-answers';

@@ -1,4 +1,4 @@
-import type { Flight } from './day-plan';
+import type { Flight } from './flight';
 import { DEMONSTRATION } from './labels';
 import { chance, deviation, seedOf } from './random';
 import { isCovered, type RegionPoint, turnBetween } from './region';

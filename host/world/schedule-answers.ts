@@ -83,29 +83,27 @@ export function scheduleAnswer(
   };
 }
 
-/** One short row for each code under which a service is sold; the service's own row has the rest. */
+/**
+ * One short row for each code under which a service is sold: enough to recognise an aircraft. The rest stands in the
+ * service's own row, and phones fetch a whole day of these every half minute.
+ */
 const codeRows = (service: ScheduleRow): ScheduleRow[] =>
-  rowsByCode(service).map(({ service_id, id, airport, kind, date, code, operating_code, ...row }) => ({
+  rowsByCode(service).map(({ service_id, kind, date, code, operating_code, airline, gate }) => ({
     service_id,
-    id,
-    airport,
     kind,
     date,
     code,
     operating_code,
-    airline: row.airline,
-    airline_code: row.airline_code,
-    scheduled: row.scheduled,
-    other: row.other,
-    ...(row.gate && { gate: row.gate }),
+    airline,
+    ...(gate && { gate }),
   }));
 
 function rowsByCode(service: ScheduleRow): ScheduleRow[] {
   return [
     service,
     ...(service.codeshares ?? []).map((partner): ScheduleRow => {
-      const { code, airline, airline_en, airline_code } = partner as Exclude<typeof partner, string>;
-      return { ...service, id: `${service.id}-${code}`, code, airline, airline_zh: airline, airline_en, airline_code };
+      const { code, airline, airline_code } = partner as Exclude<typeof partner, string>;
+      return { ...service, id: `${service.id}-${code}`, code, airline, airline_code };
     }),
   ];
 }
@@ -125,7 +123,6 @@ export function displayRow(row: ScheduleRow): OfficialDisplayRow {
     completed: row.completed ?? false,
     ...(row.gate && { boarding_gate_display: row.gate }),
     ...(row.baggage_claim && { baggage_claim: row.baggage_claim }),
-    route_place: row.route_place!,
     other: row.other!,
     other_name: row.other_name!,
     ...(row.kind === 'departure' ? { destination_display: row.other_name! } : { origin_display: row.other_name! }),

@@ -94,16 +94,23 @@ function changingSky(station: AirportCode, seconds: number, summer: number): Sky
   const from = SKIES[kindIn(station, block, summer)];
   const to = SKIES[kindIn(station, block + 1, summer)];
   const between = (a: number, b: number) => a + (b - a) * share;
-  const rain = between(from.rain, to.rain) < 0.15 ? 0 : between(from.rain, to.rain);
-  return {
-    cloud: Math.round(between(from.cloud, to.cloud) * 100) / 100,
-    rain: Math.round(rain * 100) / 100,
+  const cloud = between(from.cloud, to.cloud);
+  const rain = cloud < RAIN_CLOUD ? 0 : between(from.rain, to.rain);
+  const sky = {
+    cloud: Math.round(cloud * 100) / 100,
+    rain: rain < LEAST_RAIN ? 0 : Math.round(rain * 100) / 100,
     visibilityM: Math.round(between(from.visibilityM, to.visibilityM) / 500) * 500,
-    description:
-      (share < 0.5 ? from : to).rain > 0 && rain === 0
-        ? SKIES.cloudy.description
-        : (share < 0.5 ? from : to).description,
   };
+  return { ...sky, description: describe(sky) };
+}
+
+const RAIN_CLOUD = 0.6; // it does not rain out of less than this
+const LEAST_RAIN = 0.15;
+
+function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
+  if (rain > 0.75) return SKIES.storm.description;
+  if (rain > 0) return SKIES.rain.description;
+  return (cloud < 0.2 ? SKIES.clear : cloud < 0.65 ? SKIES.partial : SKIES.cloudy).description;
 }
 
 function kindIn(station: AirportCode, block: number, summer: number): SkyKind {

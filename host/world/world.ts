@@ -1,4 +1,5 @@
-import { type Flight, planDay } from './day-plan';
+import { planDay } from './day-plan';
+import type { Flight } from './flight';
 import { HOUR, midnightOf, nextDate } from './taipei';
 import { DAY_STARTS, trafficDateAt } from './timetable';
 

@@ -1,0 +1,23 @@
+/** Things to do in the order of their times; doing one may add others. */
+export function createAgenda() {
+  const items: { time: number; order: number; act: () => void }[] = [];
+  let order = 0;
+  return {
+    add(time: number, act: () => void): void {
+      const item = { time, order: order++, act };
+      let low = 0;
+      let high = items.length;
+      while (low < high) {
+        const middle = (low + high) >> 1;
+        // the last item is the next to do
+        if (items[middle].time > time || (items[middle].time === time && items[middle].order < item.order))
+          low = middle + 1;
+        else high = middle;
+      }
+      items.splice(low, 0, item);
+    },
+    run(): void {
+      for (let item = items.pop(); item; item = items.pop()) item.act();
+    },
+  };
+}
