@@ -49,7 +49,7 @@ export type ObservationTrack = {
   model?: string;
   /** The pose drawn last. */
   renderState?: AircraftPose;
-  /** The pose that the track gave last; later blends start here. */
+  /** A copy of the pose that the track gave last; later blends start here, and each call writes into it. */
   motionOutput?: AircraftPose;
   /** Render time of `motionOutput`. */
   motionTime?: number;
