@@ -3,7 +3,7 @@ import { currentRuntime } from './runtime-object';
 import { readStored, readStoredJson, removeStored, writeStored } from './storage';
 
 const SCENE_RETURN_KEY = 'airport-app-scene-return-v1';
-const DEPARTURE_KEY = 'airport-home-departure-v1';
+export const DEPARTURE_KEY = 'airport-home-departure-v1';
 const RETURN_INTENT_KEY = 'airport-home-return-v1';
 const DAY_MS = 86_400_000;
 const INTENT_MS = 120_000;
