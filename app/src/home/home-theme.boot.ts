@@ -1,1 +1,4 @@
-export {};
+import { installHomeTheme } from './home-theme';
+
+const theme = globalThis.airportSceneTheme; // installed by the script before this one
+if (theme) installHomeTheme({ theme, place: document.currentScript?.dataset ?? {} });
