@@ -1,4 +1,5 @@
 // Not built yet: driving surfaces, railings and patches; the record of a mapped road is complete.
+import type { BufferGeometry, Object3D } from 'three';
 import type { PlanPoint } from '../scene-data';
 
 /** One mapped piece of road. Surroundings name its class `kind`, the airport's own roads `highway`. */
@@ -33,3 +34,6 @@ export type RoadSegment = {
   lanes?: number;
   laneMerge?: unknown;
 };
+
+/** Remembers in the road group's user data where coaches can drive. `road` tells the middle line of a ribbon. */
+export function registerDrivingSurface(_group: Object3D, _geometry: BufferGeometry, _road?: RoadSegment): void {}

@@ -1,0 +1,120 @@
+import type { RoadSegment } from '../../scene/blocks/road-surfaces';
+import type { PlanPoint } from '../../scene/blocks/surface-geometry';
+import { nearestOnSegment } from './plan-functions';
+import { roadElevations, roadWidth } from './road-lines';
+import { freeSunkenIntervals, type Interval, type RoadSpan, SAME_LEVEL_M, SUNKEN_BELOW_M } from './underpasses';
+
+const CELL_M = 24;
+const MARGIN_M = 0.5;
+const ROOF_OVERHANG_M = 1.2; // how much wider than its road an underground roof is
+const PARALLEL = 0.98;
+const NONE: readonly RoadSpan[] = [];
+
+/** Tells which roads lie at a place. Points are plan points, `y` is the height of the asking road there. */
+export type RoadGrid = {
+  coveredByOtherRoad(road: RoadSegment, x: number, z: number, y: number): boolean;
+  /** Beside a road that traffic may change to; `way` is the unit direction of the asking road. */
+  onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean;
+  roadPassesBelow(road: RoadSegment, x: number, z: number, y: number): boolean;
+  /** The stretches of a line along an underground road over which no open cutting runs. */
+  clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[];
+  otherSpansAlong(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
+};
+
+export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
+  const cells = new Map<number, RoadSpan[]>();
+  for (const road of roads) {
+    if (road.pavementOnly) continue;
+    const width = roadWidth(road);
+    const heights = roadElevations(road);
+    for (let i = 1; i < road.points.length; i++) {
+      const [a, b] = [road.points[i - 1], road.points[i]];
+      const span: RoadSpan = { road, a, b, ya: heights[i - 1], yb: heights[i], width };
+      for (const key of cellsAlong(a, b, width / 2 + MARGIN_M)) {
+        const cell = cells.get(key);
+        if (cell) cell.push(span);
+        else cells.set(key, [span]);
+      }
+    }
+  }
+  const spansAt = (x: number, z: number) => cells.get(cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M))) ?? NONE;
+
+  function coveredByOtherRoad(road: RoadSegment, x: number, z: number, y: number): boolean {
+    for (const span of spansAt(x, z)) {
+      if (span.road === road) continue;
+      const t = nearestOnSegment(span.a, span.b, x, z);
+      if (Math.abs(y - heightAt(span, t)) < SAME_LEVEL_M && isWithin(span, t, x, z, 0.25)) return true;
+    }
+    return false;
+  }
+
+  function onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean {
+    for (const span of spansAt(x, z)) {
+      if (!road.laneChangeNeighbors?.includes(String(span.road.id))) continue;
+      const [dx, dz] = [span.b[0] - span.a[0], span.b[1] - span.a[1]];
+      if (Math.abs(dx * way[0] + dz * way[1]) <= PARALLEL * Math.hypot(dx, dz)) continue;
+      const t = nearestOnSegment(span.a, span.b, x, z);
+      if (Math.abs(y - heightAt(span, t)) < 0.08 && isWithin(span, t, x, z, 0.3)) return true;
+    }
+    return false;
+  }
+
+  function roadPassesBelow(road: RoadSegment, x: number, z: number, y: number): boolean {
+    for (const span of spansAt(x, z)) {
+      if (span.road === road || span.road.buried) continue;
+      const t = nearestOnSegment(span.a, span.b, x, z);
+      if (heightAt(span, t) < y - 1 && isWithin(span, t, x, z, 1.5)) return true;
+    }
+    return false;
+  }
+
+  function otherSpansAlong(road: RoadSegment, a: PlanPoint, b: PlanPoint, margin = 0): Set<RoadSpan> {
+    const found = new Set<RoadSpan>();
+    for (const key of cellsAlong(a, b, margin)) {
+      for (const span of cells.get(key) ?? NONE) if (span.road !== road) found.add(span);
+    }
+    return found;
+  }
+
+  function clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[] {
+    const roofWidth = roadWidth(road) + ROOF_OVERHANG_M;
+    const crossings: RoadSpan[] = [];
+    for (const span of otherSpansAlong(road, a, b, roofWidth / 2 + MARGIN_M)) {
+      if (span.road.buried || Math.min(span.ya, span.yb) >= SUNKEN_BELOW_M) continue;
+      crossings.push({ ...span, width: span.width + roofWidth, ya: -1, yb: -1 });
+    }
+    return freeSunkenIntervals(a, b, -1, -1, crossings);
+  }
+
+  return { coveredByOtherRoad, onLaneChangeNeighbour, roadPassesBelow, clearOfSunkenCrossings, otherSpansAlong };
+}
+
+function cellKey(column: number, row: number): number {
+  return (column + 0x8000) * 0x10000 + row + 0x8000;
+}
+
+function cellsAlong(a: PlanPoint, b: PlanPoint, margin: number): number[] {
+  const [firstColumn, lastColumn] = cellRange(a[0], b[0], margin);
+  const [firstRow, lastRow] = cellRange(a[1], b[1], margin);
+  const keys: number[] = [];
+  for (let column = firstColumn; column <= lastColumn; column++) {
+    for (let row = firstRow; row <= lastRow; row++) keys.push(cellKey(column, row));
+  }
+  return keys;
+}
+
+function cellRange(from: number, to: number, margin: number): [number, number] {
+  return [Math.floor((Math.min(from, to) - margin) / CELL_M), Math.floor((Math.max(from, to) + margin) / CELL_M)];
+}
+
+function heightAt(span: RoadSpan, t: number): number {
+  return span.ya + (span.yb - span.ya) * t;
+}
+
+/** `t` is the place on the span that is nearest to the point. */
+function isWithin({ a, b, width }: RoadSpan, t: number, x: number, z: number, margin: number): boolean {
+  const reach = width / 2 + margin;
+  const dx = a[0] + (b[0] - a[0]) * t - x;
+  const dz = a[1] + (b[1] - a[1]) * t - z;
+  return dx * dx + dz * dz < reach * reach;
+}

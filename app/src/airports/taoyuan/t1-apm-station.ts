@@ -1,0 +1,70 @@
+import type { Material } from 'three';
+import type { PlanPoint } from '../../scene/scene-data';
+import { extrudeOutline } from './build-operations';
+import type { MergedShapes } from './merged-shapes';
+import { paletteMaterial } from './palette';
+
+// Metres, in the frame of Terminal 1. The people mover runs through the station along x, 161.5 m from the axis.
+const WEST_X = -94;
+const ENDS_Z = [149.6, 171.4] as const;
+const ROOF = { y: 16.45, thickness: 0.55 };
+const SLAB = { y: 10.16, thickness: 0.44 };
+const END_WALL = { height: 16.94, depth: 0.32, y: 8.47 };
+const STRIPS = [
+  { y: 4.9, height: 1.05 },
+  { y: 9, height: 1.28 },
+  { y: 13.4, height: 2.75 },
+];
+const STRIP = { shorter: 0.62, depth: 0.37 };
+const MULLION = { width: 0.28, depth: 0.39, firstX: -89.9, every: 6.2, fromEnd: 1 };
+const TOP_BAND = { height: 0.24, depth: 0.45, y: 17.1 };
+const SIDE_WALL = { thickness: 0.38, whole: [[0, 10.3], [15.31, 17.05]], between: [10.28, 15.32] }; // biome-ignore format: short
+const OPENING_Z = [156.55, 166.45] as const;
+const SHAFT = { radius: 2.65, height: 18.5, sides: 20, x: -90.9, fromEnd: 0.8 };
+
+/** Station B6 of the people mover beside the link; `slantStart` and `slantEnd` are on the slanted wall that it meets. */
+export function buildApmStationB6(
+  shapes: MergedShapes,
+  slantStart: PlanPoint,
+  slantEnd: PlanPoint,
+  top: Material,
+): void {
+  const roof = paletteMaterial(0x545c61, { roughness: 0.94 });
+  roof.name = 'T1 B6 APM station roof';
+  const wall = paletteMaterial(0xc8c7bd, { roughness: 0.83 });
+  const window = paletteMaterial(0x334854, { roughness: 0.41 });
+  const slope = (slantEnd[0] - slantStart[0]) / (slantEnd[1] - slantStart[1]);
+  const eastX = (z: number) => slantStart[0] + (z - slantStart[1]) * slope;
+
+  const [northZ, southZ] = ENDS_Z;
+  const plan: PlanPoint[] = [
+    [WEST_X, northZ],
+    [eastX(northZ), northZ],
+    [eastX(southZ), southZ],
+    [WEST_X, southZ],
+  ];
+  shapes.add(extrudeOutline(plan, ROOF.thickness, ROOF.y), roof);
+  shapes.add(extrudeOutline(plan, SLAB.thickness, SLAB.y), wall);
+
+  for (const z of ENDS_Z) {
+    const width = eastX(z) - WEST_X;
+    const x = WEST_X + width / 2;
+    shapes.box(width, END_WALL.height, END_WALL.depth, x, END_WALL.y, z, wall);
+    for (const { y, height } of STRIPS) {
+      shapes.box(width - STRIP.shorter, height, STRIP.depth, x, y, z, window);
+      for (let at = MULLION.firstX; at < WEST_X + width - MULLION.fromEnd; at += MULLION.every) {
+        shapes.box(MULLION.width, height, MULLION.depth, at, y, z, wall);
+      }
+    }
+    shapes.box(width, TOP_BAND.height, TOP_BAND.depth, x, TOP_BAND.y, z, top);
+  }
+
+  const addSideWall = (bottom: number, upper: number, from: number, to: number) =>
+    shapes.box(SIDE_WALL.thickness, upper - bottom, to - from, WEST_X, (bottom + upper) / 2, (from + to) / 2, wall);
+  for (const [bottom, upper] of SIDE_WALL.whole) addSideWall(bottom, upper, northZ, southZ);
+  const [bottom, upper] = SIDE_WALL.between;
+  addSideWall(bottom, upper, northZ, OPENING_Z[0]);
+  addSideWall(bottom, upper, OPENING_Z[1], southZ);
+  const { radius, height, sides, x, fromEnd } = SHAFT;
+  shapes.column(x, 0, northZ + fromEnd, height, radius, radius, sides, wall);
+}
