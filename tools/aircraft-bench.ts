@@ -3,27 +3,36 @@ import { buildAircraftModel } from '../app/src/aircraft/aircraft-model';
 import { aircraftProfiles } from '../app/src/aircraft/profiles';
 
 // npx tsx tools/aircraft-bench.ts [family …]
-// Script time (median) of a type's first model and of a further one, and what the model draws.
+// Script time (median) of a family's first model and of a further one, and what the model draws.
 const ROUNDS = 9;
 const wanted = process.argv.slice(2);
 const families = wanted.length > 0 ? wanted : Object.keys(aircraftProfiles);
 
-function medianMs(run: (round: number) => void): string {
-  const times = Array.from({ length: ROUNDS }, (_, round) => {
-    const start = performance.now();
-    run(round);
-    return performance.now() - start;
-  });
-  return times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)].toFixed(1);
+function medianOf(times: number[]): string {
+  return times.sort((a, b) => a - b)[Math.floor(times.length / 2)].toFixed(1);
 }
 
-for (const family of families) buildAircraftModel(family); // warm up
+function timed(family: string): number {
+  const start = performance.now();
+  buildAircraftModel(family);
+  return performance.now() - start;
+}
+
+// There are more families than shapes that are kept, so each round builds every family anew.
+const first = new Map<string, number[]>(families.map((family) => [family, []]));
+const next = new Map<string, number[]>(families.map((family) => [family, []]));
+for (let round = 0; round <= ROUNDS; round++) {
+  for (const family of Object.keys(aircraftProfiles)) {
+    const times = [timed(family), timed(family)];
+    if (round === 0) continue; // warming up
+    first.get(family)?.push(times[0]);
+    next.get(family)?.push(times[1]);
+  }
+}
+
 console.log('family       first ms  next ms  triangles  draw calls');
 for (const family of families) {
-  // hyphens do not change the family, but each spelling is a type of its own and shares no shape with another
-  const first = medianMs((round) => buildAircraftModel(family + '-'.repeat(round + 1)));
   const model = buildAircraftModel(family);
-  const next = medianMs(() => buildAircraftModel(family));
   let triangles = 0;
   let draws = 0;
   model.traverse((part) => {
@@ -32,6 +41,6 @@ for (const family of families) {
     triangles += (index ?? attributes.position).count / 3;
     draws += Math.max(1, groups.length);
   });
-  const figures = [first.padStart(8), next.padStart(8), String(triangles).padStart(10), String(draws).padStart(11)];
-  console.log(family.padEnd(12), figures.join(' '));
+  const times = [medianOf(first.get(family)!).padStart(8), medianOf(next.get(family)!).padStart(8)];
+  console.log(family.padEnd(12), ...times, String(triangles).padStart(10), String(draws).padStart(11));
 }

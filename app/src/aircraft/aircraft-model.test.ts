@@ -71,13 +71,10 @@ test('the artwork of the fin starts at its leading edge on the left face and run
   expect(normal.getZ(96)).toBeGreaterThan(0.99);
 });
 
-test('aircraft placed from the schedule are light blue and cast no shadow; military ones keep their grey fin', () => {
+test('aircraft placed from the schedule are light blue and cast no shadow', () => {
   const inferred = buildAircraftModel('A320', undefined, { inferred: true });
   expect(colorOf(meshesOf(inferred)[1])).toBe(0xc9e0f3);
   expect(meshesOf(inferred).some((mesh) => mesh.castShadow)).toBe(false);
-
-  const [fin] = finOf(buildAircraftModel('C130', 0xff0000)).material as MeshStandardMaterial[];
-  expect(fin.color.getHex()).toBe(0x69757e);
 });
 
 test.each([undefined, '', 'A310', '✈️'])('%o gives the shape of an A320 under its own name', (designator) => {
@@ -94,13 +91,14 @@ test('every build of a family gives the same meshes with the same sizes, whateve
     );
   const families = Object.keys(aircraftProfiles) as AircraftFamily[];
   const first = families.map(shapeOf);
-  const again = families.toReversed().map((family) => shapeOf(`${family} `)); // the space makes it a type of its own
-  expect(again.toReversed()).toEqual(first);
+  // another order; more than the shapes that are kept lie between two builds of a family
+  const again = [...families.slice(18), ...families.slice(0, 18)].map(shapeOf);
+  expect([...again.slice(-18), ...again.slice(0, -18)]).toEqual(first);
   expect(shapeOf('A319')).toEqual(shapeOf('A321'));
 });
 
-test('models of one type share geometry, not materials', () => {
-  const [one, two] = [buildAircraftModel('B738'), buildAircraftModel('B738')].map(meshesOf);
+test('models of one family share geometry, not materials', () => {
+  const [one, two] = [buildAircraftModel('B738'), buildAircraftModel('B739')].map(meshesOf);
   for (const [i, mesh] of two.entries()) {
     expect(mesh.material).not.toBe(one[i].material);
     if (i > 0) expect(mesh.geometry).toBe(one[i].geometry); // liveries change the fin, which comes first

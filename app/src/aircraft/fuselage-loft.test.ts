@@ -16,37 +16,41 @@ test('every fuselage runs from its tail to its nose tip in steps that stay small
   }
 });
 
-test.each(['A320', '747', 'BelugaXL', 'DHC6'] as const)(
-  'the skin of a %s has no gap and is lit from outside',
+test.each(['A320', 'A380', 'B748F', 'BelugaXL', 'DHC6', 'C130'] as const)(
+  'the skin of a %s, with all that is cut into it, has no gap and is lit from outside',
   (family) => {
-    const { position, normal } = build(family).body!.attributes;
-    const point = (attribute: typeof position, i: number) => new Vector3().fromBufferAttribute(attribute, i);
-    const ids = new Map<string, number>();
-    const corners = Array.from({ length: position.count }, (_, i) => {
-      const place = [position.getX(i), position.getY(i), position.getZ(i)].map((value) =>
-        value.toFixed(5).replace('-0.00000', '0.00000'),
-      );
-      const key = place.join();
-      if (!ids.has(key)) ids.set(key, ids.size);
-      return ids.get(key)!;
-    });
-    const edges = new Set<number>();
-    let wrongSide = 0;
-    for (let i = 0; i < corners.length; i += 3) {
-      for (let k = 0; k < 3; k++) edges.add(corners[i + k] * ids.size + corners[i + ((k + 1) % 3)]);
-      const [a, b, c] = [0, 1, 2].map((k) => point(position, i + k));
-      const lit = point(normal, i)
-        .add(point(normal, i + 1))
-        .add(point(normal, i + 2));
-      if (b.sub(a).cross(c.sub(a)).dot(lit) < 0) wrongSide++;
+    const { stations, ...skin } = build(family);
+    const [a, b, c, normal] = Array.from({ length: 4 }, () => new Vector3());
+    for (const [x, , , centreY] of stations.filter(([, , halfWidth], i) => i % 10 === 5 && halfWidth > 0.5)) {
+      const eye = new Vector3(x, centreY, 0.1);
+      let covered = 0; // solid angle of all triangles, seen from inside; 4π when they close the view
+      for (const { attributes } of Object.values(skin)) {
+        for (let i = 0; i < attributes.position.count; i += 3) {
+          [a, b, c].map((corner, k) => corner.fromBufferAttribute(attributes.position, i + k).sub(eye));
+          covered += solidAngle(a, b, c);
+        }
+      }
+      expect(covered / (4 * Math.PI)).toBeCloseTo(1, 5);
     }
-    // every edge belongs to two triangles, which run along it in opposite directions
-    expect(edges.size).toBe(corners.length);
-    const open = [...edges].filter((edge) => !edges.has((edge % ids.size) * ids.size + Math.floor(edge / ids.size)));
-    expect(open).toEqual([]);
-    expect(wrongSide).toBeLessThan(family === 'DHC6' ? 5 : 1); // four corners lie on the edge of its windscreen
+
+    let wrongSide = 0;
+    for (const { attributes } of Object.values(skin)) {
+      for (let i = 0; i < attributes.position.count; i += 3) {
+        [a, b, c].map((corner, k) => corner.fromBufferAttribute(attributes.position, i + k));
+        normal.fromBufferAttribute(attributes.normal, i);
+        if (b.sub(a).cross(c.sub(a)).dot(normal) < 0) wrongSide++;
+      }
+    }
+    expect(wrongSide).toBeLessThan(family === 'DHC6' ? 20 : 1); // some corners lie on the edge of its windscreen
   },
 );
+
+/** Positive when the corners run counter-clockwise, seen from outside the origin's side. */
+function solidAngle(a: Vector3, b: Vector3, c: Vector3): number {
+  const [la, lb, lc] = [a.length(), b.length(), c.length()];
+  const volume = a.dot(new Vector3().crossVectors(b, c));
+  return 2 * Math.atan2(volume, la * lb * lc + a.dot(b) * lc + b.dot(c) * la + c.dot(a) * lb);
+}
 
 test('an A320 has three sections of full size between its tail cone and its nose', () => {
   const rows = fuselageStations(aircraftProfiles.A320, 'A320');

@@ -12,7 +12,7 @@ import {
 import type { FuselageStation } from './fuselage-loft';
 import { addRoundels } from './military-roundels';
 import type { AircraftProfile } from './profiles';
-import type { SkinPoint } from './skin-surfaces';
+import { createSkinSurfaces, type SkinPoint } from './skin-surfaces';
 import { splitTriangle } from './triangle-splitting';
 
 const PALETTE = {
@@ -81,25 +81,20 @@ function paint(source: BufferGeometry, { width }: AircraftProfile, grouped: bool
     normal.getY(i),
     normal.getZ(i),
   ];
-  const positions: number[] = [];
-  const normals: number[] = [];
-  const colors: number[] = [];
-  const add = (...corners: [SkinPoint, SkinPoint, SkinPoint]) => {
-    const [a, b, c] = corners;
-    const color = camouflageAt((a[0] + b[0] + c[0]) / 3, (a[1] + b[1] + c[1]) / 3, (a[2] + b[2] + c[2]) / 3, width);
-    for (const [x, y, z, nx, ny, nz] of corners) {
-      positions.push(x, y, z);
-      normals.push(nx, ny, nz);
-      colors.push(color.r, color.g, color.b);
-    }
-  };
+  const surfaces = createSkinSurfaces();
+  const add = (...corners: [SkinPoint, SkinPoint, SkinPoint]) => surfaces.add('body', corners, 1);
   for (let i = 0; i < position.count; i += 3) splitTriangle(corner(i), corner(i + 1), corner(i + 2), MAX_EDGE_M, add);
+  const geometry = surfaces.geometries().body ?? new BufferGeometry();
 
-  const geometry = new BufferGeometry()
-    .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
-    .setAttribute('normal', new BufferAttribute(new Float32Array(normals), 3))
-    .setAttribute('color', new BufferAttribute(new Float32Array(colors), 3));
-  if (grouped) geometry.addGroup(0, positions.length / 3, 0);
+  const places: ArrayLike<number> = geometry.attributes.position?.array ?? [];
+  const colors = new Float32Array(places.length);
+  for (let i = 0; i < places.length; i += 9) {
+    const centre = (axis: number) => (places[i + axis] + places[i + 3 + axis] + places[i + 6 + axis]) / 3;
+    const color = camouflageAt(centre(0), centre(1), centre(2), width);
+    for (let k = 0; k < 9; k += 3) color.toArray(colors, i + k);
+  }
+  geometry.setAttribute('color', new BufferAttribute(colors, 3));
+  if (grouped) geometry.addGroup(0, places.length / 3, 0);
   return geometry;
 }
 

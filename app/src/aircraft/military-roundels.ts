@@ -25,6 +25,9 @@ const HEIGHT_M = 0.55; // above the axis
 const PROUD_M = 0.012; // of the skin
 const MAX_EDGE_M = 0.12; // small enough to follow the skin without cutting into it
 
+/** Left and right, by the fuselage that they lie on. */
+const shapes = new WeakMap<readonly FuselageStation[], BufferGeometry[]>();
+
 type RoundelSpot = { centreX: number; profile: AircraftProfile; rings: readonly FuselageStation[] };
 
 /** A white sun on a blue disc on each side of the rear fuselage. */
@@ -32,8 +35,12 @@ export function addRoundels(model: Group, profile: AircraftProfile, rings: reado
   const roundels = new Group();
   roundels.name = 'ROC aircraft roundels';
   const material = new MeshBasicMaterial({ vertexColors: true, side: DoubleSide });
-  const spot = { centreX: -0.2 * profile.length, profile, rings };
-  for (const side of [-1, 1] as const) roundels.add(new Mesh(roundel(spot, side), material));
+  let sides = shapes.get(rings);
+  if (!sides) {
+    const spot = { centreX: -0.2 * profile.length, profile, rings };
+    shapes.set(rings, (sides = [roundel(spot, -1), roundel(spot, 1)]));
+  }
+  for (const side of sides) roundels.add(new Mesh(side, material));
   model.add(roundels);
 }
 

@@ -34,7 +34,7 @@ function halve(...[a, b, c, maxEdge, add, splitsLeft]: Required<Parameters<typeo
 }
 
 function distance(a: SkinPoint, b: SkinPoint): number {
-  return Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+  return Math.sqrt((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2); // faster than hypot
 }
 
 function middleOf(a: SkinPoint, b: SkinPoint): SkinPoint {
