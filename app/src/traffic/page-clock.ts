@@ -1,0 +1,21 @@
+import { MathUtils } from 'three';
+
+/** A wrong server clock moves the page no further than this from the device's. */
+const MAX_OFFSET_S = 15;
+
+export type PageClock = {
+  /** Unix seconds, as the server counts them. */
+  now(): number;
+  /** Takes the server's time from an answer that has just arrived. */
+  follow(serverTime: number): void;
+};
+
+export function createPageClock(deviceNow = () => Date.now() / 1000): PageClock {
+  let offset = 0;
+  return {
+    now: () => deviceNow() + offset,
+    follow(serverTime) {
+      offset = MathUtils.clamp(serverTime - deviceNow(), -MAX_OFFSET_S, MAX_OFFSET_S);
+    },
+  };
+}

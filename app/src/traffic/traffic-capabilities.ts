@@ -1,0 +1,47 @@
+import type { AirportSceneData } from '../scene/scene-data';
+
+export type ScheduleTimeBasis = 'dated' | 'clock-only';
+
+/** What the traffic layer of one airport does. */
+export type TrafficCapabilities = {
+  /** Another layer shows the received aircraft: this one neither polls nor writes its status. */
+  receivedDisplay: boolean;
+  traffic: boolean;
+  schedule: boolean;
+  /** Nothing but received positions is drawn. */
+  observedOnly: boolean;
+  landingSimulation: boolean;
+  scheduleTimeBasis: ScheduleTimeBasis;
+  announcements: boolean;
+  /** Estimated aircraft at their stands, ground services and modelled arrivals. */
+  ground: boolean;
+  /** Lost aircraft fade away instead of vanishing. */
+  retainLastSeen: boolean;
+  airportName: string;
+};
+
+export function trafficCapabilitiesOf({
+  meta,
+  capabilities,
+}: Pick<AirportSceneData, 'meta' | 'capabilities'>): TrafficCapabilities {
+  if (capabilities?.airport !== meta.icao || !Array.isArray(capabilities.ready)) {
+    throw new Error('航班場景能力設定不一致');
+  }
+  const { ready, schedule_time_basis: scheduleTimeBasis = 'dated' } = capabilities;
+  if (scheduleTimeBasis !== 'dated' && scheduleTimeBasis !== 'clock-only') throw new Error('班表時間語意設定不一致');
+
+  const observedOnly = capabilities.observed_only === true;
+  const schedule = ready.includes('schedule');
+  return {
+    receivedDisplay: capabilities.received_display === true,
+    traffic: ready.includes('traffic'),
+    schedule,
+    observedOnly,
+    landingSimulation: capabilities.landing_simulation === true,
+    scheduleTimeBasis,
+    announcements: schedule && ready.includes('announcements'),
+    ground: !observedOnly && schedule && ready.includes('ground'),
+    retainLastSeen: !observedOnly && capabilities.retain_last_seen === true,
+    airportName: meta.short_name || meta.name || capabilities.airport,
+  };
+}
