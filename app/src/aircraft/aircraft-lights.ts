@@ -1,5 +1,5 @@
 // Not built yet: models carry no lights.
-import type { Group, MeshStandardMaterial } from 'three';
+import type { Group, MeshStandardMaterial, Object3D } from 'three';
 import type { AircraftFamily } from './families';
 import type { AircraftProfile } from './profiles';
 
@@ -10,3 +10,25 @@ export function buildAircraftLights(
   _cockpitMaterial: MeshStandardMaterial,
   _cabinMaterial: MeshStandardMaterial | null,
 ): void {}
+
+export type AircraftLightState = {
+  enabled?: boolean;
+  night?: boolean;
+  ground?: boolean;
+  /** km/h */
+  speed?: number;
+  /** Metres above the ground. */
+  height?: number;
+  /** Placed from the schedule, not observed. */
+  inferred?: boolean;
+  /** Seconds of any steady clock. */
+  time?: number;
+  /** Real beams are wanted. */
+  project?: boolean;
+  engineRunning?: boolean;
+  /** Text of the ground movement. */
+  phase?: string;
+  groundDispatch?: object | null;
+};
+
+export function updateAircraftLights(_model: Object3D, _state: AircraftLightState = {}): void {}

@@ -9,3 +9,7 @@ export function aircraftFootprintOf(object: Object3D, model: string = object.use
   nose.set(1, 0, 0).applyQuaternion(object.quaternion);
   return aircraftFootprint(model, [object.position.x, object.position.z], [nose.x, nose.z]);
 }
+
+export function settleAircraftOnGround(_model: Object3D, _floor?: number): void {}
+
+export function disposeAircraftModel(_model: Object3D): void {}

@@ -1,7 +1,8 @@
 // Not built yet: engines have no thrust reversers.
-import type { Group, Material } from 'three';
+import type { Group, Material, Object3D } from 'three';
 import type { EnginePosition } from './engines';
 import type { AircraftFamily } from './families';
+import type { AircraftPose } from './motion/aircraft-pose';
 import type { NacelleShell } from './nacelle-shell';
 import type { AircraftProfile } from './profiles';
 
@@ -33,3 +34,9 @@ export function buildThrustReverser(
 ): boolean {
   return false;
 }
+
+export function updateThrustReversers(
+  _model: Object3D,
+  _pose: AircraftPose,
+  _options: { dt?: number; lost?: boolean; goAround?: boolean } = {},
+): void {}

@@ -1,4 +1,4 @@
-// Not built yet: where a model aircraft stands at a gate. No place is ever found.
+// Not built yet: where a model aircraft stands at a gate. No place is ever found, and nothing is in the way.
 import type { AirportSceneData, SceneFeature } from '../scene/scene-data';
 import type { Footprint } from './footprints';
 
@@ -22,5 +22,5 @@ export type StandPlacer = {
 export function createStandPlacer(
   _data: Pick<AirportSceneData, 'meta' | 'features' | 'aprons' | 'bridges'>,
 ): StandPlacer {
-  return { place: () => null, clear: () => false };
+  return { place: () => null, clear: () => true };
 }
