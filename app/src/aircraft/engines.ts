@@ -106,7 +106,8 @@ function nacelleRows(profile: AircraftProfile, hasOwnAft: boolean): NacelleRow[]
   const front = FRONT * length;
   const ring = MathUtils.lerp(rows.at(-1)![1], SPINNER.radiusM, 0.3);
   const spinner = front + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
-  return [...tail, ...rows, [front, ring, ring], [spinner, SPINNER.radiusM, SPINNER.radiusM]];
+  const rim = 0.9 * SPINNER.radiusM; // ends within the spinner, whose edge then covers it
+  return [...tail, ...rows, [front, ring, ring], [spinner + 0.02, rim, rim]];
 }
 
 function addPropeller({ model, family, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition) {
