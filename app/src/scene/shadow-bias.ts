@@ -13,7 +13,18 @@ const PROGRAM_KEY = '|airport-architecture-receiver-v1';
 const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
 /** Only what faces up is pushed: walls would lose the shadows at their feet. */
-const ROOF_BIAS = `( ${NORMAL_BIAS} + airportArchitectureReceiverBias * smoothstep( 0.65, 0.9, shadowWorldNormal.y ) )`;
+const ROOF_BIAS = `( ${NORMAL_BIAS} + smoothstep( 0.65, 0.9, shadowWorldNormal.y ) * max( airportArchitectureReceiverBias, airportFilterReach( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) ) )`;
+/** A surface is compared with neighbouring texels, too; at least so far must it stand clear of itself. */
+const DECLARATIONS = /* glsl */ `
+uniform float airportArchitectureReceiverBias;
+
+float airportFilterReach( mat4 shadowMatrix, float mapSize, float radius, vec3 normal ) {
+  vec3 across = vec3( shadowMatrix[ 0 ].x, shadowMatrix[ 1 ].x, shadowMatrix[ 2 ].x );
+  vec3 towardsSun = normalize( vec3( shadowMatrix[ 0 ].z, shadowMatrix[ 1 ].z, shadowMatrix[ 2 ].z ) );
+  float texel = 1.0 / max( length( across ) * mapSize, 1e-6 );
+  return ( radius + 0.5 ) * texel * length( cross( normal, towardsSun ) );
+}
+`;
 const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, ROOF_BIAS);
 
 type AnyMaterial = Material & Record<string, unknown>;
@@ -42,7 +53,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     if (disposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
     if (!shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
-    shader.vertexShader = `uniform float airportArchitectureReceiverBias;\n${shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP)}`;
+    shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
     compiledVariants += 1;
   }
 

@@ -146,7 +146,7 @@ test('roofs get their extra bias without a change to the materials that others h
   const shader = { uniforms: {} as Record<string, { value: number }>, vertexShader: ShaderLib.standard.vertexShader };
   proxy.onBeforeCompile(shader as never, undefined as never);
   expect(shader.uniforms['airportArchitectureReceiverBias']!.value).toBeCloseTo(2.46);
-  expect(shader.vertexShader).toContain('airportArchitectureReceiverBias * smoothstep');
+  expect(shader.vertexShader).toContain('max( airportArchitectureReceiverBias');
 
   shadow.dispose();
   expect(building.material).toBe(material);
