@@ -6,7 +6,7 @@ import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { AirportSceneData } from '../scene/scene-data';
 import type { FollowCandidate } from '../traffic/follow-candidates';
 import type { OperationsSnapshot } from '../traffic/operations-bar';
-import type { TrafficFlight } from '../traffic/traffic-layer';
+import type { TrafficAircraft } from '../traffic/traffic-layer';
 import type { KaohsiungArrivalRoutes, KaohsiungDepartureRoutes } from './kaohsiung-routes';
 
 export type ContextAircraft = { object: Object3D; model: string; pose?: Footprint; row?: ScheduleRow };
@@ -34,7 +34,7 @@ export type KaohsiungApronContextOptions = {
   camera: Camera;
   container: HTMLElement | null;
   getSchedule(): SchedulePayload | undefined;
-  getObserved(): TrafficFlight[];
+  getObserved(): TrafficAircraft[];
   getOccupied(): Footprint[];
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   isNight(): boolean;

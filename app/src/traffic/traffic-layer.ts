@@ -1,80 +1,320 @@
-// Not built yet: live aircraft in the scene. No aircraft appear.
-import type { Camera, Object3D, Vector3 } from 'three';
+import type { Camera, Object3D } from 'three';
+import type { AircraftModel } from '../aircraft/aircraft-model';
+import { createApronTest } from '../aircraft/apron-test';
+import { createGroundGuide } from '../aircraft/motion/ground-guide';
+import { createLandingAirflow } from '../aircraft/motion/landing-airflow';
 import type { StandPlacer } from '../aircraft/stand-placement';
+import { matchScheduleRows } from '../flights/flight-identity';
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { GroundContinuation } from '../ground/ground-continuation';
+import { isAppForeground } from '../runtime/foreground';
+import { yieldToMain } from '../scene/load-status';
 import type { AirportSceneData, SceneFeature } from '../scene/scene-data';
 import type { SearchItem } from '../scene/search-dialog';
-import type { FollowCandidate } from './follow-candidates';
-import type { OperationsSimulation } from './operations-bar';
+import { createAircraftFleet } from './aircraft-fleet';
+import { createAircraftLighting } from './aircraft-lighting';
+import { createAircraftPoses } from './aircraft-poses';
+import type { ParkedAircraft } from './boarding-stands';
+import { createFlightLabels } from './flight-labels';
+import { createFlightList } from './flight-list';
+import { createFlightPanel, type FlightSelectOptions } from './flight-panel';
+import { flightSearchItems } from './flight-search-items';
+import { createTrafficFollowing, type TrafficFollowing } from './follow-candidates';
+import { createGroundPartners } from './ground-partners';
+import { createGroundTraffic } from './ground-traffic';
+import { createOperationsBar, type OperationsSimulation } from './operations-bar';
+import { createPageClock } from './page-clock';
+import { createPositionFeed } from './position-feed';
+import { createPositionMarkers } from './position-markers';
+import { createSceneSchedule, isClockOnlySchedule } from './scene-schedule';
+import { createShownAircraft } from './shown-aircraft';
+import type { TrafficAircraft } from './traffic-aircraft';
+import { trafficCapabilitiesOf } from './traffic-capabilities';
+import { createShownTime, createTrafficFrame } from './traffic-frame';
+import { bindTrafficPolls } from './traffic-polls';
+import type { TrafficView } from './traffic-view';
 
-export type TrafficFlight = {
-  flight_code?: string;
-  callsign?: string;
-  id: string;
-  object: Object3D;
-  /** What was drawn last. */
-  renderState?: { ground?: boolean; speed?: number; phase?: string };
-  on_ground?: boolean;
-  speed_kmh?: number;
-};
+export type { ParkedAircraft } from './boarding-stands';
+export type { TrafficAircraft } from './traffic-aircraft';
 
-export type ParkedFlight = {
-  object: Object3D;
-  model: string;
-  gate?: SceneFeature;
-  groundPlan?: { phase?: string; speed?: number; push?: boolean; departureTaxi?: boolean; tug?: unknown };
-  flight?: ScheduleRow;
-};
-
-export type TrafficLayer = {
-  flights: Map<string, TrafficFlight>;
-  parked: Map<string, ParkedFlight>;
+export type TrafficLayer = TrafficFollowing & {
+  flights: Map<string, TrafficAircraft>;
+  /** Aircraft that the schedule puts at their stands. */
+  parked: Map<string, ParkedAircraft>;
   getSchedule(): SchedulePayload | undefined;
-  presentationForTarget(target: { kind: string; id: string }): { kind: string; phase?: string } | null;
-  followPosition(id: string): Vector3 | null;
-  followCandidates(): FollowCandidate[];
-  selectFollowCandidate(candidate: FollowCandidate): boolean;
-  syncFollow(flightId: string | null): void;
-  select(id: string, options?: { focus?: boolean; showDetails?: boolean; preserveDisclosure?: boolean }): void;
-  selectBoarding(key: string): void;
+  select(id: string, options?: FlightSelectOptions): void;
+  selectBoarding(key: string, row?: ScheduleRow): void;
   clearSelection(): void;
   search(): SearchItem[];
+  /** One frame; seconds. */
   update(dt: number): void;
   updateLabels(show: boolean): void;
 };
 
 export type TrafficLayerOptions = {
   data: AirportSceneData;
+  /** Hidden together with all aircraft. */
   group: Object3D;
   camera: Camera;
-  standLayout: StandPlacer | null;
-  groundContinuation: GroundContinuation | null;
-  operationsSimulation: OperationsSimulation | null;
+  /** An airport's own way to place aircraft at stands. */
+  standLayout?: StandPlacer | null;
+  groundContinuation?: GroundContinuation | null;
+  operationsSimulation?: OperationsSimulation | null;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
-  isNight(): boolean;
-  isLightingEnabled(): boolean;
+  isNight?(): boolean;
+  isLightingEnabled?(): boolean;
   onClose(): void;
   onGate(gate: string): void;
   onSelect(id: string, options?: { trackable?: boolean }): void;
   onFollow(id: string): void;
+
+  fetcher?: typeof fetch;
+  /** The device's clock, Unix seconds. */
+  deviceNow?(): number;
+  /** A steady clock, milliseconds. */
+  wallClock?(): number;
+  /** Lets the page draw between two long steps. */
+  pause?(): Promise<void>;
+  buildModel?(type: string): AircraftModel;
 };
 
-export function createTrafficLayer(_options: TrafficLayerOptions): TrafficLayer {
-  return {
-    flights: new Map(),
-    parked: new Map(),
-    getSchedule: () => undefined,
-    presentationForTarget: () => null,
-    followPosition: () => null,
-    followCandidates: () => [],
-    selectFollowCandidate: () => false,
-    syncFollow() {},
-    select() {},
-    selectBoarding() {},
-    clearSelection() {},
-    search: () => [],
-    update() {},
-    updateLabels() {},
+/**
+ * The reported aircraft of an airport: asks for positions and schedule, and draws, names and lights every aircraft.
+ * Throws when the airport's data contradict themselves.
+ */
+export function createTrafficLayer({
+  data,
+  group,
+  camera,
+  standLayout = null,
+  groundContinuation = null,
+  operationsSimulation = null,
+  isNight = () => false,
+  isLightingEnabled = () => true,
+  fetcher,
+  deviceNow,
+  wallClock = () => performance.now(),
+  pause = yieldToMain,
+  buildModel,
+  ...callbacks
+}: TrafficLayerOptions): TrafficLayer {
+  const { icao, bearing } = data.meta;
+  const capabilities = trafficCapabilitiesOf(data);
+  const { observedOnly, retainLastSeen } = capabilities;
+  const continuation = observedOnly ? null : groundContinuation;
+  const clock = createPageClock(deviceNow);
+  const { now } = clock;
+
+  // ── Partners ──
+
+  const light = { isNight, isLightingEnabled };
+  const partners = createGroundPartners({
+    ...callbacks,
+    ...light,
+    data,
+    capabilities,
+    group,
+    camera,
+    standLayout,
+    now,
+    panel: () => panel,
+  });
+  const { lifecycle, arrivals, parking, occupancy, services } = partners;
+  const shownTime = createShownTime(now, occupancy !== null);
+  const renderTime = shownTime.current;
+  const shown = createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now });
+  const markers = createPositionMarkers({ shown, standLayout: partners.standLayout, renderTime });
+  const labels = createFlightLabels({ camera, group });
+  const fleet = createAircraftFleet({
+    icao,
+    capabilities,
+    hasContinuation: continuation !== null,
+    group,
+    labels: document.getElementById('labels'),
+    now,
+    isShown: shown.isShown,
+    onSelect: (id) => panel.select(id),
+    onRemove: forget,
+    build: buildModel,
+    pause,
+    clock: wallClock,
+  });
+  const { flights } = fleet;
+  const airflow = createLandingAirflow({ group, camera });
+
+  // ── Data ──
+
+  const feed = createPositionFeed({
+    icao,
+    clock,
+    async merge(snapshot) {
+      await fleet.merge(snapshot);
+      applySchedule();
+      list.refreshStatus();
+    },
+    onFailure: () => list.refreshStatus(),
+    fetcher,
+  });
+  const schedule = createSceneSchedule({ icao, capabilities, onChange: applySchedule, fetcher });
+  const gates = new Map<string | undefined, SceneFeature>();
+  for (const feature of data.features) {
+    if (feature.kind === 'gate' && feature.ref && !gates.has(feature.ref)) gates.set(feature.ref, feature);
+  }
+
+  async function pollPositions(): Promise<void> {
+    if (capabilities.receivedDisplay) return;
+    if (capabilities.traffic) await feed.poll();
+    else showNoPositions();
+  }
+
+  function applySchedule(): void {
+    if (!isAppForeground()) return;
+    const board = schedule.current();
+    const isDated = board !== undefined && !isClockOnlySchedule(board) && board.identity_eligible !== false;
+    for (const aircraft of flights.values()) {
+      matchScheduleRows(aircraft, isDated ? board : null, now());
+      aircraft.serviceGate = gates.get(aircraft.matchedService?.gate);
+      arrivals.prepare(aircraft, board, now());
+      fleet.refreshModel(aircraft);
+      markers.refresh(aircraft);
+    }
+    parking.sync(board, [...flights.values()], now());
+    drawBar();
+    list.render();
+    panel.refresh();
+  }
+
+  function forget(aircraft: TrafficAircraft): void {
+    lifecycle.forget(aircraft);
+    continuation?.reset(aircraft.id);
+    if (panel.selectedAircraft !== aircraft.id) return;
+    panel.clearSelection();
+    callbacks.onClose();
+  }
+
+  // ── Panels ──
+
+  const traffic: TrafficView = {
+    data,
+    capabilities,
+    flights,
+    parking,
+    now,
+    renderTime,
+    getSnapshot: () => feed.snapshot,
+    getSchedule: schedule.current,
+    ...shown,
+    statusOf: markers.statusOf,
+    hasContinuation: continuation !== null,
   };
+  const panel = createFlightPanel({ ...callbacks, traffic });
+  const list = createFlightList({ traffic, panel, pollSchedule: schedule.poll });
+  const following = createTrafficFollowing({ traffic, panel });
+  const bar = createOperationsBar({
+    data,
+    scheduleReady: capabilities.schedule,
+    announcementsReady: capabilities.announcements,
+    onFlight: panel.select,
+    onSchedule: panel.selectSchedule,
+    onBoarding: panel.selectBoarding,
+    parkingStates: parking.states,
+    simulation: observedOnly ? null : operationsSimulation,
+  });
+  const drawBar = () => bar.draw([...flights.values()], schedule.current(), now());
+
+  // ── Frames ──
+
+  const groundTraffic = createGroundTraffic({
+    flights,
+    parked: parking.parked,
+    occupancy,
+    bearing,
+    now,
+    renderTime,
+  });
+  const update = createTrafficFrame({
+    group,
+    retainLastSeen,
+    now,
+    shownTime,
+    wallClock,
+    fleet,
+    shown,
+    poses: createAircraftPoses({
+      data,
+      capabilities,
+      continuation,
+      lifecycle,
+      arrivals,
+      guide: createGroundGuide(data),
+      shown,
+      ...groundTraffic,
+    }),
+    markers,
+    labels,
+    lighting: createAircraftLighting({ ...light, camera, isOnApron: createApronTest(data) }),
+    airflow,
+    partners,
+    groundTraffic,
+    continuation,
+    isNight,
+    refresh() {
+      for (const aircraft of flights.values()) markers.refresh(aircraft);
+      parking.sync(schedule.current(), [...flights.values()], now());
+      list.refreshStatus();
+      panel.refresh();
+      list.renderStands();
+      drawBar();
+    },
+  });
+
+  // ── Life of the page ──
+
+  const pollBoth = () => void Promise.all([pollPositions(), schedule.poll()]);
+  bindTrafficPolls({
+    pollPositions: capabilities.traffic ? pollPositions : undefined,
+    pollSchedule: capabilities.schedule ? schedule.poll : undefined,
+    drawBar,
+    onReturn() {
+      shownTime.reset();
+      lifecycle.resume(flights.values(), now());
+      pollBoth();
+    },
+    onBrands: applySchedule,
+  });
+  document.getElementById('traffic-refresh')?.addEventListener('click', pollBoth);
+  window.addEventListener(
+    'pagehide',
+    () => {
+      airflow.dispose();
+      occupancy?.dispose();
+      services.dispose();
+    },
+    { once: true },
+  );
+  pollBoth();
+
+  return {
+    ...following,
+    flights,
+    parked: parking.parked,
+    getSchedule: schedule.current,
+    select: panel.select,
+    selectBoarding: panel.selectBoarding,
+    clearSelection: panel.clearSelection,
+    search: () => flightSearchItems(flights),
+    update,
+    updateLabels(show) {
+      parking.updateLabels(show);
+      services.updateLabels(show);
+      labels.update(flights.values(), show);
+    },
+  };
+}
+
+function showNoPositions(): void {
+  const count = document.getElementById('flight-count');
+  const status = document.getElementById('traffic-status');
+  if (count) count.textContent = '暫無航機位置';
+  if (status) status.textContent = '機場場景';
 }

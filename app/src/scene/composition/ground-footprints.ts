@@ -33,7 +33,7 @@ export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): Dock
       object,
       model,
       gateId: gate?.kind === 'gate' ? gate.id : undefined,
-      phase: groundPlan,
+      phase: groundPlan && { ...groundPlan, push: (groundPlan.push ?? 0) > 0 },
       ground: true,
       speed: groundPlan?.speed ?? 0,
     }),

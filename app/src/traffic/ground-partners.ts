@@ -1,0 +1,97 @@
+import type { Camera, Object3D } from 'three';
+import { createGroundPlanner } from '../aircraft/motion/ground-planner';
+import type { ObservedAircraft } from '../aircraft/motion/observed-aircraft';
+import { createRunwayLifecycle } from '../aircraft/motion/runway-lifecycle';
+import { aircraftProfileFor } from '../aircraft/profiles';
+import { createStandPlacer, type StandPlacer } from '../aircraft/stand-placement';
+import { createGroundServices } from '../ground/ground-services';
+import { createNullGroundOperations } from '../ground/null-ground-operations';
+import type { AirportSceneData } from '../scene/scene-data';
+import { createBoardingStands } from './boarding-stands';
+import type { FlightPanel } from './flight-panel';
+import { createOccupancyFor } from './ground-traffic';
+import type { TrafficAircraft } from './traffic-aircraft';
+import type { TrafficCapabilities } from './traffic-capabilities';
+
+export type GroundPartnersOptions = {
+  data: AirportSceneData;
+  capabilities: Pick<TrafficCapabilities, 'ground' | 'traffic'>;
+  group: Object3D;
+  camera: Camera;
+  standLayout: StandPlacer | null;
+  /** Page clock, seconds. */
+  now(): number;
+  /** Created later; asked when something on the ground is selected. */
+  panel(): FlightPanel;
+  isNight(): boolean;
+  isLightingEnabled(): boolean;
+  onSelect(id: string, options?: { trackable?: boolean }): void;
+  onClose(): void;
+  onGate(gate: string): void;
+  moveCamera(point: readonly [number, number, number], distance?: number): void;
+};
+export type GroundPartners = ReturnType<typeof createGroundPartners>;
+
+/** Whoever models, plans and parks aircraft on the ground. What an airport can't do is done by nobody there. */
+export function createGroundPartners({
+  data,
+  capabilities,
+  standLayout: given,
+  now,
+  panel,
+  isNight,
+  isLightingEnabled,
+  onSelect,
+  ...place
+}: GroundPartnersOptions) {
+  const standLayout = given ?? createStandPlacer(data);
+  const occupancy = createOccupancyFor(data.meta.icao, standLayout, now);
+  const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
+  const nobody = createNullGroundOperations();
+
+  const planner = capabilities.ground ? createGroundPlanner({ data, standLayout, modelFor, occupancy }) : null;
+  const landingPlanner = planner ?? createGroundPlanner({ data, standLayout, modelFor });
+  const lifecycle = createRunwayLifecycle({
+    data,
+    routing: capabilities.traffic ? landingPlanner : null,
+    modelFor,
+    profileFor: aircraftProfileFor,
+    occupancy,
+  });
+
+  const services = capabilities.ground
+    ? createGroundServices({
+        ...place,
+        data,
+        standLayout,
+        isNight,
+        isLightingEnabled,
+        onSelect(id) {
+          panel().clearSelection();
+          onSelect(`APRON-SHUTTLE-${id}`, { trackable: false });
+        },
+      })
+    : null;
+  const parking = capabilities.ground
+    ? createBoardingStands({
+        ...place,
+        data,
+        standLayout,
+        occupancy,
+        serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
+        onSelect(id) {
+          panel().clearFlight();
+          onSelect(id);
+        },
+      })
+    : nobody.parking;
+
+  return {
+    standLayout,
+    occupancy,
+    lifecycle,
+    arrivals: planner ?? { ...nobody.arrivals, end: () => null },
+    parking,
+    services: services ?? { ...nobody.services, updateLabels() {}, dispose() {} },
+  };
+}

@@ -1,0 +1,45 @@
+import type { AircraftModel } from '../aircraft/aircraft-model';
+import { aircraftFamilyOf, resolveAircraftType } from '../aircraft/families';
+import type { AircraftPose } from '../aircraft/motion/aircraft-pose';
+import type { ObservedAircraft } from '../aircraft/motion/observed-aircraft';
+import type { SceneFeature } from '../scene/scene-data';
+import type { AircraftObservation } from './position-snapshot';
+import type { TrafficVisibility } from './traffic-visibility';
+
+/** A reported aircraft in the scene: its last report, its track, and what the traffic layer draws of it. */
+export type TrafficAircraft = ObservedAircraft &
+  AircraftObservation & {
+    object: AircraftModel;
+    label: HTMLButtonElement;
+    labelText?: string;
+    /** Filled anew with every question for it. */
+    visibility: TrafficVisibility;
+    /** The record behind `renderState`: no one else's pose is ever written into. */
+    drawnPose: AircraftPose;
+    /** Type designator to draw and to measure, worked out with every new report and schedule. */
+    modelType: string;
+    /** A marker stands in its place: the model would reach into something. */
+    modelOccluded?: boolean;
+    /** Its modelled motion met a reported aircraft; until a report is newer than this, a marker shows. */
+    apronConflictStamp?: number;
+    serviceGate?: SceneFeature;
+  };
+
+/** Drawn on the ground, else as reported. */
+export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 'renderState' | 'on_ground'>): boolean =>
+  renderState?.ground ?? on_ground === true;
+
+/** km/h */
+export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 'renderState' | 'speed_kmh'>): number =>
+  renderState?.speed ?? speed_kmh ?? 0;
+
+/** The reported type; where it says nothing, that of the scheduled flight, if all its rows agree on a family. */
+export function aircraftTypeOf(aircraft: Pick<TrafficAircraft, 'model' | 'matchedRows' | 'matchedService'>): string {
+  const { model, matchedRows = [] } = aircraft;
+  if (model && aircraftFamilyOf(model) !== 'Unknown') return model;
+  const scheduled = matchedRows
+    .flatMap((row) => [row.model, ...(row.models ?? [])])
+    .filter((type): type is string => aircraftFamilyOf(type) !== 'Unknown');
+  const families = new Set(scheduled.map(aircraftFamilyOf));
+  return families.size === 1 ? scheduled[0] : resolveAircraftType(model, aircraft);
+}

@@ -1,0 +1,177 @@
+import type { Object3D } from 'three';
+import type { LandingAirflow } from '../aircraft/motion/landing-airflow';
+import { setLastPositionGhost } from '../aircraft/motion/last-position-ghost';
+import {
+  advanceRenderClock,
+  createDelayedRenderClock,
+  OBSERVATION_DISPLAY_DELAY,
+} from '../aircraft/motion/render-clock';
+import type { GroundContinuation } from '../ground/ground-continuation';
+import type { AircraftFleet } from './aircraft-fleet';
+import type { AircraftLighting } from './aircraft-lighting';
+import { type AircraftPoses, type PoseFrame, placeModel, rememberPose } from './aircraft-poses';
+import type { FlightLabels } from './flight-labels';
+import type { GroundPartners } from './ground-partners';
+import { flightFootprint, type GroundTraffic, isModelledOnGround } from './ground-traffic';
+import type { PositionMarkers } from './position-markers';
+import type { ShownAircraft } from './shown-aircraft';
+import type { TrafficAircraft } from './traffic-aircraft';
+
+const REFRESH_MS = 1000;
+/** An aircraft that isn't shown is forgotten this long after its last report. */
+const FORGOTTEN_S = { fading: 300, vanishing: 120 };
+
+/** The time that the scene shows: half a minute behind the page clock, so that it moves between two reports. */
+export function createShownTime(now: () => number, steady: boolean) {
+  const delayed = steady ? createDelayedRenderClock(OBSERVATION_DISPLAY_DELAY) : null;
+  let time: number | null = null;
+  return {
+    /** Seconds. */
+    current: () => time ?? now() - OBSERVATION_DISPLAY_DELAY,
+    advance(dt: number, wallSeconds: number): number {
+      const target = now() - OBSERVATION_DISPLAY_DELAY;
+      time = delayed ? delayed.advance(now(), wallSeconds) : advanceRenderClock(time, target, dt);
+      return time;
+    },
+    /** The next frame begins again at the full delay. */
+    reset(): void {
+      time = null;
+      delayed?.reset();
+    },
+  };
+}
+export type ShownTime = ReturnType<typeof createShownTime>;
+
+export type TrafficFrameOptions = {
+  group: Object3D;
+  retainLastSeen: boolean;
+  /** Page clock, seconds. */
+  now(): number;
+  shownTime: ShownTime;
+  /** A steady clock, milliseconds. */
+  wallClock(): number;
+  fleet: AircraftFleet;
+  shown: ShownAircraft;
+  poses: AircraftPoses;
+  markers: PositionMarkers;
+  labels: FlightLabels;
+  lighting: AircraftLighting;
+  airflow: LandingAirflow;
+  partners: GroundPartners;
+  groundTraffic: GroundTraffic;
+  continuation: GroundContinuation | null;
+  isNight(): boolean;
+  /** Once a second: everything that is read, not watched. */
+  refresh(): void;
+};
+
+/** Returns the layer's `update`: one frame of all aircraft. The order of the steps is binding. */
+export function createTrafficFrame({
+  group,
+  retainLastSeen,
+  now,
+  shownTime,
+  wallClock,
+  fleet,
+  shown,
+  poses,
+  markers,
+  labels,
+  lighting,
+  airflow,
+  partners: { occupancy, standLayout, lifecycle, arrivals, parking, services },
+  groundTraffic,
+  continuation,
+  isNight,
+  refresh,
+}: TrafficFrameOptions): (dt: number) => void {
+  const { flights } = fleet;
+  const { parked } = parking;
+  const forgottenS = retainLastSeen ? FORGOTTEN_S.fading : FORGOTTEN_S.vanishing;
+  let refreshedAt = 0;
+
+  // Filled anew every frame, so that a frame allocates nothing
+  const order: TrafficAircraft[] = [];
+  const everyone: object[] = [];
+  const frame: PoseFrame = { now: 0, time: 0, dt: 0, everyone };
+  const light = { dt: 0, wallSeconds: 0 };
+  const visible = { visible: false };
+  const air = { lost: (aircraft: object) => (aircraft as TrafficAircraft).visibility.lost, night: false };
+
+  /** Those that a model moves come last: they give way to the others. */
+  function arrange(): void {
+    order.length = everyone.length = 0;
+    for (const aircraft of flights.values()) if (!isGuided(aircraft)) order.push(aircraft);
+    for (const aircraft of flights.values()) if (isGuided(aircraft)) order.push(aircraft);
+    for (const aircraft of order) everyone.push(aircraft);
+    for (const aircraft of parked.values()) everyone.push(aircraft);
+  }
+
+  function move(aircraft: TrafficAircraft): void {
+    const pose = poses.poseOf(aircraft, frame);
+    const isShown = shown.isShown(aircraft);
+    aircraft.object.visible = isShown;
+    if (!isShown) {
+      labels.hide(aircraft.label);
+      if (frame.now - aircraft.observed_at >= forgottenS) fleet.remove(aircraft);
+      return;
+    }
+    if (!pose) return; // no usable report yet: it stays where it is
+    rememberPose(aircraft, pose, frame.time);
+    if (pose.recoveryUnaligned) markers.refresh(aircraft);
+    placeModel(aircraft, pose);
+  }
+
+  function fade(aircraft: TrafficAircraft): void {
+    const { lost, opacity } = shown.visibilityOf(aircraft);
+    labels.fade(aircraft.label, opacity);
+    setLastPositionGhost(aircraft.object, lost, opacity);
+  }
+
+  /** A model may be wrong about where an aircraft is, but never drives into one that was really seen. */
+  function endConflicts(): void {
+    const observed = groundTraffic.observedLayouts();
+    for (const aircraft of flights.values()) {
+      if (isModelledOnGround(aircraft) && !standLayout.clear(flightFootprint(aircraft), observed)) {
+        const last = lifecycle.end(aircraft, frame.time) ?? arrivals.end(aircraft, frame.now);
+        if (last) {
+          aircraft.renderState = last;
+          aircraft.apronConflictStamp = aircraft.observed_at;
+        }
+      }
+      if (aircraft.apronConflictStamp !== undefined) markers.refresh(aircraft);
+    }
+    parking.reconcile?.(groundTraffic.occupiedLayouts());
+  }
+
+  return function update(dt) {
+    const wallMs = wallClock();
+    light.dt = frame.dt = dt;
+    light.wallSeconds = wallMs / 1000;
+    frame.now = now();
+    frame.time = shownTime.advance(dt, light.wallSeconds);
+    visible.visible = group.visible && !document.hidden;
+    continuation?.beginFrame(visible);
+
+    arrange();
+    for (const aircraft of order) move(aircraft);
+    parking.update(frame.now, groundTraffic.occupiedLayouts());
+    if (wallMs - refreshedAt > REFRESH_MS) {
+      refreshedAt = wallMs;
+      refresh();
+    }
+    arrange(); // some may be gone, others parked
+    services.update(everyone, frame.now);
+
+    for (const aircraft of flights.values()) fade(aircraft);
+    lighting.choose(flights.values(), parked.values());
+    for (const aircraft of flights.values()) lighting.updateFlight(aircraft, light);
+    air.night = isNight();
+    airflow.update(order, dt, air);
+    if (occupancy) endConflicts();
+    for (const aircraft of parked.values()) lighting.updateParked(aircraft, frame.now, light);
+  };
+}
+
+const isGuided = ({ runwayLifecycle, arrivalPlan }: TrafficAircraft): boolean =>
+  Boolean(runwayLifecycle || arrivalPlan);

@@ -1,0 +1,30 @@
+import type { PositionStatus } from '../aircraft/motion/position-status';
+import type { SchedulePayload } from '../flights/schedule-payload';
+import type { AirportSceneData } from '../scene/scene-data';
+import type { BoardingStands } from './boarding-stands';
+import type { TrafficSnapshot } from './position-snapshot';
+import type { TrafficAircraft } from './traffic-aircraft';
+import type { TrafficCapabilities } from './traffic-capabilities';
+import type { TrafficVisibility } from './traffic-visibility';
+
+/** What the panels and lists of an airport page may know of its traffic. Ask anew each time: everything moves. */
+export type TrafficView = {
+  data: AirportSceneData;
+  capabilities: TrafficCapabilities;
+  flights: ReadonlyMap<string, TrafficAircraft>;
+  parking: BoardingStands;
+  /** Page clock, seconds. */
+  now(): number;
+  /** Render clock, seconds: what is drawn was observed then. */
+  renderTime(): number;
+  getSnapshot(): TrafficSnapshot | undefined;
+  getSchedule(): SchedulePayload | undefined;
+  isShown(aircraft: TrafficAircraft): boolean;
+  visibilityOf(aircraft: TrafficAircraft): TrafficVisibility;
+  statusOf(aircraft: TrafficAircraft): PositionStatus;
+  hasContinuation: boolean;
+  /** The ground continuation draws the aircraft. */
+  isContinued(aircraft: TrafficAircraft): boolean;
+  /** A modelled landing, take-off or arrival goes on without reports. */
+  isModelled(aircraft: TrafficAircraft): boolean;
+};
