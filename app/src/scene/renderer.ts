@@ -2,9 +2,12 @@ import {
   ACESFilmicToneMapping,
   Color,
   DirectionalLight,
+  DoubleSide,
   Fog,
   HemisphereLight,
+  type Mesh,
   MOUSE,
+  type Object3D,
   PCFShadowMap,
   PerspectiveCamera,
   Scene,
@@ -86,6 +89,19 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
   const sun = createSun();
   scene.add(ambient, sun, sun.target);
   return { renderer, scene, camera, controls, ambient, sun, viewport, framingPoints };
+}
+
+/**
+ * Glass that is seen from both sides is drawn once. The renderer would draw its back and its front apart, and look up
+ * both shaders anew in every frame.
+ */
+export function drawGlassOnce(root: Object3D): void {
+  root.traverse((object) => {
+    const { material } = object as Partial<Mesh>;
+    for (const entry of Array.isArray(material) ? material : material ? [material] : []) {
+      if (entry.transparent && entry.side === DoubleSide) entry.forceSinglePass = true;
+    }
+  });
 }
 
 function createRenderer(

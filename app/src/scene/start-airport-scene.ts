@@ -14,7 +14,7 @@ import { getDisplaySettings } from './display-settings';
 import { createDistantBatches } from './distant-batches';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout, yieldToMain } from './load-status';
 import { renderProfileFor } from './render-profile';
-import { createSceneStage, type SceneStage } from './renderer';
+import { createSceneStage, drawGlassOnce, type SceneStage } from './renderer';
 import type { SceneContext } from './scene-context';
 import { createSceneDataLoader } from './scene-data-loader';
 import { publishSceneDiagnostics } from './scene-diagnostics';
@@ -132,6 +132,7 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   layers.environment?.update(0);
   controls.update();
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain });
+  drawGlassOnce(scene);
   if (renderer.compileAsync) {
     await withTimeout(renderer.compileAsync(scene, camera), {
       timeout: COMPILE_MS,
