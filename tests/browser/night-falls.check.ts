@@ -1,0 +1,21 @@
+import { type CheckTools, expectThat } from './check';
+
+export const name = 'At nine in the evening the airport is lit, and the day can be previewed';
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('RCTP', { clock: { hour: 21, weather: 'clear' } });
+  const light = () =>
+    page.evaluate(() => {
+      const { sceneLightingPhase, lighting } = document.documentElement.dataset;
+      return `${sceneLightingPhase}, lamps ${lighting}`;
+    });
+  await page.waitForSelector('#weather-summary [data-weather-icon="moon"]');
+  expectThat((await light()) === 'night, lamps on', `it is night, not ${await light()}`);
+  await picture(page, 'taoyuan-night');
+
+  await page.click('#day-night');
+  await page.click('#night-preview');
+  expectThat((await light()) === 'day, lamps off', `the preview shows the day, not ${await light()}`);
+  const phase = await page.textContent('#environment-phase');
+  expectThat(phase === '白天場景預覽（非目前日照）', `the panel says that it is a preview, not ${phase}`);
+}
