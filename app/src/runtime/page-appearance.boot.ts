@@ -1,1 +1,3 @@
-export {};
+import { createPageAppearance } from './page-appearance';
+
+globalThis.airportAppAppearance = createPageAppearance();

@@ -34,11 +34,11 @@ export const renderHomePage = (): string => `<!doctype html>
 <html lang="zh-Hant-TW">
   <head>
     <meta charset="utf-8" />
-    <meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover" />
+    <meta name="viewport" content="width=device-width, initial-scale=1, maximum-scale=1, user-scalable=no, viewport-fit=cover" />
     <meta name="theme-color" content="#f3f7f8" />
     <title>Quillbay</title>
-    <script vite-ignore src="/boot/home-transition.js"></script>
     <script vite-ignore src="/boot/appearance.js"></script>
+    <script vite-ignore src="/boot/home-transition.js"></script>
     <script vite-ignore src="/boot/scene-theme.js" data-airport="${FIRST.icao}" data-lat="${FIRST.lat}" data-lon="${FIRST.lon}"></script>
     <script vite-ignore src="/boot/home-theme.js" data-airport="${FIRST.icao}" data-lat="${FIRST.lat}" data-lon="${FIRST.lon}"></script>
     ${STYLES.map((href) => `<link rel="stylesheet" href="${href}" />`).join('\n    ')}

@@ -43,7 +43,7 @@ export function renderAirportPage(code: string): string {
 <html lang="zh-Hant-TW">
   <head>
     <meta charset="utf-8" />
-    <meta name="viewport" content="width=device-width, initial-scale=1, viewport-fit=cover" />
+    <meta name="viewport" content="width=device-width, initial-scale=1, maximum-scale=1, user-scalable=no, viewport-fit=cover" />
     <meta name="theme-color" content="#f3f7f8" />
     <title>${name} · Quillbay</title>
     <script vite-ignore src="/boot/appearance.js"></script>

@@ -1,0 +1,88 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import { barStyles, followPageWithSystemBars } from './system-bars';
+
+const root = document.documentElement;
+beforeEach(() => {
+  for (const { name } of [...root.attributes]) root.removeAttribute(name);
+  document.body.innerHTML = '';
+  delete document.body.dataset['airport'];
+});
+
+test.each([
+  ['a plain page by day', {}, 'light light'],
+  ['a plain page at night', { class: 'night' }, 'dark dark'],
+  ['the map at dusk', { 'data-home-page': 'map', 'data-map-phase': 'twilight' }, 'dark light'],
+  [
+    'the map by day, dark by choice',
+    { class: 'night', 'data-home-page': 'map', 'data-map-phase': 'day' },
+    'light dark',
+  ],
+  [
+    'a map under a page',
+    { 'data-home-page': 'map', 'data-map-phase': 'night', 'data-context-page': '' },
+    'light light',
+  ],
+  ['an airport at night', { airport: 'RCTP', 'data-scene-lighting-phase': 'night' }, 'dark light'],
+  [
+    'a failed airport',
+    { airport: 'RCTP', 'data-scene-lighting-phase': 'night', 'data-scene-ready': 'error' },
+    'light light',
+  ],
+])('the bars over %s', (_place, { airport, ...state }: Record<string, string>, styles) => {
+  for (const [name, value] of Object.entries(state)) root.setAttribute(name, value);
+  if (airport) document.body.dataset['airport'] = airport;
+  expect(Object.values(barStyles(document)).join(' ')).toBe(styles);
+  document.body.innerHTML = '<div id="loading"></div>';
+  expect(Object.values(barStyles(document)).join(' ')).toBe('dark dark');
+});
+
+test('styles arrive in order, again on every return, and again after a failure', async () => {
+  document.body.innerHTML = '<div id="loading"></div>';
+  const calls: string[] = [];
+  let release = () => {};
+  const setStyle = vi.fn((bar: string, style: string) => {
+    calls.push(`${bar} ${style}`);
+    return new Promise<void>((resolve) => {
+      release = resolve;
+    });
+  });
+  let onAppState = (_state: { isActive: boolean }) => {};
+  const addListener = async (_name: string, listener: typeof onAppState) => {
+    onAppState = listener;
+    return { remove: async () => {} };
+  };
+  const settled = () => new Promise((resolve) => setTimeout(resolve));
+  const finish = async (count: number) => {
+    for (let index = 0; index < count; index++) {
+      release();
+      await settled();
+    }
+    return calls.splice(0);
+  };
+  followPageWithSystemBars({ app: { addListener: addListener as never }, setStyle });
+  await settled();
+  document.getElementById('loading')!.remove();
+  await settled();
+  expect(calls).toEqual(['status dark']); // the light style waits for the dark one
+  expect(await finish(4)).toEqual(['status dark', 'navigation dark', 'status light', 'navigation light']);
+
+  root.dataset['mapPhase'] = 'night'; // of no meaning here
+  await settled();
+  expect(calls).toEqual([]);
+  onAppState({ isActive: true });
+  await settled();
+  expect(await finish(2)).toEqual(['status light', 'navigation light']);
+
+  setStyle.mockRejectedValueOnce(new Error('no bars'));
+  onAppState({ isActive: true });
+  await settled();
+  window.dispatchEvent(new Event('airport-scene-ready'));
+  await settled();
+  expect(await finish(2)).toEqual(['status light', 'navigation light']);
+
+  window.dispatchEvent(new Event('pagehide'));
+  root.className = 'night';
+  await settled();
+  expect(calls).toEqual([]);
+});
