@@ -1,5 +1,6 @@
 import { type Camera, type Object3D, Vector3 } from 'three';
 import { viewportSize } from '../runtime/viewport-size';
+import './flight-labels.css';
 import type { TrafficAircraft } from './traffic-aircraft';
 
 const LIFT_M = 26;

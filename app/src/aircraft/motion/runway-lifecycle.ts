@@ -1,7 +1,9 @@
-// Not built yet: drawing landings and take-offs between two reports. Every aircraft keeps its observed track.
+// Not built yet: drawing landings and take-offs between two reports. Every aircraft keeps its observed track; only
+// who breaks off an approach is noticed already.
 import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import type { Footprint } from '../footprints';
 import type { AircraftPose, MovementKind } from './aircraft-pose';
+import { updateGoAround } from './go-around';
 import type { GroundOccupancy } from './ground-occupancy';
 import type { ObservedAircraft } from './observed-aircraft';
 import type { LandingRouting } from './runway-phases';
@@ -39,6 +41,15 @@ export type RunwayLifecycle = {
   resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
 };
 
-export function createRunwayLifecycle(_options: RunwayLifecycleOptions): RunwayLifecycle {
-  return { sample: () => null, end: () => null, retain: () => false, forget() {}, resume() {} };
+export function createRunwayLifecycle({ data }: RunwayLifecycleOptions): RunwayLifecycle {
+  return {
+    sample(aircraft, _pose, { time }) {
+      updateGoAround(aircraft, data, time);
+      return null;
+    },
+    end: () => null,
+    retain: () => false,
+    forget() {},
+    resume() {},
+  };
 }
