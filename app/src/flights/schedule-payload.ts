@@ -423,7 +423,8 @@ export function scheduleSourceLink(
 const searchForm = (text: string): string =>
   text.normalize('NFKC').toUpperCase().replaceAll('臺', '台').replace(/\s+/g, '');
 
-function searchText(row: ScheduleRow): string {
+/** All that a search may find of a row, in the form in which `matchesSearchText` compares it. */
+export function flightSearchText(row: ScheduleRow): string {
   const related = [...listOf(row.codeshares), ...listOf(row.related_flights)].flatMap((flight) =>
     typeof flight === 'object' && flight
       ? [flight.code, flight.airline, flight.airline_en, flight.airline_code]
@@ -458,13 +459,17 @@ function searchText(row: ScheduleRow): string {
   return searchForm(texts.join('|'));
 }
 
+/** Whether every word of the query occurs in a text of `flightSearchText`. */
+export const matchesSearchText = (text: string, query: string): boolean =>
+  query
+    .normalize('NFKC')
+    .trim()
+    .split(/\s+/)
+    .every((term) => text.includes(searchForm(term)));
+
 /** Whether every word of the query occurs somewhere in the row's codes, airlines or places. */
-export function matchesFlightSearch(row: ScheduleRow, query: string): boolean {
-  const terms = query.normalize('NFKC').trim().split(/\s+/).filter(Boolean).map(searchForm);
-  if (!terms.length) return true;
-  const text = searchText(row);
-  return terms.every((term) => text.includes(term));
-}
+export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
+  matchesSearchText(flightSearchText(row), query);
 
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 

@@ -19,6 +19,7 @@ import {
   readBoard,
   setText,
 } from './flight-rows';
+import { createLongList } from './long-list';
 
 export type HomeBoard = { airport: string; kind: ScheduleKind; state: ScheduleState | undefined };
 
@@ -73,8 +74,16 @@ export function createFlightBoardView({ native }: { native: boolean }) {
   const section = document.querySelector<HTMLElement>('.flight-board')!;
   const select = byId('board-airport') as HTMLSelectElement;
   const list = byId('home-flights');
+  const drawList = createLongList<ScheduleRow>(list, byId('app-flights-page'));
   const link = byId('schedule-source') as HTMLAnchorElement;
+  let updated = '';
   const kindButtons = [...section.querySelectorAll<HTMLElement>('[data-kind]')];
+
+  /** The app words this line anew after each change, so that what stands there is no measure. */
+  function renderUpdated(text: string): void {
+    if (text !== updated) byId('board-updated').textContent = text;
+    updated = text;
+  }
 
   function renderWindow(board: BoardReading, full: boolean, now: number): void {
     const lines = full
@@ -112,7 +121,7 @@ export function createFlightBoardView({ native }: { native: boolean }) {
     setText(byId('route-heading'), KIND_TEXTS[kind].column);
     setText(byId('departure-total'), board.totals.departure);
     setText(byId('arrival-total'), board.totals.arrival);
-    setText(byId('board-updated'), updatedText(board, loading));
+    renderUpdated(updatedText(board, loading));
     renderWindow(board, full, now);
     renderSource(board);
 
@@ -121,8 +130,12 @@ export function createFlightBoardView({ native }: { native: boolean }) {
       rows = full
         ? boardRows(board.payload, kind, board.today, board.clockOnly)
         : currentHomeScheduleRows(board.payload, kind, now);
-    const markup = rows.map((row) => flightRowMarkup(row, { icao: airport, board, now, withCodeshares: full }));
-    morphHTML(list, markup.join('') || emptyMarkup({ board, kind, full, native }));
+    drawList({
+      subject: `${airport} ${kind} ${full}`,
+      rows,
+      markup: (row) => flightRowMarkup(row, { icao: airport, board, now, withCodeshares: full }),
+      note: rows.length ? '' : emptyMarkup({ board, kind, full, native }),
+    });
     list.setAttribute('aria-busy', String(loading));
   };
 }

@@ -139,6 +139,9 @@ function timeMarkup(row: ScheduleRow, clockOnly: boolean): string {
   return `<time datetime="${escapeHtml(time)}">${clockOf(time)}</time>`;
 }
 
+const carrierMarkup = (row: ScheduleRow): string =>
+  `<span class="home-flight-carrier">${airlineTailBadge(row)}<span><b>${escapeHtml(codeOf(row))}</b> · ${airlineNameMarkup(row, chineseAirlineName)}</span></span>`;
+
 /** Where to go, until the flight has left. */
 function gateMarkup(row: ScheduleRow & { boarding_gate_display?: string }): string {
   const gate = row.gate || row.boarding_gate_display;
@@ -156,11 +159,11 @@ export function flightRowMarkup(
   const row = withCodes(published);
   const { payload, freshness } = board;
   const codeshares = withCodeshares ? codesharesText(row) : '';
+  const line = (...parts: string[]) => `<span class="home-flight-line">${parts.join('')}</span>`;
   return `<button type="button" class="home-flight" ${journeyAttributes(published, icao, payload)} data-schedule="${escapeHtml(`${icao}|${rowKey(row)}`)}">${[
     timeMarkup(row, board.clockOnly),
-    routePlaceMarkup(row),
-    `<span class="home-flight-carrier">${airlineTailBadge(row)}<span><b>${escapeHtml(codeOf(row))}</b> · ${airlineNameMarkup(row, chineseAirlineName)}</span></span>`,
+    line(routePlaceMarkup(row), flightStatusMarkup(row, { payload, state: freshness }, now)),
+    line(carrierMarkup(row), gateMarkup(row)),
     codeshares && `<span class="home-flight-codeshares">${escapeHtml(codeshares)}</span>`,
-    `<span class="home-flight-state">${flightStatusMarkup(row, { payload, state: freshness }, now)}${gateMarkup(row)}</span>`,
   ].join('')}</button>`;
 }

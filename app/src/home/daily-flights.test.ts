@@ -1,0 +1,81 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from 'vitest';
+import { bindDailyFlights } from './daily-flights';
+import {
+  type Answer,
+  after,
+  board,
+  byId,
+  choose,
+  flight,
+  leavePage,
+  openFlightsPage,
+  pass,
+  texts,
+} from './flights-page.fixture';
+
+afterEach(leavePage);
+
+async function open(answer: Answer) {
+  const page = await openFlightsPage(answer, '');
+  bindDailyFlights(page.navigation);
+  const show = () => globalThis.airportAppRuntime!.openDailyFlights!();
+  return { ...page, show };
+}
+const codes = () => texts('#daily-flights .home-flight-carrier b');
+const state = () => byId('daily-feed-state').textContent;
+
+test('the page asks when it opens and every 120 s while it is open', async () => {
+  const { asked, navigation, show } = await open((icao) => board(icao, [flight('CI1', '06:00')]));
+  await pass(300);
+  expect(asked).toHaveLength(0);
+  show();
+  await pass(1);
+  expect([codes(), byId('daily-departures').textContent, byId('app-daily-flights-page').hidden]).toEqual([
+    ['CI1'],
+    '1',
+    false,
+  ]);
+  await pass(250);
+  expect(asked).toHaveLength(3);
+  navigation.closeContextPage();
+  await pass(600);
+  expect(asked).toHaveLength(3);
+});
+
+test.each<[string, Record<string, unknown>]>([
+  [
+    'yesterday without a flight of today',
+    { service_date: '2026-03-08', services: [flight('CI2', '06:00', { date: '2026-03-08' })] },
+  ],
+  ['an older snapshot', { fetched_at: '2026-03-09T11:50:00+08:00' }],
+  ['another airport', { airport: 'RCSS' }],
+])('a board of %s never replaces the one that stands', async (_what, fault) => {
+  const { server, show } = await open((icao) => board(icao, [flight('CI1', '06:00')]));
+  show();
+  await pass(1);
+  server.answer = (icao) => board(icao, [flight('CI2', '06:00')], fault);
+  byId('daily-refresh').click();
+  await pass(1);
+  expect([codes(), state()]).toEqual([['CI1'], '更新延遲']);
+});
+
+test('another airport drops the answer under way; a slow one is given up after 15 s', async () => {
+  const { show } = await open((icao) => after(icao === 'RCTP' ? 5 : 1, () => board(icao, [flight(icao, '06:00')])));
+  show();
+  choose('daily-airport', 'RCKH');
+  await pass(10);
+  expect(codes()).toEqual(['RCKH']);
+  choose('daily-airport', 'RCTP');
+  expect(texts('#daily-flights p')).toEqual(['正在讀取當日航班…']);
+});
+
+test('at midnight the page empties and loads the new day', async () => {
+  const { server, show } = await open((icao) => board(icao, [flight('CI1', '06:00')]));
+  show();
+  await pass(12 * 3600 - 20);
+  server.answer = (icao) =>
+    board(icao, [flight('CI2', '06:00', { date: '2026-03-10' })], { service_date: '2026-03-10' });
+  await pass(30);
+  expect([codes(), byId('daily-date').textContent]).toEqual([['CI2'], '2026年3月10日']);
+});
