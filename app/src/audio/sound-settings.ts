@@ -1,46 +1,23 @@
-// Not built yet: the user's sound switches. Nothing is kept or changed.
+import { readStored, writeStored } from '../runtime/storage';
+import { getSoundSettings, type SoundKey } from './sound-settings-store';
 
-export type SoundKey = 'boarding' | 'metro' | 'ambience' | 'background';
+export { adaptSceneSoundSettings, bindSoundSettingsControls } from './sound-settings-controls';
+export { getSoundSettings, type SoundKey, type SoundSettings, type SoundState } from './sound-settings-store';
 
-export type SoundState = Record<SoundKey, boolean> & {
-  persistent: boolean;
-  metroBlocked: boolean;
-  ambienceBlocked: boolean;
-  ambiencePaused: boolean;
-};
-
-export type SoundSettings = {
-  readonly state: SoundState;
-  set(key: string, value: unknown): boolean;
-  subscribe(listener: (state: SoundState) => void): () => void;
-};
-
-const state: SoundState = {
-  boarding: true,
-  metro: true,
-  ambience: true,
-  background: true,
-  persistent: false,
-  metroBlocked: false,
-  ambienceBlocked: false,
-  ambiencePaused: false,
-};
-
-const settings: SoundSettings = {
-  state,
-  set: () => false,
-  subscribe(listener) {
-    listener(state);
-    return () => {};
+const FIRST_RUN_STEPS: { marker: string; switches: Partial<Record<SoundKey, boolean>> }[] = [
+  {
+    marker: 'airport-app-sounds-v1',
+    switches: { boarding: true, metro: true, ambience: true, background: false },
   },
-};
+  // Sound behind a locked screen came later: a device that knew the app already gets it once.
+  { marker: 'airport-android-pov-v2', switches: { background: true } },
+];
 
-export const getSoundSettings = (): SoundSettings => settings;
-
-export function applyFirstRunSoundDefaults(): void {}
-
-export function bindSoundSettingsControls(_options: { document?: Document } = {}): { dispose(): void } | undefined {
-  return undefined;
+/** Gives a new device its sounds. Once done, the user's choices stay as they are. */
+export function applyFirstRunSoundDefaults(): void {
+  for (const { marker, switches } of FIRST_RUN_STEPS) {
+    if (readStored(marker) === 'ready') continue;
+    for (const [key, value] of Object.entries(switches)) getSoundSettings().set(key, value);
+    writeStored(marker, 'ready');
+  }
 }
-
-export function adaptSceneSoundSettings(_container: Element | null): void {}

@@ -1,0 +1,108 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+type Handlers = Record<string, (() => void) | null>;
+
+let audio: typeof import('./media-session');
+let session: { metadata: { title: string } | null; playbackState: string };
+let handlers: Handlers;
+let calls: string[];
+
+beforeEach(async () => {
+  vi.resetModules(); // one registry a page
+  audio = await import('./media-session');
+  handlers = {};
+  calls = [];
+  session = {
+    metadata: null,
+    playbackState: 'none',
+    ...{ setActionHandler: (action: string, handler: () => void) => Object.assign(handlers, { [action]: handler }) },
+  };
+});
+
+function create(title: string, priority: number) {
+  return audio.createMediaSessionClient({
+    navigator: { mediaSession: session as never }, // without position states, as some systems are
+    Metadata: class {
+      constructor(texts: object) {
+        Object.assign(this, texts);
+      }
+    } as never,
+    title,
+    priority,
+    onPlay: () => calls.push(`play ${title}`),
+    onPause: () => calls.push(`pause ${title}`),
+  });
+}
+const takeCalls = () => calls.splice(0);
+
+test('the highest, then the latest source has the controls, also while only others play', () => {
+  const [tower, train, platform] = [create('tower', 4), create('train', 2), create('platform', 2)];
+  expect(audio.hasMediaSessionOwner()).toBe(false);
+  train.update(true);
+  platform.update(true);
+  expect(session.metadata?.title).toBe('platform');
+  train.release();
+  train.update(true);
+  expect(session.metadata?.title).toBe('train');
+  platform.setMetadata('next stop', null);
+  expect(session.metadata?.title).toBe('train');
+
+  tower.update(false);
+  expect([session.metadata?.title, session.playbackState]).toEqual(['tower', 'playing']);
+  train.update(false);
+  platform.update(false);
+  expect(session.playbackState).toBe('paused');
+  tower.release();
+  train.release();
+  expect(session.metadata).toMatchObject({ title: 'next stop', artist: 'Quillbay' });
+  platform.release();
+  expect([session.metadata, session.playbackState, handlers['play']]).toEqual([null, 'none', null]);
+});
+
+test("the system's play resumes exactly what its pause had stopped", () => {
+  const [call, train, hall] = [create('call', 3), create('train', 2), create('hall', 1)];
+  for (const client of [train, call, hall]) client.update(client !== hall);
+  handlers['pause']?.();
+  expect(takeCalls()).toEqual(['pause train', 'pause call']);
+  train.release();
+  handlers['play']?.();
+  expect(takeCalls()).toEqual(['play call']);
+
+  call.update(false);
+  handlers['stop']?.(); // nothing plays: the owner is asked
+  handlers['play']?.();
+  expect(takeCalls()).toEqual(['pause call', 'play call']);
+
+  hall.update(true);
+  handlers['pause']?.();
+  const release = audio.setMediaPlayInterceptor(() => true);
+  handlers['play']?.();
+  release();
+  handlers['play']?.();
+  expect(takeCalls()).toEqual(['pause hall', 'play call']);
+});
+
+test('the live sound hears of changed places and levels alone', async () => {
+  const pov = await import('./pov-state');
+  const changed = vi.fn(() => calls.push(`${pov.povScope()} ${pov.povLevel()}`));
+  const resume = () => undefined;
+  audio.previewPausePov()(); // before there is any
+  const remove = pov.setPovController({ changed, preview: () => resume });
+  const [metro, apm] = [{}, {}];
+  audio.setPovScope('metro:A12', metro);
+  audio.setPovScope('metro:A12', metro);
+  audio.releasePovScope(apm);
+  audio.releasePovScope(metro);
+  expect(takeCalls()).toEqual(['metro:A12 0', 'airport 0']);
+  for (const share of [0, 1 / 8, 1 / 2, 7 / 8, 1.4, -0.4]) audio.setPovLevel(share * 0.22);
+  expect(takeCalls()).toEqual(['airport 1', 'airport 2', 'airport 4', 'airport 0']);
+  expect(audio.previewPausePov()).toBe(resume);
+  remove();
+
+  const heard: boolean[] = [];
+  const stop = audio.onPovLivePlaying((playing) => heard.push(playing));
+  for (const playing of [false, true, true, false]) audio.setPovLivePlaying(playing);
+  stop();
+  audio.setPovLivePlaying(true);
+  expect([heard, audio.isPovLivePlaying()]).toEqual([[true, false], true]);
+});

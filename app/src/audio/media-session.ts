@@ -1,0 +1,193 @@
+export {
+  isPovLivePlaying,
+  onPovLivePlaying,
+  previewPausePov,
+  releasePovScope,
+  setPovLevel,
+  setPovLivePlaying,
+  setPovScope,
+} from './pov-state';
+
+const ARTWORK: MediaImage[] = [{ src: '/static/brand/app-icon-20261030-512.png', sizes: '512x512', type: 'image/png' }];
+const CONTROLS = ['play', 'pause', 'stop'] as const;
+
+type MediaTexts = { title: string; artist: string; album: string };
+/** Some systems let a page say that it plays rather than beeps. */
+type AudioSession = { type: string };
+type MediaNavigator = { mediaSession?: MediaSession; audioSession?: AudioSession };
+
+export type MediaSessionOptions = Partial<MediaTexts> & {
+  navigator?: MediaNavigator;
+  Metadata?: typeof MediaMetadata | undefined;
+  artwork?: MediaImage[];
+  /** A stream without an end. */
+  live?: boolean;
+  /** Live sound 4, spoken announcements 3, sounds of stations and trains 2, the surroundings 1. */
+  priority?: number;
+  onPlay?: () => void;
+  onPause?: () => void;
+};
+
+export type MediaSessionClient = ReturnType<typeof createMediaSessionClient>;
+
+/** Every source of sound that has reported, playing or not. The best of them has the system's media controls. */
+const registered = new Set<MediaSessionClient>();
+let owner: MediaSessionClient | undefined;
+let registrations = 0;
+let pausedBySystem = new Set<MediaSessionClient>();
+let interceptPlay: (() => boolean) | undefined;
+
+export const hasMediaSessionOwner = (): boolean => owner !== undefined;
+
+/** Asked first when the system says play; true means that it took over. */
+export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
+  interceptPlay = intercept;
+  return () => {
+    if (interceptPlay === intercept) interceptPlay = undefined;
+  };
+}
+
+function elect(): void {
+  let best: MediaSessionClient | undefined;
+  for (const client of registered) {
+    if (!best || client.priority > best.priority || (client.priority === best.priority && client.order > best.order)) {
+      best = client;
+    }
+  }
+  if (best !== owner) {
+    const former = owner;
+    owner = best;
+    former?.deactivate();
+    best?.activate();
+  }
+  owner?.refresh();
+}
+
+function pauseFromSystem(): void {
+  pausedBySystem = new Set([...registered].filter((client) => client.isPlaying));
+  if (pausedBySystem.size === 0) owner?.pauseFromControl();
+  for (const client of [...pausedBySystem]) client.pauseFromControl();
+}
+
+function playFromSystem(): void {
+  const paused = pausedBySystem;
+  pausedBySystem = new Set();
+  if (interceptPlay?.()) return;
+  if (paused.size === 0) owner?.playFromControl();
+  for (const client of paused) if (registered.has(client)) client.playFromControl();
+}
+
+/** Systems differ in what they offer: each refused step is left out, and the next one is still taken. */
+function attempt(step: () => void): boolean {
+  try {
+    step();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** One source of sound in the system's media controls. It joins them with its first `update`. */
+export function createMediaSessionClient({
+  navigator: platform = navigator as MediaNavigator,
+  Metadata = globalThis.MediaMetadata,
+  title = '目前 POV 音效',
+  artist = 'Quillbay',
+  album = 'Quillbay',
+  artwork = ARTWORK,
+  live = false,
+  priority = 1,
+  onPlay,
+  onPause,
+}: MediaSessionOptions = {}) {
+  const { mediaSession, audioSession } = platform;
+  const texts: MediaTexts = { title, artist, album };
+  let order = 0;
+  let playing = false;
+  let formerAudioType: string | undefined;
+
+  function writeMetadata(): void {
+    attempt(() => {
+      if (mediaSession && Metadata) mediaSession.metadata = new Metadata({ ...texts, artwork });
+    });
+  }
+
+  function writePosition(): void {
+    const position = live ? { duration: Number.POSITIVE_INFINITY, position: 0, playbackRate: 1 } : {};
+    if (!attempt(() => mediaSession?.setPositionState(position))) attempt(() => mediaSession?.setPositionState());
+  }
+
+  const client = {
+    priority,
+    get order() {
+      return order;
+    },
+    get isPlaying() {
+      return playing;
+    },
+    playFromControl: () => onPlay?.(),
+    pauseFromControl: () => onPause?.(),
+    /** For the election alone, like `deactivate`. */
+    activate(): void {
+      attempt(() => {
+        if (!audioSession) return;
+        formerAudioType = audioSession.type;
+        audioSession.type = 'playback';
+      });
+      writeMetadata();
+      writePosition();
+      for (const action of CONTROLS) {
+        const handler = action === 'play' ? playFromSystem : pauseFromSystem;
+        attempt(() => mediaSession?.setActionHandler(action, handler));
+      }
+    },
+    deactivate(): void {
+      attempt(() => {
+        if (mediaSession) mediaSession.metadata = null;
+      });
+      attempt(() => {
+        if (mediaSession) mediaSession.playbackState = 'none';
+      });
+      for (const action of CONTROLS) attempt(() => mediaSession?.setActionHandler(action, null));
+      attempt(() => mediaSession?.setPositionState());
+      attempt(() => {
+        if (audioSession && formerAudioType && audioSession.type === 'playback') audioSession.type = formerAudioType;
+      });
+      formerAudioType = undefined;
+    },
+    /** Whatever plays on the page counts, not only the owner. */
+    refresh(): void {
+      if (owner !== client) return;
+      const state = [...registered].some((other) => other.isPlaying) ? 'playing' : 'paused';
+      attempt(() => {
+        if (mediaSession && mediaSession.playbackState !== state) mediaSession.playbackState = state;
+      });
+    },
+    resync(): void {
+      if (owner !== client) return;
+      writeMetadata();
+      writePosition();
+      client.refresh();
+    },
+    /** A missing text stays as it is. */
+    setMetadata(newTitle?: string | null, newArtist?: string | null, newAlbum?: string | null): void {
+      texts.title = newTitle ?? texts.title;
+      texts.artist = newArtist ?? texts.artist;
+      texts.album = newAlbum ?? texts.album;
+      if (owner === client) writeMetadata();
+    },
+    update(isPlaying: boolean): void {
+      playing = isPlaying;
+      if (!registered.has(client)) {
+        registered.add(client);
+        order = ++registrations;
+      }
+      elect();
+    },
+    release(): void {
+      pausedBySystem.delete(client);
+      if (registered.delete(client)) elect();
+    },
+  };
+  return client;
+}

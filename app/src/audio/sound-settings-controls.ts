@@ -1,0 +1,86 @@
+import { currentRuntime } from '../runtime/runtime-object';
+import { getSoundSettings, type SoundKey, type SoundSettings } from './sound-settings-store';
+
+const SWITCHES = {
+  boarding: { id: 'boarding-sound', on: '廣播已啟用', off: '啟用廣播' },
+  metro: { id: 'metro-station-sound', on: '車站音效已啟用', off: '啟用車站音效' },
+  ambience: { id: 'terminal-ambience-sound', on: '背景音樂已啟用', off: '啟用背景音樂' },
+  background: { id: 'background-pov-sound', on: '背景 POV 已啟用', off: '啟用背景 POV' },
+} satisfies Record<SoundKey, { id: string; on: string; off: string }>;
+const STORAGE_NOTES = {
+  kept: '音效選擇會儲存於本裝置，所有機場共用。',
+  lost: '此瀏覽器無法儲存音效設定；本次選擇仍會套用。',
+};
+
+export type SoundSettingsControlsOptions = { document?: Document; settings?: SoundSettings };
+
+/** Ties the switches of the settings to the device's sounds; nothing where the page has none of them. */
+export function bindSoundSettingsControls({
+  document: page = document,
+  settings = getSoundSettings(),
+}: SoundSettingsControlsOptions = {}): { dispose(): void } | undefined {
+  const switches = Object.entries(SWITCHES).flatMap(([key, { id, on, off }]) => {
+    const control = page.getElementById(id);
+    return control ? [{ key: key as SoundKey, control, on, off }] : [];
+  });
+  if (switches.length === 0) return undefined;
+  const metroRetry = page.getElementById('metro-sound-retry');
+  const ambienceRetry = page.getElementById('ambience-sound-retry');
+  const storageNote = page.getElementById('sound-storage-status');
+  const musicOff = currentRuntime()?.licensedMusicEnabled === false;
+
+  for (const { key, control } of switches) {
+    if (key === 'ambience' && musicOff) {
+      (control as HTMLButtonElement).disabled = true;
+      control.closest<HTMLElement>('.sound-setting-row')?.setAttribute('hidden', '');
+    } else control.onclick = () => settings.set(key, !settings.state[key]);
+  }
+  if (ambienceRetry) ambienceRetry.onclick = settings.resumeAmbience;
+  if (metroRetry) metroRetry.onclick = settings.resumeMetro;
+
+  const unsubscribe = settings.subscribe((state) => {
+    for (const { key, control, on, off } of switches) {
+      const silenced = key === 'ambience' && musicOff;
+      const shown = state[key] && !silenced;
+      control.setAttribute('aria-pressed', String(shown));
+      if (silenced) control.setAttribute('aria-checked', 'false');
+      control.classList.toggle('active', shown);
+      control.textContent = state[key] ? on : off;
+    }
+    if (ambienceRetry) {
+      ambienceRetry.hidden = musicOff || !state.ambience || !(state.ambienceBlocked || state.ambiencePaused);
+      ambienceRetry.textContent = state.ambiencePaused ? '繼續播放背景音樂' : '允許背景音樂播放';
+    }
+    if (metroRetry) metroRetry.hidden = !(state.metro && state.metroBlocked);
+    if (storageNote) storageNote.textContent = STORAGE_NOTES[state.persistent ? 'kept' : 'lost'];
+  });
+  return { dispose: unsubscribe };
+}
+
+/** Trims the block of settings to what the app can do. A second call finds nothing left to do. */
+export function adaptSceneSoundSettings(container: Element | null): void {
+  if (!container) return;
+  const page = container.ownerDocument;
+  container.classList.add('app-scene-preferences');
+  container.querySelector('#atc-preparation')?.closest('.sound-setting-row')?.remove();
+  for (const paragraph of container.querySelectorAll('#airport-sound-availability p')) {
+    if (!paragraph.textContent.includes('環境音與 ATC')) continue;
+    paragraph.textContent = paragraph.textContent.replace(
+      '登機廣播、環境音與 ATC 暫不提供。',
+      '登機廣播與環境音暫不提供。',
+    );
+  }
+  const quietRows = ['#boarding-sound', '#background-pov-sound'].flatMap((id) => [
+    ...(container.querySelector(id)?.closest('.sound-setting-row')?.querySelectorAll('p') ?? []),
+  ]);
+  for (const copy of [...quietRows, container.querySelector('#pov-live-status')]) {
+    copy?.setAttribute('data-app-scene-quiet-copy', '');
+  }
+  const sounds = container.querySelector('.sound-settings');
+  if (!sounds || sounds.querySelector(':scope > [data-app-scene-sound-note]')) return;
+  const note = page.createElement('p');
+  note.className = 'app-setting-note';
+  note.setAttribute('data-app-scene-sound-note', '');
+  note.textContent = '音效在使用 App 時播放；不同機場提供的音效項目有所不同。';
+  sounds.append(note);
+}
