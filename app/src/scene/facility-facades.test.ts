@@ -1,5 +1,5 @@
 import { BoxGeometry } from 'three';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   addFacilityFacadeAttributes,
   classifyFacilityBuilding,
@@ -7,11 +7,6 @@ import {
   isFacadeFacility,
 } from './facility-facades';
 import type { SceneFeature } from './scene-data';
-
-vi.mock('./blocks/building-classes', async (original) => ({
-  ...(await original<object>()),
-  computeFacadeMeta: ({ building_type }: Facility) => [10, 0.5, building_type === 'industrial' ? 2 : 3, 1],
-}));
 
 const hall = (name: string, more: Partial<SceneFeature> = {}) =>
   ({
@@ -92,5 +87,5 @@ test('each wall holds whole windows, and its roof is measured from the front', (
       [10, -12, 0],
     ]),
   );
-  expect(geometry.getAttribute('contextFacadeMeta').getY(0)).toBe(0.5);
+  expect(geometry.getAttribute('contextFacadeMeta').getZ(0)).toBe(2);
 });

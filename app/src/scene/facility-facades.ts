@@ -8,10 +8,13 @@ import {
   type Object3D,
   Sphere,
 } from 'three';
-import { applyRoofReview, type ContextBuilding, computeFacadeMeta, pickFacadePalette } from './blocks/building-classes';
+import type { ContextBuilding } from './blocks/building-classes';
 import { type FootprintRing, findBuildingFrontEdge } from './blocks/building-footprints';
+import { pickFacadePalette } from './blocks/building-palettes';
 import { type CityLightingState, computeCityLighting } from './blocks/city-lighting';
-import { buildFarBuildingGeometry, createFarBuildingMaterial, registerDistantBlock } from './blocks/distant-blocks';
+import { registerDistantBlock } from './blocks/distant-blocks';
+import { applyRoofReview, computeFacadeMeta } from './blocks/facade-attributes';
+import { buildFarBuildingGeometry, createFarBuildingMaterial } from './blocks/far-buildings';
 import { applyContextFacadeShader } from './blocks/window-lighting';
 import type { AirportSceneData, SceneFeature } from './scene-data';
 import { chainLighting, type SceneModel } from './scene-model';
@@ -116,7 +119,6 @@ export function applyFacilityFacades(
   model: SceneModel,
   data: Pick<AirportSceneData, 'features'>,
 ): { lighting(state: CityLightingState): void } {
-  if (!applyContextFacadeShader) return { lighting() {} }; // white walls without windows would be worse than plain ones
   const facade = new MeshStandardMaterial({ color: 0xffffff, roughness: 0.94 });
   const shader = applyContextFacadeShader(facade);
   const far = createFarBuildingMaterial();

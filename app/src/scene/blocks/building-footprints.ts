@@ -13,7 +13,8 @@ export type FrontEdge<Id = string | number> = {
   id: Id;
 };
 
-const SHORTEST_WALL_M = 0.001;
+/** Shorter edges of a footprint get no wall. */
+export const SHORTEST_WALL_M = 0.001;
 
 /** Square metres; the sign tells which way the ring runs. */
 export function signedArea(ring: FootprintRing): number {

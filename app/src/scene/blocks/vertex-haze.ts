@@ -1,0 +1,12 @@
+import type { WebGLProgramParametersWithUniforms } from 'three';
+
+/** Vertex alpha tells how much of the colour survives the haze. It never means transparency. */
+export function fadeIntoHaze(shader: WebGLProgramParametersWithUniforms): void {
+  shader.fragmentShader = shader.fragmentShader.replace(
+    '#include <fog_fragment>',
+    /* glsl */ `#include <fog_fragment>
+    #if defined( USE_FOG ) && defined( USE_COLOR_ALPHA )
+      gl_FragColor = vec4(mix(gl_FragColor.rgb, fogColor, 1.0 - vColor.a), 1.0);
+    #endif`,
+  );
+}
