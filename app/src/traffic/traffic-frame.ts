@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import type { Footprint } from '../aircraft/footprints';
 import type { LandingAirflow } from '../aircraft/motion/landing-airflow';
 import { setLastPositionGhost } from '../aircraft/motion/last-position-ghost';
 import {
@@ -130,18 +131,21 @@ export function createTrafficFrame({
 
   /** A model may be wrong about where an aircraft is, but never drives into one that was really seen. */
   function endConflicts(): void {
-    const observed = groundTraffic.observedLayouts();
+    let observed: readonly Footprint[] | undefined;
     for (const aircraft of flights.values()) {
-      if (isModelledOnGround(aircraft) && !standLayout.clear(flightFootprint(aircraft), observed)) {
-        const last = lifecycle.end(aircraft, frame.time) ?? arrivals.end(aircraft, frame.now);
-        if (last) {
-          aircraft.renderState = last;
-          aircraft.apronConflictStamp = aircraft.observed_at;
-        }
-      }
-      if (aircraft.apronConflictStamp !== undefined) markers.refresh(aircraft);
+      if (!isModelledOnGround(aircraft)) continue;
+      observed ??= groundTraffic.observedLayouts();
+      if (!standLayout.clear(flightFootprint(aircraft), observed)) endModel(aircraft);
     }
+    for (const aircraft of flights.values()) if (aircraft.apronConflictStamp !== undefined) markers.refresh(aircraft);
     parking.reconcile?.(groundTraffic.occupiedLayouts());
+  }
+
+  function endModel(aircraft: TrafficAircraft): void {
+    const last = lifecycle.end(aircraft, frame.time) ?? arrivals.end(aircraft, frame.now);
+    if (!last) return;
+    aircraft.renderState = last;
+    aircraft.apronConflictStamp = aircraft.observed_at;
   }
 
   return function update(dt) {
@@ -155,7 +159,7 @@ export function createTrafficFrame({
 
     arrange();
     for (const aircraft of order) move(aircraft);
-    parking.update(frame.now, groundTraffic.occupiedLayouts());
+    parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedLayouts() : undefined);
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
       refresh();
