@@ -4,6 +4,7 @@ import { bindDailyFlights } from './daily-flights';
 import {
   type Answer,
   after,
+  BEFORE_MIDNIGHT,
   board,
   byId,
   choose,
@@ -16,8 +17,8 @@ import {
 
 afterEach(leavePage);
 
-async function open(answer: Answer) {
-  const page = await openFlightsPage(answer, '');
+async function open(answer: Answer, now?: number) {
+  const page = await openFlightsPage(answer, { hash: '', ...(now && { now }) });
   bindDailyFlights(page.navigation);
   const show = () => globalThis.airportAppRuntime!.openDailyFlights!();
   return { ...page, show };
@@ -61,19 +62,22 @@ test.each<[string, Record<string, unknown>]>([
 });
 
 test('another airport drops the answer under way; a slow one is given up after 15 s', async () => {
-  const { show } = await open((icao) => after(icao === 'RCTP' ? 5 : 1, () => board(icao, [flight(icao, '06:00')])));
+  const { show } = await open((icao) => after(icao === 'RCTP' ? 20 : 1, () => board(icao, [flight(icao, '06:00')])));
   show();
   choose('daily-airport', 'RCKH');
   await pass(10);
   expect(codes()).toEqual(['RCKH']);
   choose('daily-airport', 'RCTP');
   expect(texts('#daily-flights p')).toEqual(['正在讀取當日航班…']);
+  await pass(16);
+  expect(texts('#daily-flights p')).toEqual(['班表暫時無法取得，請稍後重試。']);
 });
 
 test('at midnight the page empties and loads the new day', async () => {
-  const { server, show } = await open((icao) => board(icao, [flight('CI1', '06:00')]));
+  const { server, show } = await open((icao) => board(icao, [flight('CI1', '06:00')]), BEFORE_MIDNIGHT);
   show();
-  await pass(12 * 3600 - 20);
+  await pass(5);
+  expect(codes()).toEqual(['CI1']);
   server.answer = (icao) =>
     board(icao, [flight('CI2', '06:00', { date: '2026-03-10' })], { service_date: '2026-03-10' });
   await pass(30);

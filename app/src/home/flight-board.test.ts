@@ -4,6 +4,7 @@ import { bindHomeBoard } from './flight-board';
 import {
   type Answer,
   after,
+  BEFORE_MIDNIGHT,
   board,
   byId,
   choose,
@@ -16,8 +17,8 @@ import {
 
 afterEach(leavePage);
 
-async function open(answer: Answer, hash?: string) {
-  const page = await openFlightsPage(answer, hash);
+async function open(answer: Answer, options?: Parameters<typeof openFlightsPage>[1]) {
+  const page = await openFlightsPage(answer, options);
   const { refreshHomeSchedule } = bindHomeBoard();
   await pass(0);
   return { ...page, refreshHomeSchedule };
@@ -66,8 +67,8 @@ test('an answer that comes after the airport was changed is dropped', async () =
 });
 
 test('a load over midnight is dropped, and the new day is asked for', async () => {
-  const { asked, server } = await open((icao) => board(icao, []));
-  await pass(12 * 3600 - 10);
+  const { asked, server } = await open((icao) => board(icao, []), { now: BEFORE_MIDNIGHT });
+  await pass(10);
   server.answer = (icao) => after(20, () => board(icao, [flight('CI1', '23:59')]));
   byId('refresh-board').click();
   byId('refresh-board').click(); // the same airport and day: one request
@@ -114,7 +115,7 @@ test('the full day lists every flight, with codeshares; a board without dates ha
     flight('CI2', '23:00'),
     flight('BR3', '12:10', { kind: 'arrival' }),
   ];
-  const { server, refreshHomeSchedule } = await open((icao) => board(icao, rows), '#flights/all');
+  const { server, refreshHomeSchedule } = await open((icao) => board(icao, rows), { hash: '#flights/all' });
   expect(texts('.home-flight-carrier b')).toEqual(['CI1', 'CI2']);
   expect(texts('.home-flight-codeshares')).toEqual(['聯營航班 DL9']);
   expect([byId('board-title').textContent, byId('departure-total').textContent]).toEqual(['桃園國際機場', '2']);

@@ -6,7 +6,8 @@ import { createHomeNavigation } from './navigation';
 import { insertPackageMarkup } from './package-wiring';
 import { renderHomePage } from './page/home-page';
 
-export const NOON = Date.parse('2026-03-09T12:00:00+08:00');
+const NOON = Date.parse('2026-03-09T12:00:00+08:00');
+export const BEFORE_MIDNIGHT = Date.parse('2026-03-09T23:59:40+08:00');
 const DAY = '2026-03-09';
 
 const airport = (icao: string, iata: string, short_name: string) => ({ icao, iata, short_name }) as AirportInfo;
@@ -44,22 +45,25 @@ export const after = (seconds: number, answer: () => unknown) =>
 
 export type Answer = (icao: string) => unknown;
 
-/** The flights tab as the start-up leaves it to its features, at noon on a clock that the test moves. */
-export async function openFlightsPage(answer: Answer, hash = '#flights') {
-  vi.useFakeTimers({ now: NOON });
+/** The flights tab as the start-up leaves it to its features, on a clock that the test moves. */
+export async function openFlightsPage(answer: Answer, { hash = '#flights', now = NOON } = {}) {
+  vi.useFakeTimers({ now });
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   for (const name of document.documentElement.getAttributeNames()) document.documentElement.removeAttribute(name);
   localStorage.clear();
   document.body.innerHTML = /<body[^>]*>([\s\S]*)<script type="module"/.exec(renderHomePage())![1]!;
   insertPackageMarkup();
 
-  /** Seconds since noon, and for which airport. */
+  /** Seconds since the page was opened, and for which airport. */
   const asked: [number, string][] = [];
   const server = { answer };
-  const fetcher = async (address: string) => {
+  const fetcher = async (address: string, { signal }: RequestInit = {}) => {
     const icao = new URL(address, 'https://app.invalid').searchParams.get('airport')!;
-    asked.push([(Date.now() - NOON) / 1000, icao]);
-    return Response.json(await server.answer(icao));
+    asked.push([(Date.now() - now) / 1000, icao]);
+    const aborted = new Promise((_, reject) => {
+      signal?.addEventListener('abort', () => reject(new DOMException('aborted', 'AbortError')));
+    });
+    return Response.json(await Promise.race([server.answer(icao), aborted]));
   };
   globalThis.airportAppRuntime = {
     native: true,

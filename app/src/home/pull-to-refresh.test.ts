@@ -70,7 +70,7 @@ test.each<[string, [number, number][], number]>([
     ],
     0,
   ],
-])('a pull of %s refreshes %s %i times', async (_what, offsets, times) => {
+])('a pull of $0: $2 refreshes', async (_what, offsets, times) => {
   const { refreshBoard } = await open();
   drag(row(), ...offsets);
   await pass(0);
