@@ -8,7 +8,7 @@ import { intersect, roundPoint, unite } from '../lib/plan';
 type Strip = { from: PlanPoint; to: PlanPoint; half: number; turns: boolean };
 
 const TILE_M = 400;
-const GAP_M = 0.5; // a bend that opens a wedge wider than this gets a round joint
+const GAP_M = 0.2; // a bend that opens a wedge wider than this gets a round joint
 const FLAT_M = 0.08; // beyond this a road has a surface of its own
 
 /**
@@ -23,11 +23,32 @@ export function paveLines(lines: readonly { points: PlanPoint[]; width: number }
     }),
   );
   return uniteInTiles(
-    strips
-      .flatMap((strip) => [strip.turns ? disc(strip.from, strip.half) : [], quad(strip)])
-      .filter((ring) => ring.length),
+    [
+      ...strips.flatMap((strip) => [strip.turns ? disc(strip.from, strip.half) : [], quad(strip)]),
+      ...joints(lines),
+    ].filter((ring) => ring.length),
     bounds,
   );
+}
+
+/** Fills the wedges between lines that meet at an angle. */
+function joints(lines: readonly { points: PlanPoint[]; width: number }[]): PlanPoint[][] {
+  const ends = new Map<string, { end: PlanPoint; next: PlanPoint; width: number }[]>();
+  for (const { points, width } of lines) {
+    for (const [end, next] of [
+      [points[0], points[1]],
+      [points[points.length - 1], points[points.length - 2]],
+    ]) {
+      ends.set(String(end), [...(ends.get(String(end)) ?? []), { end, next, width }]);
+    }
+  }
+  return [...ends.values()]
+    .flatMap((met) =>
+      met.filter((one) =>
+        met.some((other) => other !== one && bend(one.next, one.end, other.next) * one.width > GAP_M),
+      ),
+    )
+    .map(({ end, width }) => disc(end, width / 2));
 }
 
 export function uniteInTiles(rings: readonly PlanPoint[][], [minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {

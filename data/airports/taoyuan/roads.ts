@@ -48,6 +48,9 @@ const FORECOURT: readonly LocalRoad[] = [
     width: 8,
     lanes: 2,
     line: [
+      [-246.3, 137.4, 0], // leaves the terminals' south road
+      [-227, 120, 0],
+      [-216, 114.9, 0], // straight on into the ramp
       [-201.5, 114.4, 0],
       [-180, 114, 1.1],
       [-155, 113.4, 2.8],
@@ -80,6 +83,9 @@ const FORECOURT: readonly LocalRoad[] = [
       [-155, -106.5, 2.8],
       [-180, -105.3, 1.1],
       [-196, -104.8, 0],
+      [-209, -104.6, 0],
+      [-221, -113, 0],
+      [-230.7, -138.2, 0], // joins the terminals' north road
     ],
   },
 ];
@@ -111,7 +117,7 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
-    .map((road) => ({ ...road, points: road.points.map(ontoKerbLine) }));
+    .map((road) => ({ ...road, points: splitAtKerbZones(road.points).map(ontoKerbLine) }));
   let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel)));
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
   return [...roads, ...FORECOURT.map(placeRoad)];
@@ -134,6 +140,24 @@ function placeRoad({ line, ...road }: LocalRoad): RoadSegment {
     points: line.map(([x, z]) => roundPoint(terminalToScene('T2', x, z))),
     elevations: line.map(([, , height]) => round2(height)),
   };
+}
+
+/** A long piece that leads along a kerb and on gets a point where it leaves the zone, so that only the kerb's part moves. */
+function splitAtKerbZones(points: readonly PlanPoint[]): PlanPoint[] {
+  return points.flatMap((to, index) => {
+    const from = points[index - 1];
+    if (!from) return [to];
+    const crossings = KERB_LINES.flatMap((kerb) => {
+      const [a, b] = [from, to].map(([x, z]) => sceneToTerminal(kerb.frame, x, z));
+      const runsAlong = Math.abs(b[1] - a[1]) > 3 * Math.abs(b[0] - a[0]);
+      if (!runsAlong || isInside(from, kerb) === isInside(to, kerb)) return [];
+      const edge = b[1] > a[1] === isInside(from, kerb) ? kerb.zone[3] - 1 : kerb.zone[2] + 1;
+      const share = (edge - a[1]) / (b[1] - a[1]);
+      const point: PlanPoint = [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
+      return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
+    });
+    return [...crossings, to];
+  });
 }
 
 function ontoKerbLine(point: PlanPoint): PlanPoint {
