@@ -1,4 +1,5 @@
-import type { PlanPoint, SceneFeature } from '../../scene/scene-data';
+import type { PlanPoint } from '../../scene/blocks/surface-geometry';
+import type { SceneFeature } from '../../scene/scene-data';
 import { outlineEdges } from './outline-walls';
 import { sceneToTerminal } from './terminal-frames';
 

@@ -1,13 +1,13 @@
 import type { Mesh, Object3D } from 'three';
 import type { SceneFeature } from '../../scene/scene-data';
 import { addHangarDoor } from './airfield-details';
-import { buildApmPassagePodium } from './apm-passage-podium';
 import type { TaoyuanSite } from './build-operations';
 import { buildConcourseRoofOpenings } from './concourse-roofs';
 import { addInteriorFloors } from './interior-floors';
-import { buildLegacyConcourseGlazing } from './legacy-concourse-walls';
+import { buildLegacyConcourseGlazing, legacyConcourses } from './legacy-concourse-walls';
 import { createMergedShapes } from './merged-shapes';
 import { createWallBuilder, type OutlineEdge, outlineEdges, pointAlong } from './outline-walls';
+import { buildConcoursePodium } from './passenger-podiums';
 import { buildT3ConcourseRoadFacade } from './t3-concourse-facades';
 import { sceneToTerminal } from './terminal-frames';
 
@@ -58,8 +58,8 @@ export function buildGenericBuilding(site: TaoyuanSite, group: Object3D, feature
 }
 
 function buildPodium({ polygon, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
-  if (buildApmPassagePodium(group, feature, mats.white)) return;
-  group.add(polygon(feature.points!, mats.white, PODIUM_M, FOOT_Y));
+  if (legacyConcourses.has(feature.id)) buildConcoursePodium(group, feature, mats.white);
+  else group.add(polygon(feature.points!, mats.white, PODIUM_M, FOOT_Y));
 }
 
 function buildSolidWalls(site: TaoyuanSite, group: Object3D, feature: SceneFeature): boolean {

@@ -1,6 +1,7 @@
 import { BoxGeometry, DoubleSide, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
-import { buildPolygonGeometry, type PlanPoint, type Polyline } from '../../scene/blocks/surface-geometry';
+import { buildPolygonGeometry, type Polyline } from '../../scene/blocks/surface-geometry';
 import { extrudeOutline, mergeAndRelease } from './build-operations';
+import { insetOutline, outlineEdges, pointAlong } from './outline-walls';
 import { paletteMaterial, tagForNight } from './palette';
 
 const INSET_M = 2;
@@ -29,8 +30,7 @@ export function addInteriorFloors(
   extraFloors: readonly number[] = [],
   { ceiling = true, floorGlow = 0.3, ceilingGlow = 0.23, lampGlow = 0.9 }: InteriorFloorOptions = {},
 ): void {
-  const centre = meanPoint(outline);
-  const inset = outline.map((point) => moveToward(point, centre, INSET_M));
+  const inset = insetOutline(outline, INSET_M);
   const floorMaterial = createInteriorLightMaterial(0xffe5bb, floorGlow);
   floorMaterial.color.setHex(0xc4c1b9);
   const ceilingMaterial = createInteriorLightMaterial(0xffdeb0, ceilingGlow);
@@ -41,29 +41,11 @@ export function addInteriorFloors(
   if (ceiling) group.add(new Mesh(buildPolygonGeometry([[inset]], ceilingHeight - 0.8), ceilingMaterial));
 
   const lampLevels = ceiling ? [...extraFloors, ceilingHeight - 0.7] : extraFloors;
-  const lamps = inset.flatMap((start, i) => {
-    const end = inset[(i + 1) % inset.length];
-    const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
-    if (length < 1) return [];
-    const [x, z] = moveToward([(start[0] + end[0]) / 2, (start[1] + end[1]) / 2], centre, LAMP.inwardM);
-    const yaw = -Math.atan2(end[1] - start[1], end[0] - start[0]);
-    return lampLevels.map((level) =>
-      new BoxGeometry(length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(yaw).translate(x, level - LAMP.belowM, z),
-    );
+  const lamps = outlineEdges(insetOutline(outline, INSET_M + LAMP.inwardM)).flatMap((edge) => {
+    if (edge.length < 1) return [];
+    const [x, z] = pointAlong(edge, edge.length / 2);
+    const bar = () => new BoxGeometry(edge.length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(edge.yaw);
+    return lampLevels.map((level) => bar().translate(x, level - LAMP.belowM, z));
   });
   if (lamps.length > 0) group.add(new Mesh(mergeAndRelease(lamps), lampMaterial));
-}
-
-function meanPoint(points: Polyline): PlanPoint {
-  let [x, z] = [0, 0];
-  for (const point of points) {
-    x += point[0] / points.length;
-    z += point[1] / points.length;
-  }
-  return [x, z];
-}
-
-function moveToward([x, z]: PlanPoint, [targetX, targetZ]: PlanPoint, distance: number): PlanPoint {
-  const away = Math.hypot(targetX - x, targetZ - z) || 1;
-  return [x + ((targetX - x) * distance) / away, z + ((targetZ - z) * distance) / away];
 }

@@ -1,4 +1,6 @@
-import { Group, type Material, type Object3D } from 'three';
+import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
+import { signedArea } from '../../scene/blocks/building-footprints';
+import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import type { SceneFeature } from '../../scene/scene-data';
 import { type ConcourseEdge, classifyConcourseEdges } from './concourse-edges';
 import { addConcourseFlagPanel } from './concourse-flags';
@@ -16,7 +18,7 @@ const LOWER_WINDOWS = [6.8, 9.4] as const;
 const UPPER_WINDOWS = { from: 11.2, belowTop: 1.1 };
 const BAY_BANDS = { fixed: [5.6, 10.7], belowTop: [2.5, 1.15], height: 0.15 };
 const MEMBER = { width: 0.23, depth: 0.28, everyInBay: 2.8, everyInWindow: 3.8 };
-const PILASTER = { width: 0.65, every: 12 };
+const PILASTER = { width: 0.65, depth: 0.14, every: 12 };
 
 type WallTools = {
   shapes: MergedShapes;
@@ -26,6 +28,8 @@ type WallTools = {
   bayGlass: Material;
   frame: Material;
   top: number;
+  /** From the wall to the front of its pilasters, towards (−dz, dx) of an edge. */
+  outward: number;
 };
 
 /**
@@ -50,10 +54,14 @@ export function buildLegacyConcourseGlazing(
   frame.color.setHex(0x45627a);
   frame.name = 'Legacy concourse blue-grey window frames';
 
+  const solid = white.clone();
+  solid.setValues({ side: DoubleSide, shadowSide: BackSide }); // the far wall is seen through the windows
+
   const shapes = createMergedShapes(walls);
   const addWall = createWallBuilder(shapes, feature.points ?? []);
   const top = (feature.height ?? 0) - ROOF_BELOW;
-  const tools: WallTools = { shapes, addWall, solid: white, window, bayGlass, frame, top };
+  const outward = signedArea(feature.points ?? []) > 0 ? -PILASTER.depth : PILASTER.depth;
+  const tools: WallTools = { shapes, addWall, solid, window, bayGlass, frame, top, outward };
   const edges = classifyConcourseEdges(feature);
   for (const edge of edges) {
     if (edge.length < SHORTEST_EDGE) continue;
@@ -61,7 +69,7 @@ export function buildLegacyConcourseGlazing(
     else buildBandedWall(tools, edge);
   }
   for (const mesh of shapes.finish()) {
-    const isSolid = mesh.material === white;
+    const isSolid = mesh.material === solid;
     mesh.castShadow = isSolid;
     mesh.receiveShadow = isSolid;
     mesh.userData.featureId = feature.id;
@@ -102,8 +110,19 @@ function buildBandedWall(tools: WallTools, edge: ConcourseEdge): void {
   }
   const pilasters = Math.max(1, Math.round(length / PILASTER.every));
   for (let k = 0; k < pilasters; k++) {
-    addMember(tools, edge, (length * k) / pilasters, PILASTER.width, FOOT, top, solid);
+    buildPilaster(tools, edge, (length * k) / pilasters);
   }
+}
+
+/** Three faces before the wall: a whole box would shimmer through it. */
+function buildPilaster({ addWall, solid, top, outward }: WallTools, edge: ConcourseEdge, middle: number): void {
+  const { a, b, length } = edge;
+  const [outX, outZ] = [(-(b[1] - a[1]) / length) * outward, ((b[0] - a[0]) / length) * outward];
+  const [start, end] = [-1, 1].map((side) => pointAlong(edge, middle + (side * PILASTER.width) / 2));
+  const [frontStart, frontEnd] = [start, end].map(([x, z]): PlanPoint => [x + outX, z + outZ]);
+  addWall(start, frontStart, FOOT, top, solid);
+  addWall(frontStart, frontEnd, FOOT, top, solid);
+  addWall(frontEnd, end, FOOT, top, solid);
 }
 
 /** An upright piece of the frame, standing half before the wall. */

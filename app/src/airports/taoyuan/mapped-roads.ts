@@ -1,19 +1,15 @@
-import { type BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
+import { BackSide, type BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
 import { type RoadSegment, registerDrivingSurface } from '../../scene/blocks/road-surfaces';
-import {
-  buildPolygonGeometry,
-  buildRibbonGeometry,
-  type PolygonSet,
-  surfaceLayerHeights,
-} from '../../scene/blocks/surface-geometry';
+import { buildPolygonGeometry, type PolygonSet, surfaceLayerHeights } from '../../scene/blocks/surface-geometry';
 import type { SurfaceLayout } from '../../scene/scene-data';
 import { mergeAndRelease, type TaoyuanSite } from './build-operations';
+import { createFlatStrips } from './flat-strips';
 import { createMergedShapes } from './merged-shapes';
 import { paletteMaterial } from './palette';
 import { parkingPodiumOf } from './podiums';
 import { createRoadGrid } from './road-grid';
-import { planRoadCourse, type RoadCourse } from './road-lines';
-import { paintEdgeLines, paintLaneChanges, paintLaneDividers, type RoadPainter } from './road-paint';
+import { planRoadCourse } from './road-lines';
+import { paintEdgeLines, paintLaneChanges, paintLaneDividers } from './road-paint';
 import { buildRoadStructures, t2ForecourtRoadIds } from './road-structures';
 import { sceneToTerminal, terminalToScene } from './terminal-frames';
 
@@ -49,7 +45,7 @@ export function buildTaoyuanRoads({
   const group = new Group();
   group.name = 'Mapped roads · ramps and underground crossings';
   groups.roads.add(group);
-  const structure = paletteMaterial(0xa7adb0, { roughness: 0.92, side: DoubleSide });
+  const structure = paletteMaterial(0xa7adb0, { roughness: 0.92, side: DoubleSide, shadowSide: BackSide });
   const parkingMaterial = paletteMaterial(0x747a7e, { roughness: 0.9 });
   const surfaces: BufferGeometry[] = [];
   const parkingSurfaces: BufferGeometry[] = [];
@@ -65,8 +61,7 @@ export function buildTaoyuanRoads({
   }
 
   const grid = createRoadGrid(data.roads);
-  const paint = createMergedShapes(group);
-  const painter = createPainter(paint, mats.white);
+  const paint = createFlatStrips();
   const structures = {
     parent: group,
     material: structure,
@@ -77,21 +72,22 @@ export function buildTaoyuanRoads({
     batchBox,
   };
   for (const road of data.roads) {
-    const course = planRoadCourse(road);
+    const course = planRoadCourse(road, ROAD_Y);
     if (course.points.length < 2) continue;
-    const surface = buildRoadSurface(course, layout);
+    const { surface } = course;
+    if (layout) dropPreparedTriangles(surface, road, layout);
     registerDrivingSurface(groups.roads, surface, road);
     if (surface.index!.count > 0) (road.parkingSurface ? parkingSurfaces : surfaces).push(surface);
     if (road.pavementOnly) continue;
-    paintEdgeLines(course, grid, painter);
-    paintLaneDividers(course, grid, painter);
-    paintLaneChanges(course, grid, painter);
+    paintEdgeLines(course, grid, paint);
+    paintLaneDividers(course, grid, paint);
+    paintLaneChanges(course, grid, paint);
     buildRoadStructures(course, grid, structures);
   }
 
   addSurface(group, surfaces, mats.road);
   addSurface(group, parkingSurfaces, parkingMaterial);
-  for (const mesh of paint.finish()) mesh.castShadow = false;
+  addSurface(group, [paint.toGeometry()], mats.white);
   structures.decks.finish();
   structures.walls.finish();
 }
@@ -100,11 +96,8 @@ function preparedSurface(polygons: PolygonSet, height: number): BufferGeometry {
   return buildPolygonGeometry(polygons, height).deleteAttribute('uv');
 }
 
-/** The road as a strip, without the triangles that the prepared surfaces hold already. */
-function buildRoadSurface({ road, points, elevations, width }: RoadCourse, layout?: SurfaceLayout): BufferGeometry {
-  const heights = elevations.map((y) => y + ROAD_Y);
-  const ribbon = buildRibbonGeometry(points, width, heights);
-  if (!layout) return ribbon;
+/** The prepared surfaces hold a road's flat parts already. */
+function dropPreparedTriangles(ribbon: BufferGeometry, road: RoadSegment, layout: SurfaceLayout): void {
   const position = ribbon.getAttribute('position');
   const corners = ribbon.index!.array;
   const roofY = road.circulation && layout.t3_roof ? layout.t3_roof.elevation + ROAD_Y : Number.NaN;
@@ -116,26 +109,12 @@ function buildRoadSurface({ road, points, elevations, width }: RoadCourse, layou
     if (!isFlat && !isOnRoof) kept.push(...triangle);
   }
   ribbon.setIndex(kept);
-  return ribbon;
 }
 
 function addSurface(group: Group, parts: BufferGeometry[], material: Material): void {
   const drawn = parts.filter(({ index }) => index!.count > 0);
   if (drawn.length === 0) return;
-  const mesh = new Mesh(mergeAndRelease(drawn), material);
+  const mesh = new Mesh(drawn.length === 1 ? drawn[0] : mergeAndRelease(drawn), material);
   mesh.receiveShadow = true;
   group.add(mesh);
-}
-
-function createPainter(shapes: ReturnType<typeof createMergedShapes>, material: Material): RoadPainter {
-  return {
-    strip(line, i, from, to, ya, yb, width) {
-      const [a, b] = [line[i - 1], line[i]];
-      const [dx, dz] = [b[0] - a[0], b[1] - a[1]];
-      const half = width / 2 / (Math.hypot(dx, dz) || 1);
-      const corner = (t: number, side: number) =>
-        [a[0] + dx * t - dz * half * side, ya + (yb - ya) * t, a[1] + dz * t + dx * half * side] as const;
-      shapes.quad(corner(from, 1), corner(to, 1), corner(to, -1), corner(from, -1), material);
-    },
-  };
 }

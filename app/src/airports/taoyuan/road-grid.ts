@@ -1,13 +1,14 @@
 import type { RoadSegment } from '../../scene/blocks/road-surfaces';
 import type { PlanPoint } from '../../scene/blocks/surface-geometry';
-import { nearestOnSegment } from './plan-functions';
+import { distanceToSegment, nearestOnSegment } from './plan-functions';
 import { roadElevations, roadWidth } from './road-lines';
 import { freeSunkenIntervals, type Interval, type RoadSpan, SAME_LEVEL_M, SUNKEN_BELOW_M } from './underpasses';
 
 const CELL_M = 24;
-const MARGIN_M = 0.5;
+const MARGIN_M = 1.5; // as far beyond a road's edge as any question reaches
 const ROOF_OVERHANG_M = 1.2; // how much wider than its road an underground roof is
 const PARALLEL = 0.98;
+const STRAIGHT_ON = 0.9; // cosine of the sharpest bend between two pieces of one road
 const NONE: readonly RoadSpan[] = [];
 
 /** Tells which roads lie at a place. Points are plan points, `y` is the height of the asking road there. */
@@ -18,18 +19,22 @@ export type RoadGrid = {
   roadPassesBelow(road: RoadSegment, x: number, z: number, y: number): boolean;
   /** The stretches of a line along an underground road over which no open cutting runs. */
   clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[];
-  otherSpansAlong(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
+  /** The pieces of other roads that may meet a line beside this one. */
+  joiningSpansAlong(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
 };
 
 export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
   const cells = new Map<number, RoadSpan[]>();
+  const runsOn = findRunningOn(roads);
   for (const road of roads) {
     if (road.pavementOnly) continue;
     const width = roadWidth(road);
     const heights = roadElevations(road);
     for (let i = 1; i < road.points.length; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
-      const span: RoadSpan = { road, a, b, ya: heights[i - 1], yb: heights[i], width };
+      const isCutA = i === 1 && runsOn(road, a);
+      const isCutB = i === road.points.length - 1 && runsOn(road, b);
+      const span: RoadSpan = { road, a, b, ya: heights[i - 1], yb: heights[i], width, isCutA, isCutB };
       for (const key of cellsAlong(a, b, width / 2 + MARGIN_M)) {
         const cell = cells.get(key);
         if (cell) cell.push(span);
@@ -43,6 +48,7 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
     for (const span of spansAt(x, z)) {
       if (span.road === road) continue;
       const t = nearestOnSegment(span.a, span.b, x, z);
+      if ((span.isCutA && t === 0) || (span.isCutB && t === 1)) continue;
       if (Math.abs(y - heightAt(span, t)) < SAME_LEVEL_M && isWithin(span, t, x, z, 0.25)) return true;
     }
     return false;
@@ -68,10 +74,10 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
     return false;
   }
 
-  function otherSpansAlong(road: RoadSegment, a: PlanPoint, b: PlanPoint, margin = 0): Set<RoadSpan> {
+  function spansAlong(a: PlanPoint, b: PlanPoint, margin: number): Set<RoadSpan> {
     const found = new Set<RoadSpan>();
     for (const key of cellsAlong(a, b, margin)) {
-      for (const span of cells.get(key) ?? NONE) if (span.road !== road) found.add(span);
+      for (const span of cells.get(key) ?? NONE) found.add(span);
     }
     return found;
   }
@@ -79,32 +85,67 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
   function clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[] {
     const roofWidth = roadWidth(road) + ROOF_OVERHANG_M;
     const crossings: RoadSpan[] = [];
-    for (const span of otherSpansAlong(road, a, b, roofWidth / 2 + MARGIN_M)) {
-      if (span.road.buried || Math.min(span.ya, span.yb) >= SUNKEN_BELOW_M) continue;
+    for (const span of spansAlong(a, b, roofWidth / 2 + MARGIN_M)) {
+      if (span.road === road || span.road.buried || Math.min(span.ya, span.yb) >= SUNKEN_BELOW_M) continue;
       crossings.push({ ...span, width: span.width + roofWidth, ya: -1, yb: -1 });
     }
     return freeSunkenIntervals(a, b, -1, -1, crossings);
   }
 
-  return { coveredByOtherRoad, onLaneChangeNeighbour, roadPassesBelow, clearOfSunkenCrossings, otherSpansAlong };
+  const joiningSpansAlong = (road: RoadSegment, a: PlanPoint, b: PlanPoint) =>
+    [...spansAlong(a, b, 0)].filter((span) => span.road !== road);
+
+  return { coveredByOtherRoad, onLaneChangeNeighbour, roadPassesBelow, clearOfSunkenCrossings, joiningSpansAlong };
+}
+
+/**
+ * The map cuts roads into pieces. Tells whether a road goes on beyond one of its ends: its lines, parapets and walls
+ * then run on as well, while a road that really ends takes up some room round its end.
+ */
+function findRunningOn(roads: readonly RoadSegment[]): (road: RoadSegment, end: PlanPoint) => boolean {
+  const ends = new Map<string, { road: RoadSegment; wayX: number; wayZ: number }[]>();
+  for (const road of roads) {
+    const { points } = road;
+    for (const [end, next] of [
+      [points[0], points[1]],
+      [points[points.length - 1], points[points.length - 2]],
+    ]) {
+      if (!end || !next) continue;
+      const length = Math.hypot(next[0] - end[0], next[1] - end[1]) || 1;
+      const entry = { road, wayX: (next[0] - end[0]) / length, wayZ: (next[1] - end[1]) / length };
+      const met = ends.get(String(end));
+      if (met) met.push(entry);
+      else ends.set(String(end), [entry]);
+    }
+  }
+  return (road, end) => {
+    const met = ends.get(String(end)) ?? [];
+    const own = met.find((entry) => entry.road === road);
+    return met.some((other) => own && other.wayX * own.wayX + other.wayZ * own.wayZ < -STRAIGHT_ON);
+  };
 }
 
 function cellKey(column: number, row: number): number {
-  return (column + 0x8000) * 0x10000 + row + 0x8000;
+  return (column + 0x800) * 0x1000 + row + 0x800; // small whole numbers make quick keys
 }
 
+/** The cells that lie within `margin` of a line. */
 function cellsAlong(a: PlanPoint, b: PlanPoint, margin: number): number[] {
-  const [firstColumn, lastColumn] = cellRange(a[0], b[0], margin);
-  const [firstRow, lastRow] = cellRange(a[1], b[1], margin);
+  const firstColumn = Math.floor((Math.min(a[0], b[0]) - margin) / CELL_M);
+  const lastColumn = Math.floor((Math.max(a[0], b[0]) + margin) / CELL_M);
+  const firstRow = Math.floor((Math.min(a[1], b[1]) - margin) / CELL_M);
+  const lastRow = Math.floor((Math.max(a[1], b[1]) + margin) / CELL_M);
+  const isLong = lastColumn > firstColumn + 1 && lastRow > firstRow + 1;
+  const reach = CELL_M * Math.SQRT1_2 + margin;
   const keys: number[] = [];
   for (let column = firstColumn; column <= lastColumn; column++) {
-    for (let row = firstRow; row <= lastRow; row++) keys.push(cellKey(column, row));
+    for (let row = firstRow; row <= lastRow; row++) {
+      // a long slanting road would enter every cell of a wide field
+      if (isLong && distanceToSegment(a, b, (column + 0.5) * CELL_M, (row + 0.5) * CELL_M) > reach) continue;
+      keys.push(cellKey(column, row));
+    }
   }
   return keys;
-}
-
-function cellRange(from: number, to: number, margin: number): [number, number] {
-  return [Math.floor((Math.min(from, to) - margin) / CELL_M), Math.floor((Math.max(from, to) + margin) / CELL_M)];
 }
 
 function heightAt(span: RoadSpan, t: number): number {

@@ -1,5 +1,5 @@
 import type { Material, Object3D } from 'three';
-import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../scene/blocks/surface-geometry';
+import type { PlanPoint, Polyline } from '../../scene/blocks/surface-geometry';
 import type { BuildOperations } from './build-operations';
 import type { MergedShapes } from './merged-shapes';
 import { pointInPolygon } from './plan-functions';
@@ -16,15 +16,18 @@ export const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '8952
 const DECK_M = 0.7;
 const RAISED_ABOVE_M = 0.15;
 const KERB_M = 0.08; // how far a deck's sides stand above its road
-const PARAPET = { leastRise: 1.2, inset: 0.15, foot: 0.1, top: 1, longestPiece: 1.5 };
+const PARAPET = { leastRise: 1.2, inset: 0.15, thickness: 0.22, foot: 0.1, top: 1, longestPiece: 1.5 };
 const PIER = { width: 1.15, every: 24, leastRise: 2 };
 const CUTTING = { below: 0.3, top: 0.1, topUnderRoof: -0.6 };
 const ROOF = { overhang: 1.2, y: -0.65 };
 const PORTAL = { length: 1.2, height: 0.9, overhang: 2.2, y: -0.45 };
+const SIDES = [-1, 1] as const;
 const WHOLE: readonly Interval[] = [[0, 1]];
 
+type Side = (typeof SIDES)[number];
 export type RoadStructureTools = {
   parent: Object3D;
+  /** Casts shadows with the faces that are turned from the sun: lit walls would be striped by their own. */
   material: Material;
   decks: MergedShapes;
   walls: MergedShapes;
@@ -34,73 +37,50 @@ export type RoadStructureTools = {
 
 /** What carries a raised road, holds the ground beside a sunken one, and covers one that runs under ground. */
 export function buildRoadStructures(course: RoadCourse, grid: RoadGrid, tools: RoadStructureTools): void {
-  const { road, points, elevations } = course;
-  const isRaised = elevations.some((y) => y > RAISED_ABOVE_M);
-  const isSunken = elevations.some((y) => y < SUNKEN_BELOW_M);
-  if (isRaised || isSunken) {
-    const edges = [course.line(-0.5), course.line(0.5)];
-    if (isRaised) {
-      buildDeck(course, edges, tools);
-      buildParapets(course, grid, tools);
-      buildPiers(course, grid, tools);
-    }
-    if (isSunken) buildCuttingWalls(course, edges, grid, tools);
+  const { road, elevations } = course;
+  if (elevations.some((y) => y > RAISED_ABOVE_M) || road.circulation) {
+    buildDeck(course, tools);
+    buildParapets(course, grid, tools);
+    buildPiers(course, grid, tools);
   }
-  if (road.circulation) {
-    const underside = buildRibbonGeometry(
-      points,
-      course.width,
-      elevations.map((y) => y - DECK_M),
-    );
-    tools.decks.add(underside, tools.material);
-  }
+  if (elevations.some((y) => y < SUNKEN_BELOW_M)) buildCuttingWalls(course, grid, tools);
   if (road.buried) buildUndergroundRoof(course, grid, tools);
 }
 
-function buildDeck(
-  { road, elevations }: RoadCourse,
-  edges: Polyline[],
-  { decks, walls, material }: RoadStructureTools,
-): void {
-  const [left, right] = edges;
+function buildDeck({ road, elevations, line }: RoadCourse, { decks, walls, material }: RoadStructureTools): void {
+  const edges = SIDES.map((side) => line(side / 2));
   for (let i = 1; i < elevations.length; i++) {
     const [ya, yb] = [elevations[i - 1], elevations[i]];
-    if (Math.max(ya, yb) <= RAISED_ABOVE_M) continue;
-    for (const edge of edges) {
-      buildFace(walls, material, edge[i - 1], edge[i], [ya - DECK_M, yb - DECK_M], [ya + KERB_M, yb + KERB_M]);
+    const isRaised = Math.max(ya, yb) > RAISED_ABOVE_M;
+    // a road that goes round on a roof has an underside everywhere
+    if (isRaised || road.circulation) buildCeiling(decks, material, edges, i, [0, 1], [ya - DECK_M, yb - DECK_M]);
+    if (!isRaised) continue;
+    for (const side of SIDES) {
+      const edge = edges[side < 0 ? 0 : 1];
+      buildFace(walls, material, edge[i - 1], edge[i], [ya - DECK_M, yb - DECK_M], [ya + KERB_M, yb + KERB_M], side);
     }
-    if (road.circulation) continue; // has one underside for its whole length
-    // corner to corner with the sides, so that no gap opens in a bend
-    const under = ([x, z]: PlanPoint, y: number) => [x, y - DECK_M, z] as const;
-    decks.quad(under(left[i - 1], ya), under(left[i], yb), under(right[i], yb), under(right[i - 1], ya), material);
   }
 }
 
-function buildParapets(
-  { road, elevations, line }: RoadCourse,
-  grid: RoadGrid,
-  { walls, material }: RoadStructureTools,
-): void {
+function buildParapets(course: RoadCourse, grid: RoadGrid, { walls, material }: RoadStructureTools): void {
+  const { road, elevations, line } = course;
   if (road.frontage) return;
-  for (const side of [-1, 1]) {
-    const parapet = line(side / 2, -side * PARAPET.inset);
-    for (let i = 1; i < parapet.length; i++) {
-      const [a, b] = [parapet[i - 1], parapet[i]];
+  for (const side of SIDES) {
+    const middle = line(side / 2, -side * PARAPET.inset);
+    const faces = SIDES.map((face) => line(side / 2, -side * PARAPET.inset + (face * PARAPET.thickness) / 2));
+    for (let i = 1; i < middle.length; i++) {
+      const [a, b] = [middle[i - 1], middle[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
       if (Math.min(ya, yb) <= PARAPET.leastRise) continue;
       const pieces = Math.max(1, Math.ceil(Math.hypot(b[0] - a[0], b[1] - a[1]) / PARAPET.longestPiece));
       const isFree = (t: number) =>
         !grid.coveredByOtherRoad(road, between(a[0], b[0], t), between(a[1], b[1], t), between(ya, yb, t));
-      for (const [from, to] of freeStretches(pieces, isFree)) {
-        const [y0, y1] = [between(ya, yb, from), between(ya, yb, to)];
-        const ends = [pointBetween(a, b, from), pointBetween(a, b, to)] as const;
-        buildFace(
-          walls,
-          material,
-          ...ends,
-          [y0 + PARAPET.foot, y1 + PARAPET.foot],
-          [y0 + PARAPET.top, y1 + PARAPET.top],
-        );
+      for (const stretch of freeStretches(pieces, isFree)) {
+        walls.hexahedron((along, up, across) => {
+          const t = stretch[along];
+          const [x, z] = pointBetween(faces[across][i - 1], faces[across][i], t);
+          return [x, between(ya, yb, t) + (up ? PARAPET.top : PARAPET.foot), z];
+        }, material);
       }
     }
   }
@@ -129,41 +109,37 @@ function buildPiers(
 
 /** Walls beside a sunken road, open where another road joins it. */
 function buildCuttingWalls(
-  { road, elevations }: RoadCourse,
-  edges: Polyline[],
+  { road, elevations, line }: RoadCourse,
   grid: RoadGrid,
   { walls, material }: RoadStructureTools,
 ): void {
   if (road.frontage === 'T1-B1-coaches' || road.earthwork === 'T1-B1-grass-bank') return;
   const top = road.buried ? CUTTING.topUnderRoof : CUTTING.top;
-  for (const edge of edges) {
+  for (const side of SIDES) {
+    const edge = line(side / 2);
     for (let i = 1; i < edge.length; i++) {
       const [a, b] = [edge[i - 1], edge[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
       if (Math.min(ya, yb) >= SUNKEN_BELOW_M) continue;
-      const free = freeSunkenIntervals(a, b, ya, yb, grid.otherSpansAlong(road, a, b));
+      const free = freeSunkenIntervals(a, b, ya, yb, grid.joiningSpansAlong(road, a, b));
       for (const [from, to] of overlapOf(free, uncrossedStretches(road, grid, a, b))) {
         const feet = [between(ya, yb, from) - CUTTING.below, between(ya, yb, to) - CUTTING.below] as const;
-        buildFace(walls, material, pointBetween(a, b, from), pointBetween(a, b, to), feet, [top, top]);
+        const inward = side < 0 ? 1 : -1;
+        buildFace(walls, material, pointBetween(a, b, from), pointBetween(a, b, to), feet, [top, top], inward);
       }
     }
   }
 }
 
 function buildUndergroundRoof(course: RoadCourse, grid: RoadGrid, tools: RoadStructureTools): void {
-  const { road, points } = course;
-  const width = roadWidth(road);
-  const last = points.length - 1;
-  if (underpassRoadIds.has(String(road.id))) {
-    for (let i = 1; i <= last; i++) {
-      for (const [from, to] of grid.clearOfSunkenCrossings(road, points[i - 1], points[i])) {
-        const ends = [pointBetween(points[i - 1], points[i], from), pointBetween(points[i - 1], points[i], to)];
-        tools.decks.add(buildRibbonGeometry(ends, width + ROOF.overhang, ROOF.y), tools.material);
-      }
+  const { road, points, line } = course;
+  const edges = SIDES.map((side) => line(side / 2, (side * ROOF.overhang) / 2));
+  for (let i = 1; i < points.length; i++) {
+    for (const stretch of uncrossedStretches(road, grid, points[i - 1], points[i])) {
+      buildCeiling(tools.decks, tools.material, edges, i, stretch, [ROOF.y, ROOF.y]);
     }
-  } else {
-    tools.decks.add(buildRibbonGeometry(points, width + ROOF.overhang, ROOF.y), tools.material);
   }
+  const last = points.length - 1;
   for (const [end, neighbour] of [
     [points[0], points[1]],
     [points[last], points[last - 1]],
@@ -171,7 +147,7 @@ function buildUndergroundRoof(course: RoadCourse, grid: RoadGrid, tools: RoadStr
     if (uncrossedStretches(road, grid, end, end).length === 0) continue;
     const yaw = -Math.atan2(neighbour[1] - end[1], neighbour[0] - end[0]);
     const { length, height, overhang, y } = PORTAL;
-    tools.box(tools.parent, length, height, width + overhang, tools.material, end[0], y, end[1], yaw);
+    tools.box(tools.parent, length, height, roadWidth(road) + overhang, tools.material, end[0], y, end[1], yaw);
   }
 }
 
@@ -179,14 +155,34 @@ function uncrossedStretches(road: RoadCourse['road'], grid: RoadGrid, a: PlanPoi
   return underpassRoadIds.has(String(road.id)) ? grid.clearOfSunkenCrossings(road, a, b) : WHOLE;
 }
 
-/** An upright face over a line; heights are those of its two ends. */
+/** A face between both edges of a road, seen from below; heights are those of its two ends. */
+function buildCeiling(
+  shapes: MergedShapes,
+  material: Material,
+  [left, right]: Polyline[],
+  i: number,
+  [from, to]: Interval,
+  [ya, yb]: readonly [number, number],
+): void {
+  const corner = (edge: Polyline, t: number, y: number) => {
+    const [x, z] = pointBetween(edge[i - 1], edge[i], t);
+    return [x, y, z] as const;
+  };
+  shapes.quad(corner(left, from, ya), corner(left, to, yb), corner(right, to, yb), corner(right, from, ya), material);
+}
+
+/** An upright face over a line; heights are those of its two ends. It faces the side on which (−dz, dx) is positive. */
 function buildFace(
   shapes: MergedShapes,
   material: Material,
   a: PlanPoint,
   b: PlanPoint,
-  feet: readonly [number, number],
-  tops: readonly [number, number],
+  [footA, footB]: readonly [number, number],
+  [topA, topB]: readonly [number, number],
+  facing: Side,
 ): void {
-  shapes.quad([a[0], feet[0], a[1]], [b[0], feet[1], b[1]], [b[0], tops[1], b[1]], [a[0], tops[0], a[1]], material);
+  const [lowA, highA] = [[a[0], footA, a[1]] as const, [a[0], topA, a[1]] as const];
+  const [lowB, highB] = [[b[0], footB, b[1]] as const, [b[0], topB, b[1]] as const];
+  if (facing > 0) shapes.quad(lowA, lowB, highB, highA, material);
+  else shapes.quad(lowB, lowA, highA, highB, material);
 }

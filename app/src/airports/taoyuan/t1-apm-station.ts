@@ -1,5 +1,5 @@
 import type { Material } from 'three';
-import type { PlanPoint } from '../../scene/scene-data';
+import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import { extrudeOutline } from './build-operations';
 import type { MergedShapes } from './merged-shapes';
 import { paletteMaterial } from './palette';

@@ -1,5 +1,6 @@
-import { DoubleSide, Group, type Material, type Object3D } from 'three';
-import type { PlanPoint, SceneFeature } from '../../scene/scene-data';
+import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
+import type { PlanPoint } from '../../scene/blocks/surface-geometry';
+import type { SceneFeature } from '../../scene/scene-data';
 import { extrudeOutline } from './build-operations';
 import { addInteriorFloors } from './interior-floors';
 import { createMergedShapes, type MergedShapes } from './merged-shapes';
@@ -65,11 +66,12 @@ export function buildT1Link(group: Object3D, feature: SceneFeature): void {
 function createLinkMaterials() {
   const glass = paletteMaterial(0x52768e, { roughness: 0.3, side: DoubleSide });
   glass.name = 'T1 link window bands';
+  const bothSides = { side: DoubleSide, shadowSide: BackSide };
   return {
-    roof: paletteMaterial(0xc2c8cd, { roughness: 0.85, side: DoubleSide }),
-    solid: paletteMaterial(0xc9cdce, { roughness: 0.88, side: DoubleSide }),
+    roof: paletteMaterial(0xc2c8cd, { roughness: 0.85, ...bothSides }),
+    solid: paletteMaterial(0xc9cdce, { roughness: 0.88, ...bothSides }),
     mullion: paletteMaterial(0xb7bec0, { roughness: 0.6, metalness: 0.15 }),
-    notch: paletteMaterial(0x52575d, { roughness: 0.95, side: DoubleSide }),
+    notch: paletteMaterial(0x52575d, { roughness: 0.95, ...bothSides }),
     glass: tagForNight(glass, { nightGlow: 0.3 }),
   };
 }

@@ -5,7 +5,17 @@ import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 export type Interval = readonly [from: number, to: number];
 
 /** One straight piece of a road with the heights of its ends. */
-export type RoadSpan = { road: RoadSegment; a: PlanPoint; b: PlanPoint; ya: number; yb: number; width: number };
+export type RoadSpan = {
+  road: RoadSegment;
+  a: PlanPoint;
+  b: PlanPoint;
+  ya: number;
+  yb: number;
+  width: number;
+  /** The road only seems to end here: another piece of it goes straight on. */
+  isCutA?: boolean;
+  isCutB?: boolean;
+};
 
 export const SAME_LEVEL_M = 0.45;
 /** Roads lower than this need an opening in the ground. */
