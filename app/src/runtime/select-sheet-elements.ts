@@ -2,7 +2,7 @@ import { ctaIcon } from './page-utilities';
 import type { SheetMotionState } from './sheet-viewport';
 
 /** A select element and the button and bottom sheet that stand in for it. */
-export type SelectSheet = SheetMotionState & {
+export type SelectSheetEntry = SheetMotionState & {
   select: HTMLSelectElement;
   /** Stands in the select's place and holds it and the trigger. */
   wrapper: HTMLElement;
@@ -31,7 +31,7 @@ const dialogMarkup = (id: string, search: boolean) =>
   `<dialog id="${id}" class="app-dropdown-dialog" aria-modal="true" aria-labelledby="${id}-title"><section class="app-dropdown-panel"><header class="app-dropdown-heading"><h2 id="${id}-title"></h2><button type="button" class="app-dropdown-dismiss" aria-label="關閉選單">${ctaIcon('close')}</button></header>${search ? STATION_SEARCH : ''}<div id="${id}-options" class="app-dropdown-options" role="listbox" tabindex="-1"></div></section></dialog>`;
 
 /** Builds what a select needs, and leaves the page as it is. */
-export function buildSelectSheet(select: HTMLSelectElement, number: number): SelectSheet {
+export function buildSelectSheet(select: HTMLSelectElement, number: number): SelectSheetEntry {
   const id = `app-dropdown-${number}`;
   const template = select.ownerDocument.createElement('template');
   template.innerHTML = triggerMarkup(id) + dialogMarkup(id, select.hasAttribute('data-station-search'));

@@ -1,22 +1,22 @@
-import type { SelectSheet } from './select-sheet-elements';
+import type { SelectSheetEntry } from './select-sheet-elements';
 
 const TYPE_AHEAD_MS = 700;
 
-const enabledRows = ({ list }: SelectSheet): HTMLElement[] => [
+const enabledRows = ({ list }: SelectSheetEntry): HTMLElement[] => [
   ...list.querySelectorAll<HTMLElement>('.app-dropdown-option:not(:disabled)'),
 ];
 
-const focusedRow = ({ list }: SelectSheet): HTMLElement | null => {
+const focusedRow = ({ list }: SelectSheetEntry): HTMLElement | null => {
   const { activeElement } = list.ownerDocument;
   return list.contains(activeElement) ? (activeElement as HTMLElement) : null;
 };
 
-export const focusedIndex = (sheet: SelectSheet): number | undefined => {
+export const focusedIndex = (sheet: SelectSheetEntry): number | undefined => {
   const row = focusedRow(sheet);
   return row ? sheet.rows.get(row)?.index : undefined;
 };
 
-function focusRow({ list }: SelectSheet, row: HTMLElement | undefined): void {
+function focusRow({ list }: SelectSheetEntry, row: HTMLElement | undefined): void {
   if (!row) return;
   for (const other of list.querySelectorAll<HTMLElement>('.app-dropdown-option[tabindex="0"]')) other.tabIndex = -1;
   row.tabIndex = 0;
@@ -28,12 +28,12 @@ function focusRow({ list }: SelectSheet, row: HTMLElement | undefined): void {
 }
 
 /** The option of that index, else the first that can be chosen. */
-export function focusOption(sheet: SelectSheet, index: number): void {
+export function focusOption(sheet: SelectSheetEntry, index: number): void {
   const choices = enabledRows(sheet).filter((row) => sheet.rows.has(row));
   focusRow(sheet, choices.find((row) => row.dataset['index'] === String(index)) ?? choices[0]);
 }
 
-export const focusFirstRow = (sheet: SelectSheet): void => focusRow(sheet, enabledRows(sheet)[0]);
+export const focusFirstRow = (sheet: SelectSheetEntry): void => focusRow(sheet, enabledRows(sheet)[0]);
 
 /** Where the keys lead inside of a list: arrows, Home, End, and the first letters of an option. */
 export function createListKeys() {
@@ -46,7 +46,7 @@ export function createListKeys() {
   }
 
   /** False for a key that means nothing here. */
-  function press(sheet: SelectSheet, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  function press(sheet: SelectSheetEntry, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
     const rows = enabledRows(sheet);
     const at = rows.indexOf(focusedRow(sheet)!);
     const last = rows.length - 1;

@@ -1,5 +1,5 @@
 import { ctaIcon } from './page-utilities';
-import type { SelectSheet } from './select-sheet-elements';
+import type { SelectSheetEntry } from './select-sheet-elements';
 
 const CHECK = `<span class="app-dropdown-check" aria-hidden="true">${ctaIcon('check')}</span>`;
 const CURATED_NOTE = '先顯示附近與推薦車站；可搜尋站名、站碼，或查看所有車站。';
@@ -9,7 +9,7 @@ const groupOf = (option: HTMLOptionElement) => option.closest('optgroup');
 export const isChoosable = (option: HTMLOptionElement): boolean => !option.disabled && !groupOf(option)?.disabled;
 
 /** Writes the list of options as the select, the search and the choice of stations have it now. */
-export function renderOptions(sheet: SelectSheet): void {
+export function renderOptions(sheet: SelectSheetEntry): void {
   const { select, list, rows, search } = sheet;
   const page = select.ownerDocument;
   const query = search?.field.value.trim().toLocaleLowerCase() ?? '';

@@ -1,5 +1,5 @@
 import { type ListenerHandle, nativeApp } from './native-bridge';
-import { buildSelectSheet, type SelectSheet, selectLabel } from './select-sheet-elements';
+import { buildSelectSheet, type SelectSheetEntry, selectLabel } from './select-sheet-elements';
 import { createListKeys, focusedIndex, focusFirstRow, focusOption } from './select-sheet-focus';
 import { isChoosable, optionLabel, renderOptions } from './select-sheet-list';
 import { animateSheet, currentPlace, IN_PLACE, OFF_SCREEN } from './sheet-dialog';
@@ -47,9 +47,9 @@ export function bindSelectSheets({
   app?: Pick<typeof nativeApp, 'addListener'>;
 } = {}): { dispose(): void } {
   /** By the wrapper, which is the parent of an enhanced select. */
-  const sheets = new Map<Element | null, SelectSheet>();
+  const sheets = new Map<Element | null, SelectSheetEntry>();
   const keys = createListKeys();
-  let open: SelectSheet | undefined;
+  let open: SelectSheetEntry | undefined;
   let built = 0;
   let openings = 0;
   let backButton: ListenerHandle | undefined;
@@ -85,7 +85,7 @@ export function bindSelectSheets({
     refresh(sheet);
   }
 
-  function bindSelect(sheet: SelectSheet, signal: AbortSignal): void {
+  function bindSelect(sheet: SelectSheetEntry, signal: AbortSignal): void {
     const { select, trigger } = sheet;
     const reflect = () => refresh(sheet);
     trigger.addEventListener('click', (event) => {
@@ -121,7 +121,7 @@ export function bindSelectSheets({
     );
   }
 
-  function bindDialog(sheet: SelectSheet): void {
+  function bindDialog(sheet: SelectSheetEntry): void {
     const { dialog, list, search } = sheet;
     const closeThis = () => {
       if (open === sheet) closeSheet();
@@ -171,7 +171,7 @@ export function bindSelectSheets({
     });
   }
 
-  function watchOptions(sheet: SelectSheet): void {
+  function watchOptions(sheet: SelectSheetEntry): void {
     const { select, optionUndo: watched } = sheet;
     const present = new Set(select.options);
     for (const [option, undo] of watched) {
@@ -188,7 +188,7 @@ export function bindSelectSheets({
     }
   }
 
-  function refresh(sheet: SelectSheet): void {
+  function refresh(sheet: SelectSheetEntry): void {
     const { select, wrapper, trigger, value, dialog, heading, list } = sheet;
     const chosen = select.options[select.selectedIndex];
     const label = selectLabel(select);
@@ -206,7 +206,7 @@ export function bindSelectSheets({
     else closeSheet({ focusTrigger: false });
   }
 
-  function renderOpen(sheet: SelectSheet): void {
+  function renderOpen(sheet: SelectSheetEntry): void {
     const { select, search } = sheet;
     const focused = focusedIndex(sheet);
     renderOptions(sheet);
@@ -215,7 +215,7 @@ export function bindSelectSheets({
     focusOption(sheet, focused ?? select.selectedIndex);
   }
 
-  function choose(sheet: SelectSheet, option: HTMLOptionElement): void {
+  function choose(sheet: SelectSheetEntry, option: HTMLOptionElement): void {
     const { select } = sheet;
     if (!isUsable(sheet) || !isChoosable(option) || !select.contains(option)) return;
     const differs = select.selectedIndex !== option.index;
@@ -228,7 +228,7 @@ export function bindSelectSheets({
     refresh(sheet);
   }
 
-  function openSheet(sheet: SelectSheet, start: Start = 'selected'): void {
+  function openSheet(sheet: SelectSheetEntry, start: Start = 'selected'): void {
     if (!isUsable(sheet)) return;
     if (open === sheet) {
       closeSheet();
@@ -255,7 +255,7 @@ export function bindSelectSheets({
     if (!page.documentElement.classList.contains('app-tabs-home')) void closeOnBackButton(sheet);
   }
 
-  async function closeOnBackButton(sheet: SelectSheet): Promise<void> {
+  async function closeOnBackButton(sheet: SelectSheetEntry): Promise<void> {
     const opening = ++openings;
     const isSameOpening = () => open === sheet && openings === opening;
     try {
@@ -287,7 +287,7 @@ export function bindSelectSheets({
     animateSheet(sheet, from, OFF_SCREEN, () => finish(sheet, focusTrigger));
   }
 
-  function finish(sheet: SelectSheet, focusTrigger: boolean): void {
+  function finish(sheet: SelectSheetEntry, focusTrigger: boolean): void {
     const { dialog, trigger } = sheet;
     cancelSheetMotion(sheet);
     delete dialog.dataset['appDropdownState'];
@@ -301,7 +301,7 @@ export function bindSelectSheets({
     for (const sheet of sheets.values()) if (sheet.dialog.open) finish(sheet, false);
   }
 
-  function restore(sheet: SelectSheet): void {
+  function restore(sheet: SelectSheetEntry): void {
     const { select, wrapper, dialog, undo, optionUndo } = sheet;
     if (open === sheet) closeSheet({ focusTrigger: false, atOnce: true });
     else finish(sheet, false);
@@ -380,7 +380,7 @@ export function bindSelectSheets({
 
 const isSingleChoice = (select: HTMLSelectElement): boolean => !select.multiple && !(select.size > 1);
 
-const isUsable = ({ select, wrapper }: SelectSheet): boolean =>
+const isUsable = ({ select, wrapper }: SelectSheetEntry): boolean =>
   select.isConnected &&
   !select.matches(':disabled') &&
   !select.closest('[hidden], [inert]') &&
