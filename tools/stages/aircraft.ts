@@ -1,12 +1,14 @@
 import { Box3, Group, Mesh, MeshStandardMaterial, Vector3 } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import type { AircraftFamily } from '../../app/src/aircraft/families';
+import { poseLandingGear } from '../../app/src/aircraft/gear-motion';
 import { aircraftPlanforms } from '../../app/src/aircraft/planforms';
 import { aircraftProfiles } from '../../app/src/aircraft/profiles';
 import type { StageScene } from '../model-picture/page';
 
 // Every family in plain grey, from the side and from the front; with --set type=A321 one type from all sides, and with
-// --set from=12,2,-9 --set at=5,0,0 from a place of your choice.
+// --set from=12,2,-9 --set at=5,0,0 from a place of your choice. Further settings for one type: gear=0.4 (0 stowed,
+// 1 down).
 const GREY = new MeshStandardMaterial({ color: 0xaab0b6, roughness: 0.55, metalness: 0.05 });
 const COLUMNS = 6;
 const CELL_M = { width: 84, height: 54, frontBelowSide: 24 };
@@ -16,6 +18,8 @@ export default function aircraftStage({ query }: { query: URLSearchParams }): St
   const type = query.get('type');
   if (!type) return familyGrid();
   const stage = singleAircraft(type);
+  const { object } = stage;
+  if (query.has('gear')) poseLandingGear(object, Number(query.get('gear')));
   if (!query.has('from')) return stage;
   const place = (name: string) => (query.get(name) ?? '0,0,0').split(',').map(Number) as [number, number, number];
   return { ...stage, views: [{ name: 'chosen', position: place('from'), target: place('at') }] };
@@ -24,7 +28,7 @@ export default function aircraftStage({ query }: { query: URLSearchParams }): St
 function singleAircraft(type: string): StageScene {
   const object = buildAircraftModel(type);
   const { family, profile } = object.userData;
-  const { length, span, width, bodyWidth = width } = profile;
+  const { length, span, width, cg, bodyWidth = width } = profile;
   const [engineD, engineZ] = aircraftPlanforms[family].engines[0];
   const engine: [number, number, number] = [length / 2 - engineD - 1, -profile.engine, engineZ];
   const reach = Math.max(length, span);
@@ -42,6 +46,10 @@ function singleAircraft(type: string): StageScene {
       { name: 'engine-aft', position: [engine[0] - 12, -3, engineZ + 6], target: engine },
       { name: 'tail', position: [-nose - width * 2, width * 2, width * 4], target: [width * 2 - nose, width, 0] },
       { name: 'wing-tip', position: [-length * 0.35, 8, span / 2 + 9], target: [-length * 0.1, 0, span / 2 - 5] },
+      { name: 'nose-gear', position: [nose + 2, 0.6 - cg, 6], target: [nose - 5, -0.6 * cg, 0] },
+      { name: 'main-gear', position: [10, 0.8 - cg, 13], target: [-1, -0.7 * cg, 2] },
+      { name: 'main-gear-aft', position: [-14, 1 - cg, 9], target: [-2, -0.7 * cg, 1] },
+      { name: 'below', position: [1, -0.75 * length, 0], target: [0, 0, 0] },
       { name: 'wing-root', position: [length * 0.4, 6, length * 0.4], target: [0, 0, 2] },
     ],
   };

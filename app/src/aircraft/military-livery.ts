@@ -8,6 +8,7 @@ import {
   Mesh,
   MeshStandardMaterial,
   type Object3D,
+  Vector3,
 } from 'three';
 import type { FuselageStation } from './fuselage-loft';
 import { addRoundels } from './military-roundels';
@@ -40,6 +41,7 @@ export function applyMilitaryLivery(
     return replacement;
   };
 
+  model.updateMatrixWorld(true); // the model stands at the origin while it is built
   const meshes: Mesh[] = [];
   model.traverse((object) => {
     if (object instanceof Mesh && !isOfPropeller(object, model)) meshes.push(object);
@@ -49,7 +51,7 @@ export function applyMilitaryLivery(
     if (!used.every((material) => materials.has(material))) continue;
     const source: BufferGeometry = mesh.geometry;
     let shape = painted.get(source);
-    if (!shape) painted.set(source, (shape = paint(source, profile, Array.isArray(mesh.material))));
+    if (!shape) painted.set(source, (shape = paint(mesh, profile)));
     mesh.geometry = shape;
     source.dispose();
     const replacement = replacementOf(used[0]);
@@ -71,7 +73,7 @@ function isOfPropeller(mesh: Mesh, model: Group): boolean {
 }
 
 /** One colour for each triangle, which is first split until it is small enough to show the pattern. */
-function paint(source: BufferGeometry, { width }: AircraftProfile, grouped: boolean): BufferGeometry {
+function paint({ geometry: source, material, matrixWorld }: Mesh, { width }: AircraftProfile): BufferGeometry {
   const { position, normal } = (source.index ? source.toNonIndexed() : source).attributes;
   const corner = (i: number): SkinPoint => [
     position.getX(i),
@@ -88,13 +90,15 @@ function paint(source: BufferGeometry, { width }: AircraftProfile, grouped: bool
 
   const places: ArrayLike<number> = geometry.attributes.position?.array ?? [];
   const colors = new Float32Array(places.length);
+  const centre = new Vector3();
   for (let i = 0; i < places.length; i += 9) {
-    const centre = (axis: number) => (places[i + axis] + places[i + 3 + axis] + places[i + 6 + axis]) / 3;
-    const color = camouflageAt(centre(0), centre(1), centre(2), width);
+    const middle = (axis: number) => (places[i + axis] + places[i + 3 + axis] + places[i + 6 + axis]) / 3;
+    centre.set(middle(0), middle(1), middle(2)).applyMatrix4(matrixWorld); // a gear door has an origin of its own
+    const color = camouflageAt(centre.x, centre.y, centre.z, width);
     for (let k = 0; k < 9; k += 3) color.toArray(colors, i + k);
   }
   geometry.setAttribute('color', new BufferAttribute(colors, 3));
-  if (grouped) geometry.addGroup(0, places.length / 3, 0);
+  if (Array.isArray(material)) geometry.addGroup(0, places.length / 3, 0);
   return geometry;
 }
 

@@ -204,11 +204,8 @@ export function buildLiftingSurface(
     const run = after.z - before.z;
     const reach = Math.hypot(rise, run) || 1;
     const chord = station.leading - station.trailing;
-    const thickness =
-      profile.airfoilThickness ?? (profile.turboprop ? 0.13 : 0.12 - (0.035 * station.z) / (profile.span / 2));
     for (const { t, face } of SECTION) {
-      const camber = (profile.airfoilCamber ?? CAMBER) * chord * Math.sin(Math.PI * t);
-      const offset = camber + face * chord * Math.max(0, halfThickness(t, thickness));
+      const offset = chord * skinOffset(profile, station.z, t, face);
       positions.push(
         station.leading - chord * t,
         station.y + (offset * Math.abs(run)) / reach,
@@ -238,6 +235,19 @@ export function buildLiftingSurface(
   geometry.setIndex(index);
   geometry.computeVertexNormals();
   return geometry;
+}
+
+/** Height of a wing's lower skin at x, given its section there. */
+export function wingBottomAt(profile: SurfaceProfile, z: number, section: Omit<WingStation, 'z'>, x: number): number {
+  const chord = section.leading - section.trailing;
+  return section.y + chord * skinOffset(profile, z, (section.leading - x) / chord, -1);
+}
+
+/** From a section's line to its upper (1) or lower (-1) skin, as a share of the chord. */
+function skinOffset(profile: SurfaceProfile, z: number, t: number, face: number): number {
+  const thickness = profile.airfoilThickness ?? (profile.turboprop ? 0.13 : 0.12 - (0.035 * z) / (profile.span / 2));
+  const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * t);
+  return camber + face * Math.max(0, halfThickness(t, thickness));
 }
 
 /** NACA four-digit thickness with a closed trailing edge, as a share of the chord. */
