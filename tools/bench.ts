@@ -4,11 +4,13 @@ import { parseArgs } from 'node:util';
 import { meterPage } from './page-meter';
 import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';
 import { preparePages } from './prepare';
+import { setAircraftCount } from './traffic-density';
 
 const HELP = `npm run -s bench -- <page> [options]    measures a page as it is built
 
 ${SESSION_HELP}
 --frames 120     display frames to measure once the page is ready
+--aircraft 60    so many reported aircraft, whatever the host's day brings
 --slow 4         scripts run so many times slower, as on a phone
 --source         the page from its sources, without a build (sizes then mean little)
 --out FILE       where the JSON goes as well`;
@@ -21,6 +23,7 @@ const { values, positionals } = parseArgs({
   options: {
     ...SESSION_OPTIONS,
     frames: { type: 'string', default: '120' },
+    aircraft: { type: 'string' },
     slow: { type: 'string', default: '1' },
     source: { type: 'boolean', default: false },
     out: { type: 'string' },
@@ -41,6 +44,7 @@ const { faults, ready, close } = await openSession({
   built: !values.source,
   async prepare(page) {
     meter = await meterPage(page);
+    if (values.aircraft) await setAircraftCount(page, Number(values.aircraft));
     await meter.slowDown(Number(values.slow));
   },
 });

@@ -9,7 +9,7 @@ import { appendObservation } from '../aircraft/motion/observed-track';
 import { applyTailLivery } from '../aircraft/tail-livery';
 import type { AirportCode } from '../scene/capabilities';
 import type { AircraftObservation, TrafficSnapshot } from './position-snapshot';
-import { aircraftTypeOf, type TrafficAircraft } from './traffic-aircraft';
+import { modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
 import type { TrafficCapabilities } from './traffic-capabilities';
 import { createTrafficVisibility, trafficVisibility } from './traffic-visibility';
 
@@ -74,7 +74,7 @@ export function createAircraftFleet({
       if (deduper.accept(report, now())) take(report, models);
     }
     for (const model of models.values()) disposeAircraftModel(model);
-    for (const aircraft of flights.values()) if (!seen.has(aircraft.id) && !isShown(aircraft)) remove(aircraft);
+    for (const aircraft of flights.values()) if (!seen.has(aircraft.id) && !isShown(aircraft)) removeFlight(aircraft);
   }
 
   async function buildMissing(reports: readonly AircraftObservation[]): Promise<Map<string, AircraftModel>> {
@@ -99,7 +99,7 @@ export function createAircraftFleet({
     if (!report.on_ground) aircraft.lastAirborne = report.observed_at;
     if (report.callsign && report.callsign !== aircraft.callsign) forgetFlight(aircraft);
     Object.assign(aircraft, report);
-    aircraft.modelType = aircraftTypeOf(aircraft);
+    aircraft.modelType = modelTypeFor(aircraft);
   }
 
   function add(report: AircraftObservation, models: Map<string, AircraftModel>): TrafficAircraft {
@@ -137,7 +137,7 @@ export function createAircraftFleet({
 
   /** Brings type, model and fin up to what reports and schedule now say. */
   function refreshModel(aircraft: TrafficAircraft): void {
-    aircraft.modelType = aircraftTypeOf(aircraft);
+    aircraft.modelType = modelTypeFor(aircraft);
     const { object: old, modelType } = aircraft;
     if (aircraftFamilyOf(modelType) !== old.userData.family) {
       const object = build(modelType);
@@ -153,7 +153,7 @@ export function createAircraftFleet({
     applyTailLivery(aircraft.object, aircraft);
   }
 
-  function remove(aircraft: TrafficAircraft): void {
+  function removeFlight(aircraft: TrafficAircraft): void {
     onRemove(aircraft);
     aircraft.object.removeFromParent();
     disposeAircraftModel(aircraft.object);
@@ -161,7 +161,7 @@ export function createAircraftFleet({
     flights.delete(aircraft.id);
   }
 
-  return { flights, merge, refreshModel, remove };
+  return { flights, merge, refreshModel, removeFlight };
 }
 
 /** The aircraft begins another flight: what the schedule said of the one before is over. */

@@ -35,7 +35,7 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
     });
   }
 
-  function refresh(aircraft: TrafficAircraft): void {
+  function refreshPositionMarker(aircraft: TrafficAircraft): void {
     if (aircraft.observed_at > (aircraft.apronConflictStamp ?? Infinity)) aircraft.apronConflictStamp = undefined;
     const { lost, opacity } = shown.visibilityOf(aircraft);
     const unaligned = aircraft.renderState?.recoveryUnaligned === true;
@@ -47,7 +47,7 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
     writeLabel(aircraft, { status: statusOf(aircraft), lost, unaligned, overlapping });
   }
 
-  return { refresh, statusOf };
+  return { refreshPositionMarker, statusOf };
 }
 
 // ── Label ──

@@ -24,6 +24,18 @@ export const OUTSIDE_PAGES = {
   kaohsiungOpenData: 'https://data.gov.tw/dataset/161167',
 } as const;
 
+/** What the airport models and their marks were made from, apart from the map data. */
+export const REFERENCE_PAGES = {
+  airlineMarks: 'https://github.com/anhthang/soaring-symbols',
+  airlineIcons: 'https://github.com/Jxck-S/airline-logos',
+  solarEquations: 'https://gml.noaa.gov/grad/solcalc/solareqns.PDF',
+  airportLighting: 'https://www.faa.gov/air_traffic/publications/atpubs/aim_html/chap2_section_1.html',
+  taichungCity: 'https://www.taichung.gov.tw/',
+  nanshanPlaza: 'https://www.mjd.co.jp/',
+  taipeiTwinTowers: 'https://www.dorts.gov.taipei/',
+  taipeiMetro: 'https://www.metro.taipei/',
+} as const;
+
 /** The maker's own origins, from which the airlines' pictures may come. The first is that of the API server. */
 export const WEB_ORIGINS = {
   app: 'https://quillbay.localhost',

@@ -26,7 +26,7 @@ export type ObservationRow = Pick<
   vertical_rate?: number | null;
   height_illustration: true;
   height_verified: false;
-  reported_altitude_reference?: string;
+  reported_altitude_reference?: '氣壓高度 AMSL' | '幾何高度 AMSL';
   reported_altitude_m?: number | null;
   nominal_origin_m?: number;
   /** Null when the aircraft may be drawn. */

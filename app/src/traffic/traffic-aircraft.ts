@@ -34,7 +34,7 @@ export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 're
   renderState?.speed ?? speed_kmh ?? 0;
 
 /** The reported type; where it says nothing, that of the scheduled flight, if all its rows agree on a family. */
-export function aircraftTypeOf(aircraft: Pick<TrafficAircraft, 'model' | 'matchedRows' | 'matchedService'>): string {
+export function modelTypeFor(aircraft: Pick<TrafficAircraft, 'model' | 'matchedRows' | 'matchedService'>): string {
   const { model, matchedRows = [] } = aircraft;
   if (model && aircraftFamilyOf(model) !== 'Unknown') return model;
   const scheduled = matchedRows

@@ -114,12 +114,12 @@ export function createTrafficFrame({
     aircraft.object.visible = isShown;
     if (!isShown) {
       labels.hide(aircraft.label);
-      if (frame.now - aircraft.observed_at >= forgottenS) fleet.remove(aircraft);
+      if (frame.now - aircraft.observed_at >= forgottenS) fleet.removeFlight(aircraft);
       return;
     }
     if (!pose) return; // no usable report yet: it stays where it is
     rememberPose(aircraft, pose, frame.time);
-    if (pose.recoveryUnaligned) markers.refresh(aircraft);
+    if (pose.recoveryUnaligned) markers.refreshPositionMarker(aircraft);
     placeModel(aircraft, pose);
   }
 
@@ -137,7 +137,8 @@ export function createTrafficFrame({
       observed ??= groundTraffic.observedLayouts();
       if (!standLayout.clear(flightFootprint(aircraft), observed)) endModel(aircraft);
     }
-    for (const aircraft of flights.values()) if (aircraft.apronConflictStamp !== undefined) markers.refresh(aircraft);
+    for (const aircraft of flights.values())
+      if (aircraft.apronConflictStamp !== undefined) markers.refreshPositionMarker(aircraft);
     parking.reconcile?.(groundTraffic.occupiedLayouts());
   }
 

@@ -161,7 +161,7 @@ export function createTrafficLayer({
     if (feature.kind === 'gate' && feature.ref && !gates.has(feature.ref)) gates.set(feature.ref, feature);
   }
 
-  async function pollPositions(): Promise<void> {
+  async function pollTraffic(): Promise<void> {
     if (capabilities.receivedDisplay) return;
     if (capabilities.traffic) await feed.poll();
     else showNoPositions();
@@ -176,7 +176,7 @@ export function createTrafficLayer({
       aircraft.serviceGate = gates.get(aircraft.matchedService?.gate);
       arrivals.prepare(aircraft, board, now());
       fleet.refreshModel(aircraft);
-      markers.refresh(aircraft);
+      markers.refreshPositionMarker(aircraft);
     }
     parking.sync(board, [...flights.values()], now());
     drawBar();
@@ -259,7 +259,7 @@ export function createTrafficLayer({
     continuation,
     isNight,
     refresh() {
-      for (const aircraft of flights.values()) markers.refresh(aircraft);
+      for (const aircraft of flights.values()) markers.refreshPositionMarker(aircraft);
       parking.sync(schedule.current(), [...flights.values()], now());
       list.refreshStatus();
       panel.refresh();
@@ -270,9 +270,9 @@ export function createTrafficLayer({
 
   // ── Life of the page ──
 
-  const pollBoth = () => void Promise.all([pollPositions(), schedule.poll()]);
+  const pollBoth = () => void Promise.all([pollTraffic(), schedule.poll()]);
   bindTrafficPolls({
-    pollPositions: capabilities.traffic ? pollPositions : undefined,
+    pollTraffic: capabilities.traffic ? pollTraffic : undefined,
     pollSchedule: capabilities.schedule ? schedule.poll : undefined,
     drawBar,
     onReturn() {

@@ -8,7 +8,7 @@ const HIDDEN_BAR_MS = 5000;
 
 export type TrafficPollsOptions = {
   /** Each is absent where the airport has no such data. */
-  pollPositions: (() => void) | undefined;
+  pollTraffic: (() => void) | undefined;
   pollSchedule: (() => void) | undefined;
   /** A hidden page still calls for boarding. */
   drawBar(): void;
@@ -20,7 +20,7 @@ export type TrafficPollsOptions = {
 
 /** Asks again and again while somebody looks, until the page is left. */
 export function bindTrafficPolls({
-  pollPositions,
+  pollTraffic,
   pollSchedule,
   drawBar,
   onReturn,
@@ -34,7 +34,7 @@ export function bindTrafficPolls({
       if (document.hidden && !isPovLivePlaying()) drawBar();
     }, HIDDEN_BAR_MS),
   ];
-  if (pollPositions) intervals.push(createForegroundInterval(unlessListening(pollPositions), POSITIONS_MS));
+  if (pollTraffic) intervals.push(createForegroundInterval(unlessListening(pollTraffic), POSITIONS_MS));
   if (pollSchedule) intervals.push(createForegroundInterval(unlessListening(pollSchedule), SCHEDULE_MS));
 
   const leaving = new AbortController();
