@@ -1,4 +1,4 @@
-import { type BufferGeometry, Float32BufferAttribute } from 'three';
+import { BufferAttribute, type BufferGeometry } from 'three';
 import {
   buildingHeight,
   type ContextBuilding,
@@ -42,7 +42,7 @@ export function applyRoofReview(geometry: BufferGeometry, building: ContextBuild
       review.set([(u - along.least) / along.extent, (v - across.least) / across.extent, profile], vertex * 3);
     }
   }
-  return geometry.setAttribute('contextRoofReview', new Float32BufferAttribute(review, 3));
+  return geometry.setAttribute('contextRoofReview', new BufferAttribute(review, 3));
 }
 
 /** Writes what the facade shader reads onto the block that `buildPrismGeometry` made of the building's own ring. */
@@ -72,8 +72,8 @@ export function applyFacadeAttributes(
     wall += 4;
   });
 
-  geometry.setAttribute('contextFacadeMeta', new Float32BufferAttribute(meta, 4));
-  geometry.setAttribute('contextFacadeLocal', new Float32BufferAttribute(local, 3));
+  geometry.setAttribute('contextFacadeMeta', new BufferAttribute(meta, 4));
+  geometry.setAttribute('contextFacadeLocal', new BufferAttribute(local, 3));
   geometry.userData['facadeSelected'] = selected;
   return applyRoofReview(geometry, building);
 }

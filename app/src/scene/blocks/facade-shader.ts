@@ -41,7 +41,7 @@ uniform float cfDarkness;
 uniform vec4 cfOccupancy;
 ${VARYINGS}
 
-void describeFacade(float viewDistance) {
+void describeFacade() {
   float height = contextFacadeMeta.x;
   float seed = fract(contextFacadeMeta.y);
   float roofMaterial = floor(contextFacadeMeta.y / 2.0);
@@ -79,20 +79,19 @@ ${facadePaletteShaderSource()}
     vFacadePlace = vec2(contextFacadeLocal.x / bay, (contextFacadeLocal.y - bottom) * allRows / span);
   }
 
-  float selected = contextFacadeMeta.w;
-  vFacade = vec4(cfEnabled * selected, float(look), rows, floor(seed * ${SEED_STEPS}));
+  vFacade = vec4(cfEnabled * contextFacadeMeta.w, float(look), rows, floor(seed * ${SEED_STEPS}));
   vFacadeSurface = isLandmark ? vec3(1.0) : isRoof ? roof : wall;
   vFacadeTrim = trim;
   vFacadeGlass = vec4(glass, kind < 0.5 ? cfOccupancy.x : cfOccupancy.y);
   vFacadeReview = isRoof && !isLandmark ? contextRoofReview : vec3(0.0);
-  #ifdef USE_COLOR_ALPHA
-    // selected buildings stay clear of the haze when they are near, and mostly at night
-    float clear = max(1.0 - smoothstep(1500.0, 3500.0, viewDistance), 0.82 * cfDarkness);
-    vColor.a = mix(vColor.a, 1.0, selected * clear);
-  #endif
 }`,
   '#include <project_vertex>': /* glsl */ `#include <project_vertex>
-  describeFacade(length(mvPosition.xyz));`,
+  describeFacade();
+  #ifdef USE_COLOR_ALPHA
+    // selected buildings stay clear of the haze when they are near, and mostly at night
+    float facadeClear = max(1.0 - smoothstep(1500.0, 3500.0, length(mvPosition.xyz)), 0.82 * cfDarkness);
+    vColor.a = mix(vColor.a, 1.0, contextFacadeMeta.w * facadeClear);
+  #endif`,
 };
 
 const ROOFS = /* glsl */ `

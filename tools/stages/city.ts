@@ -1,0 +1,93 @@
+import { Group, Mesh, MeshStandardMaterial, PerspectiveCamera, PlaneGeometry } from 'three';
+import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/terrain';
+import type { ContextBuilding } from '../../app/src/scene/blocks/building-classes';
+import { applyBuildingReview } from '../../app/src/scene/blocks/building-review';
+import { computeCityLighting } from '../../app/src/scene/blocks/city-lighting';
+import { buildContextBuildingsAsync } from '../../app/src/scene/blocks/context-buildings';
+import { createDistantBlockLod } from '../../app/src/scene/blocks/distant-blocks';
+import type { RenderProfile } from '../../app/src/scene/render-profile';
+import type { StageScene, StageView } from '../model-picture/page';
+
+// The mapped houses around Taoyuan's airport from the real data (run `npm run data` first).
+//   --set view=street,town   some of the views below
+//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
+//   --night --set hour=3   the windows of that hour, 20 by default
+//   --set far=1   every block as it is drawn from afar
+//   --set facades=0   without drawn facades
+
+type Point = [number, number, number];
+const VIEWS: Record<string, Omit<StageView, 'name'>> = {
+  town: { position: [-1700, 130, 4550], target: [-2150, 0, 5000] },
+  street: { position: [-1980, 9, 4780], target: [-2150, 8, 4960] },
+  roofs: { position: [-2020, 90, 4850], target: [-2150, 0, 4980] },
+  region: { position: [300, 700, 2300], target: [-2000, 0, 5200] },
+};
+
+export default async function cityStage({
+  night,
+  query,
+}: {
+  night: boolean;
+  query: URLSearchParams;
+}): Promise<StageScene> {
+  const read = async (path: string) => (await fetch(path)).json();
+  const surroundings = await read('/build/static/data/taoyuan-surroundings.json');
+  const review = await read('/build/static/data/context-facade-tags-taoyuan.json');
+  const { terrain } = taoyuanTerrainPair(surroundings);
+  const buildings = applyBuildingReview(surroundings.buildings as ContextBuilding[], review);
+
+  const root = new Group();
+  const ground = new Mesh(new PlaneGeometry(18_000, 14_500), new MeshStandardMaterial({ color: 0x748264 }));
+  ground.rotation.x = -Math.PI / 2;
+  ground.position.set(0, -0.1, 1250);
+  root.add(ground);
+
+  const begun = performance.now();
+  let longest = 0;
+  let stepBegun = begun;
+  const city = await buildContextBuildingsAsync(
+    root,
+    buildings,
+    {
+      terrainHeight: terrain.height,
+      softEdges: true,
+      sparseLighting: true,
+      edgeOpacity: () => 1,
+      lightingOptions: { range: [12_000, 22_000], strength: 1 },
+      facadePilot: { bounds: surroundings.meta.bounds, enabled: query.get('facades') !== '0' },
+    },
+    {
+      async yieldControl() {
+        longest = Math.max(longest, performance.now() - stepBegun);
+        await new Promise((done) => setTimeout(done));
+        stepBegun = performance.now();
+      },
+    },
+  );
+  const { buildingCount, facadePilotStyles, facadePilotWindows } = city.userData;
+  console.log(`${buildingCount} buildings: ${Math.round(performance.now() - begun)} ms, longest step ${longest} ms`);
+  console.log(JSON.stringify({ facadePilotStyles, facadePilotWindows }));
+  if (night) {
+    const hour = Number(query.get('hour') ?? 20);
+    city.lighting(computeCityLighting({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: -30 }));
+  }
+  if (query.get('far')) showFarShapes(root);
+
+  const own = query.get('at')?.split(',').map(Number);
+  const names = (query.get('view') ?? Object.keys(VIEWS).join()).split(',');
+  const views = own
+    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
+    : names.map((name) => ({ name, ...VIEWS[name] }) as StageView);
+  return { object: root, views, shadowReach: 400 };
+}
+
+/** Lets a camera far above everything look down, until each block has its far shape. */
+function showFarShapes(root: Group): void {
+  const camera = new PerspectiveCamera(60, 1, 1, 100_000);
+  camera.position.set(0, 30_000, 0);
+  camera.lookAt(0, 0, 0);
+  camera.updateMatrixWorld();
+  const levels = createDistantBlockLod({ root, camera, profile: () => ({}) as RenderProfile });
+  for (let now = 0; levels.stats.active < levels.stats.registered; now += 1000) levels.update(now);
+  console.log(JSON.stringify(levels.stats));
+}
