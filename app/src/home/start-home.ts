@@ -83,7 +83,12 @@ export async function startHome(): Promise<void> {
   bindCardHaptics();
   const search = bindNationalFlightSearch(config, airports);
 
-  const packages = createPackageManager({ config, navigation, reportMaps: (rows) => journeys.maps(rows) });
+  const packages = createPackageManager({
+    config,
+    navigation,
+    reportMaps: (rows) => journeys.maps(rows),
+    install: (icao, entry, update) => downloads.ensureAirportPackage(icao, entry, update),
+  });
   const downloads = createPackageDownloads({
     config,
     manager: packages,

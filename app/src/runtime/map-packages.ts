@@ -19,7 +19,8 @@ export type EntryLoadingRequest = {
   backOnly?: boolean;
   dark?: boolean;
   title?: string;
-  token: string;
+  /** Hiding without one removes whatever is shown. */
+  token?: string;
 };
 export type EntryLoadingAction = { cancelled: boolean; token: string };
 
