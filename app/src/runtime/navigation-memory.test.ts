@@ -49,6 +49,7 @@ test('back from an airport leads to the tab that the user came from, once', () =
   expect(memory.takeSceneReturnState()).toBeNull(); // left by other means than the way back
   memory.returnToHome();
   expect(location.replace).toHaveBeenCalledWith('/#flights/all');
+  expect(takeHomeReturn(sessionStorage, 'navigate', DAY_MS * 3)).toMatchObject({ airport: 'RCSS' }); // the map draws back
   expect(memory.takeSceneReturnState()).toEqual({ page: 'flights', child: 'all', query: 'CI' });
   expect(memory.takeSceneReturnState()).toBeNull();
 });

@@ -111,9 +111,11 @@ export function createNavigationMemory({
   }
 
   function returnToHome(): void {
+    const airport = pageAirport();
     const record = readSceneReturnRecord();
-    const own = record?.airport === pageAirport() ? record : null;
+    const own = record?.airport === airport ? record : null;
     if (own) write({ ...own, resume: true });
+    if (airport) rememberAirportReturn(storage, airport, 'link', now()); // the island map draws back from it
     location.replace(homeUrlFor(own?.state));
   }
 
