@@ -10,6 +10,9 @@ export const taipeiDateFormat = { format: (instant: Date | number): string => ta
 /** Formats an instant as the Taipei 24-hour clock, 07:05. Throws on an invalid one. */
 export const taipeiTimeFormat = { format: (instant: Date | number): string => taipeiIso(instant).slice(11, 16) };
 
+/** Formats an instant as the Taipei 24-hour clock with seconds, 07:05:09. Throws on an invalid one. */
+export const taipeiClockFormat = { format: (instant: Date | number): string => taipeiIso(instant).slice(11, 19) };
+
 /** The calendar date in Taipei at an instant in epoch milliseconds. */
 export const taipeiDate = (ms: number): string => taipeiDateFormat.format(ms);
 

@@ -1,6 +1,6 @@
 import { nativeApp } from './native-bridge';
 import { rememberAirportReturn, returnToHome } from './navigation-memory';
-import { TOOL_PANEL_IDS } from './panel-registry';
+import { sceneToolPanelIds } from './panel-registry';
 
 const BACK_LINKS = '.airport-back, .app-airport-entry-back, .app-error a';
 const PANEL_CLOSE_BUTTONS = '.panel-heading button[aria-label^="關閉"], button[id^="close-"]';
@@ -12,7 +12,7 @@ export function closeTopLayer(page: Document = document): boolean {
     requestClose(dialog);
     return true;
   }
-  for (const id of TOOL_PANEL_IDS) {
+  for (const id of sceneToolPanelIds) {
     const panel = page.getElementById(id);
     if (!panel || panel.hidden) continue;
     const close = panel.querySelector<HTMLElement>(PANEL_CLOSE_BUTTONS);

@@ -12,7 +12,7 @@ export const SCENE_PANEL_IDS = [
 ] as const;
 
 /** Everything that opens beside the tool bar. Music keeps its panel open while the others change. */
-export const TOOL_PANEL_IDS = [...SCENE_PANEL_IDS, 'airport-music-panel'] as const;
+export const sceneToolPanelIds = [...SCENE_PANEL_IDS, 'airport-music-panel'] as const;
 
 export function hidePanels(except = ''): void {
   for (const id of SCENE_PANEL_IDS) {

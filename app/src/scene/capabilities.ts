@@ -5,7 +5,14 @@ export const AIRPORT_CODES: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'R
 
 export type SceneBuilderName = 'taoyuan' | 'songshan' | 'kaohsiung' | 'taichung';
 export type ScenarioName = 'current' | 'planned';
-export type SourceLink = { title: string; url: string; date?: string };
+export type SourceLink = {
+  title: string;
+  url: string;
+  date?: string | undefined;
+  license?: string;
+  /** Names what a source gives, so that a page can leave it out. */
+  id?: string;
+};
 export type ReadyTag =
   | 'scene'
   | 'schedule'

@@ -1,5 +1,6 @@
 import type { Group, Material, Object3D } from 'three';
 import type { CityLightingInput } from './blocks/city-lighting';
+import type { MotorwayLighting } from './blocks/motorway-lighting';
 import type { ScenarioName } from './capabilities';
 import type { SceneFeature } from './scene-data';
 import type { StaticBatches } from './static-boxes';
@@ -55,7 +56,7 @@ export type SceneModel = {
   staticBatches?: StaticBatches;
   parkingLighting?: unknown;
   airportLighting?: unknown;
-  highwayLighting?: unknown;
+  highwayLighting?: Pick<MotorwayLighting, 'lamps' | 'roadCount'>;
   coreContextFacade?: unknown;
   contextReviewLights?: unknown[];
 };

@@ -68,15 +68,15 @@ export function renderAirportPage(code: string): string {
     ${renderFlightList(airport)}
     ${renderMetroPanel(airport)}
     ${SCENE_CAPABILITIES[icao].apm ? renderApmPanel() : ''}
-    ${renderEnvironmentPanel()}
+    ${renderEnvironmentPanel(airport)}
 
     <section id="detail" class="detail glass" aria-label="詳細資訊" hidden></section>
     ${renderBoardingAnnouncement(airport)}
     ${renderOperationsBar(airport)}
 
     ${renderSettingsDialog(airport)}
-    ${renderSearchDialog()}
-    ${renderSourcesDialog()}
+    ${renderSearchDialog(airport)}
+    ${renderSourcesDialog(airport)}
     <div id="toast" class="toast" role="status"></div>
 
     ${renderLoadingScreen(icao, LOADING_STEPS)}

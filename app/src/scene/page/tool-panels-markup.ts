@@ -1,4 +1,5 @@
 import { OFFICIAL_PAGES } from '../../traffic/sources';
+import type { AirportCode } from '../capabilities';
 import { icon, iconButton, type PageAirport, panelHeading } from './markup';
 
 export const renderCameraPanel =
@@ -36,8 +37,13 @@ export function renderFlightList({ icao }: PageAirport): string {
 
 const reading = (label: string, id: string) => `<div><dt>${label}</dt><dd id="${id}">—</dd></div>`;
 
-export const renderEnvironmentPanel =
-  (): string => `<section id="environment-panel" class="tool-panel environment-panel glass" aria-label="天氣與日照" hidden>
+const NIGHT_NOTES: Partial<Record<AirportCode, string>> = {
+  RCSS: '車站與車廂照明依當地時間切換，非實際燈具遙測。',
+};
+
+export const renderEnvironmentPanel = ({
+  icao,
+}: PageAirport): string => `<section id="environment-panel" class="tool-panel environment-panel glass" aria-label="天氣與日照" hidden>
       ${panelHeading('天氣與日照', 'close-environment', iconButton('weather-refresh', '更新天氣', 'refresh'))}
       <p class="environment-now"><span id="weather-description">讀取天氣觀測…</span><strong id="weather-temperature">—</strong></p>
       <dl class="readings">
@@ -55,7 +61,7 @@ export const renderEnvironmentPanel =
       <label class="check-row"><span>模擬晴天</span><input type="checkbox" class="switch" id="sunny-simulation" /></label>
       <div class="night-preview-controls">
         <button type="button" id="night-preview" class="button" aria-pressed="false">預覽夜間照明</button>
-        <p class="note">建築、道路與機坪照明依當地時間切換，非實際燈具遙測。</p>
+        <p class="note">${NIGHT_NOTES[icao] ?? '建築、道路與機坪照明依當地時間切換，非實際燈具遙測。'}</p>
       </div>
       <details class="explanation"><summary>原始氣象報告</summary><p id="weather-metar">尚未取得 METAR</p></details>
     </section>`;
