@@ -1,22 +1,38 @@
 import sharp from 'sharp';
+import type { AirlineBrand } from '../../app/src/flights/airline-brands';
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import { writeStatic } from './files';
+import { motifs } from './fin-motifs';
+import { finMarks } from './fin-table';
 
-/** The fins of the airlines that have artwork, in the formats that their brands name. */
+const OUTLINE = 'M2 78 60 10Q66 3 77 3H98L72 78Z'; // as in tail-mask.svg
+const SIZE = { width: 500, height: 400 };
+
+const ORIGIN = {
+  source: 'data/art/fins.ts',
+  license: 'Drawn for this app. The trademarks of the airlines stay with their owners.',
+  art_note: '依航空公司標準塗裝配色繪製的示意圖，並非特定航機的塗裝。',
+};
+
+/** The fins of the airlines that have artwork, in the formats that their brands name, and the list of all brands. */
 export async function drawFins(log: (line: string) => void): Promise<void> {
-  let drawn = 0;
-  for (const { tail, tail_colour: ground = '#d4dbe0', colour = ground } of airlineBrands) {
-    if (!tail) continue;
-    const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 80"><path d="M2 78 60 10Q66 3 77 3H98L72 78Z" fill="${ground}"/><circle cx="70" cy="36" r="13" fill="${colour}"/></svg>`;
-    const path = tail.replace('/static/', '');
-    writeStatic(
-      path,
-      path.endsWith('.svg')
-        ? svg
-        : await sharp(Buffer.from(svg), { density: 360 }).resize(500, 400).png({ palette: true }).toBuffer(),
-    );
-    drawn++;
+  const drawn = airlineBrands.filter(({ tail }) => tail);
+  for (const brand of drawn) {
+    const path = brand.tail!.replace('/static/', '');
+    const svg = finDrawing(brand);
+    writeStatic(path, path.endsWith('.svg') ? svg : await toPng(svg));
   }
-  writeStatic('airlines/manifest.json', `${JSON.stringify(airlineBrands)}\n`);
-  log(`fins: ${drawn}`);
+  const records = airlineBrands.map((brand) => ({ ...brand, reverse: brand.tail, ...(brand.tail && ORIGIN) }));
+  writeStatic('airlines/manifest.json', `[\n${records.map((record) => JSON.stringify(record)).join(',\n')}\n]\n`);
+  log(`fins: ${drawn.length}`);
 }
+
+export function finDrawing({ iata, tail_colour }: AirlineBrand): string {
+  const mark = finMarks[iata];
+  if (!mark) throw new Error(`${iata} has no mark for its fin`);
+  const [name, ...colours] = mark;
+  const draw: (...colours: string[]) => string = motifs[name];
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="${SIZE.width}" height="${SIZE.height}" viewBox="0 0 100 80"><clipPath id="fin"><path d="${OUTLINE}"/></clipPath><g clip-path="url(#fin)"><path d="M0 0H100V80H0Z" fill="${tail_colour}"/>${draw(...colours)}</g></svg>\n`;
+}
+
+const toPng = (svg: string) => sharp(Buffer.from(svg), { density: 144 }).resize(SIZE).png({ palette: true }).toBuffer();
