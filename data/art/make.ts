@@ -1,5 +1,6 @@
 import { drawBrand } from './brand';
 import { drawFins } from './fins';
+import { copyFonts } from './fonts';
 import { drawPlaceholders } from './placeholders';
 import { makeSounds } from './sounds';
 
@@ -8,6 +9,7 @@ const steps: Record<string, (log: (line: string) => void) => Promise<void>> = {
   brand: drawBrand,
   fins: drawFins,
   sounds: makeSounds,
+  fonts: copyFonts,
   placeholders: drawPlaceholders,
 };
 
