@@ -12,6 +12,7 @@ import { drawnSpeed, isOnGround, type TrafficAircraft } from './traffic-aircraft
 /** Beams are real lights, which every surface of the scene pays for. */
 const BEAMS = { aircraft: 2, reachM: 1400 };
 const STANDING_KMH = 1;
+const SAME_PLACE_M = 0.1;
 const ENGINES_START_S = 120; // before departure
 
 export type AircraftLightingOptions = {
@@ -54,7 +55,7 @@ export function createAircraftLighting({ camera, isOnApron, isNight, isLightingE
     groundDispatch: undefined as object | null | undefined,
   };
 
-  /** The places are looked up again only when the aircraft has moved. */
+  /** A place is looked up again only when the aircraft has moved away from it. */
   function standsOnApron(object: AircraftModel): boolean {
     const { x, y, z } = object.position;
     let known = aprons.get(object);
@@ -62,7 +63,7 @@ export function createAircraftLighting({ camera, isOnApron, isNight, isLightingE
       known = { x: Number.NaN, z: Number.NaN, onApron: false };
       aprons.set(object, known);
     }
-    if (known.x !== x || known.z !== z) {
+    if (!(Math.abs(known.x - x) < SAME_PLACE_M && Math.abs(known.z - z) < SAME_PLACE_M)) {
       known.x = point[0] = x;
       known.z = point[2] = z;
       point[1] = y;

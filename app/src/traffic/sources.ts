@@ -36,6 +36,23 @@ export const REFERENCE_PAGES = {
   taipeiMetro: 'https://www.metro.taipei/',
 } as const;
 
+/** Where the data of the home page come from, as its page of sources names them. */
+export const DATA_PAGES = {
+  transportApi: 'https://tdx.transportdata.tw/api-service/swagger',
+  timeZones: 'https://openflights.org/data',
+  weatherReports: 'https://aviationweather.gov/',
+  solarPosition: 'https://gml.noaa.gov/grad/solcalc/',
+  kaohsiungMetro: 'https://www.krtc.com.tw/',
+  naturalEarth: 'https://www.naturalearthdata.com/',
+  seaFloor: 'https://www.naturalearthdata.com/downloads/10m-raster-data/10m-ocean-bottom/',
+  seaAndLandHeights: 'https://doi.org/10.1029/2019EA000658',
+  nightLights: 'https://earthobservatory.nasa.gov/features/NightLights',
+  airports: 'https://ourairports.com/data/',
+  streetMapTerms: 'https://www.google.com/help/terms_maps/',
+  streetMapPrivacy: 'https://policies.google.com/privacy',
+  streetMapData: 'https://developers.google.com/maps/documentation/android-sdk/play-data-disclosure',
+} as const;
+
 /** The maker's own origins, from which the airlines' pictures may come. The first is that of the API server. */
 export const WEB_ORIGINS = {
   app: 'https://quillbay.localhost',

@@ -99,13 +99,18 @@ export function createTrafficFrame({
   const visible = { visible: false };
   const air = { lost: (aircraft: object) => (aircraft as TrafficAircraft).visibility.lost, night: false };
 
-  /** Those that a model moves come last: they give way to the others. */
+  /**
+   * Those that a model moves come last: they give way to the others. The lists are written over, not emptied first,
+   * which would throw their memory away.
+   */
   function arrange(): void {
-    order.length = everyone.length = 0;
-    for (const aircraft of flights.values()) if (!isGuided(aircraft)) order.push(aircraft);
-    for (const aircraft of flights.values()) if (isGuided(aircraft)) order.push(aircraft);
-    for (const aircraft of order) everyone.push(aircraft);
-    for (const aircraft of parked.values()) everyone.push(aircraft);
+    let count = 0;
+    for (const aircraft of flights.values()) if (!isGuided(aircraft)) order[count++] = aircraft;
+    for (const aircraft of flights.values()) if (isGuided(aircraft)) order[count++] = aircraft;
+    order.length = count;
+    for (let index = 0; index < count; index += 1) everyone[index] = order[index];
+    for (const aircraft of parked.values()) everyone[count++] = aircraft;
+    everyone.length = count;
   }
 
   function move(aircraft: TrafficAircraft): void {
