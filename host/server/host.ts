@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { type AddressInfo, isIP } from 'node:net';
 import { join, resolve } from 'node:path';
+import { timeZonesByAirport } from '../world/places';
 import { createApi } from './api';
 import { buildAppConfig } from './app-config';
 import { createBridgeScript } from './bridge-script';
@@ -75,6 +76,8 @@ export async function startHost(options: HostOptions) {
     if (path === '/__host/bridge.js') return sendText(response, '.js', await bridgeScript());
     if (path === '/app-config.json')
       return send(response, { status: 200, json: buildAppConfig({ ...folders, keys: join(ROOT, 'build/keys') }) });
+    if (path === '/static/data/airport-timezones.json')
+      return send(response, { status: 200, json: timeZonesByAirport() });
     const file =
       path === '/app-version.json'
         ? findFile([join(ROOT, 'public')], path)

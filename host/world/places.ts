@@ -79,6 +79,10 @@ export const placeByIcao: ReadonlyMap<string, Place> = new Map(
   [...PLACES.values()].map((place) => [place.icao, place]),
 );
 
+/** What the server publishes about the destinations' clocks. */
+export const timeZonesByAirport = (): Record<string, string> =>
+  Object.fromEntries([...PLACES.values()].map(({ iata, zone }) => [iata, zone]));
+
 export type Airline = { iata: string; icao: string; name: string; nameEn: string };
 
 // Carriers that bring only freight; the passenger timetable has no names for them.

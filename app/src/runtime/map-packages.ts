@@ -47,6 +47,7 @@ export type MapPackagesPlugin = PluginEvents<{ entryLoadingAction: EntryLoadingA
   captureScene(options: AirportOption): Promise<FileAddress>;
   copyAirportLink(options: AirportOption): Promise<unknown>;
   openExternal(options: { url: string }): Promise<unknown>;
+  openTransportLink(options: { url: string }): Promise<unknown>;
   confirmLocationTracking(): Promise<Consent>;
   confirmRailGuidanceTracking(): Promise<Consent>;
 };

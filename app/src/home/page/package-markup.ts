@@ -35,6 +35,7 @@ export const renderPackageSettings =
     <fieldset class="app-connection-settings">
       <legend>連線與版本</legend>
       <label class="app-online"><span>即時資訊<small>連線更新航班、捷運與天氣</small></span><input type="checkbox" class="switch" role="switch" id="online" checked /></label>
+      <p id="online-feedback" class="note" role="status"></p>
       <p data-app-version="full"></p>
       <button type="button" id="home-privacy">隱私與資料使用 ↗</button>
     </fieldset>`;
