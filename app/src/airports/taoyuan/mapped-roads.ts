@@ -10,7 +10,7 @@ import { parkingPodiumOf } from './podiums';
 import { createRoadGrid } from './road-grid';
 import { planRoadCourse } from './road-lines';
 import { paintEdgeLines, paintLaneChanges, paintLaneDividers } from './road-paint';
-import { buildRoadStructures, t2ForecourtRoadIds } from './road-structures';
+import { buildRoadStructures } from './road-structures';
 import { sceneToTerminal, terminalToScene } from './terminal-frames';
 
 const ROAD_Y = surfaceLayerHeights.road;
@@ -18,6 +18,8 @@ const ROAD_Y = surfaceLayerHeights.road;
 const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
 
+/** In front of Terminal 2: the ramps and the deck at the departures kerb. */
+export const t2ForecourtRoadIds: ReadonlySet<string> = new Set(['562650027', '1138236934', '1138236935']);
 // The map has the forecourt's roads too far from the terminal; the shift fades out along the ramps. Terminal 2's frame.
 const FORECOURT = { shift: 6, unmovedX: -190, fadeLength: 80 };
 

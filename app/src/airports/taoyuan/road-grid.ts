@@ -8,6 +8,7 @@ const CELL_M = 24;
 const MARGIN_M = 1.5; // as far beyond a road's edge as any question reaches
 const ROOF_OVERHANG_M = 1.2; // how much wider than its road an underground roof is
 const PARALLEL = 0.98;
+const SAME_PLACE_M = 0.5;
 const STRAIGHT_ON = 0.9; // cosine of the sharpest bend between two pieces of one road
 const NONE: readonly RoadSpan[] = [];
 
@@ -25,16 +26,17 @@ export type RoadGrid = {
 
 export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
   const cells = new Map<number, RoadSpan[]>();
-  const runsOn = findRunningOn(roads);
+  const spansAt = (x: number, z: number) => cells.get(cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M))) ?? NONE;
+  const ends: RoadSpan[] = [];
   for (const road of roads) {
     if (road.pavementOnly) continue;
     const width = roadWidth(road);
     const heights = roadElevations(road);
-    for (let i = 1; i < road.points.length; i++) {
+    const last = road.points.length - 1;
+    for (let i = 1; i <= last; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
-      const isCutA = i === 1 && runsOn(road, a);
-      const isCutB = i === road.points.length - 1 && runsOn(road, b);
-      const span: RoadSpan = { road, a, b, ya: heights[i - 1], yb: heights[i], width, isCutA, isCutB };
+      const span: RoadSpan = { road, a, b, ya: heights[i - 1], yb: heights[i], width };
+      if (i === 1 || i === last) ends.push(span);
       for (const key of cellsAlong(a, b, width / 2 + MARGIN_M)) {
         const cell = cells.get(key);
         if (cell) cell.push(span);
@@ -42,7 +44,11 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
       }
     }
   }
-  const spansAt = (x: number, z: number) => cells.get(cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M))) ?? NONE;
+  for (const span of ends) {
+    const { points } = span.road;
+    span.isCutA = span.a === points[0] && leadsOn(span, 0, spansAt(span.a[0], span.a[1]));
+    span.isCutB = span.b === points[points.length - 1] && leadsOn(span, 1, spansAt(span.b[0], span.b[1]));
+  }
 
   function coveredByOtherRoad(road: RoadSegment, x: number, z: number, y: number): boolean {
     for (const span of spansAt(x, z)) {
@@ -87,6 +93,7 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
     const crossings: RoadSpan[] = [];
     for (const span of spansAlong(a, b, roofWidth / 2 + MARGIN_M)) {
       if (span.road === road || span.road.buried || Math.min(span.ya, span.yb) >= SUNKEN_BELOW_M) continue;
+      if ((span.isCutA && endsAt(road, span.a)) || (span.isCutB && endsAt(road, span.b))) continue; // its own way out
       crossings.push({ ...span, width: span.width + roofWidth, ya: -1, yb: -1 });
     }
     return freeSunkenIntervals(a, b, -1, -1, crossings);
@@ -99,30 +106,33 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
 }
 
 /**
- * The map cuts roads into pieces. Tells whether a road goes on beyond one of its ends: its lines, parapets and walls
- * then run on as well, while a road that really ends takes up some room round its end.
+ * Whether a road goes on where its points end, at share `t` of its last span: on another road that passes there, or on
+ * the next piece of itself, since the map cuts roads into pieces. Lines, parapets and walls of the others then run on,
+ * while a road that really ends takes up some room round its end.
  */
-function findRunningOn(roads: readonly RoadSegment[]): (road: RoadSegment, end: PlanPoint) => boolean {
-  const ends = new Map<string, { road: RoadSegment; wayX: number; wayZ: number }[]>();
-  for (const road of roads) {
-    const { points } = road;
-    for (const [end, next] of [
-      [points[0], points[1]],
-      [points[points.length - 1], points[points.length - 2]],
-    ]) {
-      if (!end || !next) continue;
-      const length = Math.hypot(next[0] - end[0], next[1] - end[1]) || 1;
-      const entry = { road, wayX: (next[0] - end[0]) / length, wayZ: (next[1] - end[1]) / length };
-      const met = ends.get(String(end));
-      if (met) met.push(entry);
-      else ends.set(String(end), [entry]);
-    }
-  }
-  return (road, end) => {
-    const met = ends.get(String(end)) ?? [];
-    const own = met.find((entry) => entry.road === road);
-    return met.some((other) => own && other.wayX * own.wayX + other.wayZ * own.wayZ < -STRAIGHT_ON);
-  };
+function leadsOn(span: RoadSpan, t: 0 | 1, near: readonly RoadSpan[]): boolean {
+  const [x, z] = t === 0 ? span.a : span.b;
+  const way = wayFrom(span, t);
+  return near.some((other) => {
+    if (other.road === span.road) return false;
+    const place = nearestOnSegment(other.a, other.b, x, z);
+    const isHere = isWithin({ ...other, width: 0 }, place, x, z, SAME_PLACE_M);
+    if (!isHere || Math.abs(heightAt(other, place) - heightAt(span, t)) >= SAME_LEVEL_M) return false;
+    const endsHere = [0, 1].find((end) => endsAt(other.road, end === 0 ? other.a : other.b) && place === end);
+    if (endsHere === undefined) return true;
+    const otherWay = wayFrom(other, endsHere);
+    return way[0] * otherWay[0] + way[1] * otherWay[1] < -STRAIGHT_ON;
+  });
+}
+
+/** The direction that leads into a span from one of its ends. */
+function wayFrom({ a, b }: RoadSpan, end: number): PlanPoint {
+  const length = (Math.hypot(b[0] - a[0], b[1] - a[1]) || 1) * (end === 0 ? 1 : -1);
+  return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+}
+
+function endsAt({ points }: RoadSegment, place: PlanPoint): boolean {
+  return [points[0], points[points.length - 1]].some(([x, z]) => x === place[0] && z === place[1]);
 }
 
 function cellKey(column: number, row: number): number {

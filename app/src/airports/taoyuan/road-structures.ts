@@ -8,8 +8,6 @@ import { between, pointBetween, type RoadCourse, roadWidth } from './road-lines'
 import { freeStretches } from './road-paint';
 import { freeSunkenIntervals, type Interval, overlapOf, SUNKEN_BELOW_M } from './underpasses';
 
-/** In front of Terminal 2: the ramps and the deck at the departures kerb. */
-export const t2ForecourtRoadIds: ReadonlySet<string> = new Set(['562650027', '1138236934', '1138236935']);
 /** Roads under the airfield whose roofs open where another cutting crosses them. */
 export const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '895288471', '1328358799', '1328354203']);
 
@@ -93,14 +91,13 @@ function buildPiers(
 ): void {
   const { road, points, elevations, distances } = course;
   if (road.frontage || road.onPodium) return;
-  const avoidsRoads = road.circulation !== undefined || t2ForecourtRoadIds.has(String(road.id));
   let next = 0;
   for (let i = 1; i < points.length; i++) {
     const low = Math.min(elevations[i - 1], elevations[i]);
     if (distances[i - 1] < next || low <= PIER.leastRise) continue;
     const [x, z] = pointBetween(points[i - 1], points[i], 0.5);
     if (podium && pointInPolygon(podium, x, z)) continue;
-    if (avoidsRoads && grid.roadPassesBelow(road, x, z, low)) continue;
+    if (grid.roadPassesBelow(road, x, z, low)) continue;
     const height = (elevations[i - 1] + elevations[i]) / 2 - DECK_M;
     batchBox(parent, PIER.width, height, PIER.width, material, x, height / 2, z);
     next = distances[i - 1] + PIER.every;

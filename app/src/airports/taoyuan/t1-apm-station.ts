@@ -1,4 +1,4 @@
-import type { Material } from 'three';
+import { type BufferGeometry, ExtrudeGeometry, type Material, Path, Shape, Vector2 } from 'three';
 import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import { extrudeOutline } from './build-operations';
 import type { MergedShapes } from './merged-shapes';
@@ -18,7 +18,7 @@ const STRIPS = [
 const STRIP = { shorter: 0.62, depth: 0.37 };
 const MULLION = { width: 0.28, depth: 0.39, firstX: -89.9, every: 6.2, fromEnd: 1 };
 const TOP_BAND = { height: 0.24, depth: 0.45, y: 17.1 };
-const SIDE_WALL = { thickness: 0.38, whole: [[0, 10.3], [15.31, 17.05]], between: [10.28, 15.32] }; // biome-ignore format: short
+const TRACK_WALL = { thickness: 0.38, top: 17.05, openingY: [10.3, 15.31] } as const;
 const OPENING_Z = [156.55, 166.45] as const;
 const SHAFT = { radius: 2.65, height: 18.5, sides: 20, x: -90.9, fromEnd: 0.8 };
 
@@ -59,12 +59,24 @@ export function buildApmStationB6(
     shapes.box(width, TOP_BAND.height, TOP_BAND.depth, x, TOP_BAND.y, z, top);
   }
 
-  const addSideWall = (bottom: number, upper: number, from: number, to: number) =>
-    shapes.box(SIDE_WALL.thickness, upper - bottom, to - from, WEST_X, (bottom + upper) / 2, (from + to) / 2, wall);
-  for (const [bottom, upper] of SIDE_WALL.whole) addSideWall(bottom, upper, northZ, southZ);
-  const [bottom, upper] = SIDE_WALL.between;
-  addSideWall(bottom, upper, northZ, OPENING_Z[0]);
-  addSideWall(bottom, upper, OPENING_Z[1], southZ);
+  shapes.add(buildTrackWall(), wall);
   const { radius, height, sides, x, fromEnd } = SHAFT;
   shapes.column(x, 0, northZ + fromEnd, height, radius, radius, sides, wall);
+}
+
+/** The wall that the people mover runs through, in one piece: seams round the opening would show. */
+function buildTrackWall(): BufferGeometry {
+  const { thickness, top, openingY } = TRACK_WALL;
+  const rectangle = ([z0, z1]: readonly [number, number], [y0, y1]: readonly [number, number]) =>
+    [
+      [z0, y0],
+      [z1, y0],
+      [z1, y1],
+      [z0, y1],
+    ].map(([z, y]) => new Vector2(z, y));
+  const face = new Shape(rectangle(ENDS_Z, [0, top]));
+  face.holes.push(new Path(rectangle(OPENING_Z, openingY)));
+  return new ExtrudeGeometry(face, { depth: thickness, bevelEnabled: false })
+    .rotateY(-Math.PI / 2)
+    .translate(WEST_X + thickness / 2, 0, 0);
 }

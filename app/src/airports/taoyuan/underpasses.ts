@@ -12,7 +12,7 @@ export type RoadSpan = {
   ya: number;
   yb: number;
   width: number;
-  /** The road only seems to end here: another piece of it goes straight on. */
+  /** The road only seems to end here: it goes on, by another piece of it or on another road. */
   isCutA?: boolean;
   isCutB?: boolean;
 };
@@ -122,9 +122,11 @@ function joinedStretches(
     const near = clipIntervalToDisc(beyond, a, way, end, radius);
     return clipInterval(near, ya - height, yb - ya, -SAME_LEVEL_M, SAME_LEVEL_M);
   };
-  return [body, roundEnd(-Infinity, 0, other.a, other.ya), roundEnd(1, Infinity, other.b, other.yb)].filter(
-    (stretch) => stretch !== null,
-  );
+  return [
+    body,
+    other.isCutA ? null : roundEnd(-Infinity, 0, other.a, other.ya),
+    other.isCutB ? null : roundEnd(1, Infinity, other.b, other.yb),
+  ].filter((stretch) => stretch !== null);
 }
 
 function isApart(a: PlanPoint, b: PlanPoint, other: RoadSpan, margin: number): boolean {
