@@ -1,18 +1,117 @@
-// Not built yet: the island map that fits the screen, moves into an airport and answers taps. It stands still.
+import { bindEntrySound } from '../audio/entry-sounds';
+import { rememberHomeDeparture, takeHomeReturn, type ViewBox } from '../runtime/navigation-memory';
+import { currentRuntime } from '../runtime/runtime-object';
+import { findIslandView } from './island-view';
+import { enlargeBox, readViewBox, zoomBox } from './map-boxes';
+import { isPlainClick } from './map-taps';
+import { createMapTransition, type MapPhaseName } from './map-transition';
 
-export type MapAirportTaps = { airports: readonly string[]; prepare: (icao: string) => Promise<boolean> };
+export { bindHomeLayout } from './map-labels';
+export { bindMapAirportTaps, type MapAirportTaps } from './map-taps';
+export { bindUpcomingDialog } from './upcoming-dialog';
 
-export function bindMapAirportTaps(_options: MapAirportTaps): void {}
+/** How near the map comes to an airport that is entered, and how far away it settles from at a plain start. */
+const AIRPORT_ZOOM = 0.18;
+const SETTLE_ZOOM = 1.22;
+const ENTRANCES = '[data-map-airport], [data-home-airport], #enter-airport';
+/** Out of reach while the map moves; in the app everything stays operable. */
+const HELD_PARTS = '.home-header, .flight-board, .map-hud, .home-footer, .map-clock, .map-airport, .airport-carousel';
 
-/** Fits the map to the screen, moves it in and follows the links into an airport. */
-export function bindRegionalMap(): void {
+export type RegionalMapOptions = {
+  document?: Document;
+  events?: EventTarget;
+  navigate?: (address: string) => void;
+  navigationType?: () => string | undefined;
+  /** For tests: what moves the map. */
+  transition?: Partial<Parameters<typeof createMapTransition>[0]>;
+};
+
+const pageNavigationType = () =>
+  (performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming | undefined)?.type;
+
+/** Fits the map to the screen, moves it in from the airport that was left, and follows the links into an airport. */
+export function bindRegionalMap({
+  document = globalThis.document,
+  events = window,
+  navigate = (address) => location.assign(address),
+  navigationType = pageNavigationType,
+  transition: motion,
+}: RegionalMapOptions = {}): void {
+  const root = document.documentElement;
+  const view = findIslandView(document);
   clearTimeout(globalThis.homeTransitionFallback);
-  document.documentElement.dataset['homeTransition'] = 'ready';
-}
+  if (!view) {
+    root.dataset['homeTransition'] = 'ready';
+    return;
+  }
+  const { island, picture, extent, dots, size, overview } = view;
+  const session = () => sessionStorage;
+  const airports = JSON.parse(document.getElementById('home-airports')!.textContent!) as string[];
+  let leaving = false;
 
-export function bindUpcomingDialog(_document: Document = document): { dispose(): void } | undefined {
-  return undefined;
-}
+  const airportBox = (icao: string, box: ViewBox) => zoomBox(box, AIRPORT_ZOOM, dots.get(icao), extent);
 
-/** Keeps the map's labels at one size on screen, and the header's height known to the styles. */
-export function bindHomeLayout(): void {}
+  function onPhase(phase: MapPhaseName): void {
+    root.dataset['homeTransition'] = phase;
+    if (currentRuntime()?.native) return;
+    for (const part of document.querySelectorAll(HELD_PARTS)) part.toggleAttribute('inert', phase !== 'ready');
+  }
+
+  const transition = createMapTransition({ picture, overview, onPhase, ...motion });
+
+  /** Where the map stands at rest, and from where it moves there. */
+  function moveIn(): void {
+    const back = takeHomeReturn(session, navigationType(), Date.now(), airports);
+    const map = size();
+    const sameSize = back?.width === map.width && back.height === map.height;
+    const rest = (sameSize && back.box) || overview() || readViewBox(picture);
+    transition.enter(back ? airportBox(back.airport, rest) : enlargeBox(rest, SETTLE_ZOOM, extent), rest);
+  }
+
+  function onClick(event: MouseEvent): void {
+    const link = (event.target as Element | null)?.closest?.<HTMLAnchorElement>(ENTRANCES);
+    if (!link || !isPlainClick(event)) return;
+    const address = link.getAttribute('href');
+    const target = link.getAttribute('target');
+    if (!address || (target && target !== '_self')) return;
+    const url = new URL(address, location.href);
+    const icao = url.searchParams.get('airport') ?? '';
+    if (url.origin !== location.origin || !airports.includes(icao)) return;
+    event.preventDefault();
+    if (!leaving && !transition.busy) void enter(icao, url.href);
+  }
+
+  async function enter(icao: string, address: string): Promise<void> {
+    leaving = true;
+    const runtime = currentRuntime();
+    try {
+      if (runtime?.prepareAirport && !(await runtime.prepareAirport(icao))) {
+        leaving = false;
+        return;
+      }
+    } catch (cause) {
+      console.error('The airport did not open', cause);
+      leaving = false;
+      return;
+    }
+    const box = readViewBox(picture);
+    rememberHomeDeparture(session, { airport: icao, box, ...size() });
+    transition.leave(box, airportBox(icao, box), () => navigate(runtime?.airportDestination?.(icao) ?? address));
+  }
+
+  const sound = bindEntrySound();
+  const resized = new ResizeObserver(transition.resize);
+  moveIn();
+  resized.observe(island);
+  document.addEventListener('click', onClick);
+  events.addEventListener(
+    'pagehide',
+    () => {
+      transition.stop();
+      resized.disconnect();
+      sound.dispose();
+      document.removeEventListener('click', onClick);
+    },
+    { once: true },
+  );
+}

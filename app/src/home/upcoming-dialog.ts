@@ -1,0 +1,31 @@
+const dialogOf = (page: Document) => page.getElementById('upcoming-dialog') as HTMLDialogElement | null;
+
+export function openUpcomingDialog(page: Document): void {
+  const dialog = dialogOf(page);
+  if (dialog && !dialog.open) dialog.showModal();
+}
+
+/** The list of the airports that are still to come, opened from the map's notes and from their cards. */
+export function bindUpcomingDialog(page: Document = document): { dispose(): void } | undefined {
+  const dialog = dialogOf(page);
+  const trigger = page.getElementById('open-upcoming');
+  if (!dialog || !trigger) return undefined;
+
+  const openers = [trigger, ...page.querySelectorAll('[data-upcoming-card]')];
+  const open = () => openUpcomingDialog(page);
+  for (const opener of openers) opener.addEventListener('click', open);
+
+  page.getElementById('close-upcoming')?.addEventListener('click', () => dialog.close());
+  dialog.addEventListener('click', (event) => {
+    if (event.target !== dialog) return;
+    const { left, right, top, bottom } = dialog.getBoundingClientRect();
+    const inside = event.clientX >= left && event.clientX <= right && event.clientY >= top && event.clientY <= bottom;
+    if (!inside) dialog.close(); // on the backdrop
+  });
+
+  return {
+    dispose() {
+      for (const opener of openers) opener.removeEventListener('click', open);
+    },
+  };
+}
