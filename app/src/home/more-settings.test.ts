@@ -67,19 +67,17 @@ test.each<[string, string, string | null]>([
   ['javascript:document.title=1', 'openExternal', null],
 ])('a click on %s goes to %s as %s', (address, by, url) => {
   const maps = { openExternal: vi.fn(async () => undefined), openTransportLink: vi.fn(async () => undefined) };
-  document.body.innerHTML = `<a href="${address}"><b>there</b></a>`;
-  document.querySelector('a')!.toggleAttribute('data-app-transport-source', by === 'openTransportLink');
-  document.addEventListener('click', routeExternalLinks({ apiBaseUrl: API }, maps), { once: true });
-  let taken = false;
-  const afterwards = (event: Event) => {
-    taken = event.defaultPrevented;
-    event.preventDefault(); // the test's own page stays
-  };
-  window.addEventListener('click', afterwards, { once: true });
-  document.querySelector('b')!.click();
+  const link = document.createElement('a');
+  link.href = address;
+  link.toggleAttribute('data-app-transport-source', by === 'openTransportLink');
+  link.append(document.createElement('b'));
+  document.body.replaceChildren(link);
+  link.addEventListener('click', routeExternalLinks({ apiBaseUrl: API }, maps)); // happy-dom follows links too early
+  const click = new MouseEvent('click', { bubbles: true, cancelable: true });
+  link.querySelector('b')!.dispatchEvent(click);
   const calls = Object.entries(maps).flatMap(([name, open]) => open.mock.calls.map((call) => [name, ...call]));
   expect(calls).toEqual(url ? [[by, { url }]] : []);
-  expect(taken).toBe(!address.startsWith('/?'));
+  expect(click.defaultPrevented).toBe(!address.startsWith('/?'));
 });
 
 test('a click that somebody else has handled is left alone', () => {
