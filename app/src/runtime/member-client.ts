@@ -8,13 +8,26 @@ export type MemberState = {
   pending?: boolean;
   csrf?: string;
 };
-export type MemberClient = { subscribe(listener: (state: MemberState) => void): () => void };
+export type MemberClient = {
+  readonly state: MemberState;
+  /** Calls the listener at once, then after every change. */
+  subscribe(listener: (state: MemberState) => void): () => void;
+  /** Posts to the member service; a failure's message is the sentence to show. */
+  request(path: string, body: unknown, method?: string): Promise<unknown>;
+  /** The account changed here: the app's other pages look again. */
+  changed(): unknown;
+};
 
 const client: MemberClient = {
+  state: { ready: false, available: false },
   subscribe(listener) {
-    listener({ ready: false, available: false });
+    listener(client.state);
     return () => {};
   },
+  async request() {
+    throw new Error('會員服務尚未完成設定。');
+  },
+  changed() {},
 };
 
 export const getMemberClient = (): MemberClient => client;
