@@ -1,6 +1,7 @@
 import { airportsStep } from './airports/airports-step';
 import { homeMapStep } from './home-map/home-map-step';
 import type { DataStep } from './lib/steps';
+import { modelExportStep } from './models/model-export-step';
 import { railStep } from './rail/rail-step';
 import { airportFilesStep } from './surroundings/airport-files-step';
 import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
@@ -12,4 +13,5 @@ export const steps: readonly DataStep[] = [
   airportFilesStep,
   railStep,
   homeMapStep,
+  modelExportStep,
 ];

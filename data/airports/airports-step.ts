@@ -32,6 +32,8 @@ export const airportsStep: DataStep = {
       const { icao } = data.meta;
       output.note(`${icao}: ${gates} gates, ${arrivals} ways in and ${departures} out`);
       if (faults.length) throw new Error(`${icao} has gates that cannot be used:\n${faults.join('\n')}`);
+      // The page's search lists the features as they stand here: what most people look for comes first.
+      data.features.sort((a, b) => Number(b.kind === 'terminal') - Number(a.kind === 'terminal'));
       output.packageFile(icao, 'airport.json', '/api/airport', data);
     }
   },

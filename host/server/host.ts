@@ -83,9 +83,11 @@ export async function startHost(options: HostOptions) {
         ? findFile([join(ROOT, 'public')], path)
         : path.startsWith('/static/')
           ? findFile(STATIC_FOLDERS, path.slice('/static/'.length))
-          : path.startsWith('/__host/packages/')
-            ? findFile([PACKAGES], path.slice('/__host/packages/'.length))
-            : undefined;
+          : path.startsWith('/models/')
+            ? findFile(STATIC_FOLDERS, path.slice(1))
+            : path.startsWith('/__host/packages/')
+              ? findFile([PACKAGES], path.slice('/__host/packages/'.length))
+              : undefined;
     if (file) return sendFile(request, response, file);
     if (!path.startsWith('/static/') && (await pages.answer(request, response, path))) return;
     if (path === '/favicon.ico') return send(response, { status: 204 });

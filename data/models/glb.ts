@@ -1,0 +1,161 @@
+import {
+  BufferGeometry,
+  Color,
+  FrontSide,
+  InstancedMesh,
+  Matrix4,
+  Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+  Vector3,
+} from 'three';
+import { mergeVertices } from 'three/addons/utils/BufferGeometryUtils.js';
+
+const WELD_M = 0.001;
+const GLB = { magic: 0x46546c67, version: 2, json: 0x4e4f534a, binary: 0x004e4942 };
+const TYPES = { float: 5126, uint32: 5125, vertices: 34962, indices: 34963 };
+
+/** All triangles of one colour within one layer, scene metres. */
+type Part = { material: Record<string, unknown>; positions: number[]; indices: number[] };
+
+/**
+ * The visible surfaces of a scene as one binary glTF file: a node for each layer, plain colours, no pictures. Faces
+ * carry no normals, so viewers shade them flat, which suits buildings and halves the file.
+ */
+export function writeGlb(layers: Readonly<Record<string, Object3D>>): Uint8Array {
+  const chunks: (Float32Array | Uint32Array)[] = [];
+  const gltf = {
+    asset: { version: '2.0' },
+    scene: 0,
+    scenes: [{ nodes: [] as number[] }],
+    nodes: [] as object[],
+    meshes: [] as object[],
+    materials: [] as object[],
+    accessors: [] as object[],
+    bufferViews: [] as object[],
+    buffers: [{ byteLength: 0 }],
+  };
+
+  function addAccessor(array: Float32Array | Uint32Array, fields: object, target: number): number {
+    const [buffer] = gltf.buffers;
+    gltf.bufferViews.push({ buffer: 0, byteOffset: buffer!.byteLength, byteLength: array.byteLength, target });
+    buffer!.byteLength += array.byteLength;
+    chunks.push(array);
+    return gltf.accessors.push({ bufferView: gltf.bufferViews.length - 1, ...fields }) - 1;
+  }
+
+  for (const [name, root] of Object.entries(layers)) {
+    const primitives = collectParts(root).map(({ material, positions, indices }) => ({
+      attributes: {
+        POSITION: addAccessor(
+          Float32Array.from(positions),
+          { componentType: TYPES.float, type: 'VEC3', count: positions.length / 3, ...extent(positions) },
+          TYPES.vertices,
+        ),
+      },
+      indices: addAccessor(
+        Uint32Array.from(indices),
+        { componentType: TYPES.uint32, type: 'SCALAR', count: indices.length },
+        TYPES.indices,
+      ),
+      material: gltf.materials.push(material) - 1,
+    }));
+    if (!primitives.length) continue;
+    gltf.scenes[0]!.nodes.push(gltf.nodes.push({ name, mesh: gltf.meshes.push({ name, primitives }) - 1 }) - 1);
+  }
+  return pack(JSON.stringify(gltf), chunks);
+}
+
+function collectParts(root: Object3D): Part[] {
+  const parts = new Map<string, Part>();
+  const welded = new Map<BufferGeometry, BufferGeometry>();
+  const place = new Matrix4();
+  const colour = new Color();
+  root.updateWorldMatrix(true, true);
+
+  function add(geometry: BufferGeometry, material: MeshStandardMaterial): void {
+    let shape = welded.get(geometry);
+    if (!shape) welded.set(geometry, (shape = weld(geometry)));
+    const part = partFor(parts, material, colour);
+    const first = part.positions.length / 3;
+    const { position } = shape.attributes;
+    const point = new Vector3();
+    for (let i = 0; i < position!.count; i++) {
+      part.positions.push(...point.fromBufferAttribute(position!, i).applyMatrix4(place));
+    }
+    for (const index of shape.index!.array) part.indices.push(first + index);
+  }
+
+  root.traverseVisible((object) => {
+    if (!(object instanceof Mesh) || !object.geometry.attributes.position) return;
+    const material = [object.material].flat()[0] as MeshStandardMaterial;
+    if (!material.visible || material.opacity === 0) return;
+    const copies = object instanceof InstancedMesh ? object.count : 1;
+    for (let copy = 0; copy < copies; copy++) {
+      colour.copy(material.color ?? new Color(1, 1, 1));
+      place.copy(object.matrixWorld);
+      if (object instanceof InstancedMesh) {
+        const own = new Matrix4();
+        object.getMatrixAt(copy, own);
+        place.multiply(own);
+        if (object.instanceColor) colour.multiply(new Color().fromBufferAttribute(object.instanceColor, copy));
+      }
+      add(object.geometry, material);
+    }
+  });
+  return [...parts.values()];
+}
+
+/** Only what the file holds: places, and triangles between them. */
+function weld(geometry: BufferGeometry): BufferGeometry {
+  const bare = new BufferGeometry().setAttribute('position', geometry.attributes.position!);
+  bare.setIndex(geometry.index);
+  return mergeVertices(bare, WELD_M);
+}
+
+function partFor(parts: Map<string, Part>, material: MeshStandardMaterial, colour: Color): Part {
+  const { opacity, transparent, roughness = 1, metalness = 0, side } = material;
+  const alpha = transparent ? opacity : 1;
+  const key = [colour.getHexString(), alpha, roughness, metalness, side].join();
+  let part = parts.get(key);
+  if (!part) {
+    const look = {
+      pbrMetallicRoughness: {
+        baseColorFactor: [...colour, alpha],
+        metallicFactor: metalness,
+        roughnessFactor: roughness,
+      },
+      doubleSided: side !== FrontSide,
+      ...(alpha < 1 && { alphaMode: 'BLEND' }),
+    };
+    parts.set(key, (part = { material: look, positions: [], indices: [] }));
+  }
+  return part;
+}
+
+function extent(positions: readonly number[]): { min: number[]; max: number[] } {
+  const min = [Infinity, Infinity, Infinity];
+  const max = [-Infinity, -Infinity, -Infinity];
+  for (const [i, value] of positions.entries()) {
+    const axis = i % 3;
+    const stored = Math.fround(value);
+    min[axis] = Math.min(min[axis]!, stored);
+    max[axis] = Math.max(max[axis]!, stored);
+  }
+  return { min, max };
+}
+
+function pack(json: string, chunks: readonly (Float32Array | Uint32Array)[]): Uint8Array {
+  const text = Buffer.from(json.padEnd(json.length + ((4 - (Buffer.byteLength(json) % 4)) % 4)));
+  const binary = Buffer.concat(
+    chunks.map(({ buffer, byteOffset, byteLength }) => Buffer.from(buffer, byteOffset, byteLength)),
+  );
+  const words = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
+  return Buffer.concat([
+    words(GLB.magic, GLB.version, 12 + 8 + text.length + 8 + binary.length),
+    words(text.length, GLB.json),
+    text,
+    words(binary.length, GLB.binary),
+    binary,
+  ]);
+}

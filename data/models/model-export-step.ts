@@ -1,0 +1,32 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
+import { SCENE_CAPABILITIES } from '../../app/src/scene/capabilities';
+import type { SceneModel } from '../../app/src/scene/scene-model';
+import { REPOSITORY } from '../lib/sources';
+import type { DataStep } from '../lib/steps';
+import { writeGlb } from './glb';
+
+const AIRPORTS = [{ icao: 'RCTP', build: buildTaoyuan }] as const;
+const dataOf = (icao: string) => `build/packages/${icao}/airport.json`;
+
+/** The airports' own models, which their pages offer for download. */
+export const modelExportStep: DataStep = {
+  name: 'model-export',
+  inputs: [
+    'data/models',
+    'app/src/airports/taoyuan',
+    'app/src/scene/blocks',
+    ...AIRPORTS.map(({ icao }) => dataOf(icao)),
+  ],
+  run(output) {
+    for (const { icao, build } of AIRPORTS) {
+      const { model_export: file, default_scenario: scenario } = SCENE_CAPABILITIES[icao];
+      const model: SceneModel = build(JSON.parse(readFileSync(join(REPOSITORY, dataOf(icao)), 'utf8')));
+      model.scenario(scenario);
+      const content = writeGlb(model.groups as Required<SceneModel['groups']>);
+      output.staticFile(`models/${file}`, content);
+      output.note(`${icao}: ${(content.length / 1e6).toFixed(1)} MB`);
+    }
+  },
+};
