@@ -104,5 +104,5 @@ export function addPerimeterWallSwitch({ model }: SceneContext): void {
   const note = document.createElement('p');
   note.className = 'model-note note';
   note.textContent = '機場邊界圍牆為規劃示意，非現場圍牆或法定界址；道路與跑道延伸帶保留開口。';
-  document.querySelector('#sources-dialog .dialog-body')?.append(note);
+  document.getElementById('source-links')?.before(note);
 }

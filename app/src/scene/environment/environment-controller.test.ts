@@ -30,7 +30,7 @@ beforeEach(() => {
   sessionStorage.clear();
   localStorage.clear();
   document.body.innerHTML = `<button id="day-night"></button><span id="weather-summary"></span>
-    <p id="lighting-preview-status"><span id="lighting-preview-label"></span></p>${renderEnvironmentPanel()}`;
+    <p id="lighting-preview-status"><span id="lighting-preview-label"></span></p>${renderEnvironmentPanel({ icao: 'RCTP' })}`;
   report = { status: 'live', temperature: 18.4, visibility_m: 800, cloud_cover: 1, rain: 0.5, description: '雨' };
   fetcher.mockReset().mockImplementation(async (url) => {
     const airport = String(url).slice(-4);

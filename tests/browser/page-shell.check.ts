@@ -1,0 +1,71 @@
+import type { Page } from 'playwright-core';
+import { type CheckTools, expectThat } from './check';
+
+export const name = 'Panels keep clear of the controls, the search finds a terminal, and a restored page starts afresh';
+
+const SIZES = [
+  { width: 412, height: 915 },
+  { width: 1440, height: 900 },
+];
+const CONTROLS = ['.scene-tools', '#locate-me', '#compass', '#operations-bar', '.scene-hud'];
+const PANELS = ['layer-panel', 'flight-list', 'environment-panel'];
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('RCTP', { size: SIZES[0]! });
+  expectThat(/ [1-9]\d* 棟周邊白模/.test(await statistics(page)), 'the statistics count the surroundings');
+  await setHidden(page, true); // nothing is drawn meanwhile, which is slow in software
+
+  for (const size of SIZES) {
+    await page.setViewportSize(size);
+    for (const panel of PANELS) {
+      await page.evaluate((id) => {
+        document.querySelector<HTMLElement>(`.scene-tools [aria-controls="${id}"]`)!.click();
+      }, panel);
+      await page.waitForSelector(`#${panel}`);
+      await page.waitForFunction(() => document.documentElement.hasAttribute('data-app-tool-panel-open'));
+      const covered = await page.evaluate(findCovered, { panel, controls: CONTROLS });
+      expectThat(!covered.length, `${panel} covers no control at ${size.width} px, not ${covered}`);
+    }
+    await picture(page, `panel-${size.width}`);
+  }
+
+  await page.keyboard.press('/');
+  await page.waitForSelector('#search-dialog[open]');
+  expectThat((await page.locator('[data-result]').count()) === 16, 'the search opens with 16 features');
+  await page.keyboard.type('T1');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.app-map-detail-shell:not([hidden])');
+  const title = await page.textContent('.app-map-detail-title');
+  expectThat(title?.startsWith('第一航廈 '), `the terminal is found first and selected, not ${title}`);
+  await picture(page, 'found-terminal');
+
+  let reloads = 0;
+  await page.route('**/airports/*', (route) => {
+    reloads += 1;
+    return route.fulfill({ contentType: 'text/html', body: '<p id="afresh">' });
+  });
+  await page.evaluate(() => {
+    for (const type of ['pagehide', 'pageshow']) {
+      dispatchEvent(new PageTransitionEvent(type, { persisted: true }));
+    }
+  });
+  await page.waitForSelector('#afresh', { state: 'attached' });
+  expectThat(reloads === 1, `a restored page reloads once, not ${reloads} times`);
+}
+
+const statistics = async (page: Page) => (await page.textContent('#model-stats')) ?? '';
+
+const setHidden = (page: Page, hidden: boolean) =>
+  page.evaluate((value) => {
+    Object.defineProperty(document, 'hidden', { configurable: true, value });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, hidden);
+
+/** Runs in the page. */
+function findCovered({ panel, controls }: { panel: string; controls: string[] }): string[] {
+  const box = document.getElementById(panel)!.getBoundingClientRect();
+  return controls.filter((selector) => {
+    const { left, top, right, bottom, width } = document.querySelector(selector)!.getBoundingClientRect();
+    return width > 0 && left < box.right && right > box.left && top < box.bottom && bottom > box.top;
+  });
+}
