@@ -131,7 +131,8 @@ export function createAircraftFleet({
     label.tabIndex = -1;
     label.style.display = 'none'; // until the first frame has found its place
     label.addEventListener('click', () => onSelect(id));
-    labels?.append(label);
+    // Of two names of equal weight that collide, the earlier one stays: a flight's before a gate's.
+    labels?.insertBefore(label, labels.querySelector('.map-label:not(.flight)'));
     return label;
   }
 
