@@ -1,0 +1,81 @@
+import type { Page } from 'playwright-core';
+import { type CheckTools, expectThat } from './check';
+
+export const name =
+  'The island map: names of one size, aircraft, one painting for each light';
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const phone = await open('/#map', { size: { width: 412, height: 915 }, before: countPaintings });
+  await waitForMap(phone);
+  await picture(phone, 'map-phone');
+  await expectLabels(phone, [110, 134]);
+  const painted = await paintings(phone);
+  await phone.setViewportSize({ width: 412, height: 880 });
+  await phone.evaluate(() => document.getElementById('island-picture')?.setAttribute('viewBox', '100 100 300 500'));
+  await phone.waitForTimeout(500);
+  await expectLabels(phone, [110, 134]);
+  expectThat((await paintings(phone)) === painted, 'a map that moves is not painted again');
+  await phone.evaluate(() => document.documentElement.style.setProperty('--ocean-bg', '#112233'));
+  await phone.waitForFunction((before) => globalThis.mapPaintings > before, painted);
+  expectThat((await paintings(phone)) === painted + 1, 'another light paints it once');
+  expectThat(
+    await phone.evaluate(() => {
+      const { width, height } = document.getElementById('app-home-relief') as HTMLCanvasElement;
+      return width * height <= 2_000_000;
+    }),
+    'its canvas stays small',
+  );
+
+  const plain = await open('/#map', { before: withoutNightLights, expected: /regional-night|vector layers/ });
+  await plain.waitForSelector('html[data-app-home-relief="fallback"]', { state: 'attached' });
+  expectThat(await plain.locator('.coastline').isVisible(), 'without one of its pictures the vector map shows');
+
+  const night = await open('/#map', { size: { width: 1440, height: 900 }, clock: { hour: 22 } });
+  expectThat(await night.evaluate(() => document.documentElement.dataset['mapPhase'] === 'night'), 'it is night');
+  await waitForMap(night);
+  await expectLabels(night, [140, 164]);
+  await picture(night, 'map-night');
+}
+
+async function waitForMap(page: Page): Promise<void> {
+  await page.waitForSelector('html[data-home-transition="ready"][data-app-home-relief="ready"]', { state: 'attached' });
+  await page.waitForSelector('.island-plane', { state: 'attached' });
+  await page.waitForTimeout(300);
+}
+
+async function expectLabels(page: Page, [least, most]: [number, number]): Promise<void> {
+  const widths = await page.evaluate(() =>
+    [...document.querySelectorAll('.airport-label-bg')].map(
+      (box) => (box as SVGGraphicsElement).getScreenCTM()!.a * Number(box.getAttribute('width')),
+    ),
+  );
+  expectThat(widths.length === 4, 'four airports have their names');
+  for (const width of widths)
+    expectThat(width > least - 1 && width < most + 1, `${width} px lies in ${least} to ${most}`);
+}
+
+declare global {
+  var mapPaintings: number;
+}
+const paintings = (page: Page) => page.evaluate(() => globalThis.mapPaintings);
+
+/** The land's colours are blended once in each painting. */
+function countPaintings(): void {
+  globalThis.mapPaintings = 0;
+  const { prototype } = CanvasRenderingContext2D;
+  const make = prototype.createLinearGradient;
+  prototype.createLinearGradient = function (...ends) {
+    globalThis.mapPaintings += 1;
+    return make.apply(this, ends);
+  };
+}
+
+function withoutNightLights(): void {
+  const source = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!;
+  Object.defineProperty(HTMLImageElement.prototype, 'src', {
+    ...source,
+    set(address: string) {
+      source.set!.call(this, address.replace('regional-night', 'no-regional-night'));
+    },
+  });
+}
