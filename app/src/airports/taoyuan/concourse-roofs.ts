@@ -1,7 +1,8 @@
 import { DoubleSide, Group, type Material, Mesh, type Object3D } from 'three';
+import { buildPolygonGeometry } from '../../scene/blocks/surface-geometry';
 import type { PlanPoint, SceneFeature } from '../../scene/scene-data';
-import { extrudeOutline } from './build-operations';
 import { createMergedShapes, type MergedShapes } from './merged-shapes';
+import { createWallBuilder, outlineEdges } from './outline-walls';
 import { paletteMaterial } from './palette';
 import { pointInPolygon } from './plan-functions';
 import { buildRolledEaveGeometry } from './rolled-eaves';
@@ -33,16 +34,14 @@ export function buildConcourseRoofOpenings(group: Object3D, feature: SceneFeatur
   const height = feature.height ?? 0;
   const [bottom, top] = [height - SLAB.below, height + SLAB.above];
 
-  const slab = new Mesh(extrudeOutline(outline, top - bottom, bottom, openings.map(cornersOf)), roof);
-  slab.castShadow = true;
-  parent.add(slab);
+  const shapes = createMergedShapes(parent);
+  buildSlab(shapes, outline, openings, bottom, top, roof);
   if (!isT3) {
     const eave = paletteMaterial(0xffffff, { roughness: 0.76, metalness: 0.17, vertexColors: true });
     eave.name = 'T2 rolled aluminium inner eave';
     parent.add(new Mesh(buildRolledEaveGeometry(outline, top, feature.id === 'C' ? 1 : -1), eave));
   }
 
-  const shapes = createMergedShapes(parent);
   const floor = paletteMaterial(0x3e4a50, { roughness: 0.9, side: DoubleSide });
   const bars = paletteMaterial(0x899397, { roughness: 0.8 });
   for (const opening of openings) {
@@ -55,6 +54,26 @@ export function buildConcourseRoofOpenings(group: Object3D, feature: SceneFeatur
     if (object instanceof Mesh) object.userData.featureId = feature.id;
   });
   return true;
+}
+
+/** The openings' sides end above their floors, so the underside can be whole. */
+function buildSlab(
+  shapes: MergedShapes,
+  outline: PlanPoint[],
+  openings: readonly Opening[],
+  bottom: number,
+  top: number,
+  roof: Material,
+): void {
+  const holes = openings.map(cornersOf);
+  shapes.add(buildPolygonGeometry([[outline, ...holes]], top), roof);
+  shapes.mappedPolygon(outline, (x, z) => [x, bottom, z], roof);
+  const addRim = createWallBuilder(shapes, outline);
+  for (const { a, b } of outlineEdges(outline)) addRim(a, b, bottom, top, roof);
+  for (const hole of holes) {
+    const addSide = createWallBuilder(shapes, hole);
+    for (const { a, b } of outlineEdges(hole)) addSide(b, a, bottom - FLOOR_BELOW_M, top, roof); // facing inward
+  }
 }
 
 /** Groups of four square vents along the middle of the concourse. */

@@ -25,7 +25,7 @@ export type ParkingPodiumOptions = Pick<
   'data' | 'groups' | 'planned' | 'features' | 'selectables' | 'polygon' | 'box' | 'batchBox'
 >;
 
-export const PARKING_PODIUM_ID = 'MFB';
+const PARKING_PODIUM_ID = 'MFB';
 const DECK_TOPS = [4.2, 8.4];
 const DECK_M = 0.5;
 const SAMPLE_EVERY_M = 1.5;
