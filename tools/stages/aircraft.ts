@@ -1,24 +1,36 @@
 import { Box3, Group, Mesh, MeshStandardMaterial, Vector3 } from 'three';
+import { updateAircraftLights } from '../../app/src/aircraft/aircraft-lights';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import type { AircraftFamily } from '../../app/src/aircraft/families';
 import { poseLandingGear } from '../../app/src/aircraft/gear-motion';
 import { aircraftPlanforms } from '../../app/src/aircraft/planforms';
 import { aircraftProfiles } from '../../app/src/aircraft/profiles';
+import { setThrustReverserAmount } from '../../app/src/aircraft/reversers';
 import type { StageScene } from '../model-picture/page';
 
 // Every family in plain grey, from the side and from the front; with --set type=A321 one type from all sides, and with
 // --set from=12,2,-9 --set at=5,0,0 from a place of your choice. Further settings for one type: gear=0.4 (0 stowed,
-// 1 down).
+// 1 down), reversers=1 (deployed), lights=parked, lights=taxi or lights=flight, beams=1 (with --night).
 const GREY = new MeshStandardMaterial({ color: 0xaab0b6, roughness: 0.55, metalness: 0.05 });
 const COLUMNS = 6;
 const CELL_M = { width: 84, height: 54, frontBelowSide: 24 };
 const FAR_M = 6000; // seen from far away, so almost without perspective
 
-export default function aircraftStage({ query }: { query: URLSearchParams }): StageScene {
+export default function aircraftStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
   const type = query.get('type');
   if (!type) return familyGrid();
   const stage = singleAircraft(type);
   const { object } = stage;
+  if (query.has('reversers')) setThrustReverserAmount(object, Number(query.get('reversers')));
+  const lights = query.get('lights') ?? 'taxi';
+  updateAircraftLights(object, {
+    night,
+    ground: lights !== 'flight',
+    speed: { parked: 0, taxi: 30 }[lights] ?? 250,
+    height: 100,
+    inferred: lights === 'parked',
+    project: query.has('beams'),
+  });
   if (query.has('gear')) poseLandingGear(object, Number(query.get('gear')));
   if (!query.has('from')) return stage;
   const place = (name: string) => (query.get(name) ?? '0,0,0').split(',').map(Number) as [number, number, number];

@@ -1,15 +1,49 @@
-// Not built yet: models carry no lights.
-import type { Group, MeshStandardMaterial, Object3D } from 'three';
+import { Group, MathUtils, type Mesh, type MeshStandardMaterial, type Object3D, SpotLight } from 'three';
+import {
+  createSoftLights,
+  type SoftLightOptions,
+  type SoftLightSource,
+  type SoftLights,
+} from '../scene/blocks/soft-lights';
+import type { Triple } from './airframe-build';
+import { holdStill, rigStore } from './animation-rigs';
 import type { AircraftFamily } from './families';
+import type { FuselageStation } from './fuselage-loft';
+import type { GearLeg } from './gear-layout';
+import { animateLandingGear, type GearStep } from './gear-motion';
 import type { AircraftProfile } from './profiles';
+import { type WingPlan, wingAt } from './wings';
 
-export function buildAircraftLights(
-  _model: Group,
-  _profile: AircraftProfile,
-  _family: AircraftFamily,
-  _cockpitMaterial: MeshStandardMaterial,
-  _cabinMaterial: MeshStandardMaterial | null,
-): void {}
+/** Where the lamps are. Metres, model frame. */
+type LightLayout = { landing: Triple[]; taxi: Triple[]; topBeacon: Triple; atr: boolean };
+type Beam = { light: SpotLight; intensity: number };
+type AircraftLightRig = {
+  root: Group;
+  nav: SoftLights;
+  beacon: SoftLights;
+  strobe: SoftLights;
+  landing: SoftLights;
+  taxi: SoftLights;
+  landingBeams: Beam[];
+  taxiBeams: Beam[];
+  tailBeams: Beam[];
+  layout: LightLayout;
+  fin: Mesh | null;
+  cockpitMaterial: MeshStandardMaterial;
+  cabinMaterial: MeshStandardMaterial | null;
+  phase: number; // 0 … 1: aircraft of different sizes flash out of step
+  glowing: boolean | null; // how cabin and cockpit were last lit
+};
+
+/** User data `lightingState`. Which lights burn is never observed. */
+export type LightingState = {
+  landing: boolean;
+  taxi: boolean;
+  beacon: boolean;
+  night: boolean;
+  cabin: boolean;
+  estimated: true;
+};
 
 export type AircraftLightState = {
   enabled?: boolean;
@@ -31,4 +65,276 @@ export type AircraftLightState = {
   groundDispatch?: object | null;
 };
 
-export function updateAircraftLights(_model: Object3D, _state: AircraftLightState = {}): void {}
+const rigs = rigStore<AircraftLightRig>('airport.aircraftLights');
+
+const MOVING_KMH = 4;
+const RUNWAY_KMH = 65; // faster than any taxiing
+const LANDING_LIGHTS_BELOW_M = 3050; // 10,000 ft
+const ATR_TAXI_LIGHTS_BELOW_M = 200;
+/** Ground movements for which the engines run. */
+const RUNNING_PHASES = ['後推', '推出', '啟動', '滑行', '跑道前等待', '出發放行'];
+const FLASH = { cycleS: 1.2, beacon: 0.14, strobe: [0.055, 0.15, 0.205] };
+const COLORS = {
+  left: 0xff3029,
+  right: 0x22ff73,
+  tail: 0xfff4e7,
+  beacon: 0xff241d,
+  strobe: 0xffffff,
+  landing: 0xfff4dc,
+  taxi: 0xfff2d5,
+  beam: 0xfff3dd,
+  tailBeam: 0xfff4e5,
+};
+const GLOW = {
+  cockpit: { color: 0xabc3bd, intensity: 0.095 },
+  cabin: { day: 0x182c40, night: 0xffe7bd, color: 0xffdfa8, intensity: 0.95 },
+  fin: { lit: 0.04, unlit: 0.12 }, // less while beams light it
+};
+const LAMP_AHEAD_M = 0.1; // of the wing's leading edge
+const SIDES = [-1, 1] as const;
+
+/** Where the landing and taxi lamps and the upper beacon of a type are. */
+export function aircraftLightLayout(
+  profile: AircraftProfile,
+  family: AircraftFamily,
+  legs: readonly GearLeg[],
+): LightLayout {
+  const { length, width, height, cg, turboprop, bodyAspect = 1 } = profile;
+  const half = width / 2;
+  const noseX = legs.find((leg) => leg.z === 0)?.x ?? 0.34 * length;
+  const mainX = legs.find((leg) => leg.z !== 0)?.x ?? -0.08 * length;
+  if (family === 'ATR72') {
+    return {
+      landing: SIDES.map((side) => [mainX + 0.105 * length, -0.55 * half, side * 1.18 * half]),
+      taxi: SIDES.map((side) => [noseX + 0.15, 0.8 - cg, side * 0.18]),
+      topBeacon: [-0.43 * length, height - cg + 0.12, 0],
+      atr: true,
+    };
+  }
+  return {
+    landing: SIDES.map((side) => [0.085 * length, (turboprop ? 0.9 : -0.48) * half + 0.15, side * 1.42 * half]),
+    taxi: [[noseX + 0.2, 1.5 - cg, 0]], // in front of the strut
+    topBeacon: [0, half * bodyAspect + 0.2, 0],
+    atr: false,
+  };
+}
+
+/** Reads `gearLayout`, `wingPlan` and `fuselageTail` in the model's user data, and its fin by name. */
+export function buildAircraftLights(
+  model: Group,
+  profile: AircraftProfile,
+  family: AircraftFamily,
+  cockpitMaterial: MeshStandardMaterial,
+  cabinMaterial: MeshStandardMaterial | null,
+): void {
+  const { gearLayout = [], fuselageTail } = model.userData;
+  const wingPlan: WingPlan | undefined = model.userData.wingPlan;
+  const layout = aircraftLightLayout(profile, family, gearLayout);
+  const root = new Group();
+  root.name = 'Aircraft operational lighting';
+  root.userData.runtimeLighting = true;
+  const addSprites = (name: string, sources: SoftLightSource[], options: SoftLightOptions) => {
+    const lights = createSoftLights(sources, options);
+    lights.name = name;
+    root.add(lights);
+    return lights;
+  };
+  const addBeam = (from: Triple, to: Triple, look: BeamLook): Beam => {
+    const light = new SpotLight(look.color, look.intensity, look.distance, look.angle, look.penumbra, 2);
+    light.position.set(...from);
+    light.target.position.set(...to);
+    root.add(light, light.target);
+    return { light, intensity: look.intensity };
+  };
+
+  const tip = wingPlan?.tip ?? usualWingTip(profile, family);
+  const tail = tailPoint(profile, fuselageTail);
+  const { taxi } = layout;
+  const landing =
+    wingPlan && !layout.atr ? layout.landing.map((lamp) => inFrontOfWing(lamp, wingPlan)) : layout.landing;
+  const lamps = (positions: readonly Triple[], color: number): SoftLightSource[] =>
+    positions.map((position) => ({ position, color, direction: [1, 0, 0] }));
+  rigs.attach(model, {
+    root,
+    nav: addSprites(
+      'Navigation lights',
+      [
+        { position: [tip[0], tip[1] + 0.13, -tip[2]], color: COLORS.left, direction: [0.4, 0, -1] },
+        { position: [tip[0], tip[1] + 0.13, tip[2]], color: COLORS.right, direction: [0.4, 0, 1] },
+        { position: tail, color: COLORS.tail, direction: [-1, 0, 0] },
+      ],
+      { size: 2.3, minPixels: 4, maxPixels: 12 },
+    ),
+    beacon: addSprites(
+      'Anti-collision beacons',
+      [
+        { position: layout.topBeacon, color: COLORS.beacon },
+        { position: [0.03 * profile.length, -profile.width / 2 - 0.18, 0], color: COLORS.beacon },
+      ],
+      { size: 3, minPixels: 3, maxPixels: 15 },
+    ),
+    strobe: addSprites(
+      'Strobes',
+      [
+        ...SIDES.map(
+          (side): SoftLightSource => ({
+            position: [tip[0] - 0.3, tip[1] + 0.13, side * tip[2]],
+            color: COLORS.strobe,
+          }),
+        ),
+        { position: [tail[0] - 0.05, tail[1], tail[2]], color: COLORS.strobe },
+      ],
+      { size: 3.6, minPixels: 3, maxPixels: 16 },
+    ),
+    landing: addSprites('Landing lamps', lamps(landing, COLORS.landing), { size: 4, minPixels: 6, maxPixels: 18 }),
+    taxi: addSprites('Taxi and takeoff lamps', lamps(taxi, COLORS.taxi), { size: 2, minPixels: 2, maxPixels: 12 }),
+    landingBeams: landing.map(([x, y, z]) => {
+      const [drop, outward] = layout.atr ? [18, 7] : [12, 18]; // past the aircraft's own nose
+      const look = layout.atr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
+      return addBeam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
+    }),
+    taxiBeams: taxi.map(([x, y, z]) => addBeam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM)),
+    tailBeams: SIDES.map((side) => addTailBeam(profile, layout, side, addBeam)),
+    layout,
+    fin: (model.getObjectByName('Airline vertical tail') as Mesh | undefined) ?? null,
+    cockpitMaterial,
+    cabinMaterial,
+    phase: (0.071 * profile.length + 0.037 * profile.span) % 1,
+    glowing: null,
+  });
+  root.traverse(holdStill);
+  model.add(root);
+  updateAircraftLights(model, { inferred: true });
+}
+
+type BeamLook = { color: number; intensity: number; distance: number; angle: number; penumbra: number };
+const LANDING_BEAM: BeamLook = { color: COLORS.beam, intensity: 4200, distance: 210, angle: 0.19, penumbra: 0.8 };
+const TAXI_BEAM: BeamLook = { color: COLORS.beam, intensity: 1400, distance: 100, angle: 0.25, penumbra: 0.8 };
+
+/** A lamp inside the wing would never be seen. */
+function inFrontOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
+  const { leading, y: wingY } = wingAt(plan, Math.abs(z));
+  return x < leading + LAMP_AHEAD_M ? [leading + LAMP_AHEAD_M, wingY, z] : [x, y, z];
+}
+
+/** From the tailplane to the airline's sign on the fin. */
+function addTailBeam(
+  { length, width, height, cg }: AircraftProfile,
+  { atr }: LightLayout,
+  side: 1 | -1,
+  addBeam: (from: Triple, to: Triple, look: BeamLook) => Beam,
+): Beam {
+  const fin = height - cg;
+  const from = [-0.36 * length, atr ? 0.76 * fin - 0.15 : 0.125 * width, side * 0.6 * width] as const;
+  const look = { color: COLORS.tailBeam, intensity: 45, distance: 1.8 * height, angle: 0.68, penumbra: 0.85 };
+  return addBeam(from, [-0.435 * length, 0.62 * fin, side * 0.08], look);
+}
+
+/** For a model without a wing plan. */
+function usualWingTip({ length, width, span, turboprop, tip }: AircraftProfile, family: AircraftFamily): Triple {
+  const sweep = { 767: 0.14, A380: 0.19, 747: 0.19, 737: 0.16 }[family as string] ?? 0.2;
+  const rise = turboprop ? 0.15 : tip === 'raked-flex' ? 2.5 : family === 'A350' ? 1.8 : 0.8;
+  return [-(turboprop ? 0.05 : sweep) * length, (turboprop ? 0.45 : -0.24) * width + rise, span / 2];
+}
+
+function tailPoint({ length, width }: AircraftProfile, station: FuselageStation | undefined): Triple {
+  return station ? [station[0] - 0.03, station[3], 0] : [-0.488 * length, 0.15 * width, 0];
+}
+
+const gearStep: GearStep = {}; // filled anew for every aircraft of every frame
+
+/** Switches the lights for one frame, and moves the landing gear. */
+export function updateAircraftLights(model: Object3D, state: AircraftLightState = {}): void {
+  const { enabled = true, ground = true, speed = 0, height = 0, inferred = false, time = 0, project = false } = state;
+  gearStep.ground = ground;
+  gearStep.height = height;
+  gearStep.time = time;
+  gearStep.occluded = model.userData.modelOccluded === true;
+  if (model.userData.profile) animateLandingGear(model, gearStep);
+  const rig = rigs.of(model);
+  if (!rig) return;
+
+  const { layout } = rig;
+  const night = enabled && (state.night ?? false);
+  const fast = !ground || speed > RUNWAY_KMH;
+  const operating = enabled && !inferred && (!ground || speed > MOVING_KMH);
+  const beacon = enabled && enginesRun(state, ground, speed);
+  const landing = operating && (ground ? fast : height < LANDING_LIGHTS_BELOW_M);
+  const taxi = operating && (ground ? layout.atr || !landing : layout.atr && height < ATR_TAXI_LIGHTS_BELOW_M);
+  const known = model.userData.lightingState as LightingState | undefined;
+  const shown = known ?? (model.userData.lightingState = { estimated: true } as LightingState);
+  shown.landing = landing;
+  shown.taxi = taxi;
+  shown.beacon = beacon;
+  shown.night = night;
+  shown.cabin = night && rig.cabinMaterial !== null;
+
+  rig.root.visible = enabled;
+  const moment = MathUtils.euclideanModulo(time + rig.phase, FLASH.cycleS);
+  const [firstEnd, secondStart, secondEnd] = FLASH.strobe;
+  const strobe = moment < firstEnd || (moment > secondStart && moment < secondEnd);
+  light(rig.nav, !inferred || night, night ? 2 : 0.7);
+  rig.nav.material.uniforms.minPixels.value = night ? 4 : 2;
+  light(rig.beacon, beacon && moment < FLASH.beacon, night ? 2.2 : 1.3);
+  rig.strobe.visible = operating && fast && strobe;
+  light(rig.landing, landing, night ? 2 : 1);
+  light(rig.taxi, taxi, night ? 2 : 1);
+
+  const beams = night && project;
+  aim(rig.landingBeams, beams, landing);
+  aim(rig.taxiBeams, beams, taxi);
+  aim(rig.tailBeams, beams, true);
+  if (rig.fin) lightFin(rig.fin, night, project);
+  if (rig.glowing !== night) lightCabin(rig, night);
+}
+
+function enginesRun({ engineRunning, groundDispatch, phase }: AircraftLightState, ground: boolean, speed: number) {
+  if (engineRunning !== undefined) return engineRunning;
+  if (!ground || speed > MOVING_KMH || groundDispatch) return true;
+  if (!phase) return false;
+  for (const words of RUNNING_PHASES) if (phase.includes(words)) return true;
+  return false;
+}
+
+function light(sprites: SoftLights, visible: boolean, brightness: number): void {
+  sprites.visible = visible;
+  sprites.material.uniforms.brightness.value = brightness;
+}
+
+/**
+ * A dark beam stays in the scene while others of its aircraft shine: every change in the number of lights makes the
+ * renderer compile all materials anew, which stops the picture.
+ */
+function aim(beams: readonly Beam[], wanted: boolean, on: boolean): void {
+  for (const { light, intensity } of beams) {
+    light.visible = wanted;
+    light.intensity = on ? intensity : 0;
+  }
+}
+
+function lightFin(fin: Mesh, night: boolean, project: boolean): void {
+  const { material } = fin;
+  if (Array.isArray(material)) {
+    for (const face of material) lightFinFace(face as MeshStandardMaterial, fin, night, project);
+  } else {
+    lightFinFace(material as MeshStandardMaterial, fin, night, project);
+  }
+}
+
+/** Only a fin in its airline's colours is lit. */
+function lightFinFace(face: MeshStandardMaterial, fin: Mesh, night: boolean, project: boolean): void {
+  face.emissive.copy(face.color);
+  const painted = face.map !== null || fin.userData.monochrome;
+  face.emissiveIntensity = night && painted ? (project ? GLOW.fin.lit : GLOW.fin.unlit) : 0;
+}
+
+function lightCabin(rig: AircraftLightRig, night: boolean): void {
+  const { cockpitMaterial: cockpit, cabinMaterial: cabin } = rig;
+  rig.glowing = night;
+  cockpit.emissive.set(GLOW.cockpit.color);
+  cockpit.emissiveIntensity = night ? GLOW.cockpit.intensity : 0;
+  if (!cabin) return;
+  cabin.color.set(night ? GLOW.cabin.night : GLOW.cabin.day);
+  cabin.emissive.set(GLOW.cabin.color);
+  cabin.emissiveIntensity = night ? GLOW.cabin.intensity : 0;
+}

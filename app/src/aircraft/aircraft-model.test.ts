@@ -95,7 +95,7 @@ test('every build of a family gives the same meshes with the same sizes, whateve
   const again = [...families.slice(18), ...families.slice(0, 18)].map(shapeOf);
   expect([...again.slice(-18), ...again.slice(0, -18)]).toEqual(first);
   expect(shapeOf('A319')).toEqual(shapeOf('A321'));
-});
+}, 60_000); // builds every family twice: long on a busy machine
 
 test('models of one family share geometry, not materials', () => {
   const [one, two] = [buildAircraftModel('B738'), buildAircraftModel('B739')].map(meshesOf);

@@ -1,7 +1,7 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
 import { useBundledGeometry } from '../runtime/vehicle-geometry';
 import { surfaceLayerHeights } from '../scene/blocks/surface-geometry';
-import { buildAircraftLights } from './aircraft-lights';
+import { buildAircraftLights, type LightingState } from './aircraft-lights';
 import {
   type AirframeBuild,
   type AirframeParts,
@@ -12,16 +12,18 @@ import {
 import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe-details';
 import { createAirframeMaterials } from './airframe-materials';
 import { hasCockpitMask } from './cockpit-windows';
+import type { EngineFanState, PropellerState } from './engine-fans';
 import { addEngine, enginePositionsFor } from './engines';
 import { type AircraftFamily, aircraftFamilyOf } from './families';
 import { buildFuselage, type Fuselage, type FuselageStation } from './fuselage-loft';
 import { clipGearBays, type GearBay } from './gear-bays';
 import { type GearLeg, gearLayoutFor } from './gear-layout';
+import type { GearState } from './gear-motion';
 import { buildLandingGear } from './landing-gear';
 import { applyMilitaryLivery } from './military-livery';
 import { aircraftPlanforms } from './planforms';
 import { type AircraftProfile, aircraftProfiles } from './profiles';
-import { reverserKindFor } from './reversers';
+import { type ReverserState, reverserKindFor } from './reversers';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './tail-surfaces';
 import { registerVisualLod } from './visual-lod';
 import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './wings';
@@ -40,12 +42,21 @@ export type AircraftModelData = {
   groundHeight: number; // y of the origin when the wheels rest on a runway
   supportPoints: readonly number[]; // the lowest points of the shape, as x, y, z, x, y, z …
   fuselageTail: FuselageStation;
+
+  // What the animators say of the moving parts, from their first update on. All of it is estimated.
+  gearState?: GearState;
+  lightingState?: LightingState;
+  engineFanState?: EngineFanState;
+  propellerState?: PropellerState;
+  reverserState?: ReverserState;
+  propellerReverse?: number; // 0 forward thrust … 1 full reverse
+  /** Hidden behind something: set by whoever places the model. */
+  modelOccluded?: boolean;
 };
 export type AircraftModel = Group & { userData: AircraftModelData };
 
 const ABOVE_RUNWAY_M = 0.03; // keeps tyres clear of the paving
 const DEFAULT_FIN_COLOR = 0x5c7897;
-const ATR_BAY_CEILING_M = -0.36; // below the floor of the cabin
 const SIDES = [-1, 1] as const;
 
 /** The part of a model that is the same for every aircraft of a family. Models share these geometries. */
@@ -95,7 +106,7 @@ export function buildAircraftModel(
 
   const propellerRims = addAirframe(build);
   const gearLayout = addGear(build);
-  const surfaces = known?.surfaces ?? mergeSurfaces(build, parts.merge());
+  const surfaces = known?.surfaces ?? cutBays(build, parts.merge());
   addSurfaceMeshes(build, surfaces);
   if (profile.cargo) paintMilitary(build);
   addLights(build, gearLayout);
@@ -103,12 +114,17 @@ export function buildAircraftModel(
   describeModel(build, gearLayout, supportPoints);
   keepShape(shapeKey, { stations, surfaces, supportPoints });
 
-  useBundledGeometry(model, `aircraft:${family}`);
+  if (fitsStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
   return registerVisualLod(model, {
     kind: 'aircraft',
     key: [designator, finColor, inferred].join('|'),
     extent: Math.max(profile.length, profile.span),
   });
+}
+
+/** Stored geometry has one list of parts for each family. A 737-200 opens doors where the others slide sleeves. */
+function fitsStoredGeometry(designator: string, family: AircraftFamily): boolean {
+  return family !== '737' || reverserKindFor(designator, family) !== 'target';
 }
 
 function keepShape(key: string, shape: AirframeShape): void {
@@ -157,15 +173,9 @@ function addGear({ model, profile, family, wingPlan, materials, stations }: Airf
 }
 
 /** Cuts the gear bays out of the surfaces. */
-function mergeSurfaces({ model, family }: AirframeBuild, surfaces: [MaterialRole, BufferGeometry][]) {
+function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeometry][]) {
   const bays: GearBay[] = model.userData.gearBays ?? [];
-  const shallowBays = bays.map((bay) =>
-    bay.id === 'gear-0' ? bay : { ...bay, ceiling: Math.min(bay.ceiling, ATR_BAY_CEILING_M) },
-  );
-  return surfaces.map(([role, geometry]): [MaterialRole, BufferGeometry] => [
-    role,
-    clipGearBays(geometry, family === 'ATR72' && role === 'body' ? shallowBays : bays),
-  ]);
+  return surfaces.map(([role, geometry]): [MaterialRole, BufferGeometry] => [role, clipGearBays(geometry, bays)]);
 }
 
 function addSurfaceMeshes({ model, materials, inferred }: AirframeBuild, surfaces: AirframeShape['surfaces']): void {

@@ -5,7 +5,7 @@ import type { Object3D } from 'three';
  * and not in the user data, which is cloned and written out.
  */
 export function rigStore<Rig extends object>(name: string) {
-  const key = Symbol.for(`airport.${name}`);
+  const key = Symbol.for(name);
   type Holder = Object3D & { [rig: symbol]: Rig | undefined };
   return {
     of: (model: Object3D): Rig | undefined => (model as Holder)[key],

@@ -14,6 +14,7 @@ export type GearBay = {
   ceiling: number;
   exposed: boolean; // has no door
 };
+type GearVolume = Omit<GearBay, 'id' | 'exposed'>;
 export type BayArea = Pick<GearBay, 'x0' | 'x1' | 'z0' | 'z1'>;
 
 const DOOR_GRID = { x: 8, z: 6 };
@@ -27,7 +28,7 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
   const { position, normal } = (geometry.index ? geometry.toNonIndexed() : geometry).attributes;
   const places = position.array;
   const normals = normal.array;
-  const volumes = bays.map((bay) => ({ bay, spaces: halfSpacesOf(bay) }));
+  const volumes = bays.map(halfSpacesOf);
   const corner = (i: number): SkinPoint => [
     places[i],
     places[i + 1],
@@ -37,15 +38,15 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
     normals[i + 2],
   ];
 
-  const whole: number[] = []; // where the triangles begin that no bay touches: nearly all
+  // Nearly all triangles lie far from any bay: they are copied in long runs between those that are cut.
+  const hull = hullOf(bays);
+  const touched: number[] = [];
   const cut: SkinPoint[] = [];
   for (let i = 0; i < places.length; i += 9) {
-    if (!bays.some((bay) => mayTouch(places, i, bay))) {
-      whole.push(i);
-      continue;
-    }
+    if (!mayTouch(places, i, hull) || !bays.some((bay) => mayTouch(places, i, bay))) continue;
+    touched.push(i);
     let pieces: (readonly SkinPoint[])[] = [[corner(i), corner(i + 3), corner(i + 6)]];
-    for (const { spaces } of volumes) {
+    for (const spaces of volumes) {
       const outside: (readonly SkinPoint[])[] = [];
       for (const piece of pieces) cutPiece(piece, spaces, outside);
       pieces = outside;
@@ -53,19 +54,22 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
     for (const piece of pieces) for (let k = 2; k < piece.length; k++) cut.push(piece[0], piece[k - 1], piece[k]);
   }
 
-  const clipped = new Float32Array(whole.length * 9 + cut.length * 3);
+  const wholeLength = places.length - touched.length * 9;
+  const clipped = new Float32Array(wholeLength + cut.length * 3);
   const clippedNormals = new Float32Array(clipped.length);
-  whole.forEach((from, triangle) => {
-    for (let k = 0; k < 9; k++) {
-      clipped[triangle * 9 + k] = places[from + k];
-      clippedNormals[triangle * 9 + k] = normals[from + k];
-    }
-  });
+  let from = 0;
+  let at = 0;
+  for (const end of [...touched, places.length]) {
+    clipped.set(places.subarray(from, end), at);
+    clippedNormals.set(normals.subarray(from, end), at);
+    at += end - from;
+    from = end + 9;
+  }
   cut.forEach(([x, y, z, nx, ny, nz], i) => {
-    const at = whole.length * 9 + i * 3;
+    const to = wholeLength + i * 3;
     const length = Math.hypot(nx, ny, nz) || 1;
-    clipped.set([x, y, z], at);
-    clippedNormals.set([nx / length, ny / length, nz / length], at);
+    clipped.set([x, y, z], to);
+    clippedNormals.set([nx / length, ny / length, nz / length], to);
   });
   geometry.dispose();
   return new BufferGeometry()
@@ -83,7 +87,17 @@ function halfSpacesOf({ x0, x1, z0, z1, ceiling }: GearBay): HalfSpace[] {
   ];
 }
 
-function mayTouch(places: ArrayLike<number>, i: number, { x0, x1, z0, z1, ceiling }: GearBay): boolean {
+function hullOf(bays: readonly GearBay[]): GearVolume {
+  return {
+    x0: Math.min(...bays.map((bay) => bay.x0)),
+    x1: Math.max(...bays.map((bay) => bay.x1)),
+    z0: Math.min(...bays.map((bay) => bay.z0)),
+    z1: Math.max(...bays.map((bay) => bay.z1)),
+    ceiling: Math.max(...bays.map((bay) => bay.ceiling)),
+  };
+}
+
+function mayTouch(places: ArrayLike<number>, i: number, { x0, x1, z0, z1, ceiling }: GearVolume): boolean {
   const [ax, bx, cx] = [places[i], places[i + 3], places[i + 6]];
   if ((ax < x0 && bx < x0 && cx < x0) || (ax > x1 && bx > x1 && cx > x1)) return false;
   if (places[i + 1] > ceiling && places[i + 4] > ceiling && places[i + 7] > ceiling) return false;

@@ -40,6 +40,7 @@ const TYRE_HALF_WIDTH = 0.325; // of the wheel's radius
 const CLEARANCE_M = { x: 0.1, z: 0.1, above: 0.12, below: 0.08 };
 const OUTER_ROOM_M = 0.3; // for the strut of a wing leg
 const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1 };
+const ATR_CEILING_M = -0.36; // below the cabin, and where the pods still cover the fuselage
 const FOLDS = 3;
 const POD = { middle: -0.3, roomM: 0.45 }; // of the C-130: the wheels just fit between its lower and upper skin
 
@@ -104,6 +105,7 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, i: number, { profile, 
   };
   if (profile.cargo && side !== 0) bay.ceiling = target[1] + POD.roomM;
   if (family === 'ATR72' && side !== 0) {
+    bay.ceiling = Math.min(bay.ceiling, ATR_CEILING_M);
     bay.z0 += side > 0 ? -0.08 : 0.05;
     bay.z1 += side > 0 ? -0.05 : 0.08;
   } else if (wingMain) {

@@ -53,7 +53,7 @@ export type GearStep = {
   occluded?: boolean;
 };
 
-export const gearRigs = rigStore<GearRig>('aircraftGear');
+export const gearRigs = rigStore<GearRig>('airport.aircraftGear');
 
 const EXTENSION_S = 6.5;
 const RETRACTION_S = 5.5;

@@ -41,6 +41,7 @@ const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
 // Of unit height: they are stretched between their ends, whose upper one is the lower end of the cylinder.
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
 const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
+for (const rod of [STRUT, BRACE]) rod.clearGroups(); // side and ends wear one material
 const HINGE_DROP_M = 0.015;
 const WELL_COLOR = 0x293138;
 
@@ -102,10 +103,16 @@ function shapeGear(legs: readonly GearLeg[], site: GearSite): GearShape {
     const plan = planLeg(leg, i, site);
     const doors = planDoors(plan, site).map((door) => shapeDoor(door, bays, site.underside));
     for (const bay of [plan.bay, plan.strutBay]) if (bay) bays.push(bay);
-    const cover = plan.nose && !site.profile.fixedGear ? new BoxGeometry(0.035, 0.3, 1.25 * leg.radius) : null;
-    return { plan, ...wheelGeometry(leg), cover: cover?.translate(-0.12, -0.35, 0) ?? null, doors };
+    return { plan, ...wheelGeometry(leg), cover: plan.nose && plan.bay ? strutCover(leg) : null, doors };
   });
   return { legs: shaped, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
+}
+
+/** In the frame of the strut, whose height is 1. */
+function strutCover({ radius }: GearLeg): BufferGeometry {
+  const cover = new BoxGeometry(0.035, 0.3, 1.25 * radius).translate(-0.12, -0.35, 0);
+  cover.clearGroups();
+  return cover;
 }
 
 /** `bays` are those of the legs before: a body door ends where they begin. */
