@@ -1,7 +1,10 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../app/src/flights/schedule-payload';
 import type { AirportCode } from '../../app/src/scene/capabilities';
 import type { AnnouncementSpec } from '../../app/src/traffic/announcement-text';
+import { REPOSITORY } from '../../data/lib/sources';
 import type { Weather } from '../server/clock';
 import { AIRPORTS } from './airfield';
 import { environmentAnswer } from './environment-answer';
@@ -66,6 +69,9 @@ const ANSWERS: Record<string, Handler> = {
   'GET /api/airline-brands': () => ({ airlines: airlineBrands }),
   // accounts belong to the host's stand-in for the native member service; here everybody is a guest
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
+  // no live buses yet: the stops as the map package has them
+  'GET /api/bus': ({ query }) =>
+    JSON.parse(readFileSync(join(REPOSITORY, 'build/packages', sceneAirport(query), 'bus.json'), 'utf8')),
   'GET /api/voice': ({ query }) => {
     sceneAirport(query);
     return voiceAnswer();

@@ -13,7 +13,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
       globalThis.__hostView = 'T2';
     },
   });
-  const detail = page.locator('#detail');
+  const detail = page.locator('.app-map-detail-shell');
 
   await page.mouse.move(...MIDDLE);
   await page.mouse.down();
