@@ -104,7 +104,7 @@ export function createAircraftLighting({ camera, isOnApron, isNight, isLightingE
   // ── One aircraft ──
 
   function updateFlight(aircraft: TrafficAircraft, { dt, wallSeconds }: LightingFrame): void {
-    const { object, renderState, visibility } = aircraft;
+    const { object, renderState, visibility, modelOccluded } = aircraft;
     const { lost } = visibility;
     const ground = isOnGround(aircraft);
     const speed = drawnSpeed(aircraft);
@@ -123,7 +123,7 @@ export function createAircraftLighting({ camera, isOnApron, isNight, isLightingE
       engines.dt = dt;
       updateAircraftEngines(object, engines);
     }
-    lights.enabled = isLightingEnabled() && !lost;
+    lights.enabled = isLightingEnabled() && !lost && !modelOccluded; // a marker carries no lights
     lights.night = isNight();
     lights.ground = ground;
     lights.speed = speed;
