@@ -1,5 +1,6 @@
 import type { PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
 import { insideRing } from '../lib/plan';
+import { typeByName } from '../surroundings/context-buildings';
 import type { MappedBuilding } from './mapped-buildings';
 
 /** What is known by hand about a mapped building; `at` is a place inside its outline. */
@@ -39,6 +40,7 @@ export function buildingFeatures(mapped: readonly MappedBuilding[], known: reado
         points: building.points,
         height: building.height ?? estimateHeight(building, kind),
         accuracy: '外形依開放地圖輪廓；高度為估計',
+        tags: { building: typeByName(building.name) ?? 'yes' }, // without a type it would be drawn without windows
         ...record,
       },
     ];
