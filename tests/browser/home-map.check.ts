@@ -1,8 +1,7 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 
-export const name =
-  'The island map: names of one size, aircraft, one painting for each light';
+export const name = 'The island map: names of one size, aircraft, one painting for each light';
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const phone = await open('/#map', { size: { width: 412, height: 915 }, before: countPaintings });
