@@ -74,14 +74,24 @@ export function addEngine(build: AirframeBuild, engine: EnginePosition): Triple[
   return [];
 }
 
-function addNacelle({ model, designator, family, profile, materials, parts }: AirframeBuild, engine: EnginePosition) {
+function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
+  const { model, designator, family, profile, materials, parts, inferred } = build;
   const length = nacelleLength(profile);
   const radius = profile.engine;
   const floor = profile.flatEngine ? FLAT_BOTTOM * radius : undefined;
   // The sleeve of a reverser continues the nacelle, so it is flattened like it.
   const shell: NacelleShell = (rows, segments) => nacelleShell(rows, segments, floor);
   const material = materials.body;
-  const hasOwnAft = buildThrustReverser(model, { model: designator, family, profile, engine, length, shell, material });
+  const hasOwnAft = buildThrustReverser(model, {
+    model: designator,
+    family,
+    profile,
+    engine,
+    length,
+    shell,
+    material,
+    castShadow: !inferred,
+  });
 
   const position = [engine.x, engine.y, engine.z] as const;
   parts.add('body', () => shell(nacelleRows(profile, hasOwnAft)), { position });

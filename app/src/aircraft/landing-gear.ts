@@ -38,7 +38,7 @@ type DoorShape = { plan: DoorPlan; panel: BufferGeometry; hinge: Triple };
 
 /** By the fuselage sections, which models of one type share as well. */
 const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
-// Of unit height: they are stretched between their ends, whose upper one is the lower end of the cylinder.
+// Of unit height, to be stretched between their ends; the thicker end belongs at the aircraft.
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
 const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
 for (const rod of [STRUT, BRACE]) rod.clearGroups(); // side and ends wear one material

@@ -61,11 +61,12 @@ export type ReverserEngine = {
   length: number; // of the nacelle
   shell: NacelleShell;
   material: Material;
+  castShadow?: boolean;
 };
 
 /** Returns whether it built the aft part of the nacelle. */
 export function buildThrustReverser(model: Group, reverser: ReverserEngine): boolean {
-  const { model: designator, family, profile, engine, length, material } = reverser;
+  const { model: designator, family, profile, engine, length, material, castShadow = true } = reverser;
   const kind = reverserKindFor(designator, family);
   if (kind === 'propeller') return false;
   if (family === 'A380' && Math.abs(engine.z) >= INBOARD * profile.span) return false;
@@ -78,7 +79,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   const { parts } = rigOf(model, kind);
   const part = (shape: Mesh['geometry'], look = material) => {
     const mesh = new Mesh(shape, look);
-    mesh.castShadow = true;
+    mesh.castShadow = castShadow;
     return mesh;
   };
 
@@ -120,8 +121,12 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   return kind !== 'pivot';
 }
 
-function rigOf(model: Object3D, kind: ReverserKind): ReverserRig {
-  return rigs.of(model) ?? rigs.attach(model, { parts: [], amount: 0, kind });
+/** A turboprop has no parts here, but an amount. */
+function rigOf(model: Object3D, kind?: ReverserKind): ReverserRig {
+  const known = rigs.of(model);
+  if (known) return known;
+  const { model: designator, family } = model.userData;
+  return rigs.attach(model, { parts: [], amount: 0, kind: kind ?? reverserKindFor(designator, family) });
 }
 
 /** Moves the reversers by one frame: out after a touchdown that was seen or modelled, and in again when it is slow. */
@@ -130,7 +135,7 @@ export function updateThrustReversers(
   pose: AircraftPose,
   { dt = 0, lost = false, goAround = false }: { dt?: number; lost?: boolean; goAround?: boolean } = {},
 ): ReverserState {
-  const { amount } = rigs.of(model) ?? rigOf(model, reverserKindFor(model.userData.model, model.userData.family));
+  const { amount } = rigOf(model);
   const step = animationStep(dt);
   const deploying = !lost && !goAround && isBraking(pose);
   return setThrustReverserAmount(model, amount + (deploying ? step / DEPLOY_S : -step / STOW_S));
@@ -147,7 +152,7 @@ function isBraking(pose: AircraftPose): boolean {
 /** Poses the reversers between stowed (0) and deployed (1). */
 export function setThrustReverserAmount(model: Object3D, wanted: number): ReverserState {
   const { userData } = model;
-  const rig = rigs.of(model) ?? rigOf(model, reverserKindFor(userData.model, userData.family));
+  const rig = rigOf(model);
   const amount = Number.isFinite(wanted) ? MathUtils.clamp(wanted, 0, 1) : 0;
   const known = userData.reverserState as ReverserState | undefined;
   if (known && amount === rig.amount) return known;
