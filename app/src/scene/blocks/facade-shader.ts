@@ -229,7 +229,7 @@ ${WINDOWS}`,
       #endif
       vec4 box = facadeLook == TALL_WINDOWS ? TALL_PANE : USUAL_PANE;
       vec2 cell = floor(facadeGrid) + 31.0 * facadeSeed;
-      float lit = fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453) <= density ? 1.0 : 0.0;
+      float lit = fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453) < density ? 1.0 : 0.0; // 0 is drawn, too
       float mean = (box.z - box.x) * (box.w - box.y) * density;
       float resolve = 1.0 - smoothstep(0.18, 0.75, max(facadeBlur.x, facadeBlur.y));
       // distant windows go on glowing when the walls' detail is long gone
