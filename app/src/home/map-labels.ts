@@ -40,7 +40,7 @@ function createTextMeasure(text: SVGTextElement) {
     read(style: LabelStyle, scale: number): Measured {
       if (measured?.style === style) return measured;
       const { x, y, width, height } = text.getBBox();
-      measured = {
+      const found = {
         style,
         centre: {
           x: (x + width / 2 - numberOf(text, 'x')) * scale,
@@ -48,7 +48,8 @@ function createTextMeasure(text: SVGTextElement) {
         },
         half: { width: (width / 2) * scale, height: (height / 2) * scale },
       };
-      return measured;
+      if (width) measured = found; // a hidden text has no size yet
+      return found;
     },
   };
 }
