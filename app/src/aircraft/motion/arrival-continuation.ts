@@ -2,6 +2,7 @@
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/scene-data';
 import type { StandFit } from '../stand-placement';
+import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions } from './ground-planner';
 
 export type ArrivalCandidate = {
   row: ScheduleRow;
@@ -25,3 +26,20 @@ export type ArrivalPlan = {
   parkedAt: number | null;
   blocked: boolean;
 };
+
+export type ArrivalContinuationOptions = Omit<GroundPlannerOptions, 'staticPreparation'> & ArrivalRouting;
+
+/** The half of the ground planner that follows the schedule. */
+export type ArrivalContinuation = Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'> &
+  Required<Pick<GroundPlanner, 'matchedArrivalRoute'>>;
+
+export function createArrivalContinuation(_options: ArrivalContinuationOptions): ArrivalContinuation {
+  return {
+    prepare() {},
+    sample: (_aircraft, pose) => pose,
+    end: () => null,
+    retain: () => false,
+    retainCandidate: () => false,
+    matchedArrivalRoute: () => null,
+  };
+}

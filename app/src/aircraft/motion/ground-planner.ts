@@ -46,6 +46,24 @@ export type TaxiRoute = {
   speed?: number;
 };
 
+/** Where an aircraft stands: the middle of its fuselage, its nose's direction, and the yaw of that. */
+export type StandPose = Pick<StandFit, 'center' | 'u' | 'yaw'>;
+/** To a stand: `layout` is the fit that was asked for. */
+export type StandRoute = TaxiRoute &
+  Required<Pick<TaxiRoute, 'exitDistance' | 'airLength' | 'height' | 'initialSpeed'>> & { layout: StandFit };
+/** From a stand to a holding point. */
+export type DepartureRoute = TaxiRoute &
+  Required<Pick<TaxiRoute, 'runway' | 'pushLength' | 'score' | 'distance' | 'speed'>>;
+
+/** What the continuation of scheduled arrivals needs of the planner. */
+export type ArrivalRouting = {
+  locate: LandingRouting['locate'];
+  /** The type is that of the aircraft unless another one is given. */
+  routeToStand(aircraft: ObservedAircraft, pose: AircraftPose, layout: StandFit, model?: string): StandRoute | null;
+  /** The schedule names no stand here: one is chosen by aircraft type and route. */
+  standEstimated: boolean;
+};
+
 /** What else may be in a taxiing aircraft's way: reported ones, and parked ones that the schedule suggests. */
 export type OtherAircraft = readonly object[];
 
@@ -63,10 +81,10 @@ export type GroundPlanner = LandingRouting & {
   end(aircraft: ObservedAircraft, time: number): AircraftPose | null;
   retain(aircraft: ObservedAircraft, now: number): boolean;
   retainCandidate(aircraft: ObservedAircraft, now: number): boolean;
-  departureRoute(layout: StandFit, model: string): TaxiRoute | null;
+  departureRoute(layout: StandPose, model: string): DepartureRoute | null;
   /** The same in small steps: pause at any of them. */
-  departureRouteSteps(layout: StandFit, model: string): Generator<{ phase: string }, TaxiRoute | null>;
-  estimatedRoute(model: string, pose: AircraftPose, layout: StandFit): TaxiRoute | null;
+  departureRouteSteps(layout: StandPose, model: string): Generator<{ phase: string }, DepartureRoute | null>;
+  estimatedRoute(model: string, pose: AircraftPose, layout: StandFit): StandRoute | null;
 };
 
 export type GroundPlannerOptions = {
