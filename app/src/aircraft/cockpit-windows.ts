@@ -1,6 +1,7 @@
 import { type CutPolygon, cutPiece, type HalfSpace, halfSpacesOf, splitPiece } from './cut-polygons';
 import { aircraftDoorsFor, cabinWindowsFor, doorCutPolygons, windowCutPolygons } from './doors-windows';
 import type { AircraftFamily } from './families';
+import { grownHull } from './grown-hull';
 import { noseSections } from './nose-shapes';
 import type { AircraftProfile } from './profiles';
 import type { Side, SkinKind, SkinPoint, SkinSurfaces } from './skin-surfaces';
@@ -16,7 +17,6 @@ export type SkinCutterOptions = {
 const PANE_ROUNDING_M = 0.025;
 const CENTRE_POST_M = 0.055; // half its width
 const MASKED_DESIGNATORS = /^(A20N|A21N|A320NEO|A321NEO|A338|A339|A330NEO|A330800|A330900)$/;
-const MASK_POINTS = 12; // around each corner of a pane
 
 type Seam = readonly SidePoint[];
 
@@ -189,31 +189,7 @@ function towards([x, y]: SidePoint, [toX, toY]: SidePoint, distance: number): Si
 
 function maskAround(corners: Seam, baseFamily: AircraftFamily): SidePoint[] {
   const margin = baseFamily === 'A350' ? 0.14 : 0.12;
-  return convexHull(
-    corners.flatMap(([x, y]) =>
-      Array.from({ length: MASK_POINTS }, (_, k): SidePoint => {
-        const angle = (k / MASK_POINTS) * 2 * Math.PI;
-        return [x + margin * Math.cos(angle), y + margin * Math.sin(angle)];
-      }),
-    ),
-  );
-}
-
-function convexHull(points: readonly SidePoint[]): SidePoint[] {
-  const sorted = [...points].sort(([ax, ay], [bx, by]) => ax - bx || ay - by);
-  const chain = (ordered: readonly SidePoint[]) => {
-    const hull: SidePoint[] = [];
-    for (const point of ordered) {
-      while (hull.length > 1 && !turnsLeft(hull.at(-2)!, hull.at(-1)!, point)) hull.pop();
-      hull.push(point);
-    }
-    return hull.slice(0, -1); // the other chain starts with it
-  };
-  return [...chain(sorted), ...chain(sorted.reverse())];
-}
-
-function turnsLeft([ax, ay]: SidePoint, [bx, by]: SidePoint, [cx, cy]: SidePoint): boolean {
-  return (bx - ax) * (cy - ay) - (by - ay) * (cx - ax) > 0;
+  return grownHull(corners, margin);
 }
 
 /** The edge of the nose that swings up, a strip for each straight part. */

@@ -167,7 +167,8 @@ function emptyBox(): PlanBox {
   return { minX: Infinity, maxX: -Infinity, minZ: Infinity, maxZ: -Infinity };
 }
 
-function unionOf(parts: readonly FootprintPart[]): PlanBox {
+/** The box around all parts. */
+export function unionOf(parts: readonly FootprintPart[]): PlanBox {
   const union = emptyBox();
   for (const { bounds } of parts) {
     union.minX = Math.min(union.minX, bounds.minX);
