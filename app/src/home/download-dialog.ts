@@ -22,7 +22,7 @@ export function createDownloadDialog({ document, store }: DownloadDialogOptions)
 
   return {
     /** Lies over everything that the way into an airport has put on the page. */
-    open(): void {
+    openDownloadDialog(): void {
       store.entryLoading({ visible: false }).catch(() => undefined); // a browser has no native screen
       const settings = document.getElementById('display-settings');
       if (settings instanceof HTMLDialogElement && settings.open) settings.close();

@@ -71,7 +71,10 @@ export function createPackageDownloads({
 }: PackageDownloadOptions): PackageDownloads {
   const { state } = manager;
   const dialog = createDownloadDialog({ document, store });
-  let lastAttempt: { icao: string; update: boolean; entering: boolean } | undefined;
+  /** The last single airport, for the button that tries it again. */
+  let retryAirport: string | undefined;
+  let retryUpdate = false;
+  let retryEntering = false;
 
   const refreshList = () =>
     manager.refreshMapPackageList().catch((cause) => console.warn('The installed maps could not be read', cause));
@@ -92,7 +95,9 @@ export function createPackageDownloads({
     state.busy = true;
     manager.renderMapPackages();
     if (!queue) {
-      lastAttempt = { icao, update, entering };
+      retryAirport = icao;
+      retryUpdate = update;
+      retryEntering = entering;
       const title = update ? '更新機場地圖' : '下載機場地圖';
       dialog.begin({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
     }
@@ -108,16 +113,16 @@ export function createPackageDownloads({
 
     async function makeReady(): Promise<void> {
       const { status, rendererContract, vehicleAssetsReady } = await still(store.inspect({ airport: icao }));
-      state.vehiclesReady = vehicleAssetsReady === true;
+      state.vehicleAssetsReady = vehicleAssetsReady === true;
       const isReady = status === 'ready';
       const fitsScene = rendererContract === rendererContractFor(icao, config);
-      if (isReady && fitsScene && state.vehiclesReady && !update) return;
+      if (isReady && fitsScene && state.vehicleAssetsReady && !update) return;
       if (isReady && !fitsScene && !queue) {
-        lastAttempt = { icao, update: true, entering };
+        retryUpdate = true;
         dialog.begin({ title: '更新機場地圖', description: NEW_CONTRACT, cancel: '暫停下載' });
       }
       dialog.say(`正在準備${nameOf(config, icao)}地圖…`);
-      dialog.open();
+      dialog.openDownloadDialog();
       const offered = entry ?? (await findOffer());
       const allowed = await checkConnection(offered);
       if (queue?.cancelled) throw new Error(STOPPED);
@@ -159,7 +164,7 @@ export function createPackageDownloads({
       if (queue) queue.error = message;
       else {
         dialog.say(message);
-        dialog.open();
+        dialog.openDownloadDialog();
         dialog.offerRetry(true);
       }
       return false;
@@ -174,9 +179,10 @@ export function createPackageDownloads({
   }
 
   async function retryDownload(): Promise<void> {
-    if (!lastAttempt) return;
-    const { icao, update, entering } = lastAttempt;
-    const ready = await ensureAirportPackage(icao, manager.catalogEntry(icao), update, entering);
+    if (!retryAirport) return;
+    const icao = retryAirport;
+    const entering = retryEntering;
+    const ready = await ensureAirportPackage(icao, manager.catalogEntry(icao), retryUpdate, entering);
     if (ready && entering) enterAirport(icao);
   }
 
@@ -185,7 +191,7 @@ export function createPackageDownloads({
     const queue: UpdateQueue = { cancelled: false, error: '', updated: 0 };
     state.queue = queue;
     manager.renderMapPackages();
-    lastAttempt = undefined;
+    retryAirport = undefined;
     dialog.begin({
       title: '全部下載／更新',
       description: '正在檢查所有支援的機場地圖與資源。',
@@ -195,7 +201,7 @@ export function createPackageDownloads({
     dialog.showProgress();
     dialog.offerCancel(true);
     dialog.say('正在檢查地圖更新…');
-    dialog.open();
+    dialog.openDownloadDialog();
     try {
       await updateAll(queue);
       reportResult(`已完成 ${queue.updated} 座機場及相關資源下載／更新。`);

@@ -106,10 +106,10 @@ export function createPackageManager({
 
   async function refreshMapPackageList(): Promise<void> {
     const { airports, vehicleAssets } = await store.list();
-    state.vehicles = vehicleAssets;
-    state.vehiclesReady = vehicleAssets?.compatible === true;
+    state.vehicleAssetsState = vehicleAssets;
+    state.vehicleAssetsReady = vehicleAssets?.compatible === true;
     state.orphanVehicleBytes = airports.some((entry) => occupiedBytes(entry) > 0) ? 0 : occupiedBytes(vehicleAssets);
-    for (const entry of airports) state.installed.set(entry.airport, entry);
+    for (const entry of airports) state.packageEntries.set(entry.airport, entry);
     renderMapPackages();
   }
 

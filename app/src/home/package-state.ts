@@ -8,9 +8,9 @@ export type UpdateQueue = { cancelled: boolean; error: string; updated: number }
 export type PackageState = {
   catalog: MapPackageCatalog | undefined;
   /** By airport; entries are replaced and never deleted. */
-  installed: Map<string, MapPackageListEntry>;
-  vehicles: SharedVehicles | undefined;
-  vehiclesReady: boolean;
+  packageEntries: Map<string, MapPackageListEntry>;
+  vehicleAssetsState: SharedVehicles | undefined;
+  vehicleAssetsReady: boolean;
   /** What the shared vehicles occupy while no airport needs them. */
   orphanVehicleBytes: number;
   /** An install or a removal runs. */
@@ -22,9 +22,9 @@ export type PackageState = {
 
 export const createPackageState = (): PackageState => ({
   catalog: undefined,
-  installed: new Map(),
-  vehicles: undefined,
-  vehiclesReady: false,
+  packageEntries: new Map(),
+  vehicleAssetsState: undefined,
+  vehicleAssetsReady: false,
   orphanVehicleBytes: 0,
   busy: false,
   queue: undefined,
@@ -38,7 +38,8 @@ export const occupiedBytes = ({ storedBytes = 0, stagedBytes = 0 }: Partial<Shar
   storedBytes + stagedBytes;
 
 export const isLocked = ({ busy, queue }: PackageState): boolean => busy || queue !== undefined;
-export const isListed = ({ installed }: PackageState): boolean => sceneAirports.every((icao) => installed.has(icao));
+export const isListed = ({ packageEntries }: PackageState): boolean =>
+  sceneAirports.every((icao) => packageEntries.has(icao));
 export const needsRepair = (entry?: MapPackageListEntry): boolean =>
   entry?.status === 'corrupt' || entry?.status === 'scene-error';
 
@@ -53,12 +54,12 @@ export type PackageDescription = {
 
 /** How an airport's package stands, and the sentence that says so. */
 export function describeMapPackage(packages: PackageState, icao: string): PackageDescription {
-  const state = packages.installed.get(icao);
+  const state = packages.packageEntries.get(icao);
   const entry = packages.catalog?.entries.find(({ airport }) => airport === icao);
   const ready = state?.status === 'ready';
   const isOtherVersion = entry?.packageVersion !== state?.packageVersion;
   const lacksAudio = state?.audioAssets?.ready !== true;
-  const update = ready && entry !== undefined && (isOtherVersion || !packages.vehiclesReady || lacksAudio);
+  const update = ready && entry !== undefined && (isOtherVersion || !packages.vehicleAssetsReady || lacksAudio);
   const occupied = occupiedBytes(state);
 
   function sentence(): string {
@@ -83,9 +84,9 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
 
 /** What an airport's map itself still has to download. */
 export function mapDownloadBytes(packages: PackageState, { airport, packageVersion, bytes }: MapPackageCatalogEntry) {
-  const state = packages.installed.get(airport);
+  const state = packages.packageEntries.get(airport);
   return state?.status === 'ready' && state.packageVersion === packageVersion ? 0 : bytes;
 }
 
-export const vehicleDownloadBytes = ({ vehiclesReady }: PackageState, { vehicleAssets }: AppConfig): number =>
-  vehiclesReady ? 0 : (vehicleAssets?.bytes ?? 0);
+export const vehicleDownloadBytes = ({ vehicleAssetsReady }: PackageState, { vehicleAssets }: AppConfig): number =>
+  vehicleAssetsReady ? 0 : (vehicleAssets?.bytes ?? 0);

@@ -32,14 +32,14 @@ export const airportRowsMarkup = (packages: PackageState, { airports }: AppConfi
 
 export function vehicleStatusText(packages: PackageState, { vehicleAssets }: AppConfig): string {
   if (!isListed(packages)) return READING;
-  const { vehicles, vehiclesReady } = packages;
+  const { vehicleAssetsState, vehicleAssetsReady } = packages;
   const sizes = [
     ['下載大小', vehicleAssets?.bytes],
-    ['已佔用', vehicles?.storedBytes],
-    ['未完成下載', vehicles?.stagedBytes],
+    ['已佔用', vehicleAssetsState?.storedBytes],
+    ['未完成下載', vehicleAssetsState?.stagedBytes],
   ] as const;
   return [
-    vehiclesReady ? '已下載，所有機場共用' : '尚未下載或需要更新',
+    vehicleAssetsReady ? '已下載，所有機場共用' : '尚未下載或需要更新',
     ...sizes.flatMap(([label, bytes]) => (bytes ? [`${label} ${formatSize(bytes)}`] : [])),
   ].join(' · ');
 }
@@ -54,7 +54,7 @@ export function audioStatusMarkup(packages: PackageState, config: AppConfig): st
   if (!isListed(packages)) return READING;
   return sceneAirports
     .map((icao) => {
-      const { ready, catalog } = packages.installed.get(icao)?.audioAssets ?? {};
+      const { ready, catalog } = packages.packageEntries.get(icao)?.audioAssets ?? {};
       const size = Array.isArray(catalog?.files) ? ` · 素材大小 ${formatSize(audioBytes(catalog.files))}` : '';
       const status = ready === true ? `已下載${size}` : '尚未就緒，隨機場地圖下載或更新';
       return `<span class="app-audio-row">${escapeHtml(`${nameOf(config, icao)} · ${status}`)}</span>`;
