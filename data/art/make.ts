@@ -1,19 +1,25 @@
+import { photographAircraft } from './aircraft/side-views';
 import { drawBrand } from './brand';
 import { drawFins } from './fins';
 import { copyFonts } from './fonts';
 import { drawPlaceholders } from './placeholders';
 import { makeSounds } from './sounds';
 
-// npm run art [-- step names]: makes the pictures and sounds that the pages show, in public/static/.
-const steps: Record<string, (log: (line: string) => void) => Promise<void>> = {
+/** `only`: the words after the step's name, for steps that make many things. */
+type ArtStep = (log: (line: string) => void, only: readonly string[]) => Promise<void>;
+
+// npm run art [-- step [what]]: makes the pictures, sounds and the font that the pages show, in public/static/.
+//   npm run art -- aircraft A320ceo 747-400
+const steps: Record<string, ArtStep> = {
   brand: drawBrand,
   fins: drawFins,
   sounds: makeSounds,
   fonts: copyFonts,
+  aircraft: photographAircraft,
   placeholders: drawPlaceholders,
 };
 
-const names = process.argv.slice(2);
-const unknown = names.find((name) => !(name in steps));
-if (unknown) throw new Error(`There is no step "${unknown}"; there are ${Object.keys(steps).join(', ')}.`);
-for (const name of names.length ? names : Object.keys(steps)) await steps[name]!(console.log);
+const [name, ...only] = process.argv.slice(2);
+if (name && !(name in steps))
+  throw new Error(`There is no step "${name}"; there are ${Object.keys(steps).join(', ')}.`);
+for (const step of name ? [name] : Object.keys(steps)) await steps[step]!(console.log, only);
