@@ -1,11 +1,18 @@
-// Not built yet: ways over taxiways to a stand or a runway. None is found, and aircraft keep their observed poses.
 import type { SchedulePayload } from '../../flights/schedule-payload';
 import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import type { StandFit, StandPlacer } from '../stand-placement';
 import type { AircraftPose } from './aircraft-pose';
+import { createArrivalContinuation } from './arrival-continuation';
+import { createDepartureRoutes } from './departure-routes';
+import { createExitRoutes } from './exit-routes';
 import type { GroundOccupancy } from './ground-occupancy';
+import { isNumber } from './motion-units';
 import type { ObservedAircraft } from './observed-aircraft';
+import { finish } from './route-search';
+import { locateOnRoute } from './route-stations';
 import type { LandingRouting } from './runway-phases';
+import { createStandRoutes } from './stand-routes';
+import { createTaxiGround } from './taxi-ground';
 
 export type RouteStation = {
   point: PlanPoint;
@@ -51,6 +58,11 @@ export type StandPose = Pick<StandFit, 'center' | 'u' | 'yaw'>;
 /** To a stand: `layout` is the fit that was asked for. */
 export type StandRoute = TaxiRoute &
   Required<Pick<TaxiRoute, 'exitDistance' | 'airLength' | 'height' | 'initialSpeed'>> & { layout: StandFit };
+/** Off a runway; `layout` is where it ends. */
+export type ExitRoute = TaxiRoute &
+  Required<Pick<TaxiRoute, 'exitDistance' | 'airLength' | 'height' | 'initialSpeed' | 'clearanceRadius' | 'model'>> & {
+    layout: { center: PlanPoint; yaw: number };
+  };
 /** From a stand to a holding point. */
 export type DepartureRoute = TaxiRoute &
   Required<Pick<TaxiRoute, 'runway' | 'pushLength' | 'score' | 'distance' | 'speed'>>;
@@ -96,22 +108,39 @@ export type GroundPlannerOptions = {
   occupancy?: GroundOccupancy | null;
 };
 
-export function createGroundPlanner(_options: GroundPlannerOptions): GroundPlanner {
+/** The ways of modelled aircraft over an airport's ground, each tested against everything that is built there. */
+export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanner {
+  const { data, standLayout, modelFor, staticPreparation = false } = options;
+  const hasGround = data.capabilities.ready.includes('ground');
+  const isKaohsiung = data.meta.icao === 'RCKH';
+  const keepRepeats = isKaohsiung && !hasGround;
+  const ground = createTaxiGround({ data, standLayout, staticPreparation });
+  const findStandRoute = createStandRoutes(ground, data, keepRepeats);
+  const departureSteps = createDepartureRoutes(ground, keepRepeats);
+
   return {
-    prepare() {},
-    sample: (_aircraft, pose) => pose,
-    end: () => null,
-    retain: () => false,
-    retainCandidate: () => false,
-    departureRoute: () => null,
-    // biome-ignore lint/correctness/useYield: there is no step yet
-    *departureRouteSteps() {
-      return null;
+    ...createArrivalContinuation({
+      ...options,
+      locate: locateOnRoute,
+      routeToStand: (aircraft, pose, layout, model = modelFor(aircraft)) =>
+        findStandRoute(aircraft, pose, layout, model),
+      standEstimated: data.meta.icao === 'RCSS' || (isKaohsiung && hasGround),
+    }),
+    departureRoute(layout, model) {
+      const test = ground.edgeTest(model);
+      return finish(departureSteps({ layout, model, edgeTest: () => test }));
     },
-    locate: ({ stations: [first] }) => first ?? { point: [0, 0], yaw: 0, limit: 0 },
-    estimatedRoute: () => null,
-    landingExitRoute: () => null,
-    matchedArrivalRoute: () => null,
-    clearLanding: () => false,
+    departureRouteSteps: (layout, model) => departureSteps({ layout, model, edgeTest: () => ground.edgeTest(model) }),
+    locate: locateOnRoute,
+    estimatedRoute(model, pose, layout) {
+      const { position, yaw, speed, ground: onGround } = pose;
+      if (onGround !== true || !position?.every(isNumber) || position.length !== 3) return null;
+      if (!isNumber(yaw) || !isNumber(speed) || speed < 0) return null;
+      const route = findStandRoute({}, pose, layout, model);
+      return route && { ...route, positionKind: 'model_estimated', gate: null };
+    },
+    landingExitRoute: createExitRoutes(ground),
+    clearLanding: (model, [x, z], yaw, occupied) =>
+      ground.isClear(model, x, z, Math.cos(yaw), -Math.sin(yaw), occupied),
   };
 }

@@ -1,0 +1,35 @@
+/** Gives the cheapest entry first, and of equally cheap ones the one that came first. */
+export function createCostQueue<T>() {
+  const heap: { cost: number; order: number; entry: T }[] = [];
+  let count = 0;
+  const isBefore = (left: (typeof heap)[number], right: (typeof heap)[number]) =>
+    left.cost < right.cost || (left.cost === right.cost && left.order < right.order);
+
+  return {
+    add(cost: number, entry: T): void {
+      const item = { cost, order: count++, entry };
+      let place = heap.length;
+      while (place > 0) {
+        const parent = (place - 1) >> 1;
+        if (isBefore(heap[parent], item)) break;
+        heap[place] = heap[parent];
+        place = parent;
+      }
+      heap[place] = item;
+    },
+    take(): T | undefined {
+      const first = heap[0];
+      const last = heap.pop();
+      if (!last || last === first) return first?.entry;
+      let place = 0;
+      for (let child = 1; child < heap.length; child = 2 * place + 1) {
+        if (child + 1 < heap.length && isBefore(heap[child + 1], heap[child])) child += 1;
+        if (isBefore(last, heap[child])) break;
+        heap[place] = heap[child];
+        place = child;
+      }
+      heap[place] = last;
+      return first.entry;
+    },
+  };
+}
