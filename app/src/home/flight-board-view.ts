@@ -8,17 +8,10 @@ import {
 import { taipeiTimeFormat } from '../flights/taipei-time';
 import { loadingPlaceholder } from '../runtime/loading-placeholder';
 import { morphHTML } from '../runtime/morph-html';
+import { setText } from '../runtime/page-utilities';
 import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../traffic/sources';
 import { currentHomeScheduleRows } from './current-window';
-import {
-  type BoardReading,
-  clockOf,
-  flightRowMarkup,
-  KIND_TEXTS,
-  longTaipeiDate,
-  readBoard,
-  setText,
-} from './flight-rows';
+import { type BoardReading, clockOf, flightRowMarkup, KIND_TEXTS, longTaipeiDate, readBoard } from './flight-rows';
 import { createLongList } from './long-list';
 
 export type HomeBoard = { airport: string; kind: ScheduleKind; state: ScheduleState | undefined };

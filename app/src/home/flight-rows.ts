@@ -40,11 +40,6 @@ export function clockOf(time: string | undefined): string {
   return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : '—';
 }
 
-/** Status lines are read aloud when they change, so the same text is not written again. */
-export function setText(element: Element, text: string): void {
-  if (element.textContent !== text) element.textContent = text;
-}
-
 // ── One airport's board ──
 
 /** A board whose rows have clocks and no dates. */

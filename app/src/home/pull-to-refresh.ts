@@ -1,6 +1,5 @@
-import { ctaIcon } from '../runtime/page-utilities';
+import { ctaIcon, setText } from '../runtime/page-utilities';
 import type { RefreshOutcome } from './flight-board';
-import { setText } from './flight-rows';
 
 const READY_PX = 64;
 const LONGEST_PX = 100;

@@ -15,6 +15,11 @@ export const ctaIcon = (name: string): string =>
   DRAWN_ICONS[name] ??
   `<svg class="cta-icon" viewBox="0 0 24 24" ${HIDDEN_ICON}><use href="${ICON_SPRITE}#icon-${name}"/></svg>`;
 
+/** Status lines are read aloud when they change, so the same text is not written again. */
+export function setText(element: Element | null | undefined, text: string): void {
+  if (element && element.textContent !== text) element.textContent = text;
+}
+
 export type ResizeWatchOptions = { events?: EventTarget; Observer?: typeof ResizeObserver | null };
 
 /** Calls back whenever the element changes size. A page kept by the browser holds no observation meanwhile. */
