@@ -11,12 +11,12 @@ import {
 } from '../flights/schedule-payload';
 import { parseTaipeiTime, taipeiDate } from '../flights/taipei-time';
 import { isAbortError } from '../runtime/app-fetch';
+import { createLongList } from '../runtime/long-list';
 import { setText } from '../runtime/page-utilities';
 import { currentRuntime } from '../runtime/runtime-object';
 import { OUTSIDE_PAGES } from '../traffic/sources';
 import { dailyFlightsMarkup } from './daily-flights-markup';
 import { type BoardReading, flightRowMarkup, KIND_TEXTS, longTaipeiDate, readBoard } from './flight-rows';
-import { createLongList } from './long-list';
 import type { HomeNavigation } from './navigation';
 import { requestSchedule, type ScheduleRequest } from './schedule-request';
 

@@ -7,12 +7,12 @@ import {
 } from '../flights/schedule-payload';
 import { taipeiTimeFormat } from '../flights/taipei-time';
 import { loadingPlaceholder } from '../runtime/loading-placeholder';
+import { createLongList } from '../runtime/long-list';
 import { morphHTML } from '../runtime/morph-html';
 import { setText } from '../runtime/page-utilities';
 import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../traffic/sources';
 import { currentHomeScheduleRows } from './current-window';
 import { type BoardReading, clockOf, flightRowMarkup, KIND_TEXTS, longTaipeiDate, readBoard } from './flight-rows';
-import { createLongList } from './long-list';
 
 export type HomeBoard = { airport: string; kind: ScheduleKind; state: ScheduleState | undefined };
 

@@ -5,10 +5,10 @@ import { airlineNameMarkup } from '../flights/schedule-payload';
 import { escapeHtml } from '../flights/text';
 import { cleanPlaceholder } from '../journeys/clean-placeholder';
 import { loadingPlaceholder } from '../runtime/loading-placeholder';
+import { createLongList } from '../runtime/long-list';
 import { setText } from '../runtime/page-utilities';
 import { codeOf, codesharesText, journeyAttributes, KIND_TEXTS, rowKey } from './flight-rows';
 import { type FlightMatch, type FlightSearchResult, NO_CLOCK } from './flight-search-matches';
-import { createLongList } from './long-list';
 
 const TOWARDS = { departure: '前往', arrival: '來自' };
 

@@ -1,4 +1,4 @@
-import { morphHTML } from '../runtime/morph-html';
+import { morphHTML } from './morph-html';
 
 const PART_ROWS = 30;
 const AHEAD_SCREENS = 1.5;
@@ -53,7 +53,8 @@ export function createLongList<Row>(list: HTMLElement, scroller: HTMLElement) {
     shown = parts.length + 1;
     drawPart(parts.length, content);
   }
-  scroller.addEventListener('scroll', grow, { passive: true });
+  // Captured, because the frame of a panel may put what scrolls between the scroller and the list.
+  scroller.addEventListener('scroll', grow, { passive: true, capture: true });
 
   return draw;
 }
