@@ -1,0 +1,114 @@
+import { BoxGeometry, type BufferGeometry, Color, CylinderGeometry, Float32BufferAttribute } from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+
+// A cabin's frame: y up from its floor, its open front towards -z, the tunnel behind it. Sizes by eye after photographs.
+
+const COLORS = {
+  floor: 0x505a61,
+  steel: 0x515a61,
+  mat: 0x222c34,
+  canopy: 0x343f46,
+  wall: 0xc7cbd0,
+  roof: 0xd2d7db,
+  glass: 0x3f6673,
+  tyre: 0x282c2d,
+};
+
+/** The round cabin: everything but its open front, seen from the middle of the circle. */
+export const ROUND_CABIN = { radius: 2.25, z: 0.35 };
+const ROUND_WALL = { panels: 28, opening: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
+const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, plate: 0.22 };
+const CANOPY = { frames: 5, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
+
+export type CabinShape = 'round' | 'rectangular';
+type Size = readonly [width: number, height: number, depth: number];
+type Place = readonly [x: number, y: number, z: number];
+
+export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: CabinShape } = {}): BufferGeometry {
+  return merged([...(shape === 'round' ? roundRoom() : rectangularRoom()), ...floorAndCanopy()]);
+}
+
+/** One metre long, along z, around its middle. */
+export function buildBridgeTunnelGeometry(): BufferGeometry {
+  return merged([
+    box([3.4, 0.2, 1], [0, -1.35, 0], COLORS.steel),
+    box([3.4, 0.18, 1], [0, 1.35, 0], COLORS.wall),
+    ...[-1.57, 1.57].flatMap((x) => [
+      box([0.16, 1.15, 1], [x, -0.68, 0], COLORS.wall),
+      box([0.13, 1.35, 1], [x, 0.58, 0], COLORS.glass),
+    ]),
+  ]);
+}
+
+/** One metre high. */
+export function buildDriveColumnGeometry(): BufferGeometry {
+  return merged([box([0.65, 1, 1], [0, 0.5, 0], COLORS.steel), box([3.6, 0.2, 1.4], [0, 0.05, 0], COLORS.steel)]);
+}
+
+export function buildBogieGeometry(beamColor = COLORS.steel): BufferGeometry {
+  const wheels = [-1.82, 1.82].flatMap((x) =>
+    [-0.38, 0.38].map((z) => {
+      const wheel = new CylinderGeometry(0.32, 0.32, 0.24, 12).rotateZ(Math.PI / 2).translate(x, 0.32, z);
+      return painted(wheel, COLORS.tyre);
+    }),
+  );
+  return merged([box([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
+}
+
+function rectangularRoom(): BufferGeometry[] {
+  const { width, depth, plate, floorY, roofY } = CABIN;
+  return [
+    box([width, plate, depth], [0, floorY, 0], COLORS.floor),
+    box([width, plate, depth], [0, roofY, 0], COLORS.roof),
+    box([plate, 2.9, depth], [-1.79, 1.45, 0], COLORS.wall),
+    box([plate, 2.9, depth], [1.79, 1.45, 0], COLORS.wall),
+  ];
+}
+
+function roundRoom(): BufferGeometry[] {
+  const { radius, z } = ROUND_CABIN;
+  const { panels, opening, overlap, height, thickness } = ROUND_WALL;
+  const step = (2 * (Math.PI - opening)) / panels;
+  const walls = Array.from({ length: panels }, (_, k) => {
+    const angle = opening - Math.PI + (k + 0.5) * step;
+    const panel = new BoxGeometry(step * radius + overlap, height, thickness)
+      .rotateY(angle)
+      .translate(radius * Math.sin(angle), 1.45, radius * Math.cos(angle) + z);
+    return painted(panel, COLORS.wall);
+  });
+  const disc = (y: number, color: number) =>
+    painted(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
+  return [...walls, disc(CABIN.floorY, COLORS.floor), disc(CABIN.roofY, COLORS.roof)];
+}
+
+function floorAndCanopy(): BufferGeometry[] {
+  const { frames, firstZ, pitch, thickness } = CANOPY;
+  const folds = Array.from({ length: frames }, (_, k) => {
+    const z = firstZ - pitch * k;
+    return [
+      box([0.23, 2.8, thickness], [-1.58, 1.45, z], COLORS.canopy),
+      box([0.23, 2.8, thickness], [1.58, 1.45, z], COLORS.canopy),
+      box([3.4, 0.2, thickness], [0, 2.74, z], COLORS.canopy),
+      box([3.4, 0.18, thickness], [0, 0.25, z], COLORS.canopy),
+    ];
+  });
+  return [box([3.2, 0.08, 2.8], [0, 0.27, 0], COLORS.mat), ...folds.flat()];
+}
+
+const box = (size: Size, place: Place, color: number): BufferGeometry =>
+  painted(new BoxGeometry(...size).translate(...place), color);
+
+function painted(geometry: BufferGeometry, color: number): BufferGeometry {
+  const rgb = new Color(color).toArray();
+  const count = geometry.getAttribute('position').count;
+  const colors = new Float32Array(count * 3);
+  for (let i = 0; i < count; i++) colors.set(rgb, i * 3);
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
+  return geometry.deleteAttribute('uv');
+}
+
+function merged(parts: BufferGeometry[]): BufferGeometry {
+  const geometry = mergeGeometries(parts);
+  for (const part of parts) part.dispose();
+  return geometry;
+}
