@@ -21,6 +21,7 @@ import { type GearLeg, gearLayoutFor } from './gear-layout';
 import type { GearState } from './gear-motion';
 import { buildLandingGear } from './landing-gear';
 import { applyMilitaryLivery } from './military-livery';
+import { holdGeometries } from './model-placement';
 import { aircraftPlanforms } from './planforms';
 import { type AircraftProfile, aircraftProfiles } from './profiles';
 import { type ReverserState, reverserKindFor } from './reversers';
@@ -115,6 +116,7 @@ export function buildAircraftModel(
   keepShape(shapeKey, { stations, surfaces, supportPoints });
 
   if (fitsStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
+  holdGeometries(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
     key: [designator, finColor, inferred].join('|'),
