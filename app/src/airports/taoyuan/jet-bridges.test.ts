@@ -1,5 +1,6 @@
-import { type BoxGeometry, Group, type Mesh, type Object3D } from 'three';
+import { type BoxGeometry, Group, Mesh, type Object3D, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
+import { joinFixedBridges } from '../../scene/blocks/joined-bridges';
 import type { AirportSceneData, BridgeLine, PlanPoint, SceneFeature } from '../../scene/scene-data';
 import { createBuildOperations, type TaoyuanSite } from './build-operations';
 import { buildGateGroups, buildJetBridges } from './jet-bridges';
@@ -90,4 +91,27 @@ test('every gate can be selected; one with a stand has its paint', () => {
   leadIn.geometry.computeBoundingBox();
   expect(leadIn.geometry.boundingBox!.min.z).toBeCloseTo(5 - 23);
   expect(disc.position.toArray()).toEqual([30, 0.27, 5]);
+});
+
+test('the parts that stay are drawn together, and a tap still finds their gate', () => {
+  const gates = [gate('C1', 'T2'), gate('C2', 'T2'), gate('N1', 'T3N', { status: 'planned' })];
+  const site = siteWith(gates, [
+    line('C1', [0, 0], [0, 20]),
+    line('C2', [50, 0], [50, 20]),
+    line('N1', [99, 0], [99, 20]),
+  ]);
+  buildJetBridges(site);
+  const [first] = site.groups.gates.children;
+  for (const tip of marked(first, 'boardingTip')) tip.visible = false;
+  joinFixedBridges(site);
+  const drawn: Object3D[] = [];
+  site.groups.gates.traverseVisible((object) => object instanceof Mesh && drawn.push(object));
+  expect(drawn).toHaveLength(4 + 4); // tunnel, roofs, windows and steel; at Terminal 3 the roof has the tunnel's red
+  expect(site.planned).toHaveLength(1 + 4);
+
+  const hitAt = (x: number) => {
+    const down = new Raycaster(new Vector3(x, 50, 10), new Vector3(0, -1, 0));
+    return down.intersectObjects(site.selectables, false)[0]?.object.userData.featureId;
+  };
+  expect([0, 50, 99, 25].map(hitAt)).toEqual(['GATE-C1', 'GATE-C2', 'GATE-N1', undefined]);
 });

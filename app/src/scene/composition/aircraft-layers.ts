@@ -8,6 +8,7 @@ import type { OperationsSimulation } from '../../traffic/operations-bar';
 import { createScheduleApronEstimates } from '../../traffic/schedule-apron-estimates';
 import { createTrafficLayer } from '../../traffic/traffic-layer';
 import { createBoardingBridges } from '../blocks/boarding-bridges';
+import { joinFixedBridges } from '../blocks/joined-bridges';
 import type { SceneContext } from '../scene-context';
 import { showToast } from '../toast';
 import { followCallbacks } from './follows';
@@ -20,6 +21,7 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
   const bridges =
     model.passengerBridges ??
     createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => dockableAircraft(layers) });
+  joinFixedBridges(model);
   layers.boardingBridges = bridges;
   releaseOnLeave(bridges);
 }
