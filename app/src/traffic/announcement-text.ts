@@ -1,4 +1,7 @@
 // Not built yet: no announcement can be spoken.
+import type { ScheduleRow } from '../flights/schedule-payload';
+import { escapeHtml } from '../flights/text';
+
 /** What the voice service needs to speak one boarding call. */
 export type AnnouncementSpec = {
   airport: string;
@@ -21,4 +24,9 @@ export type AnnouncementSpec = {
 /** The Chinese sentence, or an empty text when the call is incomplete. */
 export function announcementChineseText(_spec: AnnouncementSpec): string {
   return '';
+}
+
+export function announcementDestinationMarkup(row: ScheduleRow, spec: Partial<AnnouncementSpec>): string {
+  const place = row.route_place?.city || spec.destination || '目的地未提供';
+  return `<span class="route-place"><span class="route-direction">前往</span>${escapeHtml(place)}</span>`;
 }
