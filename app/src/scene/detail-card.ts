@@ -100,5 +100,6 @@ export function fillDetail(markup: string, buttons: Readonly<Record<string, () =
   if (!detail) return;
   detail.classList.remove('flight-detail', 'is-collapsed'); // the card of a flight can be folded
   detail.innerHTML = markup;
+  detail.scrollTop = 0;
   for (const [id, press] of Object.entries(buttons)) detail.querySelector(`#${id}`)?.addEventListener('click', press);
 }

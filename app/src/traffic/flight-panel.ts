@@ -1,8 +1,20 @@
-// Not built yet: the details of a selected flight. Nothing can be selected.
-import type { ScheduleRow } from '../flights/schedule-payload';
+import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import { parkedDepartureRows } from '../ground/turnaround';
+import { morphHTML } from '../runtime/morph-html';
+import { setText } from '../runtime/page-utilities';
+import { showDetail } from '../runtime/panel-registry';
+import { fillDetail } from '../scene/detail-card';
+import { freshBoardingNotices } from './boarding-notices';
+import { flightCardMarkup, writeFlightCard } from './flight-card';
+import { followPosition } from './follow-candidates';
+import { journeyButton, serviceIdOf } from './row-markup';
+import { isClockOnlySchedule } from './scene-schedule';
+import { scheduleCardMarkup } from './schedule-card';
+import { feedStatusLine } from './schedule-texts';
+import type { TrafficAircraft } from './traffic-aircraft';
 import type { TrafficView } from './traffic-view';
 
-export type FlightSelectOptions = { focus?: boolean; showDetails?: boolean; preserveDisclosure?: boolean };
+export type FlightSelectOptions = { focus?: boolean; showDetails?: boolean };
 
 export type FlightPanel = {
   select(id: string, options?: FlightSelectOptions): void;
@@ -27,14 +39,139 @@ export type FlightPanelOptions = {
   moveCamera(point: readonly [number, number, number], distance?: number): void;
 };
 
-export function createFlightPanel(_options: FlightPanelOptions): FlightPanel {
+const CAMERA_M = 500;
+
+/** The card of the selected flight: an aircraft, or a service that only the schedule knows. */
+export function createFlightPanel({
+  traffic,
+  onSelect,
+  onClose,
+  onFollow,
+  onGate,
+  moveCamera,
+}: FlightPanelOptions): FlightPanel {
+  const { flights, parking, capabilities, data, now, getSchedule, isShown } = traffic;
+  const card = document.getElementById('detail');
+  let selectedAircraft: string | null = null;
+  let selectedService: string | null = null;
+  let writtenService = '';
+
+  function clearFlight(): void {
+    selectedAircraft = null;
+    selectedService = null;
+  }
+
+  function clearSelection(): void {
+    clearFlight();
+    parking.clearSelection();
+  }
+
+  function openCard(markup: string, buttons: Readonly<Record<string, () => void>> = {}): void {
+    showDetail();
+    fillDetail(markup, { 'close-detail': onClose, ...buttons });
+    card?.classList.add('flight-detail');
+  }
+
+  // ── Aircraft ──
+
+  const focus = ({ object }: TrafficAircraft) => moveCamera(object.position.toArray(), CAMERA_M);
+
+  function select(id: string, { focus: moves = true, showDetails = true }: FlightSelectOptions = {}): void {
+    const aircraft = flights.get(id);
+    if (!aircraft || !isShown(aircraft)) return;
+    clearSelection();
+    onSelect(id, { trackable: followPosition(traffic, id) !== null });
+    selectedAircraft = id;
+    if (!showDetails) return;
+    openCard(flightCardMarkup(id, capabilities.ground), {
+      'follow-flight': () => onFollow(id),
+      'focus-flight': () => focus(aircraft),
+    });
+    refresh();
+    if (moves) focus(aircraft);
+  }
+
+  // ── Services of the schedule ──
+
+  const serviceOf = (id: string | null, schedule: SchedulePayload | undefined): ScheduleRow | undefined =>
+    schedule?.services?.find((row) => serviceIdOf(row) === id);
+
+  function selectSchedule(serviceId: string): void {
+    const row = serviceOf(serviceId, getSchedule());
+    if (!row) return;
+    const isThis = (other: ScheduleRow | undefined) => other !== undefined && serviceIdOf(other) === serviceId;
+    const flying = [...flights.values()].filter(
+      (aircraft) => (isThis(aircraft.matchedService) || aircraft.matchedRows?.some(isThis)) && isShown(aircraft),
+    );
+    if (flying.length === 1) {
+      select(flying[0].id);
+      return;
+    }
+    for (const [key, { flight }] of parking.parked) {
+      if (!isThis(flight)) continue;
+      parking.select(key);
+      return;
+    }
+    showService(row);
+  }
+
+  function showService(row: ScheduleRow): void {
+    clearSelection();
+    const id = serviceIdOf(row);
+    onSelect(`SCHEDULE-${id}`);
+    selectedService = id;
+    writtenService = scheduleCardMarkup(row, getSchedule(), data.meta.icao);
+    openCard(writtenService + journeyButton(row, getSchedule()));
+    refresh();
+  }
+
+  /** A new schedule may have another gate or time; a service that it no longer holds keeps its last card. */
+  function refreshService(id: string): void {
+    const schedule = getSchedule();
+    const row = serviceOf(id, schedule);
+    const markup = row && scheduleCardMarkup(row, schedule, data.meta.icao);
+    if (card && markup && markup !== writtenService) {
+      writtenService = markup;
+      morphHTML(card, markup + journeyButton(row, schedule));
+    }
+    if (!isClockOnlySchedule(schedule)) return;
+    const status = card?.querySelector('#schedule-detail-status');
+    setText(status, row ? feedStatusLine(row, schedule) : '這筆航班已更新，請從班表重新選取。');
+  }
+
+  // ── Boarding ──
+
+  function selectBoarding(key: string, row?: ScheduleRow): void {
+    const state = parking.states.get(key);
+    const { boards } = freshBoardingNotices(getSchedule(), now());
+    const notice = boards.find((board) => board.key === key);
+    const isParked = parking.parked.has(key);
+    const standsNowhere = data.meta.icao === 'RCSS' && !state?.flightId && !isParked;
+    if (notice && (!capabilities.ground || standsNowhere)) selectSchedule(serviceIdOf(notice));
+    else if (state?.flightId) select(state.flightId);
+    else if (isParked) parking.select(key);
+    else if (state?.gate) onGate(state.gate);
+    else {
+      const found = notice ?? parkedDepartureRows(getSchedule(), now()).find((entry) => entry.key === key) ?? row;
+      if (found) selectSchedule(serviceIdOf(found));
+    }
+  }
+
+  function refresh(): void {
+    if (selectedService !== null) refreshService(selectedService);
+    const aircraft = selectedAircraft === null ? undefined : flights.get(selectedAircraft);
+    if (aircraft && card?.querySelector('#selected-phase')) writeFlightCard(card, aircraft, traffic);
+  }
+
   return {
-    select() {},
-    selectSchedule() {},
-    selectBoarding() {},
-    clearSelection() {},
-    clearFlight() {},
-    selectedAircraft: null,
-    refresh() {},
+    select,
+    selectSchedule,
+    selectBoarding,
+    clearSelection,
+    clearFlight,
+    get selectedAircraft() {
+      return selectedAircraft;
+    },
+    refresh,
   };
 }

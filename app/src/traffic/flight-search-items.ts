@@ -1,7 +1,13 @@
-// Not built yet: flights in the scene's search. It lists none.
+import { flightLabel } from '../flights/flight-identity';
+import { UNKNOWN_AIRLINE } from '../flights/schedule-payload';
 import type { SearchItem } from '../scene/search-dialog';
 import type { TrafficAircraft } from './traffic-aircraft';
 
-export function flightSearchItems(_flights: ReadonlyMap<string, TrafficAircraft>): SearchItem[] {
-  return [];
-}
+/** The aircraft of the scene, found by flight, airline, call sign, registration and type. */
+export const flightSearchItems = (flights: ReadonlyMap<string, TrafficAircraft>): SearchItem[] =>
+  [...flights.values()].map((aircraft) => ({
+    id: aircraft.id,
+    title: `${flightLabel(aircraft)} · ${aircraft.airline || UNKNOWN_AIRLINE}`,
+    code: [aircraft.callsign, aircraft.registration, aircraft.model].map((text) => text ?? '').join(' '),
+    type: 'flight',
+  }));

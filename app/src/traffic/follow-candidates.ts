@@ -1,11 +1,15 @@
-// Not built yet: what the camera may follow among the traffic. It follows none; the record that every layer offers is complete.
 import type { Vector3 } from 'three';
-import type { PositionStatus } from '../aircraft/motion/position-status';
+import { type PositionStatus, positionStatusOf } from '../aircraft/motion/position-status';
+import { runwaysOf } from '../aircraft/motion/runways';
+import { flightLabel } from '../flights/flight-identity';
+import { setText } from '../runtime/page-utilities';
+import type { AirportSceneData } from '../scene/scene-data';
 import type { FlightPanel } from './flight-panel';
+import { type FollowRecord, type FollowState, followStateOf, isFollowable, isInSight, isParked } from './follow-state';
+import { drawnSpeed } from './traffic-aircraft';
 import type { TrafficView } from './traffic-view';
 
-export type FollowState =
-  'goaround' | 'holding' | 'taxi' | 'departure' | 'arrival' | 'pushback' | 'parked' | 'airborne' | 'stationary';
+export type { FollowState } from './follow-state';
 
 export type FollowCandidate = {
   kind: string;
@@ -25,9 +29,10 @@ export type FollowCandidate = {
   view?: 'perspective' | 'top';
 };
 
-/** Where an aircraft is; null while it is not to be seen. */
-export function followPosition(_traffic: TrafficView, _id: string): Vector3 | null {
-  return null;
+/** Where an aircraft is; null while it is not to be seen. Asked every frame. */
+export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {
+  const aircraft = flights.get(id);
+  return aircraft && isShown(aircraft) && isInSight(aircraft.object) ? aircraft.object.position : null;
 }
 
 export type TrafficFollowing = {
@@ -40,12 +45,81 @@ export type TrafficFollowing = {
   syncFollow(flightId: string | null): void;
 };
 
-export function createTrafficFollowing({ traffic }: { traffic: TrafficView; panel: FlightPanel }): TrafficFollowing {
+export function createTrafficFollowing({
+  traffic,
+  panel,
+}: {
+  traffic: TrafficView;
+  panel: FlightPanel;
+}): TrafficFollowing {
+  const { data, flights, parking, now } = traffic;
+
+  function presentationForTarget({ kind, id }: { kind: string; id: string }): PositionStatus | null {
+    const aircraft = kind === 'flight' ? flights.get(id) : undefined;
+    if (aircraft) return traffic.statusOf(aircraft);
+    const parked = kind === 'parked' ? parking.parked.get(id) : undefined;
+    return parked ? positionStatusOf({ renderState: { phase: parked.groundPlan?.phase } }, { model: true }) : null;
+  }
+
+  function selectFollowCandidate({ kind, id }: FollowCandidate): boolean {
+    const options = { focus: false, showDetails: document.getElementById('detail')?.hidden === false };
+    if (kind !== 'parked') {
+      panel.select(id, options);
+      return panel.selectedAircraft === id;
+    }
+    parking.select(id, options);
+    return parking.parked.has(id);
+  }
+
+  function syncFollow(flightId: string | null): void {
+    const button = document.getElementById('follow-flight') as HTMLButtonElement | null;
+    if (!button) return;
+    const { selectedAircraft } = panel;
+    const following = selectedAircraft !== null && selectedAircraft === flightId;
+    const followable = selectedAircraft !== null && followPosition(traffic, selectedAircraft) !== null;
+    const disabled = !following && !followable;
+    if (button.disabled !== disabled) button.disabled = disabled;
+    if (button.ariaPressed !== String(following)) button.ariaPressed = String(following);
+    setText(button, following ? '停止跟隨' : '跟隨航機');
+  }
+
   return {
-    followCandidates: () => [],
+    followCandidates: () => [
+      ...[...flights].map(([id, aircraft]) => ({
+        kind: 'flight',
+        id,
+        label: flightLabel(aircraft),
+        ...movementOf(aircraft, data, now()),
+      })),
+      ...[...parking.parked].map(([id, parked]) => ({
+        kind: 'parked',
+        id,
+        label: `${parked.flight.code} · 推估模型`,
+        ...movementOf(parked, data, now()),
+      })),
+    ],
     followPosition: (id) => followPosition(traffic, id),
-    presentationForTarget: () => null,
-    selectFollowCandidate: () => false,
-    syncFollow() {},
+    presentationForTarget,
+    selectFollowCandidate,
+    syncFollow,
   };
 }
+
+function movementOf(record: FollowRecord, data: AirportSceneData, now: number) {
+  const pose = isParked(record) ? undefined : record.renderState;
+  return {
+    state: followStateOf(record, data, now),
+    available: !isOccluded(record) && isFollowable(record, now),
+    order: metresToRunwayEnd(record.object.position, data),
+    runwayPhase: pose?.runwayPhase,
+    phase: pose?.phase,
+    ground: isParked(record) || (pose?.ground ?? record.on_ground === true),
+    speed: isParked(record) ? (record.groundPlan?.speed ?? 0) : drawnSpeed(record),
+  };
+}
+
+/** A marker stands in its place. */
+const isOccluded = ({ object }: FollowRecord): boolean => object.userData['modelOccluded'] === true;
+
+const metresToRunwayEnd = ({ x, z }: Vector3, data: AirportSceneData): number =>
+  Math.min(...runwaysOf(data).flatMap(({ points }) => points.map((point) => Math.hypot(x - point[0], z - point[1]))));

@@ -8,6 +8,9 @@ export const POSITION_SOURCES = {
   openSky: { name: 'OpenSky Network', url: 'https://opensky-network.org/' },
 } as const;
 
+/** The aircraft types' own source: as the answers name it, and as the app says it. */
+export const AIRCRAFT_DATABASE = { source: 'Aircraft type database', label: '航機機型資料庫' } as const;
+
 export const OFFICIAL_PAGES = {
   RCTP: 'https://www.taoyuan-airport.com/',
   RCSS: 'https://www.tsa.gov.tw/',

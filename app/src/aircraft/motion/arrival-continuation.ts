@@ -20,6 +20,7 @@ export type ArrivalPlan = {
   started: number;
   /** Page clock, seconds. */
   expires: number;
+  runway?: string;
   gate: string | null;
   standRef: string | null;
   standEstimated: boolean;
