@@ -70,11 +70,9 @@ function countPaintings(): void {
 }
 
 function withoutNightLights(): void {
-  const source = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!;
-  Object.defineProperty(HTMLImageElement.prototype, 'src', {
-    ...source,
-    set(address: string) {
-      source.set!.call(this, address.replace('regional-night', 'no-regional-night'));
-    },
-  });
+  const load = globalThis.fetch.bind(globalThis);
+  globalThis.fetch = (address, options) =>
+    String(address).includes('regional-night')
+      ? Promise.resolve(new Response('', { status: 404 }))
+      : load(address, options);
 }

@@ -2,6 +2,7 @@ import { appFetch } from '../runtime/app-fetch';
 import { ctaIcon } from '../runtime/page-utilities';
 import { readStored } from '../runtime/storage';
 import { type IslandAircraft, type Report, readIslandFlights, trailPath, writePose } from './island-tracks';
+import type { Point } from './map-boxes';
 
 const ADDRESS = '/api/island-flights';
 const SETTING = 'airport-home-aircraft';
@@ -9,6 +10,9 @@ const DELAY_S = 20; // reports arrive late and unevenly: the map shows a moment 
 const POLL_MS = 15_000;
 const TIMEOUT_MS = 18_000;
 const DRAW_MS = 100;
+// Map units, far less than a pixel of the screen, and than what the plane hides of its trail.
+const PLANE_STEP = 0.1;
+const TRAIL_STEP = 2;
 const ICON_HEADING_DEG = 45;
 const ICON = { x: '-10', y: '-10', width: '20', height: '20' };
 const EVENTS = ['visibilitychange', 'airport-home-page-change', 'airport-home-preferences-change'];
@@ -22,7 +26,13 @@ export type IslandAircraftOptions = {
   reducedMotion?: () => boolean;
 };
 
-type Drawn = { plane: SVGGElement; trail: SVGPathElement; path: string };
+type Drawn = {
+  plane: SVGGElement;
+  trail: SVGPathElement;
+  of?: IslandAircraft;
+  shown: Point & { heading: number };
+  trailEnd: Point;
+};
 
 /** The aircraft around Taiwan on the island map, and the line that says how many there are. */
 export function bindIslandAircraft({
@@ -75,14 +85,25 @@ export function bindIslandAircraft({
     tellState();
   }
 
+  /** A plane crawls over the map: its elements are touched only when somebody could see the difference. */
   function place(one: IslandAircraft, now: number): void {
     const element = drawn.get(one.id) ?? create(one.id);
-    if (element.plane.dataset['source'] !== one.source) element.plane.dataset['source'] = one.source;
-    const path = trailPath(one, now, pose);
-    if (path !== element.path) element.trail.setAttribute('d', path);
-    element.path = path;
-    const turn = (pose.heading - ICON_HEADING_DEG).toFixed(2);
-    element.plane.setAttribute('transform', `translate(${pose.x.toFixed(3)} ${pose.y.toFixed(3)}) rotate(${turn})`);
+    const { plane, trail, shown } = element;
+    const told = element.of !== one;
+    if (told) plane.dataset['source'] = one.source;
+    if (told || Math.hypot(pose.x - shown.x, pose.y - shown.y) > PLANE_STEP || pose.heading !== shown.heading) {
+      const turn = (pose.heading - ICON_HEADING_DEG).toFixed(2);
+      plane.setAttribute('transform', `translate(${pose.x.toFixed(3)} ${pose.y.toFixed(3)}) rotate(${turn})`);
+      shown.x = pose.x;
+      shown.y = pose.y;
+      shown.heading = pose.heading;
+    }
+    if (told || Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > TRAIL_STEP) {
+      trail.setAttribute('d', trailPath(one, now, pose));
+      element.trailEnd.x = pose.x;
+      element.trailEnd.y = pose.y;
+    }
+    element.of = one;
   }
 
   function create(id: string): Drawn {
@@ -94,7 +115,7 @@ export function bindIslandAircraft({
     plane.innerHTML = ctaIcon('plane');
     for (const [name, value] of Object.entries(ICON)) plane.firstElementChild?.setAttribute(name, value);
     layer!.append(trail, plane);
-    const element = { plane, trail, path: '' };
+    const element: Drawn = { plane, trail, shown: { x: 0, y: 0, heading: 0 }, trailEnd: { x: 0, y: 0 } };
     drawn.set(id, element);
     return element;
   }

@@ -11,7 +11,7 @@ export type IslandAircraft = {
   /** Everything reported, oldest first. Never empty. */
   reports: Report[];
 };
-export type IslandFlights = { serverTime: number; live: boolean; note: string; aircraft: IslandAircraft[] };
+export type IslandFlightsFeed = { serverTime: number; live: boolean; note: string; aircraft: IslandAircraft[] };
 
 const GONE_S = 60;
 const AHEAD_S = 15; // a report from further in the future is wrong
@@ -25,7 +25,7 @@ export const projectToMap = (longitude: number, latitude: number): Point => ({
 });
 
 /** Reads the answer of /api/island-flights. Throws when it is none; an aircraft without a position is skipped. */
-export function readIslandFlights(answer: unknown): IslandFlights {
+export function readIslandFlights(answer: unknown): IslandFlightsFeed {
   const { server_time: serverTime, aircraft, status, source_note: note } = (answer ?? {}) as Record<string, unknown>;
   if (!Array.isArray(aircraft) || typeof serverTime !== 'number' || !Number.isFinite(serverTime))
     throw new Error('no aircraft in the answer');

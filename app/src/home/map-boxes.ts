@@ -66,11 +66,13 @@ export function enlargeBox(box: ViewBox, factor: number, bounds: ViewBox): ViewB
   return zoomBox(box, possible, undefined, bounds);
 }
 
+const ROUNDING = 0.01;
+
 export const containsBox = (outer: ViewBox, inner: ViewBox): boolean =>
-  inner.x >= outer.x &&
-  inner.y >= outer.y &&
-  inner.x + inner.width <= outer.x + outer.width &&
-  inner.y + inner.height <= outer.y + outer.height;
+  inner.x >= outer.x - ROUNDING &&
+  inner.y >= outer.y - ROUNDING &&
+  inner.x + inner.width <= outer.x + outer.width + ROUNDING &&
+  inner.y + inner.height <= outer.y + outer.height + ROUNDING;
 
 /** The box that an SVG picture shows now. */
 export function readViewBox(picture: Element): ViewBox {

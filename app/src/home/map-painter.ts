@@ -1,26 +1,24 @@
 import type { ViewBox } from '../runtime/navigation-memory';
+import type { MapPiece, MapPieces } from './map-pictures';
 import type { MapTheme } from './map-theme';
 
 const WEATHER_SHADE = '#152b3d';
 const OCEAN_SATURATION = 0.85;
 const EDGE_WIDTH = 1; // map units
 
-/** Each covers the whole extent. */
-export type MapPictures = Record<'ocean' | 'relief' | 'night', HTMLImageElement>;
+/** The part of the map that is painted, and how finely. */
+export type MapStage = { region: ViewBox; pixelsPerUnit: number };
 
 export type MapPainterOptions = {
   document: Document;
-  pictures: MapPictures;
-  extent: ViewBox;
+  stage: MapStage;
+  pieces: MapPieces;
   /** The outline of the land (even-odd) and its bounds. */
   land: Path2D;
   landBox: ViewBox;
   /** The twilight gradients of the vector map. */
   gradients: { sunrise: Element | null; sunset: Element | null };
 };
-
-/** The part of the map that is painted, and how finely. */
-export type MapStage = { region: ViewBox; pixelsPerUnit: number };
 
 const hold = (value: number) => Math.min(1, Math.max(0, value || 0));
 const rgb = ([red, green, blue]: readonly number[]) => `rgb(${red} ${green} ${blue})`;
@@ -29,71 +27,50 @@ const rgb = ([red, green, blue]: readonly number[]) => `rgb(${red} ${green} ${bl
  * Paints sea floor, land, lights and weather into one picture, once for each theme. The canvas blends them itself: at
  * dusk the theme changes every few seconds, too often to walk over the pixels in script.
  */
-export function createMapPainter({ document, pictures, extent, land, landBox, gradients }: MapPainterOptions) {
+export function createMapPainter({ document, stage, pieces, land, landBox, gradients }: MapPainterOptions) {
   if (!(landBox.width > 0 && landBox.height > 0)) throw new Error('Land mask unavailable');
-  const canvas = document.createElement('canvas');
-  const context = contextOf(canvas, { alpha: false });
-  let region = extent;
-  let parts: ReturnType<typeof prepare> | undefined;
+  const { region, pixelsPerUnit } = stage;
+  const context = makeLayer({ alpha: false });
+  const { canvas } = context;
+  const { inside, edge } = drawCoast();
+  const ocean = mutedOcean();
 
-  function contextOf(target: HTMLCanvasElement, settings?: CanvasRenderingContext2DSettings) {
-    const found = target.getContext('2d', settings);
-    if (!found) throw new Error('No canvas to draw the map on');
-    return found;
-  }
-
-  /** From here on the context draws in map units. */
-  function useMapUnits(target: CanvasRenderingContext2D): void {
-    const across = target.canvas.width / region.width;
-    const down = target.canvas.height / region.height;
-    target.setTransform(across, 0, 0, down, -region.x * across, -region.y * down);
-  }
-
-  function makeLayer(width: number, height: number): CanvasRenderingContext2D {
+  /** A canvas for the whole region that is drawn on in map units. */
+  function makeLayer(settings?: CanvasRenderingContext2DSettings): CanvasRenderingContext2D {
     const layer = document.createElement('canvas');
-    layer.width = Math.max(1, Math.round(width));
-    layer.height = Math.max(1, Math.round(height));
-    const target = contextOf(layer);
-    useMapUnits(target);
+    layer.width = Math.max(1, Math.round(region.width * pixelsPerUnit));
+    layer.height = Math.max(1, Math.round(region.height * pixelsPerUnit));
+    const target = layer.getContext('2d', settings);
+    if (!target) throw new Error('No canvas to draw the map on');
+    const across = layer.width / region.width;
+    const down = layer.height / region.height;
+    target.setTransform(across, 0, 0, down, -region.x * across, -region.y * down);
     return target;
   }
 
-  /** The pictures are large, and the screen shows a small part of them: the rest need not stay in memory. */
-  function cutOut(picture: HTMLImageElement, filter = 'none'): HTMLCanvasElement {
-    const across = picture.naturalWidth / extent.width;
-    const down = picture.naturalHeight / extent.height;
-    const target = makeLayer(region.width * across, region.height * down);
-    target.filter = filter;
-    target.drawImage(picture, extent.x, extent.y, extent.width, extent.height);
+  /** The coast is long: it is drawn once, and later only coloured. */
+  function drawCoast() {
+    const area = makeLayer();
+    area.fill(land, 'evenodd');
+    const line = makeLayer();
+    line.lineWidth = EDGE_WIDTH;
+    line.stroke(land);
+    return { inside: area.canvas, edge: line.canvas };
+  }
+
+  function mutedOcean(): HTMLCanvasElement {
+    const target = makeLayer({ alpha: false });
+    target.filter = `saturate(${OCEAN_SATURATION})`;
+    drawPiece(target, pieces.ocean);
     return target.canvas;
   }
 
-  /** What stays the same in every light. The coast is long: it is drawn here, and later only coloured. */
-  function prepare() {
-    const inside = makeLayer(canvas.width, canvas.height);
-    inside.fill(land, 'evenodd');
-    const edge = makeLayer(canvas.width, canvas.height);
-    edge.lineWidth = EDGE_WIDTH;
-    edge.stroke(land);
-    return {
-      ocean: cutOut(pictures.ocean, `saturate(${OCEAN_SATURATION})`),
-      relief: cutOut(pictures.relief),
-      night: cutOut(pictures.night),
-      inside: inside.canvas,
-      edge: edge.canvas,
-    };
+  function drawPiece(target: CanvasRenderingContext2D, { image, box }: MapPiece): void {
+    target.drawImage(image, box.x, box.y, box.width, box.height);
   }
-
-  /** To be called before the first painting. */
-  function setStage(stage: MapStage): void {
-    region = stage.region;
-    canvas.width = Math.max(1, Math.round(region.width * stage.pixelsPerUnit));
-    canvas.height = Math.max(1, Math.round(region.height * stage.pixelsPerUnit));
-    parts = prepare();
-  }
-
-  const draw = (target: CanvasRenderingContext2D, layer: HTMLCanvasElement) =>
+  function draw(target: CanvasRenderingContext2D, layer: HTMLCanvasElement): void {
     target.drawImage(layer, region.x, region.y, region.width, region.height);
+  }
 
   function fill(target: CanvasRenderingContext2D, style: string | CanvasGradient, opacity = 1): void {
     target.globalAlpha = opacity;
@@ -114,11 +91,11 @@ export function createMapPainter({ document, pictures, extent, land, landBox, gr
   }
 
   /** Blends a picture over the target, darkened: what a brightness filter would do, at a fraction of its price. */
-  function drawDimmed(target: CanvasRenderingContext2D, picture: HTMLCanvasElement, opacity: number, light: number) {
+  function blendDimmed(target: CanvasRenderingContext2D, opacity: number, light: number, drawPicture: () => void) {
     fill(target, '#000', opacity);
     target.globalCompositeOperation = 'lighter';
     target.globalAlpha = opacity * light;
-    draw(target, picture);
+    drawPicture();
     target.globalAlpha = 1;
     target.globalCompositeOperation = 'source-over';
   }
@@ -131,10 +108,10 @@ export function createMapPainter({ document, pictures, extent, land, landBox, gr
   }
 
   /** The relief in the land's colours, and the line of the coast. */
-  function paintLand(theme: MapTheme, { relief, inside, edge }: ReturnType<typeof prepare>): void {
-    const layer = makeLayer(canvas.width, canvas.height);
+  function paintLand(theme: MapTheme): void {
+    const layer = makeLayer();
     fill(layer, '#fff');
-    drawDimmed(layer, relief, theme.terrain, theme.brightness);
+    blendDimmed(layer, theme.terrain, theme.brightness, () => drawPiece(layer, pieces.relief));
     layer.globalCompositeOperation = 'multiply';
     fill(layer, landGradient(theme));
     cutTo(layer, inside);
@@ -164,13 +141,11 @@ export function createMapPainter({ document, pictures, extent, land, landBox, gr
   }
 
   function paint(theme: MapTheme): void {
-    if (!parts) throw new Error('No part of the map to paint');
-    useMapUnits(context);
     fill(context, theme.sea);
-    drawDimmed(context, parts.ocean, theme.ocean, theme.brightness);
-    paintLand(theme, parts);
+    blendDimmed(context, theme.ocean, theme.brightness, () => draw(context, ocean));
+    paintLand(theme);
     context.globalAlpha = theme.night;
-    draw(context, parts.night);
+    drawPiece(context, pieces.night);
     const glow = theme.twilight > 0 ? twilight(theme) : null;
     if (glow) fill(context, glow, theme.twilight);
     fill(context, WEATHER_SHADE, theme.weather);
@@ -180,9 +155,9 @@ export function createMapPainter({ document, pictures, extent, land, landBox, gr
   const copyTo = (target: CanvasRenderingContext2D) => draw(target, canvas);
 
   function dispose(): void {
-    for (const used of [canvas, ...Object.values(parts ?? {})]) used.width = used.height = 0;
-    parts = undefined;
+    for (const used of [canvas, inside, edge, ocean]) used.width = used.height = 0;
+    for (const { image } of Object.values(pieces)) image.close();
   }
 
-  return { setStage, paint, copyTo, dispose };
+  return { stage, paint, copyTo, dispose };
 }

@@ -2,10 +2,10 @@ import { isAppForeground } from '../runtime/foreground';
 import type { ViewBox } from '../runtime/navigation-memory';
 import { findIslandView } from './island-view';
 import { containsBox, enlargeBox } from './map-boxes';
-import { createMapPainter, type MapPictures, type MapStage } from './map-painter';
+import { createMapPainter, type MapStage } from './map-painter';
+import { cutMapPictures, loadMapPictures, type MapPictures } from './map-pictures';
 import { readMapTheme } from './map-theme';
 
-const FOLDER = '/static/data';
 const MOST_PIXELS = 2_000_000;
 const MOST_PIXELS_PER_PX = 2;
 /** The map starts a little farther away than where it rests; that much around it is painted, too. */
@@ -38,7 +38,8 @@ export function bindHomeRelief(): void {
   if (!context) return;
   island.prepend(canvas);
   let painter: ReturnType<typeof createMapPainter> | undefined;
-  let stage: MapStage | undefined;
+  let pictures: MapPictures | undefined;
+  let preparing = false;
   let painted = '';
   let frame = 0;
   let disposed = false;
@@ -48,34 +49,61 @@ export function bindHomeRelief(): void {
     root.dataset['appHomeRelief'] = ready ? 'ready' : 'fallback';
   }
 
-  /** What is painted stays while it covers the map at rest and is about as sharp as the screen. */
-  function stageFor(rest: ViewBox, pixelsPerUnit: number): MapStage {
-    const change = stage ? stage.pixelsPerUnit / pixelsPerUnit : 0;
-    if (stage && containsBox(stage.region, rest) && change < SHARPNESS && change > 1 / SHARPNESS) return stage;
-    return { region: enlargeBox(rest, MARGIN, extent), pixelsPerUnit };
+  /** What is painted will do while it covers the map at rest and is about as sharp as the screen. */
+  function fits(stage: MapStage, rest: ViewBox, pixelsPerUnit: number): boolean {
+    const change = stage.pixelsPerUnit / pixelsPerUnit;
+    return containsBox(stage.region, rest) && change < SHARPNESS && change > 1 / SHARPNESS;
+  }
+
+  /** Makes a painter for the map's present size; until it is there the last one goes on. */
+  async function prepare(rest: ViewBox, pixelsPerUnit: number): Promise<void> {
+    if (preparing || !pictures) return;
+    preparing = true;
+    try {
+      const stage = { region: enlargeBox(rest, MARGIN, extent), pixelsPerUnit };
+      const pieces = await cutMapPictures(pictures, extent, stage.region);
+      if (disposed) return;
+      painter?.dispose();
+      painter = createMapPainter({
+        document,
+        stage,
+        pieces,
+        land: new Path2D(outline!),
+        landBox: land!.getBBox(),
+        gradients: {
+          sunrise: document.getElementById('map-sunrise-fill'),
+          sunset: document.getElementById('map-sunset-fill'),
+        },
+      });
+      painted = '';
+      request();
+    } catch (cause) {
+      giveUp(cause);
+    } finally {
+      preparing = false;
+    }
   }
 
   const redraw = (): void => {
     cancelAnimationFrame(frame);
     frame = 0;
-    if (disposed || !painter || document.hidden || root.dataset['homePage'] !== 'map' || !isAppForeground()) return;
+    if (disposed || !pictures || document.hidden || root.dataset['homePage'] !== 'map' || !isAppForeground()) return;
     const { left, top, width, height } = island.getBoundingClientRect();
     const matrix = map.getScreenCTM();
     if (!(width > 0 && height > 0) || !matrix) return;
+    const ratio = reliefPixelRatio(width, height, devicePixelRatio || 1);
+    const across = Math.max(1, Math.round(width * ratio));
+    const down = Math.max(1, Math.round(height * ratio));
+    const rest = view.overview() ?? extent;
+    if (!painter || !fits(painter.stage, rest, across / rest.width)) void prepare(rest, across / rest.width);
+    if (!painter) return;
     try {
-      const ratio = reliefPixelRatio(width, height, devicePixelRatio || 1);
-      const across = Math.max(1, Math.round(width * ratio));
-      const down = Math.max(1, Math.round(height * ratio));
       if (canvas.width !== across) canvas.width = across;
       if (canvas.height !== down) canvas.height = down;
 
       const theme = readMapTheme(getComputedStyle(root));
       const wanted = JSON.stringify(theme);
-      const rest = view.overview() ?? extent;
-      const next = stageFor(rest, across / rest.width);
-      if (next !== stage) painter.setStage(next);
-      if (next !== stage || wanted !== painted) painter.paint(theme);
-      stage = next;
+      if (wanted !== painted) painter.paint(theme);
       painted = wanted;
 
       context.setTransform(1, 0, 0, 1, 0, 0);
@@ -124,38 +152,15 @@ export function bindHomeRelief(): void {
   }
   window.addEventListener('pagehide', dispose, { once: true });
 
-  loadPictures()
-    .then((pictures) => {
-      if (disposed) return;
-      painter = createMapPainter({
-        document,
-        pictures,
-        extent,
-        land: new Path2D(outline),
-        landBox: land.getBBox(),
-        gradients: {
-          sunrise: document.getElementById('map-sunrise-fill'),
-          sunset: document.getElementById('map-sunset-fill'),
-        },
-      });
-      request();
-    })
-    .catch((cause) => {
-      if (disposed) return;
-      console.warn('The map keeps its vector layers', cause);
-      dispose();
-      root.dataset['appHomeRelief'] = 'fallback';
-    });
-}
+  function giveUp(cause: unknown): void {
+    if (disposed) return;
+    console.warn('The map keeps its vector layers', cause);
+    dispose();
+    root.dataset['appHomeRelief'] = 'fallback';
+  }
 
-async function loadPictures(): Promise<MapPictures> {
-  const [ocean, relief, night] = await Promise.all(['ocean', 'relief', 'night'].map(loadPicture));
-  return { ocean: ocean!, relief: relief!, night: night! };
-}
-
-async function loadPicture(name: string): Promise<HTMLImageElement> {
-  const picture = new Image();
-  picture.src = `${FOLDER}/regional-${name}.webp`;
-  await picture.decode();
-  return picture;
+  loadMapPictures().then((loaded) => {
+    pictures = loaded;
+    request();
+  }, giveUp);
 }
