@@ -44,6 +44,9 @@ class Refusal extends Error {}
 
 const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
 
+/** As the app knows them; the models wear the airlines' pictures too. */
+const BRANDS = airlineBrands.map((brand) => (brand.tail ? { ...brand, livery_mode: 'image' } : brand));
+
 const ANSWERS: Record<string, Handler> = {
   'GET /api/schedule': ({ query, seconds }) => {
     const icao = query.get('airport') ?? '';
@@ -66,7 +69,7 @@ const ANSWERS: Record<string, Handler> = {
       return { icao, iata, short_name: name, available: true };
     }),
   }),
-  'GET /api/airline-brands': () => ({ airlines: airlineBrands }),
+  'GET /api/airline-brands': () => ({ airlines: BRANDS }),
   // accounts belong to the host's stand-in for the native member service; here everybody is a guest
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
   // no live buses yet: the stops as the map package has them

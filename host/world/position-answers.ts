@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/scene/capabilities';
-import { POSITION_SOURCES } from '../../app/src/traffic/sources';
+import { AIRCRAFT_DATABASE, POSITION_SOURCES } from '../../app/src/traffic/sources';
 import { airfieldOf } from './airfield';
 import { boardEntries, rowOf } from './board';
 import { DEMONSTRATION } from './labels';
@@ -150,7 +150,7 @@ function identityOf({ address, callsign, registration, type, flight }: Transpond
     callsign,
     ...(registration && { registration }),
     model: type,
-    model_source: DEMONSTRATION.positions,
+    model_source: AIRCRAFT_DATABASE.source,
     ...(flight && {
       flight_code: flight.service.code,
       airline: AIRLINES.get(flight.service.airline)!.name,

@@ -1,3 +1,4 @@
+import { createCanvas, loadImage } from './artwork-canvas';
 import './tail-badge.css';
 
 /**
@@ -56,24 +57,6 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
     colour: `rgb(${channel(main, 8)} ${channel(main, 4)} ${channel(main, 0)})`,
     mirrored: meanCentre(rows.slice(0, end)) < meanCentre(rows.slice(-end)) - LEAN_PX,
   };
-}
-
-function loadImage(address: string): Promise<HTMLImageElement> {
-  return new Promise((resolve, reject) => {
-    const image = new Image();
-    image.onload = () => resolve(image);
-    image.onerror = () => reject(new Error(`No picture at ${address}`));
-    image.src = address;
-  });
-}
-
-function createCanvas(width: number, height: number, settings?: CanvasRenderingContext2DSettings) {
-  const canvas = document.createElement('canvas');
-  canvas.width = width;
-  canvas.height = height;
-  const context = canvas.getContext('2d', settings);
-  if (!context) throw new Error('No drawing canvas');
-  return { canvas, context };
 }
 
 const FIN = { width: 100, height: 80, scale: 5 }; // tail-mask.svg draws the same outline
