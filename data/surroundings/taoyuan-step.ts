@@ -1,4 +1,5 @@
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import { readGrounds } from '../airports/grounds';
 import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { FRAMES } from '../frames';
@@ -6,18 +7,19 @@ import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
 import { intersect, subtract } from '../lib/plan';
 import type { DataStep } from '../lib/steps';
 import { createGroundHeights, type ElevationGrid, sampleGrid } from './elevation';
-import { readFarRoads } from './far-roads';
 import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
 import { insidePolygon, readLand } from './land-use';
+import { cutIntoTiles, findLevelGround } from './level-ground';
 import { listPlaces } from './places';
-import { cutRoads, readRoadLines } from './roads';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
+import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
 // The sea and the plain run on until the haze has swallowed them.
 const HORIZON: PlanRectangle = [-100_000, 100_000, -100_000, 100_000];
 // The hills that can be seen from the airport lie inland; the sea needs no heights.
 const HILLS: PlanRectangle = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
+const SEAM_M = 0.3;
 const NOTE =
   '機場周邊依 2021 年 10 月 OpenStreetMap 與內政部 20 公尺網格數值地形模型繪製；地圖未載房屋的街道以示意房屋補足，並非實際建物。建物高度與道路寬度為估計。';
 const SOURCE_30M = '內政部 20 公尺網格數值地形模型，重取樣為 100 公尺';
@@ -49,47 +51,62 @@ export function buildTaoyuanSurroundings() {
   const near = rectangle(TAOYUAN_BOUNDS);
   const coast = readCoast(TAOYUAN_BOUNDS, 2);
   const sea = subtract(near, coast);
-  const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), coast), core);
-  const waterSurface = [...sea, ...inland];
   const farCoast = readCoast(HORIZON, 120);
+  const meta = {
+    airport: 'RCTP',
+    bearing: FRAMES.RCTP.bearing,
+    bounds: TAOYUAN_BOUNDS,
+    core_bounds: TAOYUAN_CORE,
+  };
+  const elevation = buildHeights(TAOYUAN_BOUNDS, 100, coast, SOURCE_30M);
+  const horizon = {
+    landSurface: subtract(farCoast, near),
+    waterSurface: subtract(rectangle(HORIZON), farCoast, near),
+    elevation: buildHeights(HILLS, 500, farCoast, SOURCE_180M),
+  };
 
-  const roads = readRoadLines('RCTP');
+  // The airport's grounds and the cuttings of its roads keep their own surfaces.
+  const airport: PolygonSet = [[readGrounds('RCTP')]];
+  const cuttings = excavate(taoyuanRoads(), TAOYUAN_CORE);
+  const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), coast), airport, cuttings);
+  const plain = findLevelGround({ meta, elevation, horizon, waterSurface: sea });
+  const plainWater = intersect(inland, plain);
+  const hillWater = subtract(inland, plain);
+  const landcover = uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
+    kind,
+    polygons: subtract(intersect(polygons, near), airport, cuttings, sea, inland),
+  }));
+
   const city = buildCity();
   const places = listPlaces(
     city.mapped.filter(({ center }) => !isWithin(center, TAOYUAN_CORE)),
     TAOYUAN_BOUNDS,
   );
   const placeIds = new Set(places.map(({ id }) => id));
+  const tiled = (surface: PolygonSet) => cutIntoTiles(surface, TAOYUAN_BOUNDS);
 
   return {
-    meta: {
-      airport: 'RCTP',
-      bearing: FRAMES.RCTP.bearing,
-      bounds: TAOYUAN_BOUNDS,
-      core_bounds: TAOYUAN_CORE,
-    },
+    meta,
     note: NOTE,
-    horizon: {
-      landSurface: subtract(farCoast, near),
-      waterSurface: subtract(rectangle(HORIZON), farCoast, near),
-      elevation: buildHeights(HILLS, 500, farCoast, SOURCE_180M),
-    },
-    elevation: buildHeights(TAOYUAN_BOUNDS, 100, coast, SOURCE_30M),
-    landSurface: subtract(coast, core, inland),
-    coreSurface: subtract(intersect(coast, core), excavate(taoyuanRoads(), TAOYUAN_CORE)),
-    waterSurface,
-    landcover: uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
-      kind,
-      polygons: subtract(intersect(polygons, near), core, waterSurface),
-    })),
+    horizon,
+    elevation,
+    // A little way under the airport's ground: edges that only touch let the sky shine through.
+    landSurface: tiled(subtract(coast, rectangle(shrink(TAOYUAN_CORE, SEAM_M)), plainWater)),
+    coreSurface: subtract(intersect(coast, core), cuttings, plainWater),
+    waterSurface: tiled([...sea, ...plainWater]),
+    landcover: [...landcover, { kind: 'water', polygons: hillWater }],
     buildings: city.buildings
       .filter(({ center }) => !isWithin(center, TAOYUAN_CORE))
       .map((building) =>
         placeIds.has(`PLACE-${building.id}`) ? { ...building, selection_id: `PLACE-${building.id}` } : building,
       ),
-    roads: cutRoads([...roads, ...readFarRoads(roads, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS),
+    roads: taoyuanSurroundingRoads(),
     places,
   };
+}
+
+function shrink([minX, maxX, minZ, maxZ]: PlanRectangle, by: number): PlanRectangle {
+  return [minX + by, maxX - by, minZ + by, maxZ - by];
 }
 
 /** Heights of the ground with the sea at its level and the airfield as flat as its scene. */

@@ -33,7 +33,8 @@ export function yieldToMain(): Promise<void> {
 }
 
 export type SceneLoadState = 'loading' | 'ready' | 'error';
-export type ScenePhase = 'data' | 'scene' | 'surroundings' | 'render';
+/** `terrain` and `roads` are steps of the surroundings. */
+export type ScenePhase = 'data' | 'scene' | 'surroundings' | 'terrain' | 'roads' | 'render';
 /** Detail of the window event "airport-scene-load". */
 export type SceneLoadDetail = {
   state: SceneLoadState;

@@ -113,12 +113,15 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   { name: '航站北路', under: [[1206, -221]], halfCover: 34, ids: ['UNDERPASS-EC'] },
 ];
 
+// The bridges of the surroundings stand 8 m high; the airport draws its roads 0.07 m above their level.
+const SURROUNDING_BRIDGE_M = 7.93;
+
 /** The roads of Taoyuan's own ground with their levels. */
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
     .map((road) => ({ ...road, points: splitAtKerbZones(road.points).map(ontoKerbLine) }));
-  let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel)));
+  let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel))).map(meetSurroundings);
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
   return [...roads, ...FORECOURT.map(placeRoad)];
 }
@@ -130,6 +133,17 @@ function withoutShortTunnel(road: RoadSegment): RoadSegment {
   return UNDERPASSES.some(({ name }) => name === road.name && road.points[0][0] > 1000)
     ? open
     : { ...open, covered: true };
+}
+
+/** A viaduct that leads on beyond the airport's own ground climbs to the height at which it is drawn there. */
+function meetSurroundings(road: RoadSegment): RoadSegment {
+  const { points, elevations, bridge } = road;
+  if (!bridge || !elevations) return road;
+  const leaves = ([x, z]: PlanPoint) => {
+    const [minX, maxX, minZ, maxZ] = TAOYUAN_CORE;
+    return x === minX || x === maxX || z === minZ || z === maxZ;
+  };
+  return { ...road, elevations: elevations.map((level, i) => (leaves(points[i]) ? SURROUNDING_BRIDGE_M : level)) };
 }
 
 function placeRoad({ line, ...road }: LocalRoad): RoadSegment {

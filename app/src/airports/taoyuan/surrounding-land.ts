@@ -1,0 +1,74 @@
+import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { addShaderPatch } from '../../scene/blocks/shader-patch';
+import { buildPolygonGeometry, type PolygonSet } from '../../scene/blocks/surface-geometry';
+import type { SceneProgress } from '../../scene/load-status';
+import { drapePolygonsOnTerrain } from './draped-polygons';
+import type { TaoyuanSurroundingsData } from './surroundings';
+import type { TaoyuanTerrainPair } from './terrain';
+
+const LAND_Y = -0.05;
+const WATER_Y = -0.025;
+const LANDCOVER_COLORS: Record<string, number> = { forest: 0x637b50, farmland: 0x93916b };
+const OTHER_LANDCOVER = 0x7d8d61;
+
+/** Land and sea from the edge of the detailed map to the horizon, where they dissolve in the haze. */
+export function addHorizon(group: Group, { horizon }: TaoyuanSurroundingsData, grass: Material): void {
+  const [land, water] = [horizonFadeMaterial(grass), horizonFadeMaterial(createWaterMaterial())];
+  addSurface(group, horizon.landSurface, LAND_Y, land, 'Distant mapped Taoyuan coastal land');
+  addSurface(group, horizon.waterSurface, WATER_Y, water, 'Distant mapped Taiwan Strait');
+}
+
+/** The mapped land around the airport, with its hills, water, woods and fields. */
+export function* addLandSteps(
+  group: Group,
+  data: TaoyuanSurroundingsData,
+  grass: Material,
+  { terrain }: Pick<TaoyuanTerrainPair, 'terrain'>,
+): Generator<SceneProgress, void, void> {
+  const water = createWaterMaterial();
+  addSurface(group, data.landSurface, LAND_Y, grass, 'Mapped Taoyuan surrounding land');
+  addSurface(group, data.coreSurface, LAND_Y, grass, 'Preserved airport ground and road excavations');
+  addSurface(group, data.waterSurface, WATER_Y, water, 'Mapped Taoyuan coast, ponds and river water');
+  terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
+
+  for (const { kind, polygons } of data.landcover) {
+    const color = LANDCOVER_COLORS[kind] ?? OTHER_LANDCOVER;
+    const material = kind === 'water' ? water : new MeshStandardMaterial({ color, roughness: 1 }); // ponds on the hills
+    addMesh(group, new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material), `Mapped ${kind}`);
+    yield { phase: 'terrain', message: '建立土地與水面…' };
+  }
+}
+
+const createWaterMaterial = () => new MeshStandardMaterial({ color: 0x467b88, roughness: 0.45, metalness: 0.05 });
+
+function addSurface(group: Object3D, polygons: PolygonSet, height: number, material: Material, name: string): void {
+  addMesh(group, new Mesh(buildPolygonGeometry(polygons, height), material), name);
+}
+
+function addMesh(group: Object3D, mesh: Mesh, name: string): void {
+  mesh.name = name;
+  mesh.receiveShadow = true;
+  group.add(mesh);
+}
+
+/** A copy that dissolves with the distance from the airport, so that the world has no edge. */
+function horizonFadeMaterial(material: Material): Material {
+  const fading = material.clone();
+  fading.transparent = true;
+  fading.depthWrite = false;
+  addShaderPatch(fading, 'tpe-mapped-coastal-horizon-v1', (shader) => {
+    shader.vertexShader = shader.vertexShader
+      .replace('#include <common>', '#include <common>\nvarying vec2 vHorizonPlan;')
+      .replace(
+        '#include <project_vertex>',
+        '#include <project_vertex>\nvHorizonPlan = (modelMatrix * vec4(transformed, 1.0)).xz;',
+      );
+    shader.fragmentShader = shader.fragmentShader
+      .replace('#include <common>', '#include <common>\nvarying vec2 vHorizonPlan;')
+      .replace(
+        '#include <opaque_fragment>',
+        'diffuseColor.a *= 1.0 - smoothstep(60000.0, 95000.0, length(vHorizonPlan));\n#include <opaque_fragment>',
+      );
+  });
+  return fading;
+}

@@ -1,0 +1,49 @@
+import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/terrain';
+import type { PolygonSet } from '../../app/src/scene/scene-data';
+import type { PlanRectangle } from '../lib/core-bounds';
+import { intersect, unite } from '../lib/plan';
+import { rectangle } from './land-and-water';
+
+type TerrainSource = Parameters<typeof taoyuanTerrainPair>[0];
+
+const LEVEL_M = 0.05; // up to here the scene draws flat ground in place of its terrain
+
+/** Where the scene's ground is flat: only there can water lie in it. Ponds on the hills are draped on the terrain. */
+export function findLevelGround(surroundings: TerrainSource): PolygonSet {
+  const { values } = taoyuanTerrainPair(surroundings).terrain;
+  const { bounds, columns, rows, step } = surroundings.elevation;
+  const isLevel = (row: number, column: number) =>
+    [0, 1, columns, columns + 1].every((corner) => values[row * columns + column + corner] <= LEVEL_M);
+  const strips: PolygonSet[] = [];
+  for (let row = 0; row < rows - 1; row++) {
+    for (let column = 0; column < columns - 1; column++) {
+      const from = column;
+      while (column < columns - 1 && isLevel(row, column)) column++;
+      if (column === from) continue;
+      const [left, top] = [bounds[0] + from * step, bounds[2] + row * step];
+      strips.push(rectangle([left, bounds[0] + column * step, top, top + step]));
+    }
+  }
+  return unite(strips);
+}
+
+/**
+ * The same surface in pieces of an even grid: the scene triangulates a few hundred corners at a time much faster than
+ * a whole coast.
+ */
+export function cutIntoTiles(surface: PolygonSet, bounds: PlanRectangle, halvings = 6): PolygonSet {
+  if (halvings === 0 || surface.length === 0) return surface;
+  const [minX, maxX, minZ, maxZ] = bounds;
+  const isWide = halvings % 2 === 0;
+  const middle = isWide ? (minX + maxX) / 2 : (minZ + maxZ) / 2;
+  const halves: PlanRectangle[] = isWide
+    ? [
+        [minX, middle, minZ, maxZ],
+        [middle, maxX, minZ, maxZ],
+      ]
+    : [
+        [minX, maxX, minZ, middle],
+        [minX, maxX, middle, maxZ],
+      ];
+  return halves.flatMap((half) => cutIntoTiles(intersect(surface, rectangle(half)), half, halvings - 1));
+}

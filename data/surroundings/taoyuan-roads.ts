@@ -1,0 +1,69 @@
+import { measureFromBridges, RAMP_M } from '../../app/src/airports/taoyuan/road-ramps';
+import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import { TAOYUAN_CORE } from '../lib/core-bounds';
+import { distance, roundPoint } from '../lib/plan';
+import { readFarRoads } from './far-roads';
+import { cutRoads, readRoadLines } from './roads';
+import { TAOYUAN_BOUNDS } from './taoyuan-city';
+
+const APART_M = 1; // from the points that a road has already
+
+/** The roads round Taoyuan's own ground, with the points that their ramps need. */
+export function taoyuanSurroundingRoads(): RoadSegment[] {
+  const mapped = readRoadLines('RCTP');
+  const roads = cutRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
+  return addRampFeet(levelBorderBridges(roads));
+}
+
+/**
+ * The scene lifts every bridge, the airport's own data only those that lead over roads. A brook's bridge whose ramp
+ * would end in the air at the airport's border lies level with the ground, as its neighbours beyond the border do.
+ */
+function levelBorderBridges(roads: readonly RoadSegment[]): RoadSegment[] {
+  const ground = roads.filter(({ bridge }) => !bridge);
+  const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnBorder);
+  return roads.map((road) => {
+    if (!road.bridge || !road.points.some((point) => outsideCore(point) < RAMP_M)) return road;
+    const distanceAt = measureFromBridges([...ground, road]);
+    return atBorder.some((point) => distanceAt(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
+  });
+}
+
+function outsideCore([x, z]: PlanPoint): number {
+  const [minX, maxX, minZ, maxZ] = TAOYUAN_CORE;
+  return Math.max(minX - x, x - maxX, minZ - z, z - maxZ);
+}
+
+const isOnBorder = (point: PlanPoint) => outsideCore(point) < 0.01;
+
+/**
+ * The scene knows the height of a road at its points and draws it straight between them. Straight roads have few, so
+ * each gets a point at the foot of its ramp, and one where two ramps meet; else it would hang in the air for hundreds
+ * of metres.
+ */
+function addRampFeet(roads: readonly RoadSegment[]): RoadSegment[] {
+  const distanceAt = measureFromBridges(roads);
+  return roads.map((road) => {
+    if (road.bridge) return road;
+    const points = road.points.flatMap((to, index) => {
+      if (index === 0) return [to];
+      const from = road.points[index - 1];
+      const length = distance(from, to);
+      const feet = feetBetween(distanceAt(from), distanceAt(to), length);
+      const added = feet.map((along) =>
+        roundPoint([from[0] + ((to[0] - from[0]) * along) / length, from[1] + ((to[1] - from[1]) * along) / length]),
+      );
+      return [...added, to];
+    });
+    return { ...road, points };
+  });
+}
+
+/** Metres from the start of a stretch at which its slope changes. `start` and `end` are how far the next bridges are. */
+function feetBetween(start: number, end: number, length: number): number[] {
+  const fromStart = RAMP_M - start;
+  const fromEnd = length - (RAMP_M - end);
+  const feet = fromStart > fromEnd ? [(length + end - start) / 2] : [fromStart, fromEnd];
+  return feet.filter((along) => along > APART_M && along < length - APART_M);
+}

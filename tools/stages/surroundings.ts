@@ -1,0 +1,84 @@
+import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
+import { attachTaoyuanSurroundingsAsync } from '../../app/src/airports/taoyuan/surroundings';
+import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/terrain';
+import { applyBuildingReview } from '../../app/src/scene/blocks/building-review';
+import type { AirportSceneData } from '../../app/src/scene/scene-data';
+import type { StageScene, StageView } from '../model-picture/page';
+
+// The land around Taoyuan's airport from the real data (run `npm run data` first).
+//   --set view=coast,bridge   some of the views below
+//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own; y counts from the ground, as below
+//   --night --set hour=3   the lights of that hour, 20 by default
+//   --set airport=0   without the airport's own model
+
+type Point = [number, number, number];
+const VIEWS: Record<string, Omit<StageView, 'name'>> = {
+  landscape: { position: [-3500, 3200, -6500], target: [1500, 0, 3000] },
+  coast: { position: [1500, 500, 1200], target: [-1200, 0, -5000] },
+  hills: { position: [0, 350, -600], target: [3000, 60, 8000] },
+  edge: { position: [-3200, 260, 2600], target: [-4200, 0, 4200] },
+  bridge: { position: [-2480, 45, 4250], target: [-2260, 6, 4060] },
+  street: { position: [-2010, 16, 4790], target: [-2150, 3, 4960] },
+  park: { position: [-7520, 150, 5130], target: [-7660, 0, 4850] },
+};
+
+export default async function surroundingsStage({
+  night,
+  query,
+}: {
+  night: boolean;
+  query: URLSearchParams;
+}): Promise<StageScene> {
+  const read = async (path: string) => (await fetch(path)).json();
+  const airport = (await read('/build/packages/RCTP/airport.json')) as AirportSceneData;
+  const data = await read('/build/static/data/taoyuan-surroundings.json');
+  applyBuildingReview(data.buildings, await read('/build/static/data/context-facade-tags-taoyuan.json'));
+  const model = buildTaoyuan({ ...airport, context: [] });
+  if (query.get('airport') === '0') {
+    for (const group of Object.values(model.groups)) for (const part of group.children) part.visible = false;
+  }
+
+  const begun = performance.now();
+  const terrainPair = taoyuanTerrainPair(data);
+  console.log(`terrain: ${Math.round(performance.now() - begun)} ms`);
+  const longest = new Map<string, number>();
+  let stepBegun = performance.now();
+  const { buildings, roads, roadCount, roadLights } = await attachTaoyuanSurroundingsAsync(model, airport, data, {
+    terrainPair,
+    facadePilot: { bounds: data.meta.bounds },
+    onProgress(step) {
+      const name = step.message?.replace(/[\d／ ]+/g, '') ?? 'buildings';
+      longest.set(name, Math.max(longest.get(name) ?? 0, Math.round(performance.now() - stepBegun)));
+    },
+    async yieldControl() {
+      await new Promise((done) => setTimeout(done));
+      stepBegun = performance.now();
+    },
+  });
+  console.log(
+    `${Math.round(performance.now() - begun)} ms; longest steps ${JSON.stringify(Object.fromEntries(longest))}`,
+  );
+  console.log(
+    `${buildings.userData['buildingCount']} buildings, ${roadCount} roads in ${roads.children.length} meshes, ` +
+      `${roadLights?.lamps.length} lamps in ${roadLights?.tiles.length} tiles`,
+  );
+  const hour = Number(query.get('hour') ?? (night ? 20 : 12));
+  model.night(night);
+  model.setCityLightingState?.({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: night ? -30 : 60 });
+
+  const own = query.get('at')?.split(',').map(Number);
+  const names = (query.get('view') ?? Object.keys(VIEWS).join()).split(',');
+  const views = own
+    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
+    : names.map((name) => ({ name, ...VIEWS[name] }) as StageView);
+  const onGround = ([x, y, z]: Point): Point => [x, y + terrainPair.terrain.height(x, z), z];
+  return {
+    object: model.root,
+    views: views.map(({ name, position, target }) => ({
+      name,
+      position: onGround(position),
+      target: onGround(target ?? [0, 0, 0]),
+    })),
+    shadowReach: 400,
+  };
+}
