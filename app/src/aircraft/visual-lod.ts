@@ -1,22 +1,405 @@
-// Not built yet: far models keep their full detail.
-import type { Object3D, PerspectiveCamera } from 'three';
+import {
+  type BufferGeometry,
+  type Camera,
+  DoubleSide,
+  Group,
+  Matrix4,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  type OrthographicCamera,
+  type PerspectiveCamera,
+  Vector3,
+} from 'three';
 import type { RenderProfile } from '../scene/render-profile';
+import type { GearState } from './gear-motion';
+import {
+  drawCount,
+  type MergeOptions,
+  mergeInSteps,
+  mergeVisibleMeshes,
+  meshesOf,
+  triangleCount,
+} from './merged-meshes';
+import type { ReverserState } from './reversers';
+
+// ── Who may be simplified ──
 
 /** Objects with the same kind and key share their simplified shape. `extent` is the largest dimension in metres. */
 export type VisualLodSpec = { kind?: string; key?: string; extent?: number };
 
-export function registerVisualLod<T extends Object3D>(object: T, _spec: VisualLodSpec = {}): T {
+const SMALL_M = 12;
+const registry = new Set<WeakRef<Object3D>>();
+const specs = new WeakMap<Object3D, Required<VisualLodSpec>>();
+
+/** Lets an object be drawn as one coarse mesh while it is small on the screen. */
+export function registerVisualLod<T extends Object3D>(
+  object: T,
+  { kind = 'vehicle', key = object.name, extent = SMALL_M }: VisualLodSpec = {},
+): T {
+  if (!specs.has(object)) {
+    specs.set(object, { kind, key, extent });
+    registry.add(new WeakRef<Object3D>(object));
+  }
   return object;
 }
 
-export type VisualLodManager = { update(nowMs: number): void; dispose(): void; readonly stats: object };
+// ── When ──
 
-export function createVisualLodManager(_options: {
-  root: Object3D;
-  camera: PerspectiveCamera;
+export type VisualLodContext = {
+  camera: Camera;
   profile(): RenderProfile;
+  /** Of the view, CSS pixels. */
   height(): number;
-  isFocused(object: Object3D): boolean;
-}): VisualLodManager {
-  return { update() {}, dispose() {}, stats: {} };
+};
+
+const NEAR_M = { large: 220, small: 40 };
+const LEAST_PX = { usual: 76, at30: 110 };
+const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
+const contexts = new WeakMap<Object3D, VisualLodContext>();
+const eye = new Vector3();
+
+/** The context of the scene in which an object stands. */
+export function visualLodContextOf(object: Object3D): VisualLodContext | undefined {
+  for (let part: Object3D | null = object; part; part = part.parent) {
+    const context = contexts.get(part);
+    if (context) return context;
+  }
+  return undefined;
 }
+
+/** Whether something so large is so small on the screen that its simplified model will do. Allocates nothing. */
+export function prefersDistanceProxy(
+  context: VisualLodContext | undefined,
+  position: Vector3,
+  extent: number,
+  wasFar = false,
+  forceNear = false,
+): boolean {
+  if (!context || forceNear) return false;
+  const profile = context.profile();
+  if (profile.detailCulling === false) return false;
+  const distance = Math.max(1, eye.setFromMatrixPosition(context.camera.matrixWorld).distanceTo(position));
+  if (distance < (extent > SMALL_M ? NEAR_M.large : NEAR_M.small)) return false;
+  const pixels = extent * pixelsPerMetre(context.camera, context.height(), distance);
+  const limit = profile.fps === 30 ? LEAST_PX.at30 : LEAST_PX.usual;
+  return pixels < (wasFar ? RETURN_FACTOR * limit : limit);
+}
+
+function pixelsPerMetre(camera: Camera, height: number, distance: number): number {
+  const { isOrthographicCamera, top, bottom } = camera as OrthographicCamera;
+  if (isOrthographicCamera) return height / (top - bottom);
+  return height / (2 * Math.tan(((camera as PerspectiveCamera).fov * Math.PI) / 360) * distance);
+}
+
+// ── How ──
+
+export type VisualLodStats = {
+  registered: number;
+  far: number;
+  near: number;
+  /** What the simplified objects would cost in full detail, and what they cost now. */
+  sourceTriangles: number;
+  proxyTriangles: number;
+  sourceDraws: number;
+  proxyDraws: number;
+};
+
+export type VisualLodManager = {
+  readonly stats: Readonly<VisualLodStats>;
+  readonly context: VisualLodContext;
+  /** Milliseconds. */
+  update(now: number): void;
+  dispose(): void;
+};
+
+export type VisualLodOptions = Omit<VisualLodContext, 'height'> & {
+  root: Object3D;
+  height?(): number;
+  /** What is selected or followed keeps its full detail. */
+  isFocused?(object: Object3D): boolean;
+  /** Milliseconds. */
+  clock?(): number;
+};
+
+const UPDATE_MS = 100;
+const RESCAN_MS = 500;
+/** Merging a large aircraft takes several frames. */
+const SLICE_MS = 2;
+const STEERS_RAD = 0.001;
+const CELL = { share: 1 / 160, leastM: 0.06 };
+const LOOK = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
+const LIVE_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
+/** By these a tap finds what a model stands for. */
+const SELECTION_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
+
+type Simplified = {
+  detail: Group;
+  proxy: Group;
+  material: MeshStandardMaterial;
+  body: Mesh;
+  fin: Mesh | undefined;
+  tail: Mesh | undefined;
+  /** Null when nothing of the gear can be seen; absent until it is needed. */
+  gear?: Mesh | null;
+  fullDraws: number;
+  fullTriangles: number;
+};
+type Tracked = { object: Object3D; spec: Required<VisualLodSpec>; far: boolean; simplified?: Simplified };
+
+/** Draws what is far away as few coarse meshes. The scene's start makes one for everything under its root. */
+export function createVisualLodManager({
+  root,
+  camera,
+  profile,
+  height = () => innerHeight,
+  isFocused = () => false,
+  clock = () => performance.now(),
+}: VisualLodOptions): VisualLodManager {
+  const context: VisualLodContext = { camera, profile, height };
+  contexts.set(root, context);
+  const tracked = new Map<Object3D, Tracked>();
+  const shapes = createShapes(clock);
+  /** Nothing of these can be seen: they would be merged again with every scan. */
+  const empty = new WeakSet<Object3D>();
+  const position = new Vector3();
+  const stats: VisualLodStats = {
+    registered: 0,
+    far: 0,
+    near: 0,
+    sourceTriangles: 0,
+    proxyTriangles: 0,
+    sourceDraws: 0,
+    proxyDraws: 0,
+  };
+  let lastProfile: RenderProfile | undefined;
+  let updatedAt = -Infinity;
+  let scannedAt = -Infinity;
+
+  function scan(): void {
+    for (const [object, { simplified }] of tracked) {
+      if (isUnder(root, object)) continue;
+      if (simplified) restore(object, simplified);
+      tracked.delete(object);
+    }
+    for (const reference of registry) {
+      const object = reference.deref();
+      if (!object) registry.delete(reference);
+      else if (!tracked.has(object) && !empty.has(object) && isUnder(root, object)) {
+        tracked.set(object, { object, spec: specs.get(object)!, far: false });
+      }
+    }
+  }
+
+  function update(now: number): void {
+    shapes.work();
+    const current = profile();
+    if (current === lastProfile && now >= updatedAt && now - updatedAt < UPDATE_MS) return;
+    lastProfile = current;
+    updatedAt = now;
+    if (now < scannedAt || now - scannedAt >= RESCAN_MS) {
+      scannedAt = now;
+      scan();
+    }
+
+    for (const key in stats) stats[key as keyof VisualLodStats] = 0;
+    let built = false; // at most one in each update
+    for (const entry of tracked.values()) {
+      const { object, spec } = entry;
+      const forceNear = needsDetail(object) || isFocused(object);
+      entry.far = prefersDistanceProxy(context, object.getWorldPosition(position), spec.extent, entry.far, forceNear);
+      if (entry.far && !entry.simplified && !built) {
+        const shape = shapes.bodyOf(object, spec);
+        if (shape === null) {
+          empty.add(object);
+          tracked.delete(object);
+          continue;
+        }
+        if (shape) {
+          entry.simplified = simplify(object, shape);
+          built = true;
+        }
+      }
+      stats.registered++;
+      if (entry.simplified) show(entry, entry.simplified);
+      if (entry.far && entry.simplified) count(entry.simplified);
+      else stats.near++;
+    }
+  }
+
+  function show({ object, spec, far }: Tracked, simplified: Simplified): void {
+    const { detail, proxy, fin, tail } = simplified;
+    const hidden = object.userData['modelOccluded'] === true;
+    detail.visible = !far && !hidden;
+    proxy.visible = far && !hidden;
+    if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // a new livery
+    const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
+    if (far && gearDown && simplified.gear === undefined) {
+      detail.visible = true; // only what is visible is merged
+      const shape = shapes.gearOf(object, spec);
+      detail.visible = false;
+      simplified.gear = shape && addProxyMesh(object, simplified.proxy, shape, simplified.material);
+    }
+    if (simplified.gear) simplified.gear.visible = gearDown;
+  }
+
+  function count({ proxy, fullDraws, fullTriangles }: Simplified): void {
+    stats.far++;
+    stats.sourceDraws += fullDraws;
+    stats.sourceTriangles += fullTriangles;
+    for (const part of proxy.children) {
+      if (!part.visible) continue;
+      stats.proxyDraws += drawCount(part as Mesh);
+      stats.proxyTriangles += triangleCount(part as Mesh);
+    }
+  }
+
+  return {
+    stats,
+    context,
+    update,
+    dispose() {
+      for (const { object, simplified } of tracked.values()) if (simplified) restore(object, simplified);
+      tracked.clear();
+      shapes.dispose();
+      contexts.delete(root);
+    },
+  };
+}
+
+function isUnder(root: Object3D, object: Object3D): boolean {
+  for (let part: Object3D | null = object; part; part = part.parent) if (part === root) return true;
+  return false;
+}
+
+/** Something of it moves or fades that the simplified model doesn't show. */
+function needsDetail({ userData }: Object3D): boolean {
+  const gear = userData['gearState'] as GearState | undefined;
+  const reverser = userData['reverserState'] as ReverserState | undefined;
+  return Boolean(
+    gear?.moving ||
+      Math.abs(gear?.steering ?? 0) > STEERS_RAD ||
+      reverser?.active ||
+      userData['modelOccluded'] ||
+      userData['visualLastPosition'] ||
+      (userData['serviceOpacity'] ?? 1) < 1,
+  );
+}
+
+// ── A simplified object ──
+
+/** Its lamps and fans, and the marker that may take its place. */
+const isLive = (object: Object3D, part: Object3D): boolean =>
+  part === object.userData['positionMarker'] || LIVE_MARKS.some((mark) => part.userData[mark]);
+
+const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
+
+function simplify(object: Object3D, shape: BufferGeometry): Simplified {
+  const detail = new Group();
+  detail.name = 'Full detail';
+  const proxy = new Group();
+  proxy.name = 'Distance simplified model';
+  proxy.userData['visualLODProxy'] = true;
+  proxy.visible = false;
+  const fin = finOf(object);
+  const material = new MeshStandardMaterial(LOOK);
+  const body = addProxyMesh(object, proxy, shape, material);
+  let tail: Mesh | undefined;
+  if (fin) {
+    tail = addProxyMesh(object, proxy, fin.geometry, fin.material);
+    tail.matrixAutoUpdate = false;
+    object.updateWorldMatrix(true, true);
+    tail.matrix.copy(new Matrix4().copy(object.matrixWorld).invert()).multiply(fin.matrixWorld);
+  }
+
+  detail.add(...object.children.filter((part) => !isLive(object, part)));
+  object.add(detail, proxy);
+  const meshes = meshesOf(detail);
+  const castShadow = meshes.some((mesh) => mesh.castShadow);
+  for (const part of proxy.children) part.castShadow = castShadow;
+  return {
+    detail,
+    proxy,
+    material,
+    body,
+    fin,
+    tail,
+    fullDraws: meshes.reduce((sum, mesh) => sum + drawCount(mesh), 0),
+    fullTriangles: meshes.reduce((sum, mesh) => sum + triangleCount(mesh), 0),
+  };
+}
+
+function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, material: Mesh['material']): Mesh {
+  const mesh = new Mesh(shape, material);
+  mesh.userData['visualLODProxy'] = true;
+  mesh.userData['visualLODShared'] = true; // it outlives the model
+  for (const key of SELECTION_KEYS) {
+    if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
+  }
+  proxy.add(mesh);
+  return mesh;
+}
+
+function restore(object: Object3D, { detail, proxy, material }: Simplified): void {
+  material.dispose();
+  proxy.removeFromParent();
+  detail.removeFromParent();
+  if (detail.children.length > 0) object.add(...detail.children);
+}
+
+// ── Shared shapes ──
+
+/** Merges each shape once. Bodies are merged in slices, one at a time: undefined until one is ready, null when empty. */
+function createShapes(clock: () => number) {
+  const shapes = new Map<string, BufferGeometry | null>();
+  let job: { key: string; steps: ReturnType<typeof mergeInSteps> } | null = null;
+
+  const cellFor = (extent: number) => Math.max(CELL.leastM, extent * CELL.share);
+
+  function keep(key: string, shape: BufferGeometry): BufferGeometry | null {
+    const kept = shape.index!.count > 0 ? shape : null;
+    shapes.set(key, kept);
+    return kept;
+  }
+
+  function work(): void {
+    if (!job) return;
+    const end = clock() + SLICE_MS;
+    do {
+      const { done, value } = job.steps.next();
+      if (!done) continue;
+      keep(job.key, value);
+      job = null;
+      return;
+    } while (clock() < end);
+  }
+
+  return {
+    work,
+    bodyOf(object: Object3D, { kind, key, extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
+      const shapeKey = `${kind}|${key}|body`;
+      if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
+      const apart = [finOf(object), object.userData['gear'] as Object3D | undefined];
+      const exclude = new Set([...object.children.filter((part) => isLive(object, part)), ...apart.filter(isPart)]);
+      job = { key: shapeKey, steps: mergeInSteps(object, { cell: cellFor(extent), exclude }) };
+      work();
+      return shapes.get(shapeKey);
+    },
+    gearOf(object: Object3D, { kind, key, extent }: Required<VisualLodSpec>): BufferGeometry | null {
+      const shapeKey = `${kind}|${key}|gear`;
+      const known = shapes.get(shapeKey);
+      if (known !== undefined) return known;
+      const gear = object.userData['gear'] as Object3D | undefined;
+      if (!gear) return null;
+      const only: MergeOptions['only'] = (mesh) => isUnder(gear, mesh);
+      return keep(shapeKey, mergeVisibleMeshes(object, { cell: cellFor(extent), only }));
+    },
+    dispose() {
+      for (const shape of shapes.values()) shape?.dispose();
+      shapes.clear();
+      job = null;
+    },
+  };
+}
+
+const isPart = (part: Object3D | undefined): part is Object3D => part !== undefined;

@@ -1,0 +1,174 @@
+import {
+  type BufferAttribute,
+  BufferGeometry,
+  Float32BufferAttribute,
+  type Group,
+  type Material,
+  Matrix3,
+  Matrix4,
+  type Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+  Vector3,
+} from 'three';
+import { createPairIndex } from './pair-index';
+
+export type MergeOptions = {
+  /** Corners in the same cell become one, metres. */
+  cell?: number;
+  /** Left out with everything that they hold. */
+  exclude?: ReadonlySet<Object3D>;
+  only?: (mesh: Mesh) => boolean;
+};
+
+type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
+
+const TRIANGLES_A_STEP = 500;
+const LEAST_OPACITY = 0.08;
+const CELLS = 1024; // in each direction; what lies beyond is far outside any model
+const COLOUR_STEPS = 24;
+
+/** All that is drawn of an object as one coarse mesh with the colours in its corners, in the object's own frame. */
+export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): BufferGeometry {
+  const steps = mergeInSteps(root, options);
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+/** The same in steps of well under a millisecond, between which the object may move or go. */
+export function* mergeInSteps(
+  root: Object3D,
+  { cell = 0.2, exclude = new Set(), only = () => true }: MergeOptions = {},
+): Generator<undefined, BufferGeometry, undefined> {
+  const target = createTarget(cell);
+  let triangles = 0;
+  for (const source of sourcesOf(root, exclude, only)) {
+    const { index, drawRange, attributes } = source.mesh.geometry;
+    const corners = (index ?? attributes['position']).count;
+    const end = Math.min(corners, drawRange.start + drawRange.count);
+    for (let first = drawRange.start; first + 2 < end; first += 3) {
+      if (++triangles % TRIANGLES_A_STEP === 0) yield;
+      const material = materialAt(source.mesh, first);
+      if (!material?.visible || material.opacity < LEAST_OPACITY) continue;
+      const a = target.addVertex(source, index ? index.getX(first) : first, material);
+      const b = target.addVertex(source, index ? index.getX(first + 1) : first + 1, material);
+      const c = target.addVertex(source, index ? index.getX(first + 2) : first + 2, material);
+      target.addTriangle(a, b, c);
+    }
+  }
+  return target.finish();
+}
+
+function sourcesOf(root: Object3D, exclude: ReadonlySet<Object3D>, only: (mesh: Mesh) => boolean): Source[] {
+  root.updateWorldMatrix(true, true);
+  const toRoot = new Matrix4().copy(root.matrixWorld).invert();
+  const sources: Source[] = [];
+  const visit = (part: Object3D) => {
+    if (exclude.has(part) || part.userData['visualLODProxy'] || !part.visible) return;
+    const mesh = part as Mesh & { isInstancedMesh?: boolean };
+    if (mesh.isMesh && !mesh.isInstancedMesh && only(mesh)) {
+      const matrix = new Matrix4().multiplyMatrices(toRoot, mesh.matrixWorld);
+      sources.push({ mesh, matrix, normals: new Matrix3().getNormalMatrix(matrix) });
+    }
+    part.children.forEach(visit);
+  };
+  root.children.forEach(visit);
+  return sources;
+}
+
+function materialAt({ material, geometry: { groups } }: Mesh, corner: number): Material | undefined {
+  if (!Array.isArray(material)) return material;
+  for (const { start, count, materialIndex = 0 } of groups) {
+    if (corner >= start && corner < start + count) return material[materialIndex];
+  }
+  return material[0];
+}
+
+function createTarget(cell: number) {
+  const positions: number[] = [];
+  const normals: number[] = [];
+  const colours: number[] = [];
+  const indices: number[] = [];
+  const vertices = createPairIndex();
+  const triangles = createPairIndex();
+  const position = new Vector3();
+  const normal = new Vector3();
+
+  const cellOf = (metres: number) => Math.min(CELLS - 1, Math.max(0, Math.round(metres / cell) + CELLS / 2));
+
+  return {
+    /** The vertex that stands for this corner: the first one met that is nearly the same. */
+    addVertex({ mesh, matrix, normals: normalMatrix }: Source, at: number, material: Material): number {
+      const { attributes } = mesh.geometry;
+      position.fromBufferAttribute(attributes['position'] as BufferAttribute, at).applyMatrix4(matrix);
+      if (attributes['normal']) {
+        normal.fromBufferAttribute(attributes['normal'] as BufferAttribute, at).applyNormalMatrix(normalMatrix);
+      } else {
+        normal.set(0, 1, 0);
+      }
+      const { color, vertexColors } = material as MeshStandardMaterial;
+      let { r, g, b } = color ?? WHITE;
+      const own = vertexColors ? attributes['color'] : undefined;
+      if (own) {
+        r *= own.getX(at);
+        g *= own.getY(at);
+        b *= own.getZ(at);
+      }
+
+      const place = (cellOf(position.x) * CELLS + cellOf(position.y)) * CELLS + cellOf(position.z);
+      const direction = (halves(normal.x) * 5 + halves(normal.y)) * 5 + halves(normal.z);
+      const look = ((direction * 25 + shade(r)) * 25 + shade(g)) * 25 + shade(b);
+      const next = vertices.size;
+      const vertex = vertices.add(place, look);
+      if (vertex !== next) return vertex;
+      positions.push(position.x, position.y, position.z);
+      normals.push(normal.x, normal.y, normal.z);
+      colours.push(r, g, b);
+      return vertex;
+    },
+
+    /** Leaves out what has shrunk to a line, and what was there before. */
+    addTriangle(a: number, b: number, c: number): void {
+      if (a === b || b === c || c === a) return;
+      const least = Math.min(a, b, c);
+      const most = Math.max(a, b, c);
+      const middle = a + b + c - least - most;
+      const next = triangles.size; // 18 bits for each corner
+      if (triangles.add((least << 9) | (middle >> 9), ((middle & 511) << 18) | most) !== next) return;
+      indices.push(a, b, c);
+    },
+
+    finish(): BufferGeometry {
+      const geometry = new BufferGeometry()
+        .setAttribute('position', new Float32BufferAttribute(positions, 3))
+        .setAttribute('normal', new Float32BufferAttribute(normals, 3))
+        .setAttribute('color', new Float32BufferAttribute(colours, 3))
+        .setIndex(indices);
+      geometry.computeBoundingSphere();
+      return geometry;
+    },
+  };
+}
+
+const WHITE = { r: 1, g: 1, b: 1 };
+const halves = (component: number): number => Math.round(component * 2) + 2;
+const shade = (channel: number): number => Math.min(COLOUR_STEPS, Math.max(0, Math.round(channel * COLOUR_STEPS)));
+
+/** What a mesh costs the renderer. */
+export function triangleCount({ geometry: { index, attributes } }: Mesh): number {
+  return Math.floor((index ?? attributes['position']).count / 3);
+}
+
+export function drawCount({ geometry: { groups } }: Mesh): number {
+  return Math.max(1, groups.length);
+}
+
+export function meshesOf(root: Object3D | Group): Mesh[] {
+  const meshes: Mesh[] = [];
+  root.traverse((part) => {
+    if ((part as Mesh).isMesh) meshes.push(part as Mesh);
+  });
+  return meshes;
+}

@@ -1,0 +1,47 @@
+/**
+ * Numbers pairs of whole numbers (below 2³¹) in the order in which they were met first. A `Map` with such keys takes ten
+ * times as long, and merging a model asks a hundred thousand times.
+ */
+export function createPairIndex(expected = 1 << 14) {
+  let capacity = 1 << Math.ceil(Math.log2(expected * 2));
+  let slots = new Int32Array(capacity).fill(-1); // which entry stands in a slot
+  let firsts = new Int32Array(capacity / 2);
+  let seconds = new Int32Array(capacity / 2);
+  let size = 0;
+
+  function slotOf(first: number, second: number): number {
+    let slot = (Math.imul(first, 0x9e3779b1) ^ Math.imul(second, 0x85ebca6b)) >>> 0;
+    slot = (slot ^ (slot >>> 15)) & (capacity - 1);
+    while (slots[slot] >= 0 && (firsts[slots[slot]] !== first || seconds[slots[slot]] !== second)) {
+      slot = (slot + 1) & (capacity - 1);
+    }
+    return slot;
+  }
+
+  function grow(): void {
+    capacity *= 2;
+    slots = new Int32Array(capacity).fill(-1);
+    const [oldFirsts, oldSeconds] = [firsts, seconds];
+    firsts = new Int32Array(capacity / 2);
+    seconds = new Int32Array(capacity / 2);
+    firsts.set(oldFirsts);
+    seconds.set(oldSeconds);
+    for (let entry = 0; entry < size; entry++) slots[slotOf(firsts[entry], seconds[entry])] = entry;
+  }
+
+  return {
+    /** The pair's number; it equals the former `size` when the pair is new. */
+    add(first: number, second: number): number {
+      if (size === firsts.length) grow();
+      const slot = slotOf(first, second);
+      if (slots[slot] >= 0) return slots[slot];
+      firsts[size] = first;
+      seconds[size] = second;
+      slots[slot] = size;
+      return size++;
+    },
+    get size(): number {
+      return size;
+    },
+  };
+}
