@@ -1,0 +1,58 @@
+import type { RoadSegment } from '../../scene/blocks/road-surfaces';
+import type { PlanBounds, PlanPoint } from '../../scene/blocks/surface-geometry';
+import { distanceToSegment } from './plan-functions';
+import { roadElevations, roadWidth } from './road-lines';
+import type { RoadSpan } from './underpasses';
+
+const CELL_M = 40;
+const WIDEST_MARGIN_M = 2;
+
+/** Whether a place lies on a road or within `margin` (at most 2 m) of its edge. */
+export type RoadProximity = (x: number, z: number, margin: number) => boolean;
+
+/** For places in `area`; `counts` tells which pieces of the roads take part. */
+export function createRoadProximity(
+  roads: readonly RoadSegment[],
+  area: PlanBounds,
+  counts: (span: RoadSpan) => boolean,
+): RoadProximity {
+  const [minX, maxX, minZ, maxZ] = area;
+  const columns = Math.floor((maxX - minX) / CELL_M) + 1;
+  const rows = Math.floor((maxZ - minZ) / CELL_M) + 1;
+  const cells = Array.from({ length: Math.max(0, columns * rows) }, (): RoadSpan[] => []);
+
+  function enter(span: RoadSpan): void {
+    const { a, b, width } = span;
+    const reach = width / 2 + WIDEST_MARGIN_M;
+    const first = (u: number, v: number, from: number) =>
+      Math.max(0, Math.floor((Math.min(u, v) - reach - from) / CELL_M));
+    const last = (u: number, v: number, from: number, count: number) =>
+      Math.min(count - 1, Math.floor((Math.max(u, v) + reach - from) / CELL_M));
+    for (let row = first(a[1], b[1], minZ); row <= last(a[1], b[1], minZ, rows); row++) {
+      for (let column = first(a[0], b[0], minX); column <= last(a[0], b[0], minX, columns); column++) {
+        cells[row * columns + column].push(span);
+      }
+    }
+  }
+
+  for (const road of roads) {
+    const heights = roadElevations(road);
+    const width = roadWidth(road);
+    for (let i = 1; i < road.points.length; i++) {
+      const span = { road, a: road.points[i - 1], b: road.points[i], ya: heights[i - 1], yb: heights[i], width };
+      if (counts(span)) enter(span);
+    }
+  }
+
+  return (x, z, margin) => {
+    if (x < minX || x > maxX || z < minZ || z > maxZ) return false;
+    const cell = cells[Math.floor((z - minZ) / CELL_M) * columns + Math.floor((x - minX) / CELL_M)];
+    return cell.some(({ a, b, width }) => distanceToSegment(a, b, x, z) < width / 2 + margin);
+  };
+}
+
+/** The box around outlines. */
+export function boundsOf(outlines: readonly (readonly PlanPoint[])[]): PlanBounds {
+  const [xs, zs] = [0, 1].map((axis) => outlines.flatMap((outline) => outline.map((point) => point[axis])));
+  return [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
+}
