@@ -1,0 +1,138 @@
+import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import { parseTaipeiTime, taipeiTimeFormat } from '../flights/taipei-time';
+import { escapeHtml } from '../flights/text';
+import type { JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-state';
+
+/** When two rows of different feeds are the same service, and how a listed flight is found again. */
+
+type FlightRow = ScheduleRow & { service_date?: string };
+
+const KEPT_FLIGHTS = 5000;
+const UPCOMING_MS = 48 * 3_600_000; // a flight can be this late and still be the next one
+const ID_FIELDS = ['source_service_id', 'id', 'service_id'] as const;
+
+const trimmed = (value: unknown): string => String(value ?? '').trim();
+
+/** Epoch ms; 0 when the text is no time. */
+const timeOf = (text: string | undefined): number => parseTaipeiTime(text) * 1000 || 0;
+
+// ── What a row says ──
+
+/** CI 0005, ci5 and CI5 are one code. A prefix with a digit keeps its zeros: they may belong to the number. */
+export const normalizeJourneyCode = (code: unknown): string =>
+  String(code ?? '')
+    .replace(/\s+/g, '')
+    .toUpperCase()
+    .replace(/^([A-Z]{2,3})0+(?=\d)/, '$1');
+
+export function journeyFlightCodes(row: FlightRow): Set<string> {
+  const written = [row.operating_code, row.code, row.flight_display, ...(row.aliases ?? [])];
+  return new Set(written.map(normalizeJourneyCode).filter(Boolean));
+}
+
+export const journeyServiceDate = (row: FlightRow): string =>
+  trimmed(row.date) || trimmed(row.service_date) || trimmed(row.scheduled).slice(0, 10);
+
+export const otherEndIata = (row: FlightRow): string => trimmed(row.route_place?.iata || row.other).toUpperCase();
+
+/** When the flight leaves or arrives as far as known, epoch ms; 0 without a time. */
+export const flightEventTime = (row: FlightRow): number => timeOf(row.estimated) || timeOf(row.scheduled);
+
+/** The Taipei clock of a time text, or a dash. */
+export function journeyClock(text: string | undefined): string {
+  const seconds = parseTaipeiTime(text);
+  return Number.isNaN(seconds) ? '—' : taipeiTimeFormat.format(seconds * 1000);
+}
+
+export const isServiceDateVerified = (row: FlightRow, payload: SchedulePayload | undefined): boolean =>
+  payload?.service_date_verified !== false && row.service_date_status !== 'not_provided';
+
+// ── The same service ──
+
+const directionOf = (row: FlightRow) => row.kind || row.direction;
+
+/**
+ * The row that is the target's service, or -1. It never guesses: where the first thing that could tell rows apart
+ * fits several of them, none is the one.
+ */
+export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]): number {
+  const date = journeyServiceDate(target);
+  const otherEnd = otherEndIata(target);
+  const codes = journeyFlightCodes(target);
+  const isCandidate = (row: FlightRow) =>
+    row.airport === target.airport &&
+    journeyServiceDate(row) === date &&
+    directionOf(row) === directionOf(target) &&
+    (!otherEnd || !otherEndIata(row) || otherEndIata(row) === otherEnd) &&
+    [...journeyFlightCodes(row)].some((code) => codes.has(code));
+  const candidates: number[] = [];
+  for (const [index, row] of rows.entries()) if (isCandidate(row)) candidates.push(index);
+
+  const only = (found: readonly number[]) => (found.length === 1 ? found[0]! : -1);
+  const withEqual = (read: (row: FlightRow) => unknown) => {
+    const wanted = read(target);
+    return wanted ? candidates.filter((index) => read(rows[index]!) === wanted) : [];
+  };
+  for (const read of [...ID_FIELDS.map((field) => (row: FlightRow) => trimmed(row[field])), otherEndIata]) {
+    const found = withEqual(read);
+    if (found.length) return only(found);
+  }
+  return only(withEqual((row) => Math.max(timeOf(row.scheduled), 0)));
+}
+
+export const findTrackForFlight = (tracks: readonly JourneyTrack[], row: FlightRow): JourneyTrack | undefined =>
+  tracks[
+    matchFlightIndex(
+      row,
+      tracks.map(({ flight }) => flight),
+    )
+  ];
+
+/** The trips that still lie ahead, the next one first. */
+export function upcomingTracks(tracks: readonly JourneyTrack[], now: number): JourneyTrack[] {
+  return tracks
+    .filter(({ flight }) => {
+      const time = flightEventTime(flight);
+      return time > 0 && !flight.completed && !flight.cancelled && time >= now - UPCOMING_MS;
+    })
+    .sort(
+      (a, b) =>
+        flightEventTime(a.flight) - flightEventTime(b.flight) ||
+        timeOf(a.flight.scheduled) - timeOf(b.flight.scheduled),
+    );
+}
+
+// ── Flights that pages have listed ──
+
+/** Under which a listed flight can be opened later. */
+export const journeyFlightKey = (row: ScheduleRow, icao: string): string =>
+  encodeURIComponent(
+    [icao, row.service_id || row.id || row.code || '', row.scheduled || row.scheduled_clock || ''].join('|'),
+  );
+
+/** Remembers the flights that pages list. Of more than 5000 the first one listed goes first. */
+export function createRememberedFlights(isSupported: (icao: string) => boolean) {
+  const flights = new Map<string, JourneyFlightItem>();
+
+  function remember(row: ScheduleRow, icao: string, payload: SchedulePayload | undefined): string {
+    const key = journeyFlightKey(row, icao);
+    const flight: JourneyFlight = { ...row, airport: icao };
+    flights.set(key, {
+      flight,
+      fetched_at: payload?.fetched_at ?? '',
+      verified: isServiceDateVerified(row, payload),
+      trackingSupported: isSupported(icao),
+      ...(payload && { payload }),
+    });
+    if (flights.size > KEPT_FLIGHTS) flights.delete(flights.keys().next().value!);
+    return key;
+  }
+
+  return {
+    remember,
+    /** The attributes that make an element of a list open its flight. */
+    attributes: (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined): string =>
+      `data-j-action="flight" data-ref="${escapeHtml(remember(row, icao, payload))}"`,
+    find: (key: string): JourneyFlightItem | undefined => flights.get(key),
+  };
+}
