@@ -105,7 +105,7 @@ function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
 // ── Ground and stands ──
 
 function standsContent(traffic: TrafficView): ListContent {
-  const shown = [...traffic.flights.values()].filter(traffic.isShown);
+  const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
   const isInferred = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
   const isCarriedOn = (aircraft: TrafficAircraft) =>
     traffic.isContinued(aircraft) || aircraft.renderState?.modelLanding === true;

@@ -79,7 +79,8 @@ export function createTrafficFollowing({
     const followable = selectedAircraft !== null && followPosition(traffic, selectedAircraft) !== null;
     const disabled = !following && !followable;
     if (button.disabled !== disabled) button.disabled = disabled;
-    if (button.ariaPressed !== String(following)) button.ariaPressed = String(following);
+    const pressed = String(following);
+    if (button.getAttribute('aria-pressed') !== pressed) button.setAttribute('aria-pressed', pressed);
     setText(button, following ? '停止跟隨' : '跟隨航機');
   }
 

@@ -123,7 +123,7 @@ const ACTIVITIES: Partial<Record<string, Activity>> = {
 function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, activity: Activity): OperationsBar {
   const { name, title, tabsLabel, labels, notes, disclaimer } = activity;
   bar.dataset['activity'] = name;
-  bar.ariaLabel = title;
+  bar.setAttribute('aria-label', title);
   setText(bar.querySelector('.operations-toolbar > strong'), title);
   bar.querySelector('.operations-tabs')?.setAttribute('aria-label', tabsLabel);
   setText(bar.querySelector('.operations-disclaimer'), disclaimer);

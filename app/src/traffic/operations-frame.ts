@@ -51,7 +51,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
   function collapse(collapsed: boolean): void {
     bar.classList.toggle('collapsed', collapsed);
     content.hidden = collapsed;
-    toggle.ariaExpanded = String(!collapsed);
+    toggle.setAttribute('aria-expanded', String(!collapsed));
     toggle.innerHTML = collapsed ? `展開${ctaIcon('up')}` : `收合${ctaIcon('down')}`;
     refreshScrolling();
     layout();
@@ -65,12 +65,12 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     navigation.hidden = wide.matches;
     if (audio) audio.hidden = !hasAnnouncer;
     for (const name of OPERATION_KINDS) {
-      tabs[name].ariaSelected = String(name === kind);
+      tabs[name].setAttribute('aria-selected', String(name === kind));
       tabs[name].tabIndex = name === kind ? 0 : -1;
       panels[name].hidden = !wide.matches && name !== kind;
       panels[name].setAttribute('role', wide.matches ? 'region' : 'tabpanel');
       panels[name].setAttribute('aria-labelledby', `operation-${name}-${wide.matches ? 'heading' : 'tab'}`);
-      lists[name].ariaLabel = `${labels[name]}航班，可左右滑動查看`;
+      lists[name].setAttribute('aria-label', `${labels[name]}航班，可左右滑動查看`);
     }
     const isLost = focused?.closest('[data-operation-panel][hidden], #operations-audio[hidden]');
     if (wide.matches) {

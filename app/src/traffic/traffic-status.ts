@@ -93,7 +93,8 @@ export function writeTrafficStatus(traffic: TrafficView): string {
   const fresh = isFeedFresh(traffic);
   const counts = countAircraft(traffic);
   const snapshotAt = traffic.getSnapshot()?.snapshot_at;
-  document.getElementById('traffic-dot')?.classList.toggle('offline', !fresh);
+  const dot = document.getElementById('traffic-dot')?.classList;
+  if (dot?.contains('offline') === fresh) dot.toggle('offline');
   write('parking-count', parkingText(counts, traffic));
   write('flight-count', countText(counts));
   write('traffic-status', feedText(fresh, traffic));
