@@ -92,7 +92,7 @@ export function buildTaoyuanSurroundings() {
     elevation,
     // A little way under the airport's ground: edges that only touch let the sky shine through.
     landSurface: tiled(subtract(coast, rectangle(shrink(TAOYUAN_CORE, SEAM_M)), plainWater)),
-    coreSurface: subtract(intersect(coast, core), cuttings, plainWater),
+    coreSurface: cutIntoTiles(subtract(intersect(coast, core), cuttings, plainWater), TAOYUAN_CORE),
     waterSurface: tiled([...sea, ...plainWater]),
     landcover: [...landcover, { kind: 'water', polygons: hillWater }],
     buildings: city.buildings

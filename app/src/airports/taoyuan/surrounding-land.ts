@@ -25,17 +25,20 @@ export function* addLandSteps(
   grass: Material,
   { terrain }: Pick<TaoyuanTerrainPair, 'terrain'>,
 ): Generator<SceneProgress, void, void> {
+  const progress: SceneProgress = { phase: 'terrain', message: '建立土地與水面…' };
   const water = createWaterMaterial();
   addSurface(group, data.landSurface, LAND_Y, grass, 'Mapped Taoyuan surrounding land');
   addSurface(group, data.coreSurface, LAND_Y, grass, 'Preserved airport ground and road excavations');
   addSurface(group, data.waterSurface, WATER_Y, water, 'Mapped Taoyuan coast, ponds and river water');
+  yield progress;
   terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
+  yield progress;
 
   for (const { kind, polygons } of data.landcover) {
     const color = LANDCOVER_COLORS[kind] ?? OTHER_LANDCOVER;
     const material = kind === 'water' ? water : new MeshStandardMaterial({ color, roughness: 1 }); // ponds on the hills
     addMesh(group, new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material), `Mapped ${kind}`);
-    yield { phase: 'terrain', message: '建立土地與水面…' };
+    yield progress;
   }
 }
 

@@ -64,6 +64,7 @@ export function* buildSurroundingRoadSteps(
   { roads, railings, heightAt, lampBounds, unlit, drivingGroup }: SurroundingRoadOptions,
 ): Generator<SceneProgress, RoadLampSite[], void> {
   const liftOf = planRoadRamps(roads);
+  yield progress('建立周邊道路', 0, roads.length);
   const withRailings = new Set(railings);
   const tiles = new Map<string, Tile>();
   const ends = new Map<string, RoadEnd>();
