@@ -1,15 +1,224 @@
-// Not built yet: trips and reminders. Their pages stay empty and nothing is remembered.
+import { refreshGuidanceSummarySlots } from '../flights/trips-hero';
 import type { HomeNavigation } from '../home/navigation';
 import type { MapUpdateRow } from '../home/package-manager';
 import type { AppConfig } from '../runtime/app-config';
+import { createForegroundInterval } from '../runtime/foreground';
+import { getMemberClient, type MemberClient } from '../runtime/member-client';
+import { nativeApp } from '../runtime/native-bridge';
+import { currentRuntime } from '../runtime/runtime-object';
+import { bindFlightDetailPage } from './flight-detail-page';
+import { createRememberedFlights, findTrackForFlight } from './flight-keys';
+import { createGuidanceBridge } from './guidance-bridge';
+import { bindJourneyActions, TRACK_GONE } from './journey-actions';
+import { bindJourneyPages } from './journey-pages';
+import { type JourneysPlugin, journeysPlugin } from './journey-plugin';
+import type { JourneyState, JourneyView, TripFilter } from './journey-state';
+import { createJourneySync } from './journey-sync';
+import { createNotice } from './notice';
+import { createOpenFlight } from './open-flight';
+import { createSettingsSheet } from './settings-sheet';
+
+const MINUTE_MS = 60_000;
+const AIRPORT_MAP = 'map:';
 
 export type JourneyController = {
   /** Remembers the airport that was entered last. */
-  recent(icao: string): Promise<unknown>;
-  maps(rows: readonly MapUpdateRow[]): unknown;
-  state(): unknown;
+  recent(icao: string): Promise<JourneyState>;
+  /** The installed maps, and which of them can be updated. */
+  maps(rows: readonly MapUpdateRow[]): void;
+  state(): JourneyState;
 };
 
-export function createJourneyController(_config: AppConfig, _navigation: HomeNavigation): JourneyController {
-  return { async recent() {}, maps() {}, state: () => undefined };
+export type JourneyControllerOptions = {
+  members?: Pick<MemberClient, 'state' | 'subscribe'>;
+  journeys?: JourneysPlugin;
+  app?: Pick<typeof nativeApp, 'addListener'>;
+};
+
+/** The home page's one owner of the user's trips: it asks the native side for them and has everything drawn from them. */
+export function createJourneyController(
+  config: AppConfig,
+  navigation: HomeNavigation,
+  { members = getMemberClient(), journeys = journeysPlugin, app = nativeApp }: JourneyControllerOptions = {},
+): JourneyController {
+  const runtime = currentRuntime();
+  const isConfigured = (icao: string) => Object.hasOwn(config.airports, icao);
+  let filter: TripFilter = 'all';
+  let disposed = false;
+
+  const guidance = createGuidanceBridge();
+  const sheet = createSettingsSheet();
+  const notice = createNotice();
+  const listed = createRememberedFlights(isConfigured);
+  const sync = createJourneySync({
+    journeys,
+    members,
+    notify: notice.show,
+    redraw,
+    onState,
+    onOwnerChange() {
+      flight.clear();
+      navigation.closeFlightDetail();
+      sheet.close();
+    },
+  });
+  const flight = createOpenFlight({
+    navigation,
+    isConfigured,
+    tracks: () => sync.state.tracks,
+    findListed: listed.find,
+    notify: notice.show,
+    closeSheet: sheet.close,
+    render: () => detailPage.render(),
+  });
+
+  const view: JourneyView = {
+    get state() {
+      return sync.state;
+    },
+    get ready() {
+      return sync.ready;
+    },
+    get owner() {
+      return sync.owner;
+    },
+    get filter() {
+      return filter;
+    },
+    get mapUpdates() {
+      return sync.mapRows.filter(({ updateAvailable }) => updateAvailable);
+    },
+    get detail() {
+      return flight.current();
+    },
+    get fromFlights() {
+      return flight.fromFlights;
+    },
+    get setting() {
+      return sheet.setting;
+    },
+    get saving() {
+      return sheet.saving;
+    },
+  };
+  const pages = bindJourneyPages({ config, navigation, view, members });
+  const detailPage = bindFlightDetailPage({
+    config,
+    navigation,
+    view,
+    settingsPanel: sheet.panel,
+    isSettingsOpen: () => sheet.isOpen,
+    closeSettings: sheet.close,
+  });
+
+  function redraw(): void {
+    if (disposed) return;
+    pages.render();
+    detailPage.render();
+  }
+
+  function onState({ pending, pendingTransport, tracks }: JourneyState): void {
+    flight.openHandoff();
+    if (pendingTransport) currentRuntime()?.transportGuidance?.resume();
+    if (!pending) return;
+    if (pending.startsWith(AIRPORT_MAP)) navigation.openAirportMap(pending.slice(AIRPORT_MAP.length));
+    else if (tracks.some(({ key }) => key === pending)) {
+      navigation.openReminders();
+      flight.openTrack(pending);
+    } else notice.show(TRACK_GONE);
+  }
+
+  const actions = bindJourneyActions({
+    navigation,
+    members,
+    journeys,
+    sync,
+    flight,
+    sheet,
+    page: detailPage,
+    isConfigured,
+    redraw,
+    notify: notice.show,
+    setFilter(next) {
+      filter = next;
+      redraw();
+    },
+  });
+
+  if (runtime)
+    Object.assign(runtime, {
+      captureFlightDetail: flight.capture,
+      restoreFlightDetail: flight.restore,
+      rememberJourneyFlight: listed.remember,
+      journeyFlightAttributes: listed.attributes,
+      journeyTransportItem(row) {
+        const t = sync.ready && row ? findTrackForFlight(sync.state.tracks, row) : undefined;
+        return t ? { t, flight: t.flight, fetched_at: t.fetched_at, verified: true } : null;
+      },
+      async saveJourneyTransport(key, choice) {
+        if (!sync.ready) throw new Error('正在讀取行程，請稍後再試。');
+        const { tracks } = await sync.update('transport', { key, choice });
+        const track = tracks.find((one) => one.key === key);
+        if (!track) throw new Error(TRACK_GONE);
+        return track;
+      },
+    } satisfies Partial<typeof runtime>);
+
+  // ── What the trips follow ──
+
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  const onPage = (name: string, listener: (event: Event) => unknown) =>
+    document.addEventListener(name, listener, { signal });
+
+  onPage('airport-app-schedule', (event) => {
+    const payload = (event as CustomEvent).detail;
+    flight.takeSchedule(payload);
+    if (sync.ready) void sync.runQuietly(async (apply) => apply(await journeys.ingest({ payload })));
+    else detailPage.render();
+  });
+  onPage('airport-home-page-change', () => {
+    redraw();
+    void sync.refresh();
+  });
+  onPage('visibilitychange', sync.reload);
+  onPage('airport-app-visibility', sync.reload);
+  onPage('airport-app-network-change', sync.tellNetwork);
+  onPage('airport-guidance-change', () => refreshGuidanceSummarySlots());
+  window.addEventListener('airport-brands-updated', redraw, { signal });
+  window.addEventListener('airport-member-profile-changed', redraw, { signal });
+
+  const nativeListeners = [
+    journeys.addListener('openJourney', sync.reload),
+    journeys.addListener('openTransport', sync.reload),
+    app.addListener('appStateChange', ({ isActive }) => void (isActive && sync.reload())),
+  ];
+  for (const listener of nativeListeners)
+    listener.catch((cause) => console.warn('The native side will not report trips', cause));
+
+  sync.connect();
+  const minutes = createForegroundInterval(() => {
+    redraw();
+    sync.check();
+  }, MINUTE_MS);
+
+  window.addEventListener(
+    'pagehide',
+    () => {
+      disposed = true;
+      minutes.dispose();
+      sync.dispose();
+      listeners.abort();
+      for (const listener of nativeListeners) listener.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      for (const part of [guidance, actions, pages, detailPage, sheet, notice]) part.dispose();
+    },
+    { once: true },
+  );
+  redraw();
+
+  return {
+    recent: (icao) => sync.update('recent', { airport: icao }),
+    maps: sync.setMaps,
+    state: () => sync.state,
+  };
 }

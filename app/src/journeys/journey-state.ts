@@ -94,6 +94,12 @@ export type JourneyFlightItem = {
   payload?: SchedulePayload;
 };
 
+/** What another page load needs to show the same flight again. */
+export type FlightDetailCapture = Pick<JourneyFlightItem, 'flight' | 'fetched_at' | 'verified'> & {
+  role: JourneyRole | null;
+  fromFlights: boolean;
+};
+
 export type TripFilter = 'all' | JourneyRole;
 
 /** What the sheet of the detail page changes. */

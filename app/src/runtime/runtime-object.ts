@@ -1,6 +1,7 @@
 import type { AirlineBrand } from '../flights/airline-brands';
 import type { flightStatusMarkup } from '../flights/flight-status';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import type { JourneyFlight, JourneyFlightItem, JourneyTrack, TransportChoice } from '../journeys/journey-state';
 import type { AirportInfo } from './app-config';
 import type { AppGeolocation, LocationSettings } from './device-location';
 import type { loadingPlaceholder } from './loading-placeholder';
@@ -70,18 +71,18 @@ export interface AirportAppRuntime {
   notifyGuidanceNotice?: (notice?: Captured) => void;
   captureFlightDetail?: () => Captured | null;
   restoreFlightDetail?: (detail: Captured) => void;
-  saveJourneyTransport?: (track: string, choice: Captured) => Promise<Captured>;
-  journeyTransportItem?: (row: ScheduleRow) => Captured | null;
+  saveJourneyTransport?: (track: string, choice: TransportChoice) => Promise<JourneyTrack>;
+  journeyTransportItem?: (row: JourneyFlight) => JourneyFlightItem | null;
   rememberJourneyFlight?: (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined) => string;
   journeyFlightAttributes?: (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined) => string;
   guidanceWalkingRoute?: { key: string; route: Captured } | null;
 
   // Airport transport guide
-  openTransport?: (...args: never[]) => unknown;
-  transportGuidance?: unknown;
+  openTransport?: (item: JourneyFlightItem | null) => unknown;
+  transportGuidance?: { resume(): unknown };
   captureTransport?: () => Captured | null;
   restoreTransport?: (state: Captured, ...more: never[]) => unknown;
-  updateTransportFlight?: (...args: never[]) => unknown;
+  updateTransportFlight?: (item: JourneyFlightItem) => unknown;
   transportRoadSummary?: (...args: never[]) => unknown;
 }
 

@@ -5,7 +5,7 @@ import { type PluginEvents, registerPlugin } from '../runtime/native-bridge';
 import { type AirportAppRuntime, currentRuntime } from '../runtime/runtime-object';
 import { readStoredJson, removeStored, writeStored } from '../runtime/storage';
 
-const JOURNEY_KEY = 'airport-journey-add-v1';
+export const JOURNEY_KEY = 'airport-journey-add-v1';
 const RUNWAY_KEY = 'airport-runway-focus-v1';
 const RUNWAY_FOCUS_MS = 120_000;
 const KEPT_BUTTONS = 200;

@@ -1,0 +1,34 @@
+import type { SchedulePayload } from '../flights/schedule-payload';
+import type { MapUpdateRow } from '../home/package-manager';
+import { type PluginEvents, registerPlugin } from '../runtime/native-bridge';
+import type { JourneyFlight, JourneyState, TransportChoice } from './journey-state';
+
+/** What a page can change of the trips, and what each change needs. */
+export type JourneyChanges = {
+  recent: { airport: string };
+  settings: { network: boolean } | { notifications: false } | { background: boolean };
+  add: { flight: JourneyFlight; fetched_at: string };
+  remove: { key: string };
+  edit: { key: string; role: string } | { key: string; lead: number };
+  read: Record<string, never>;
+  'merge-guest': Record<string, never>;
+  transport: { key: string; choice: TransportChoice };
+};
+
+/** The native side keeps the trips of each owner, reminds of them and watches their flights. */
+export type JourneysPlugin = PluginEvents<{ openJourney: unknown; openTransport: unknown }> & {
+  scope(request: { owner: string }): Promise<JourneyState>;
+  state(): Promise<JourneyState>;
+  update<Action extends keyof JourneyChanges>(request: {
+    action: Action;
+    data: JourneyChanges[Action];
+  }): Promise<JourneyState>;
+  mapUpdates(request: { rows: readonly MapUpdateRow[] }): Promise<JourneyState>;
+  refresh(): Promise<JourneyState>;
+  ingest(request: { payload: SchedulePayload }): Promise<JourneyState>;
+  enableNotifications(): Promise<JourneyState>;
+  previewSound(): Promise<unknown>;
+  notificationSettings(): Promise<unknown>;
+};
+
+export const journeysPlugin = registerPlugin<JourneysPlugin>('FlightJourneys');

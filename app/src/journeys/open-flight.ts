@@ -1,0 +1,148 @@
+import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import { parseTaipeiTime } from '../flights/taipei-time';
+import type { HomeNavigation } from '../home/navigation';
+import { isRecord } from '../runtime/member-client';
+import { readStoredJson, removeStored } from '../runtime/storage';
+import { JOURNEY_KEY, type JourneyHandoff } from '../scene/handoffs';
+import { findTrackForFlight, isServiceDateVerified, matchFlightIndex } from './flight-keys';
+import type { FlightDetailCapture, JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-state';
+
+const HANDOFF_MS = 120_000;
+
+export type OpenFlightOptions = {
+  navigation: HomeNavigation;
+  tracks(): readonly JourneyTrack[];
+  isConfigured(icao: string): boolean;
+  findListed(ref: string): JourneyFlightItem | undefined;
+  notify(text: string): void;
+  closeSheet(): void;
+  /** Draws the detail page. */
+  render(): void;
+};
+
+const isFlight = (value: unknown): value is JourneyFlight => isRecord(value) && typeof value['airport'] === 'string';
+
+/** The flight that an airport page wants among the trips. It is read once, and only a fresh one counts. */
+function takeHandoff(): JourneyHandoff | null {
+  const session = () => window.sessionStorage;
+  const handoff = readStoredJson(JOURNEY_KEY, session) as Partial<JourneyHandoff> | null;
+  removeStored(JOURNEY_KEY, session);
+  const age = Date.now() - (handoff?.at ?? Number.NaN);
+  return isFlight(handoff?.flight) && age <= HANDOFF_MS ? (handoff as JourneyHandoff) : null;
+}
+
+/** Knows which flight the detail page shows: one of the trips, or one that some page listed. */
+export function createOpenFlight({
+  navigation,
+  tracks,
+  isConfigured,
+  findListed,
+  notify,
+  closeSheet,
+  render,
+}: OpenFlightOptions) {
+  let trackKey = '';
+  let listed: JourneyFlightItem | null = null;
+  let fromFlights = false;
+  let handoff = takeHandoff();
+  /** The airport page that handed the flight over, and to which back returns. */
+  let sceneAirport = '';
+
+  function current(): JourneyFlightItem | null {
+    const track =
+      tracks().find(({ key }) => key === trackKey) ?? (listed && findTrackForFlight(tracks(), listed.flight));
+    if (!track) return listed;
+    trackKey = track.key;
+    return { t: track, flight: track.flight, fetched_at: track.fetched_at, verified: true };
+  }
+
+  const isInFlights = () => navigation.context().page === 'flights';
+
+  function show(key: string, item: JourneyFlightItem | null): void {
+    trackKey = key;
+    listed = item;
+  }
+
+  function open(): void {
+    closeSheet();
+    const item = current();
+    if (!item) return;
+    fromFlights = isInFlights();
+    navigation.openFlightDetail(item.flight.code || '航班詳情');
+    render();
+  }
+
+  return {
+    current,
+    get fromFlights() {
+      return fromFlights;
+    },
+    get sceneAirport() {
+      return sceneAirport;
+    },
+    forgetScene(): void {
+      sceneAirport = '';
+    },
+    show,
+    clear: () => show('', null),
+
+    openTrack(key: string): void {
+      show(key, null);
+      open();
+    },
+
+    openListed(ref: string): void {
+      show('', findListed(ref) ?? null);
+      if (!listed) return;
+      if (!current()!.verified) notify('航班資訊持續更新中，請稍後再設定行程提醒。');
+      open();
+    },
+
+    openHandoff(): void {
+      if (!handoff) return;
+      const { flight, fetched_at, verified, sceneAirport: scene } = handoff;
+      handoff = null;
+      show('', {
+        flight,
+        fetched_at: fetched_at || '',
+        verified: verified === true,
+        trackingSupported: isConfigured(flight.airport),
+      });
+      sceneAirport = isConfigured(scene) ? scene : '';
+      open();
+    },
+
+    /** A newer board may know more of a listed flight. Two rows that fit equally well leave it as it is. */
+    takeSchedule(payload: SchedulePayload): void {
+      if (!listed || payload.airport !== listed.flight.airport) return;
+      const fetched = parseTaipeiTime(payload.fetched_at);
+      if (!(fetched >= (parseTaipeiTime(listed.fetched_at) || 0))) return;
+      const { services, flights, rows } = payload;
+      const all = ([services, flights, rows].find(Array.isArray) ?? []) as ScheduleRow[];
+      const named: JourneyFlight[] = all.map((row) => ({ ...row, airport: row.airport || payload.airport }));
+      const flight = named[matchFlightIndex(listed.flight, named)];
+      if (!flight) return;
+      const { trackingSupported } = listed;
+      const verified = isServiceDateVerified(flight, payload);
+      listed = { flight, fetched_at: payload.fetched_at!, verified, trackingSupported };
+    },
+
+    capture(): FlightDetailCapture | null {
+      const item = current();
+      if (!item) return null;
+      const { flight, fetched_at, verified, t } = item;
+      return { flight, fetched_at, verified, role: t?.role ?? null, fromFlights };
+    },
+
+    restore(capture: Partial<FlightDetailCapture> | null | undefined): void {
+      const { flight, fetched_at, verified } = capture ?? {};
+      if (!isFlight(flight) || !isConfigured(flight.airport)) return;
+      show('', { flight, fetched_at: fetched_at || '', verified: verified === true, trackingSupported: true });
+      fromFlights = capture?.fromFlights === true && isInFlights();
+      navigation.openFlightDetail(flight.code || '航班詳情');
+      render();
+    },
+  };
+}
+
+export type OpenFlight = ReturnType<typeof createOpenFlight>;
