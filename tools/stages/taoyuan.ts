@@ -1,4 +1,5 @@
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
+import { addTaoyuanParkingLighting } from '../../app/src/airports/taoyuan/parking-lighting';
 import { type TerminalFrameName, terminalToScene } from '../../app/src/airports/taoyuan/terminal-frames';
 import { buildPerimeterWall } from '../../app/src/scene/blocks/perimeter-wall';
 import type { ScenarioName } from '../../app/src/scene/capabilities';
@@ -41,6 +42,7 @@ const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   'runway-end': { position: [2300, 160, 640], target: [1850, 0, 668] },
   taxiway: { position: [700, 90, -560], target: [400, 0, -420] },
   apron: { position: [1240, 70, -420], target: [1060, 5, -260] },
+  landside: { position: [400, 330, 380], target: [300, 0, -40] },
   tower: { position: [560, 90, 180], target: [400, 30, 20] },
 };
 const USUAL = 'airport,terminals,t1,t2,t3,runway,apron';
@@ -58,6 +60,7 @@ export default async function taoyuanStage({
   const model = buildTaoyuan({ ...data, context: [] }); // as the page does
   console.log(`buildTaoyuan: ${Math.round(performance.now() - begun)} ms`);
   buildPerimeterWall(model, perimeterPlan);
+  addTaoyuanParkingLighting(model, data);
   model.scenario((query.get('scenario') as ScenarioName | null) ?? 'planned');
   model.night(night);
   model.setCityLightingState?.(lightingSwitchInput(night));

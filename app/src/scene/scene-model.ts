@@ -1,5 +1,6 @@
 import type { Group, Material, Object3D } from 'three';
 import type { CityLightingInput } from './blocks/city-lighting';
+import type { LampPost } from './blocks/lamp-posts';
 import type { MotorwayLighting } from './blocks/motorway-lighting';
 import type { ScenarioName } from './capabilities';
 import type { SceneFeature } from './scene-data';
@@ -54,7 +55,7 @@ export type SceneModel = {
   roadSurface?: RoadSurface;
   t1BusStation?: { station: Object3D; heightAt: GroundHeight } | null;
   staticBatches?: StaticBatches;
-  parkingLighting?: unknown;
+  parkingLighting?: { lamps: readonly LampPost[] };
   airportLighting?: unknown;
   highwayLighting?: Pick<MotorwayLighting, 'lamps' | 'roadCount'>;
   coreContextFacade?: unknown;

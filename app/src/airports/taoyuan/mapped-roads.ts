@@ -17,6 +17,8 @@ const ROAD_Y = surfaceLayerHeights.road;
 /** Surfaces no further than this from the usual height are part of the prepared ones. */
 const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
+/** The name of their material: the car parks' lamps light them, too. */
+export const CAR_PARK_DRIVES = 'Car park drives';
 
 /** In front of Terminal 2: the ramps and the deck at the departures kerb. */
 export const t2ForecourtRoadIds: ReadonlySet<string> = new Set(['562650027', '1138236934', '1138236935']);
@@ -49,6 +51,7 @@ export function buildTaoyuanRoads({
   groups.roads.add(group);
   const structure = paletteMaterial(0xa7adb0, { roughness: 0.92, side: DoubleSide, shadowSide: BackSide });
   const parkingMaterial = paletteMaterial(0x747a7e, { roughness: 0.9 });
+  parkingMaterial.name = CAR_PARK_DRIVES;
   const surfaces: BufferGeometry[] = [];
   const parkingSurfaces: BufferGeometry[] = [];
 
