@@ -1,17 +1,24 @@
 import { join } from 'node:path';
 import type { HostRouter } from '../server/router';
 import { createDeviceRecord } from './device-record';
-import { answering, recordOf } from './refusal';
+import { answering, Refusal, recordOf } from './refusal';
 
-/** Keeps the record of the trips plugin, which alone knows what is in it. */
+type Revised = { revision?: unknown };
+
+/** Keeps the record of the trips plugin, which alone knows what is in it. Only the record read last can be replaced. */
 export function mount(router: HostRouter): void {
-  const record = createDeviceRecord<unknown>(join(router.folders.state, 'journeys.json'), () => null);
+  const record = createDeviceRecord<Revised | null>(join(router.folders.state, 'journeys.json'), () => null);
   router.get(
     '/__host/journeys',
     answering(() => record.read()),
   );
   router.put(
     '/__host/journeys',
-    answering(({ body }) => record.write(recordOf(body))),
+    answering(({ body }) => {
+      const next: Revised = recordOf(body);
+      if (next.revision !== Number(record.read()?.revision ?? 0) + 1)
+        throw new Refusal(409, '行程剛由另一個頁面更改，請再試一次。', 'CONFLICT');
+      return record.write(next);
+    }),
   );
 }

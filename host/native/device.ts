@@ -7,6 +7,9 @@ export type DeviceState = {
   /** "browser", "off" (the device's location service is switched off), or the id of a track. */
   locationSource: string;
   locationPermission: 'ask' | 'precise' | 'approximate' | 'denied';
+  notificationPermission: 'ask' | 'granted' | 'denied';
+  /** The latest notification of trips, until it is tapped. `pending` is what it asks the app to open. */
+  notification: { title: string; body: string; owner: string; pending: string } | null;
   /** The running location session, as the system notice shows it; survives changes of page. */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';
@@ -22,6 +25,8 @@ const INITIAL: DeviceState = {
   network: 'online',
   locationSource: 'browser',
   locationPermission: 'ask',
+  notificationPermission: 'ask',
+  notification: null,
   locationSession: { told: false, enabled: false, startedAt: 0 },
   statusBar: 'DEFAULT',
   navigationBar: 'DEFAULT',

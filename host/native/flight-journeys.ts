@@ -1,81 +1,172 @@
+import { upcomingTracks } from '../../app/src/journeys/flight-keys';
+import type { JourneyState } from '../../app/src/journeys/journey-state';
+import type { Device } from './device';
+import type { Dialogs } from './dialogs';
 import type { HostClient } from './host-client';
-import { createPluginEvents, nativeError, type StandIn } from './stand-in';
+import { createJourneyNotices } from './journey-notices';
+import {
+  type Change,
+  type JourneysRecord,
+  nextReminder,
+  openOwner,
+  ownerRecord,
+  raiseDueReminders,
+  refuse,
+  startChange,
+  stateOf,
+} from './journey-record';
+import { takeMapRows, takeSchedule } from './journey-schedules';
+import { journeyUpdates } from './journey-updates';
+import { createPluginEvents, type StandIn } from './stand-in';
 
-/** What one owner has: a member by e-mail, the guest of this device under "". */
-type OwnerRecord = {
-  tracks: unknown[];
-  events: unknown[];
-  favorites: unknown[];
-  recent: unknown[];
-  notifications: boolean;
-  background: boolean;
+const REMINDER_CHECK_MS = 5000;
+const BACKGROUND_CHECK_MS = 15 * 60_000;
+const SCHEDULE_MS = 15_000;
+const ATTEMPTS = 5;
+
+export type FlightJourneysOptions = {
+  page: Window;
+  host: HostClient;
+  device: Device;
+  dialogs: Dialogs;
+  fetcher: typeof fetch;
 };
-type JourneysRecord = { owner: string; owners: Record<string, OwnerRecord> };
 
-const NOTHING: OwnerRecord = {
-  tracks: [],
-  events: [],
-  favorites: [],
-  recent: [],
-  notifications: false,
-  background: false,
-};
-
-/**
- * The user's trips, kept for each owner. Tracking flights and reminders are not built yet: the calls for them are
- * missing from `methods`, so pages hear that they are not implemented.
- */
-export function createFlightJourneys({ host }: { host: HostClient }) {
+/** The user's trips, kept for each owner by the host: reminders, news of their flights, and notifications of both. */
+export function createFlightJourneys({ page, host, device, dialogs, fetcher }: FlightJourneysOptions) {
   const events = createPluginEvents();
+  const notices = createJourneyNotices({ page, device, dialogs, onTap: () => void tapNotification() });
   let last: Promise<unknown> = Promise.resolve();
+  let reminderDue = Number.POSITIVE_INFINITY;
+  let checksBackground = false;
+  let lastCheck = Date.now();
 
   /** Calls are answered one after the other, each with the record that the one before left. */
-  function inTurn<Answer>(work: (record: JourneysRecord) => Answer | Promise<Answer>): Promise<Answer> {
-    const answer = last.then(async () => {
-      const stored = await host.call<JourneysRecord | null>('journeys');
-      return work(stored ?? { owner: '', owners: {} });
-    });
+  function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const answer = last.then(work);
     last = answer.catch(() => undefined);
     return answer;
   }
 
-  const recordOf = ({ owners }: JourneysRecord, owner: string): OwnerRecord => ({
-    ...NOTHING,
-    ...(Object.hasOwn(owners, owner) ? owners[owner] : undefined),
-  });
-
-  function stateOf(record: JourneysRecord) {
-    const { owner } = record;
-    return {
-      ...recordOf(record, owner),
-      permission: typeof Notification !== 'undefined' && Notification.permission === 'granted',
-      accountScoped: owner !== '',
-      guestTrackCount: recordOf(record, '').tracks.length,
-    };
+  /** Works on a copy: what is refused on the way, or cannot be kept, changes nothing. */
+  async function change(work: (change: Change) => void): Promise<JourneyState> {
+    for (let attempt = 1; ; attempt++) {
+      const stored = await host.call<JourneysRecord | null>('journeys');
+      const draft = startChange(stored, Date.now());
+      const before = JSON.stringify(draft.record);
+      work(draft);
+      raiseDueReminders(draft);
+      if (JSON.stringify(draft.record) !== before) {
+        draft.record.revision += 1;
+        const { status, ok } = await host.send('journeys', { method: 'PUT', body: draft.record });
+        if (status === 409 && attempt < ATTEMPTS) continue; // another page was faster: once more, on what it left
+        if (!ok) refuse('行程無法儲存，請稍後重試。');
+      }
+      follow(draft);
+      return stateOf(draft, notices.isAllowed());
+    }
   }
+
+  function follow({ own, raised, record }: Change): void {
+    reminderDue = nextReminder(own);
+    checksBackground = own.background && record.network;
+    if (!own.notifications || !notices.isAllowed()) return;
+    for (const event of raised) notices.show(event, record.owner);
+  }
+
+  async function readSchedule(airport: string): Promise<unknown> {
+    const response = await fetcher(`/api/schedule?airport=${encodeURIComponent(airport)}`, {
+      cache: 'no-store',
+      signal: AbortSignal.timeout(SCHEDULE_MS),
+    });
+    if (!response.ok) throw new Error(`The schedule of ${airport} is not available: ${response.status}`);
+    return response.json();
+  }
+
+  /** Asks for the boards of the airports at which a trip still lies ahead. */
+  async function refresh(): Promise<JourneyState> {
+    lastCheck = Date.now();
+    const stored = startChange(await host.call<JourneysRecord | null>('journeys'), lastCheck);
+    const ahead = upcomingTracks(stored.own.tracks, lastCheck);
+    const airports = [...new Set(ahead.map(({ flight }) => flight.airport))];
+    const isOnline = stored.record.network && device.state.network !== 'offline';
+    const answers = await Promise.allSettled(isOnline ? airports.map(readSchedule) : []);
+    const boards = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
+    if (answers.length && !boards.length) refuse('航班資料暫時無法更新，請稍後重試。');
+    return change((draft) => {
+      for (const board of boards) takeSchedule(draft, board);
+    });
+  }
+
+  async function tapNotification(): Promise<void> {
+    const tapped = notices.take();
+    if (!tapped) return;
+    await inTurn(() =>
+      change(({ record }) => {
+        record.owners = {
+          ...record.owners,
+          [tapped.owner]: { ...ownerRecord(record, tapped.owner), pending: tapped.pending },
+        };
+      }),
+    );
+    events.emit('openJourney', {});
+  }
+
+  const report = (cause: unknown) => console.warn('The trips were not looked after', cause);
+
+  page.setInterval(() => {
+    const now = Date.now();
+    if (now >= reminderDue) {
+      reminderDue = Number.POSITIVE_INFINITY; // until the answer names the next one
+      inTurn(() => change(() => undefined)).catch(report);
+    } else if (page.document.hidden && checksBackground && now - lastCheck >= BACKGROUND_CHECK_MS)
+      inTurn(refresh).catch(report);
+  }, REMINDER_CHECK_MS);
 
   const plugin: StandIn = {
     name: 'FlightJourneys',
     events,
     methods: {
       scope({ owner }) {
-        if (typeof owner !== 'string' || owner.length > 320)
-          throw nativeError('An owner is an e-mail address, or "" for a guest', 'INVALID_ARGUMENT');
-        return inTurn(async (record) => {
-          const next = { ...record, owner };
-          if (owner !== record.owner) await host.call('journeys', { method: 'PUT', body: next });
-          return stateOf(next);
-        });
+        return inTurn(() =>
+          change((draft) => {
+            if (typeof owner !== 'string' || owner.length > 320) return refuse('無法辨識行程的帳戶。');
+            if (owner === draft.record.owner) return;
+            notices.take(); // it belongs to somebody else
+            draft.record.owner = owner;
+            openOwner(draft);
+          }),
+        );
       },
-      state: () => inTurn(stateOf),
-      /** A schedule brings the tracked flights up to date; without any there is nothing to change. */
-      ingest({ payload }) {
-        const { airport } = (payload ?? {}) as { airport?: unknown };
-        if (typeof airport !== 'string') throw nativeError('A schedule names its airport', 'INVALID_ARGUMENT');
-        return inTurn(stateOf);
-      },
+      state: () =>
+        inTurn(() =>
+          change(({ own, answer }) => {
+            answer.pending = own.pending ?? null;
+            delete own.pending; // it stands in one answer only
+          }),
+        ),
+      update: ({ action, data }) =>
+        inTurn(() =>
+          change((draft) => {
+            const name = String(action);
+            if (!Object.hasOwn(journeyUpdates, name)) refuse('不支援這項行程操作。');
+            journeyUpdates[name]!(draft, (data ?? {}) as Record<string, unknown>);
+          }),
+        ),
+      mapUpdates: ({ rows }) => inTurn(() => change((draft) => takeMapRows(draft, rows))),
+      ingest: ({ payload }) => inTurn(() => change((draft) => takeSchedule(draft, payload))),
+      refresh: () => inTurn(refresh),
+      enableNotifications: () =>
+        inTurn(async () => {
+          await notices.askPermission();
+          return change(({ own }) => {
+            own.notifications = true;
+          });
+        }),
+      previewSound: () => notices.playChime(),
+      notificationSettings: () => notices.openSettings(),
     },
   };
 
-  return { plugin, tapNotification: () => events.emit('openJourney', {}) };
+  return { plugin, tapNotification };
 }

@@ -34,7 +34,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
   const host = createHostClient(fetcher);
   const source = createLocationSource({ page, device, storage });
   const app = createAppService({ page, fetcher, isCovered: dialogs.isOpen });
-  const journeys = createFlightJourneys({ host });
+  const journeys = createFlightJourneys({ page, host, device, dialogs, fetcher });
   const screens = createMemberScreens({ host, dialogs, onClose: app.reportState });
 
   let config: Promise<{ apiBaseUrl: string }> | undefined;
@@ -67,7 +67,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
   );
 
   followDeviceNetwork(page, device);
-  onPanelCommand(page, { back: app.pressBack, journey: journeys.tapNotification });
+  onPanelCommand(page, { back: app.pressBack, journey: () => void journeys.tapNotification() });
   Object.assign(page, {
     CapacitorCustomPlatform: { name: 'desktop', plugins: {} },
     Capacitor: bridge,

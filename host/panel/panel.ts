@@ -1,7 +1,7 @@
 import type { Device, DeviceState } from '../native/device';
 import { RECORDED_TRACK_KEY } from '../native/location-source';
 import { readGpx, TRACKS } from '../native/location-tracks';
-import { sendPanelCommand } from '../native/panel-commands';
+import { onPanelRequest, sendPanelCommand } from '../native/panel-commands';
 
 export type PanelOptions = {
   document: Document;
@@ -27,6 +27,11 @@ const PERMISSIONS: Choices = [
   ['ask', '尚未詢問'],
   ['precise', '精確位置'],
   ['approximate', '大概位置'],
+  ['denied', '不允許'],
+];
+const NOTIFICATIONS: Choices = [
+  ['ask', '尚未詢問'],
+  ['granted', '允許'],
   ['denied', '不允許'],
 ];
 const WEATHERS: Choices = [
@@ -114,6 +119,17 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     device.set({ locationSession: { ...device.state.locationSession, enabled: false } }),
   );
 
+  const notifications = select('通知權限', NOTIFICATIONS, (value) =>
+    device.set({ notificationPermission: value as DeviceState['notificationPermission'] }),
+  );
+  const tapNotification = button('點按行程通知', press('journey'));
+  onPanelRequest(document.defaultView!, frame, {
+    notifications() {
+      showHidden(false);
+      notifications.input.focus();
+    },
+  });
+
   const message = document.createElement('output');
   file.addEventListener('change', async () => {
     const chosen = file.files?.[0];
@@ -173,6 +189,9 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     location.input.value = state.locationSource;
     permission.input.value = state.locationPermission;
     file.hidden = state.locationSource !== 'recorded';
+    notifications.input.value = state.notificationPermission;
+    tapNotification.disabled = !state.notification;
+    tapNotification.title = state.notification?.title ?? '';
     endSession.disabled = !state.locationSession.enabled;
     const bars = `狀態列 ${BAR_STYLES[state.statusBar]} · 導覽列 ${BAR_STYLES[state.navigationBar]}`;
     report.textContent = `${bars}\n震動 ${state.haptics} 次`;
@@ -194,7 +213,8 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     file,
     permission.label,
     endSession,
-    button('點按行程通知', press('journey')),
+    notifications.label,
+    tapNotification,
     message,
     report,
   );
