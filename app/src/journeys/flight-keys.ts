@@ -80,7 +80,12 @@ export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]):
   return only(withEqual((row) => Math.max(timeOf(row.scheduled), 0)));
 }
 
-export const findTrackForFlight = (tracks: readonly JourneyTrack[], row: FlightRow): JourneyTrack | undefined =>
+type WithFlight = Pick<JourneyTrack, 'flight'>;
+
+export const findTrackForFlight = <Track extends WithFlight>(
+  tracks: readonly Track[],
+  row: FlightRow,
+): Track | undefined =>
   tracks[
     matchFlightIndex(
       row,
@@ -89,7 +94,7 @@ export const findTrackForFlight = (tracks: readonly JourneyTrack[], row: FlightR
   ];
 
 /** The trips that still lie ahead, the next one first. */
-export function upcomingTracks(tracks: readonly JourneyTrack[], now: number): JourneyTrack[] {
+export function upcomingTracks<Track extends WithFlight>(tracks: readonly Track[], now: number): Track[] {
   return tracks
     .filter(({ flight }) => {
       const time = flightEventTime(flight);
