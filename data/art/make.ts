@@ -3,6 +3,7 @@ import { drawBrand } from './brand';
 import { drawFins } from './fins';
 import { copyFonts } from './fonts';
 import { drawPlaceholders } from './placeholders';
+import { photographScenes } from './scenes/photographs';
 import { makeSounds } from './sounds';
 
 /** `only`: the words after the step's name, for steps that make many things. */
@@ -16,6 +17,7 @@ const steps: Record<string, ArtStep> = {
   sounds: makeSounds,
   fonts: copyFonts,
   aircraft: photographAircraft,
+  scenes: photographScenes,
   placeholders: drawPlaceholders,
 };
 

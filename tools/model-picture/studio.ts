@@ -31,11 +31,6 @@ export async function openStudio({ script, size, query = new URLSearchParams() }
         configureServer(vite) {
           vite.middlewares.use((request, response, next) => {
             const path = request.url?.split('?')[0];
-            if (path?.startsWith('/static/')) {
-              // what the pages ask for below /static/ lies in public/, or in build/ where it is generated
-              request.url = `/public${path}`;
-              return next();
-            }
             if (path === '/favicon.ico') return response.writeHead(204).end();
             if (path !== '/') return next();
             response.setHeader('Content-Type', 'text/html');

@@ -4,8 +4,8 @@ import { meshesOf, reshape } from './reshape';
 
 // What sets two aircraft apart from the models that stand in for them. Sizes in metres, by eye from photographs.
 
-const TAIL_ENGINE = { length: 11.4, radius: 1.5, y: 4.7, aft: 1.2 };
-const RAISED_WING = { by: 4.9, beyondBody: 3.9, from: -22, to: 16 };
+const TAIL_ENGINE = { length: 11.4, radius: 1.5, y: 4.7, aft: 2.9 };
+const RAISED_WING = { by: 4.9, beyondBody: 3.9, from: -19, to: 16 };
 const LOW_GEAR = { wheels: 5, gap: 1.72, radius: 0.66, y: -4.35, z: 3.3 };
 
 const white = () => new MeshStandardMaterial({ color: 0xeff2f5, roughness: 0.46, metalness: 0.12 });

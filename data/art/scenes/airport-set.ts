@@ -1,0 +1,168 @@
+import { Group, MathUtils, type Object3D } from 'three';
+import { buildAircraftModel } from '../../../app/src/aircraft/aircraft-model';
+import type { Footprint } from '../../../app/src/aircraft/footprints';
+import { poseLandingGear } from '../../../app/src/aircraft/gear-motion';
+import { createStandPlacer } from '../../../app/src/aircraft/stand-placement';
+import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
+import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
+import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
+import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
+import { attachTaoyuanSurroundingsAsync } from '../../../app/src/airports/taoyuan/surroundings';
+import { taoyuanTerrainPair } from '../../../app/src/airports/taoyuan/terrain';
+import { airlineBrands } from '../../../app/src/flights/brand-table';
+import type { AirportCode } from '../../../app/src/scene/capabilities';
+import type { AirportSceneData, SceneFeature } from '../../../app/src/scene/scene-data';
+import { lightingSwitchInput, type SceneModel } from '../../../app/src/scene/scene-model';
+import { paintFin } from './fin-paint';
+
+export type AirportSet = { root: Object3D; night(on: boolean): void };
+
+/** An airport as its page shows it, with aircraft at the stands around a place. */
+export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & { data: AirportSceneData }> {
+  const data = (await read(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
+  const model = buildModel(icao, data);
+  if (icao === 'RCTP') await addTaoyuanSurroundings(model, data);
+  model.scenario('planned');
+  return {
+    root: model.root,
+    data,
+    night(on) {
+      model.night(on);
+      model.setCityLightingState?.(lightingSwitchInput(on));
+    },
+  };
+}
+
+const read = async (path: string): Promise<unknown> => (await fetch(path)).json();
+
+function buildModel(icao: AirportCode, data: AirportSceneData): SceneModel {
+  if (icao === 'RCTP') return buildTaoyuan(data);
+  const own = { RCSS: buildSongshan, RCKH: buildKaohsiung, RCMQ: buildTaichung }[icao];
+  return own ? own(data, {}) : buildTaoyuan(asPlainAirport(data));
+}
+
+/** Until an airport has a scene of its own, its map data is built with the general parts of Taoyuan's. */
+function asPlainAirport(data: AirportSceneData): AirportSceneData {
+  const plainKind = ({ kind }: SceneFeature) =>
+    ['terminal', 'concourse', 'connector', 'office'].includes(kind) ? 'building' : kind;
+  return {
+    ...data,
+    meta: { ...data.meta, icao: 'RCTP' },
+    features: data.features.map((feature) => ({ ...feature, id: `PLAIN-${feature.id}`, kind: plainKind(feature) })),
+  };
+}
+
+async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {
+  const around = (await read('/build/static/data/taoyuan-surroundings.json')) as Parameters<
+    typeof attachTaoyuanSurroundingsAsync
+  >[2] &
+    Parameters<typeof taoyuanTerrainPair>[0];
+  await attachTaoyuanSurroundingsAsync(model, data, around, {
+    terrainPair: taoyuanTerrainPair(around),
+    yieldControl: () => new Promise((done) => setTimeout(done)),
+    onProgress() {},
+    facadePilot: { bounds: around.meta.bounds },
+  });
+}
+
+type Airliner = readonly [type: string, iata: string];
+// What is often seen in Taiwan, the widest first: each stand gets the first of its turn that fits.
+const FLEETS: readonly (readonly Airliner[])[] = [
+  [
+    ['B77W', 'BR'],
+    ['A333', 'BR'],
+    ['A321', 'BR'],
+    ['AT76', 'B7'],
+  ],
+  [
+    ['A359', 'CI'],
+    ['A333', 'CI'],
+    ['A21N', 'CI'],
+    ['B738', 'CI'],
+    ['AT76', 'AE'],
+  ],
+  [
+    ['A339', 'JX'],
+    ['A21N', 'JX'],
+    ['A320', 'JX'],
+    ['AT76', 'B7'],
+  ],
+  [
+    ['A359', 'SQ'],
+    ['B789', 'NH'],
+    ['A21N', 'CI'],
+    ['A320', 'IT'],
+    ['AT76', 'AE'],
+  ],
+  [
+    ['B789', 'JL'],
+    ['A333', 'CX'],
+    ['A21N', 'MM'],
+    ['A320', 'TR'],
+    ['AT76', 'B7'],
+  ],
+  [
+    ['B77W', 'KE'],
+    ['A333', 'TG'],
+    ['B738', '7C'],
+    ['A320', 'IT'],
+    ['AT76', 'AE'],
+  ],
+];
+
+export type Parking = { near: readonly [x: number, z: number]; count: number };
+
+/** Aircraft at the stands nearest to a place. */
+export async function parkAircraft(data: AirportSceneData, { near, count }: Parking): Promise<Group> {
+  const placer = createStandPlacer(data);
+  const distance = ({ stand, center }: SceneFeature) => {
+    const [x, z] = stand ?? center;
+    return Math.hypot(x - near[0], z - near[1]);
+  };
+  const stands = data.features.filter(({ kind }) => kind === 'gate' || kind === 'stand');
+  stands.sort((a, b) => distance(a) - distance(b));
+  const parked = new Group();
+  const occupied: Footprint[] = [];
+  for (const [index, stand] of stands.entries()) {
+    if (parked.children.length >= count) break;
+    for (const [type, iata] of FLEETS[index % FLEETS.length]!) {
+      const fit = placer.place(type, stand, occupied);
+      if (!fit) continue;
+      occupied.push(fit);
+      const aircraft = await buildAirliner(type, iata);
+      aircraft.position.set(fit.center[0], aircraft.userData.groundHeight, fit.center[1]);
+      aircraft.rotation.y = fit.yaw;
+      parked.add(aircraft);
+      break;
+    }
+  }
+  return parked;
+}
+
+export async function buildAirliner(type: string, iata: string) {
+  const brand = airlineBrands.find((entry) => entry.iata === iata);
+  const model = buildAircraftModel(type, Number(`0x${(brand?.tail_colour ?? '#5c7897').slice(1)}`));
+  if (brand?.tail) await paintFin(model, brand.tail);
+  return model;
+}
+
+export type Guest = {
+  type: string;
+  iata: string;
+  /** Of the fuselage's middle; on the ground without a height. */
+  at: readonly [x: number, z: number];
+  y?: number;
+  /** Where the nose points: 0 is +x, 90 is +z. */
+  headingDeg: number;
+  pitchDeg?: number;
+  /** 1 is down, as it is by default. */
+  gear?: number;
+};
+
+export async function placeAircraft({ type, iata, at, y, headingDeg, pitchDeg = 0, gear = 1 }: Guest) {
+  const aircraft = await buildAirliner(type, iata);
+  poseLandingGear(aircraft, gear);
+  aircraft.position.set(at[0], y ?? aircraft.userData.groundHeight, at[1]);
+  aircraft.rotation.set(0, MathUtils.degToRad(-headingDeg), MathUtils.degToRad(pitchDeg), 'YZX');
+  return aircraft;
+}

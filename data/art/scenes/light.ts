@@ -1,0 +1,149 @@
+import {
+  Color,
+  DirectionalLight,
+  Fog,
+  HemisphereLight,
+  type PerspectiveCamera,
+  PMREMGenerator,
+  Scene,
+  Vector3,
+  type WebGLRenderer,
+} from 'three';
+import { smoothstep } from '../../../app/src/scene/blocks/city-lighting';
+import { createSky } from '../../../app/src/scene/environment/sky';
+import { toneMap } from '../../../app/src/scene/environment/tone-mapping';
+import { sunDirection } from '../../../app/src/scene/sun-shadow';
+
+export type LightName = 'day' | 'sunset' | 'night';
+
+type Light = {
+  sunAltitudeDeg: number;
+  cloud: number;
+  golden: number;
+  /** 0 at night to 1 by day, as the sky takes it. */
+  day: number;
+  top: number;
+  horizon: number;
+  sun: { color: number; intensity: number };
+  ambient: { sky: number; ground: number; intensity: number };
+  reflections: number;
+  exposure: number;
+  hazeM: readonly [near: number, far: number];
+};
+
+// One look for all pictures: a warm low sun, a clear sky that pales towards the horizon, a blue hour for the night.
+const LIGHTS: Record<LightName, Light> = {
+  day: {
+    sunAltitudeDeg: 33,
+    cloud: 0.34,
+    golden: 0.12,
+    day: 1,
+    top: 0x2a6cb4,
+    horizon: 0xc4d9e6,
+    sun: { color: 0xfff0d8, intensity: 2.5 },
+    ambient: { sky: 0xcfe2f8, ground: 0x8d8a7c, intensity: 0.75 },
+    reflections: 0.4,
+    exposure: 0.95,
+    hazeM: [3500, 17_000],
+  },
+  sunset: {
+    sunAltitudeDeg: 7,
+    cloud: 0.42,
+    golden: 1,
+    day: 0.94,
+    top: 0x2c5a98,
+    horizon: 0xf0b482,
+    sun: { color: 0xffb26b, intensity: 3.5 },
+    ambient: { sky: 0xb7c3e0, ground: 0x8a6f62, intensity: 0.8 },
+    reflections: 0.55,
+    exposure: 1.04,
+    hazeM: [2200, 14_000],
+  },
+  night: {
+    sunAltitudeDeg: -5,
+    cloud: 0.3,
+    golden: 0.5,
+    day: 0.2,
+    top: 0x0f2547,
+    horizon: 0x4f5f86,
+    sun: { color: 0x93a9d8, intensity: 0.3 },
+    ambient: { sky: 0x6d86bd, ground: 0x2c3446, intensity: 0.55 },
+    reflections: 0.5,
+    exposure: 1.12,
+    hazeM: [2500, 15_000],
+  },
+};
+
+const MOON_ALTITUDE_DEG = 35; // at night, the soft light that shapes things comes from here
+const SUN_DISTANCE_M = 6000;
+
+/** Lights a scene for photographs. */
+export function createStudioLight(scene: Scene, renderer: WebGLRenderer) {
+  const sky = createSky();
+  const sun = new DirectionalLight();
+  const ambient = new HemisphereLight();
+  const fog = new Fog(0);
+  const reflections = new PMREMGenerator(renderer);
+  sun.castShadow = true;
+  sun.shadow.mapSize.set(4096, 4096);
+  sun.shadow.normalBias = 0.35;
+  sun.shadow.bias = -0.00008;
+  scene.add(sky.dome, sun, sun.target, ambient);
+  scene.fog = fog;
+
+  /** `azimuthDeg` is a direction in the scene: 0 is +x, 90 is +z. Shadows reach `reachM` around `focus`. */
+  return function light(
+    name: LightName,
+    {
+      camera,
+      azimuthDeg,
+      focus,
+      reachM,
+    }: { camera: PerspectiveCamera; azimuthDeg: number; focus: Vector3; reachM: number },
+  ): void {
+    const look = LIGHTS[name];
+    const { uniforms } = sky;
+    renderer.toneMappingExposure = look.exposure;
+    sunDirection(look.sunAltitudeDeg, azimuthDeg, 0, uniforms.sunDir.value);
+    uniforms.day.value = look.day;
+    uniforms.coverage.value = look.cloud;
+    uniforms.golden.value = look.golden;
+    uniforms.top.value.set(look.top);
+    uniforms.horizon.value.set(look.horizon);
+    sky.dome.position.copy(camera.position);
+
+    const isUp = look.sunAltitudeDeg > 0;
+    const from = sunDirection(isUp ? look.sunAltitudeDeg : MOON_ALTITUDE_DEG, azimuthDeg, 0, new Vector3());
+    sun.color.set(look.sun.color);
+    sun.intensity = look.sun.intensity * (isUp ? smoothstep(0, 5, look.sunAltitudeDeg) : 1);
+    sun.position.copy(from).multiplyScalar(SUN_DISTANCE_M).add(focus);
+    sun.target.position.copy(focus);
+    const { camera: view } = sun.shadow;
+    Object.assign(view, {
+      left: -reachM,
+      right: reachM,
+      top: reachM,
+      bottom: -reachM,
+      near: 100,
+      far: 2 * SUN_DISTANCE_M,
+    });
+    view.updateProjectionMatrix();
+    ambient.color.set(look.ambient.sky);
+    ambient.groundColor.set(look.ambient.ground);
+    ambient.intensity = look.ambient.intensity;
+
+    const facing = camera.getWorldDirection(new Vector3());
+    sky.horizonTowards(facing.x, facing.z, fog.color);
+    toneMap(fog.color, look.exposure); // the renderer does this to the sky, but not to the fog
+    [fog.near, fog.far] = look.hazeM;
+    scene.background = new Color().copy(fog.color);
+
+    const mirrored = new Scene();
+    const copy = sky.dome.clone();
+    copy.position.set(0, 0, 0);
+    mirrored.add(copy);
+    scene.environment?.dispose();
+    scene.environment = reflections.fromScene(mirrored, 0, 1, 50_000).texture;
+    scene.environmentIntensity = look.reflections;
+  };
+}
