@@ -13,14 +13,7 @@ import {
 } from 'three';
 import type { RenderProfile } from '../scene/render-profile';
 import type { GearState } from './gear-motion';
-import {
-  drawCount,
-  type MergeOptions,
-  mergeInSteps,
-  mergeVisibleMeshes,
-  meshesOf,
-  triangleCount,
-} from './merged-meshes';
+import { drawCount, mergeInSteps, meshesOf, triangleCount } from './merged-meshes';
 import type { ReverserState } from './reversers';
 
 // ── Who may be simplified ──
@@ -209,7 +202,7 @@ export function createVisualLodManager({
       const forceNear = needsDetail(object) || isFocused(object);
       entry.far = prefersDistanceProxy(context, object.getWorldPosition(position), spec.extent, entry.far, forceNear);
       if (entry.far && !entry.simplified && !built) {
-        const shape = shapes.bodyOf(object, spec);
+        const shape = shapes.shapeOf(object, spec, 'body');
         if (shape === null) {
           empty.add(object);
           tracked.delete(object);
@@ -236,9 +229,9 @@ export function createVisualLodManager({
     const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
     if (far && gearDown && simplified.gear === undefined) {
       detail.visible = true; // only what is visible is merged
-      const shape = shapes.gearOf(object, spec);
+      const shape = shapes.shapeOf(object, spec, 'gear');
       detail.visible = false;
-      simplified.gear = shape && addProxyMesh(object, simplified.proxy, shape, simplified.material);
+      simplified.gear = shape && addProxyMesh(object, proxy, shape, simplified.material);
     }
     if (simplified.gear) simplified.gear.visible = gearDown;
   }
@@ -349,7 +342,7 @@ function restore(object: Object3D, { detail, proxy, material }: Simplified): voi
 
 // ── Shared shapes ──
 
-/** Merges each shape once. Bodies are merged in slices, one at a time: undefined until one is ready, null when empty. */
+/** Merges each shape once, in slices and one after the other: undefined until one is ready, null when it is empty. */
 function createShapes(clock: () => number) {
   const shapes = new Map<string, BufferGeometry | null>();
   let job: { key: string; steps: ReturnType<typeof mergeInSteps> } | null = null;
@@ -376,23 +369,17 @@ function createShapes(clock: () => number) {
 
   return {
     work,
-    bodyOf(object: Object3D, { kind, key, extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
-      const shapeKey = `${kind}|${key}|body`;
+    shapeOf(
+      object: Object3D,
+      { kind, key, extent }: Required<VisualLodSpec>,
+      part: 'body' | 'gear',
+    ): BufferGeometry | null | undefined {
+      const shapeKey = `${kind}|${key}|${part}`;
       if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
-      const apart = [finOf(object), object.userData['gear'] as Object3D | undefined];
-      const exclude = new Set([...object.children.filter((part) => isLive(object, part)), ...apart.filter(isPart)]);
-      job = { key: shapeKey, steps: mergeInSteps(object, { cell: cellFor(extent), exclude }) };
-      work();
+      const options = part === 'body' ? { exclude: partsBesideBody(object) } : { only: isGearOf(object) };
+      job = { key: shapeKey, steps: mergeInSteps(object, { ...options, cell: cellFor(extent) }) };
+      work(); // what is visible now is merged
       return shapes.get(shapeKey);
-    },
-    gearOf(object: Object3D, { kind, key, extent }: Required<VisualLodSpec>): BufferGeometry | null {
-      const shapeKey = `${kind}|${key}|gear`;
-      const known = shapes.get(shapeKey);
-      if (known !== undefined) return known;
-      const gear = object.userData['gear'] as Object3D | undefined;
-      if (!gear) return null;
-      const only: MergeOptions['only'] = (mesh) => isUnder(gear, mesh);
-      return keep(shapeKey, mergeVisibleMeshes(object, { cell: cellFor(extent), only }));
     },
     dispose() {
       for (const shape of shapes.values()) shape?.dispose();
@@ -402,4 +389,14 @@ function createShapes(clock: () => number) {
   };
 }
 
-const isPart = (part: Object3D | undefined): part is Object3D => part !== undefined;
+const gearOf = (object: Object3D): Object3D | undefined => object.userData['gear'];
+
+function partsBesideBody(object: Object3D): Set<Object3D> {
+  const parts = [...object.children.filter((part) => isLive(object, part)), finOf(object), gearOf(object)];
+  return new Set(parts.filter((part) => part !== undefined));
+}
+
+function isGearOf(object: Object3D): (mesh: Mesh) => boolean {
+  const gear = gearOf(object);
+  return (mesh) => gear !== undefined && isUnder(gear, mesh);
+}
