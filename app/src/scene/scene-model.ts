@@ -1,7 +1,8 @@
 import type { Group, Material, Object3D } from 'three';
 import type { CityLightingInput } from './blocks/city-lighting';
 import type { LampPost } from './blocks/lamp-posts';
-import type { MotorwayLighting } from './blocks/motorway-lighting';
+import type { HighwayLighting } from './blocks/motorway-lighting';
+import type { RoadSegment } from './blocks/road-surfaces';
 import type { ScenarioName } from './capabilities';
 import type { SceneFeature } from './scene-data';
 import type { StaticBatches } from './static-boxes';
@@ -10,10 +11,12 @@ export type SceneGroupName = 'terrain' | 'airfield' | 'roads' | 'buildings' | 'g
 
 export type GroundHeight = (x: number, z: number) => number;
 
-/** A mapped road's height at a place: `near` is undefined where no road lies close by. */
+/** The heights of mapped roads. */
 export type RoadSurface = {
-  roads: unknown[];
-  at(x: number, z: number): number;
+  roads: readonly RoadSegment[];
+  /** On a road, a share `t` of the way from its point i − 1 to its point i. */
+  at(road: RoadSegment, i: number, t: number): number;
+  /** Of the nearest road close by, or of the terrain where there is none. */
   near(x: number, z: number): number;
 };
 
@@ -57,7 +60,7 @@ export type SceneModel = {
   staticBatches?: StaticBatches;
   parkingLighting?: { lamps: readonly LampPost[] };
   airportLighting?: unknown;
-  highwayLighting?: Pick<MotorwayLighting, 'lamps' | 'roadCount'>;
+  highwayLighting?: Pick<HighwayLighting, 'lamps' | 'roadCount'>;
   coreContextFacade?: unknown;
   contextReviewLights?: unknown[];
 };
