@@ -1,0 +1,175 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { AirportAppRuntime } from '../runtime/runtime-object';
+import { type JourneyView, noJourneys } from './journey-state';
+import { FLIGHT, openHomePage, trackOf } from './journeys.fixture';
+
+const drawn = vi.hoisted(() => ({ view: undefined as unknown, pages: 0 }));
+vi.mock('./journey-pages', () => ({
+  bindJourneyPages: ({ view }: { view: JourneyView }) => {
+    drawn.view = view;
+    return { render: () => drawn.pages++, dispose() {} };
+  },
+}));
+vi.mock('./flight-detail-page', () => ({
+  bindFlightDetailPage: () => ({ render() {}, renderSettings() {}, reset() {}, dispose() {} }),
+}));
+const view = () => drawn.view as JourneyView;
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.useFakeTimers({ now: Date.parse('2026-03-09T12:00:00+08:00') });
+  globalThis.airportAppRuntime = { native: true, foreground: true } as AirportAppRuntime;
+});
+afterEach(() => {
+  window.dispatchEvent(new Event('pagehide')); // the page's listeners go with it
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  localStorage.clear();
+  sessionStorage.clear();
+  document.body.innerHTML = '';
+});
+
+describe('whose trips', () => {
+  test('a new owner is named first; everything else follows in its order', async () => {
+    const rows = [{ airport: 'RCKH', name: '高雄', version: '2', installed: '1', updateAvailable: true }];
+    const page = openHomePage({ owner: null });
+    page.controller.maps(rows);
+    await page.report('a@a.tw');
+    page.controller.maps([...rows]);
+    await page.settle();
+    expect(page.asked).toEqual([
+      'scope {"owner":"a@a.tw"}',
+      'state',
+      'update {"action":"settings","data":{"network":true}}',
+      `mapUpdates ${JSON.stringify({ rows })}`,
+      'refresh',
+    ]);
+    expect([view().ready, view().owner]).toEqual([true, 'a@a.tw']);
+  });
+
+  test('after two quick changes only the last owner counts, and a late failure of another one is not told', async () => {
+    const page = openHomePage({ owner: null });
+    let fail: (cause: Error) => void = () => undefined;
+    page.journeys.scope.mockImplementationOnce(() => new Promise((_, reject) => (fail = reject)));
+    await page.report('a@a.tw');
+    await page.report('b@a.tw');
+    await page.report('c@a.tw');
+    page.answerWith({ tracks: [trackOf('of c')] });
+    fail(new Error('太晚了。'));
+    await page.settle();
+    expect(page.journeys.scope.mock.calls).toEqual([[{ owner: 'a@a.tw' }], [{ owner: 'c@a.tw' }]]);
+    expect([page.notice(), view().state.tracks.map(({ key }) => key)]).toEqual(['', ['of c']]);
+  });
+
+  test('when the native side does not take a new owner, the trips of the one before stay out of sight', async () => {
+    const page = openHomePage({ owner: 'a@a.tw', state: { tracks: [trackOf('of a')] } });
+    await page.settle();
+    expect(view().state.tracks).toHaveLength(1);
+
+    page.journeys.scope.mockRejectedValueOnce(new Error());
+    await page.report('b@a.tw');
+    expect(page.notice()).toBe('目前無法完成操作，請稍後重試。');
+    page.asked.length = 0;
+    document.dispatchEvent(new Event('visibilitychange'));
+    page.journeys.scope.mockRejectedValueOnce(new Error());
+    await page.report(null);
+    await expect(page.controller.recent('RCTP')).rejects.toThrow();
+    expect([page.asked.filter((call) => !call.startsWith('scope')), view().ready]).toEqual([[], false]);
+
+    page.answerWith({ tracks: [trackOf('of b')] });
+    await page.report(null);
+    expect(page.asked[0]).toBe('scope {"owner":"b@a.tw"}');
+    expect(view().state.tracks.map(({ key }) => key)).toEqual(['of b']);
+  });
+
+  test('while nobody can say who is signed in, the trips that the device showed last are there', async () => {
+    const page = openHomePage({ owner: null, state: { accountScoped: true, tracks: [trackOf('kept')] } });
+    await page.report(null);
+    expect([page.asked[0], view().ready, view().state.tracks.length]).toEqual(['state', true, 1]);
+    expect(view().owner).toMatch(/^[^@]+$/);
+  });
+});
+
+test('flights are asked for at most every two minutes, and never while nobody looks or the user is offline', async () => {
+  const page = openHomePage();
+  await page.settle();
+  const refreshes = async (minutes: number) => {
+    page.journeys.refresh.mockClear();
+    for (let minute = 0; minute < minutes; minute++) {
+      document.dispatchEvent(new Event('airport-home-page-change'));
+      await vi.advanceTimersByTimeAsync(60_000);
+    }
+    return page.journeys.refresh.mock.calls.length;
+  };
+  expect(await refreshes(10)).toBe(5);
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  expect(await refreshes(4)).toBe(0);
+  hidden.mockRestore();
+  globalThis.airportAppRuntime!.foreground = false;
+  expect(await refreshes(4)).toBe(0);
+  globalThis.airportAppRuntime!.foreground = true;
+  localStorage.setItem('airport-app-online', 'false');
+  document.dispatchEvent(new Event('airport-app-network-change'));
+  expect(await refreshes(4)).toBe(0);
+  expect(page.asked.at(-1)).toBe('update {"action":"settings","data":{"network":false}}');
+});
+
+test.each<[string, string | null, boolean]>([
+  ['119 s old', JSON.stringify({ flight: FLIGHT, at: -119_000, verified: true, sceneAirport: 'RCKH' }), true],
+  ['121 s old', JSON.stringify({ flight: FLIGHT, at: -121_000, verified: true, sceneAirport: 'RCKH' }), false],
+  ['without a time', JSON.stringify({ flight: FLIGHT }), false],
+  ['without a flight', JSON.stringify({ at: 0 }), false],
+  ['unreadable', '{', false],
+])('a flight handed over by an airport page, %s', async (_name, stored, opens) => {
+  const at = (text: string) => text.replace(/"at":(-?\d+)/, (_all, age) => `"at":${Date.now() + Number(age)}`);
+  sessionStorage.setItem('airport-journey-add-v1', at(stored!));
+  const replace = vi.spyOn(location, 'replace').mockReturnValue();
+  globalThis.airportAppRuntime!.airportDestination = (icao) => `/airports/${icao}.html`;
+  const page = openHomePage();
+  await page.settle();
+  expect(page.navigation.openFlightDetail.mock.calls).toEqual(opens ? [['BR198']] : []);
+  expect(sessionStorage.length).toBe(0);
+  expect([page.pressBack(), page.pressBack()]).toEqual([opens, false]);
+  expect(replace.mock.calls).toEqual(opens ? [['/airports/RCKH.html']] : []);
+});
+
+test('a tapped notification opens its map or its trip, and says so when the trip is gone', async () => {
+  const page = openHomePage();
+  await page.settle();
+  const [, tapped] = page.journeys.addListener.mock.calls[0] as unknown as [string, () => void];
+  const open = async (pending: string) => {
+    page.journeys.state.mockResolvedValueOnce({ ...noJourneys(), pending, tracks: [trackOf('kept')] });
+    page.answerWith({ tracks: [trackOf('kept')] });
+    tapped();
+    await page.settle();
+  };
+  await open('map:RCKH');
+  expect(page.navigation.openAirportMap.mock.calls).toEqual([['RCKH']]);
+  await open('kept');
+  expect(page.navigation.openReminders).toHaveBeenCalledOnce();
+  expect(view().detail?.t?.key).toBe('kept');
+  await open('gone');
+  expect(page.notice()).toBe('此航班已停止追蹤。');
+  await vi.advanceTimersByTimeAsync(4500);
+  expect(page.notice()).toBe('');
+});
+
+test('an open flight follows newer boards, unless two rows fit it equally well', async () => {
+  const page = openHomePage();
+  await page.settle();
+  const { rememberJourneyFlight } = globalThis.airportAppRuntime!;
+  const payload = { airport: 'RCTP', fetched_at: '2026-03-09T12:00:00+08:00' };
+  const ref = rememberJourneyFlight!(FLIGHT, 'RCTP', payload);
+  await page.click(`<div data-j-action="flight" data-ref="${ref}"></div>`);
+  const gateAfter = async (minute: string, ...services: object[]) => {
+    const detail = { ...payload, fetched_at: `2026-03-09T${minute}:00+08:00`, services };
+    document.dispatchEvent(new CustomEvent('airport-app-schedule', { detail }));
+    await page.settle();
+    return view().detail?.flight.gate;
+  };
+  expect(await gateAfter('11:59', { ...FLIGHT, gate: 'old' })).toBeUndefined();
+  expect(await gateAfter('12:01', { ...FLIGHT, gate: 'A1' }, { ...FLIGHT, gate: 'A2' })).toBeUndefined();
+  expect(await gateAfter('12:01', { ...FLIGHT, gate: 'B7' })).toBe('B7');
+  expect(page.journeys.ingest).toHaveBeenCalledTimes(3);
+});
