@@ -1,6 +1,8 @@
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
 import { addTaoyuanParkingLighting } from '../../app/src/airports/taoyuan/parking-lighting';
+import { attachTaoyuanSurroundings } from '../../app/src/airports/taoyuan/surroundings';
 import { type TerminalFrameName, terminalToScene } from '../../app/src/airports/taoyuan/terminal-frames';
+import { addMotorwayLighting } from '../../app/src/scene/blocks/motorway-lighting';
 import { buildPerimeterWall } from '../../app/src/scene/blocks/perimeter-wall';
 import type { ScenarioName } from '../../app/src/scene/capabilities';
 import type { AirportSceneData } from '../../app/src/scene/scene-data';
@@ -11,6 +13,7 @@ import type { StageScene, StageView } from '../model-picture/page';
 //   --set view=t1,t2-p4   some of the views below; `all` for every one
 //   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
 //   --set scenario=current
+//   --set around=1   with the land around the airport and its motorways, without its buildings
 //   --night
 
 type Point = [number, number, number];
@@ -61,6 +64,12 @@ export default async function taoyuanStage({
   console.log(`buildTaoyuan: ${Math.round(performance.now() - begun)} ms`);
   buildPerimeterWall(model, perimeterPlan);
   addTaoyuanParkingLighting(model, data);
+  if (query.has('around')) {
+    const surroundings = await (await fetch('/build/static/data/taoyuan-surroundings.json')).json();
+    attachTaoyuanSurroundings(model, data, { ...surroundings, buildings: [] });
+    const { roadCount, lamps } = addMotorwayLighting(model, data);
+    console.log(`${roadCount} pieces of motorway, ${lamps.length} lamps`);
+  }
   model.scenario((query.get('scenario') as ScenarioName | null) ?? 'planned');
   model.night(night);
   model.setCityLightingState?.(lightingSwitchInput(night));

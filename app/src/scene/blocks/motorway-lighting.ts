@@ -17,6 +17,7 @@ import { allMappedRoads, createRoadSurfaceSampler, isInTunnel } from './road-sur
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './road-surfaces';
 import { addShaderPatch } from './shader-patch';
 import { createSoftLights } from './soft-lights';
+import { surfaceLayerHeights } from './surface-geometry';
 
 export type MotorwayLamp = LampPost & {
   road_id: RoadSegment['id'];
@@ -57,7 +58,8 @@ const STYLE: LampPostStyle = {
   source: { out: 2, belowTop: 0.3 },
   color: 0xffdfae,
 };
-const POOL = { across: 12, along: 20, aboveRoad: 0.05, sides: 16 };
+// an airport's own roads are drawn a little above their mapped height
+const POOL = { across: 12, along: 20, aboveRoad: surfaceLayerHeights.road + 0.05, sides: 16 };
 const GLOW = { size: 1.1, minPixels: 1, maxPixels: 4, brightness: 0.6 };
 const FULL = { head: 1.1, pool: 0.15 };
 const DARK = 0.005;
