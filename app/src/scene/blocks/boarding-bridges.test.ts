@@ -1,29 +1,7 @@
 import { type Box3, Group, type InstancedMesh, Matrix4, Mesh, Object3D, Vector3 } from 'three';
-import { beforeEach, expect, test, vi } from 'vitest';
-import type { Footprint } from '../../aircraft/footprints';
+import { beforeEach, expect, test } from 'vitest';
 import type { AirportSceneData, BridgeLine, SceneFeature } from '../scene-data';
 import { type BoardingBridgeHooks, createBoardingBridges, type DockableAircraft } from './boarding-bridges';
-
-// Boxes in place of outlines: enough for aircraft that stand along an axis.
-vi.mock('../../aircraft/stand-placement', () => ({
-  createStandPlacer: () => ({
-    place: () => null,
-    clear: ({ parts }: Footprint, others: readonly Footprint[] = []) =>
-      !others.some((other) =>
-        other.parts.some((a) =>
-          parts.some(
-            (b) =>
-              a.minY < b.maxY &&
-              a.maxY > b.minY &&
-              a.bounds.minX < b.bounds.maxX &&
-              a.bounds.maxX > b.bounds.minX &&
-              a.bounds.minZ < b.bounds.maxZ &&
-              a.bounds.maxZ > b.bounds.minZ,
-          ),
-        ),
-      ),
-  }),
-}));
 
 const bridge = (changes: Partial<BridgeLine> = {}): BridgeLine => ({
   id: 'BRIDGE-1',

@@ -87,6 +87,9 @@ export type BoardingBridgeOptions = {
   getAircraft?(): DockableAircraft[];
 };
 
+/** An aircraft that stands, and where its bridge belongs. */
+type Dockable = Pick<DockableAircraft, 'object' | 'gateId'> & { pose: BridgePose };
+
 const FLOOR_M = { t3: 9.4, others: 5.9 };
 const SHORTEST_SECTION_M = 0.1;
 const REACH_M = { least: 2, most: 35, beyondSection: 12, mostAtPlannedStop: 45 };
@@ -136,7 +139,7 @@ export function createBoardingBridges({
   const refusing = new WeakSet<Object3D>();
   const queue: BoardingBridgeRecord[] = [];
   let sinceLook = LOOK_AGAIN_S;
-  let dockable: DockableAircraft[] = [];
+  let dockable: Dockable[] = [];
   let onGround: Footprint[] = [];
 
   function lookAtAircraft(): void {
@@ -144,7 +147,10 @@ export function createBoardingBridges({
     onGround = seen
       .filter(({ ground }) => ground !== false)
       .map(({ object, model }) => aircraftFootprintOf(object, model));
-    dockable = seen.filter((aircraft) => isStanding(aircraft) && bridgeDockPose(aircraft.object, aircraft.model));
+    dockable = seen.flatMap(({ object, model, gateId, ...state }) => {
+      const pose = isStanding(state) && bridgeDockPose(object, model);
+      return pose ? { object, gateId, pose } : [];
+    });
     queue.push(...records);
   }
 
@@ -158,20 +164,16 @@ export function createBoardingBridges({
     }
     const candidates = willing
       .filter(({ object }) => object === owner || !records.some((other) => other.owner === object))
-      .map((aircraft) => {
-        const pose = bridgeDockPose(aircraft.object, aircraft.model)!;
-        const rank = aircraft.object === owner ? -1 : Math.hypot(pose.x - pivot[0], pose.z - pivot[2]);
-        return { aircraft, pose, rank };
-      })
+      .map((aircraft) => ({ aircraft, rank: aircraft.object === owner ? -1 : reachTo(aircraft.pose, pivot) }))
       .sort((a, b) => a.rank - b.rank);
-    const chosen = candidates.find(({ aircraft, pose }) => canDock(record, pose, aircraft));
-    if (chosen) dock(record, chosen.aircraft.object, chosen.pose);
+    const chosen = candidates.find(({ aircraft }) => canDock(record, aircraft))?.aircraft;
+    if (chosen) dock(record, chosen);
     else if (owner) release(record);
   }
 
-  function canDock(record: BoardingBridgeRecord, pose: BridgePose, { gateId }: DockableAircraft): boolean {
+  function canDock(record: BoardingBridgeRecord, { gateId, pose }: Dockable): boolean {
     const { pivot, maxReach, motion } = record;
-    const reach = Math.hypot(pose.x - pivot[0], pose.z - pivot[2]);
+    const reach = reachTo(pose, pivot);
     if (reach < REACH_M.least || reach > maxReach) return false;
     if (pose.y < SILL_M.lowest || pose.y > SILL_M.highest || Math.abs(pose.y - pivot[1]) > STEEPEST * reach)
       return false;
@@ -182,7 +184,7 @@ export function createBoardingBridges({
     );
   }
 
-  function dock(record: BoardingBridgeRecord, object: Object3D, pose: BridgePose): void {
+  function dock(record: BoardingBridgeRecord, { object, pose }: Dockable): void {
     if (record.owner !== object) {
       record.owner = object;
       record.ownerPose = { x: object.position.x, z: object.position.z, yaw: yawOf(object) };
@@ -237,7 +239,10 @@ function release(record: BoardingBridgeRecord): void {
   record.motion.home();
 }
 
-function isStanding({ ground, speed, phase }: DockableAircraft): boolean {
+const reachTo = ({ x, z }: BridgePose, pivot: BoardingBridgeRecord['pivot']): number =>
+  Math.hypot(x - pivot[0], z - pivot[2]);
+
+function isStanding({ ground, speed, phase }: Pick<DockableAircraft, 'ground' | 'speed' | 'phase'>): boolean {
   return ground !== false && (speed ?? 0) < STANDING_KMH && !phase?.push && !phase?.departureTaxi && !phase?.tug;
 }
 

@@ -1,0 +1,53 @@
+import { Vector3 } from 'three';
+import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
+import { settleAircraftOnGround } from '../../app/src/aircraft/model-placement';
+import { createStandPlacer } from '../../app/src/aircraft/stand-placement';
+import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
+import { createApronFloodlights } from '../../app/src/scene/blocks/apron-floodlights';
+import { createBoardingBridges, type DockableAircraft } from '../../app/src/scene/blocks/boarding-bridges';
+import { joinFixedBridges } from '../../app/src/scene/blocks/joined-bridges';
+import type { AirportSceneData } from '../../app/src/scene/scene-data';
+import type { StageScene } from '../model-picture/page';
+
+// Aircraft at some gates of Taoyuan with their boarding bridges, under the apron's lights with --night.
+//   --set gates=C5:A321,C6:B77W   which type stands where
+const USUAL = 'C5:A321,C6:B77W,C7:A333,C8:A388';
+
+export default async function dockedBridgesStage({
+  night,
+  query,
+}: {
+  night: boolean;
+  query: URLSearchParams;
+}): Promise<StageScene> {
+  const data = (await (await fetch('/build/packages/RCTP/airport.json')).json()) as AirportSceneData;
+  const model = buildTaoyuan({ ...data, context: [] });
+  const placer = createStandPlacer(data);
+  const aircraft = (query.get('gates') ?? USUAL).split(',').flatMap((entry): DockableAircraft[] => {
+    const [ref, type] = entry.split(':');
+    const gate = data.features.find((feature) => feature.kind === 'gate' && feature.ref === ref)!;
+    const fit = placer.place(type, gate);
+    if (!fit) return [];
+    const object = buildAircraftModel(type);
+    object.position.set(fit.center[0], 0, fit.center[1]);
+    object.rotation.y = fit.yaw;
+    settleAircraftOnGround(object);
+    model.root.add(object);
+    return [{ object, model: type, gateId: gate.id, ground: true, speed: 0 }];
+  });
+  const bridges = createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => aircraft });
+  joinFixedBridges(model);
+  for (let seconds = 0; seconds < 6; seconds += 0.1) bridges.update(0.1);
+  model.night(night);
+
+  const views = aircraft.map(({ object, model: type }) => {
+    const nose = object.localToWorld(new Vector3(18, 0, 0));
+    const from = object.localToWorld(new Vector3(30, 16, -45));
+    return { name: type, position: from.toArray(), target: nose.toArray() };
+  });
+  const focus = aircraft[0].object.position;
+  const camera = { position: focus } as never;
+  const lights = createApronFloodlights({ airport: model, camera, focus });
+  for (let seconds = 0; seconds < 2; seconds += 0.1) lights.update(0.1, { night });
+  return { object: model.root, views, shadowReach: 120 };
+}
