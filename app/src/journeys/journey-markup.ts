@@ -1,0 +1,11 @@
+import { morphHTML } from '../runtime/morph-html';
+
+/** A button of the trips. It carries no handler: the page's one handler does what `action` names. */
+export const journeyButton = (action: string, content: string, attributes = ''): string =>
+  `<button type="button" data-j-action="${action}"${attributes && ` ${attributes}`}>${content}</button>`;
+
+/** Draws checks, choices and switches as the markup has them, wherever the user has put them meanwhile. */
+export function drawControls(element: Element, markup: string): void {
+  morphHTML(element, markup);
+  for (const input of element.querySelectorAll('input')) input.checked = input.defaultChecked;
+}
