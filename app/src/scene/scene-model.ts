@@ -1,7 +1,6 @@
 import type { Group, Material, Object3D } from 'three';
 import type { CityLightingInput } from './blocks/city-lighting';
 import type { LampPost } from './blocks/lamp-posts';
-import type { HighwayLighting } from './blocks/motorway-lighting';
 import type { RoadSegment } from './blocks/road-surfaces';
 import type { ScenarioName } from './capabilities';
 import type { SceneFeature } from './scene-data';
@@ -60,7 +59,7 @@ export type SceneModel = {
   staticBatches?: StaticBatches;
   parkingLighting?: { lamps: readonly LampPost[] };
   airportLighting?: unknown;
-  highwayLighting?: Pick<HighwayLighting, 'lamps' | 'roadCount'>;
+  highwayLighting?: { lamps: readonly unknown[]; roadCount: number };
   coreContextFacade?: unknown;
   contextReviewLights?: unknown[];
 };
