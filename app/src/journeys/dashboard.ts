@@ -7,6 +7,7 @@ import { ctaIcon as icon } from '../runtime/page-utilities';
 import { journeyButton } from './journey-markup';
 import type { JourneyTrack } from './journey-state';
 import { trackCardMarkup } from './track-card';
+import './dashboard.css';
 
 const SERVICES = [
   { action: 'search', icon: 'search', label: '搜尋航班' },

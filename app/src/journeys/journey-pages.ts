@@ -1,5 +1,6 @@
 import type { HomeNavigation } from '../home/navigation';
 import type { AppConfig } from '../runtime/app-config';
+import { loadingPlaceholder } from '../runtime/loading-placeholder';
 import type { MemberClient } from '../runtime/member-client';
 import { readMemberProfile } from '../runtime/member-profile';
 import { morphHTML } from '../runtime/morph-html';
@@ -7,8 +8,10 @@ import { currentRuntime } from '../runtime/runtime-object';
 import { createAirportAreaWatcher } from './airport-area-watcher';
 import { dashboardMarkup } from './dashboard';
 import { upcomingTracks } from './flight-keys';
+import { drawControls } from './journey-markup';
 import type { JourneyView } from './journey-state';
-import './dashboard.css';
+import { notificationSettingsMarkup, recordsOf, remindersMarkup } from './reminders-page';
+import { followTripsScroll, loadingTripsMarkup, tripsMarkup } from './trips-page';
 
 export type JourneyPagesOptions = {
   config: AppConfig;
@@ -28,7 +31,14 @@ type NamedMember = { name?: string };
 /** Fills the pages of the trips, whose frames the home navigation has built. */
 export function bindJourneyPages({ config, navigation, view, members }: JourneyPagesOptions): JourneyPages {
   const { airports } = config;
-  const dashboard = document.getElementById('app-dashboard')!;
+  const byId = (id: string) => document.getElementById(id)!;
+  const dashboard = byId('app-dashboard');
+  const trips = byId('app-tracking-content');
+  const reminders = byId('app-reminders-content');
+  const settings = byId('app-notification-settings-content');
+  const bell = byId('app-header-reminders');
+  const dot = bell.querySelector<HTMLElement>('.app-header-reminder-dot')!;
+  const scroll = followTripsScroll(byId('app-trips-page'));
 
   const watcher = createAirportAreaWatcher({
     runtime: currentRuntime(),
@@ -62,12 +72,34 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
     );
   }
 
+  function renderTrips(now: number): void {
+    const { state, ready, filter, owner } = view;
+    const { available, member } = members.state;
+    const canMerge = available && member?.email === owner;
+    morphHTML(trips, ready ? tripsMarkup({ airports, state, filter, canMerge, now }) : loadingTripsMarkup());
+  }
+
+  function renderReminders(now: number): void {
+    const { state, ready } = view;
+    const loading = loadingPlaceholder('card', 3, '正在讀取會員行程');
+    morphHTML(reminders, ready ? remindersMarkup(state, now) : loading);
+    drawControls(settings, ready ? notificationSettingsMarkup(state) : loading);
+    const unread = recordsOf(state).filter(({ read }) => !read).length;
+    bell.setAttribute('aria-label', unread ? `提醒，${unread}則未讀` : '提醒');
+    dot.hidden = unread === 0;
+  }
+
   return {
     render() {
+      const now = Date.now();
       renderDashboard();
+      renderTrips(now);
+      renderReminders(now);
+      scroll.update();
     },
     dispose() {
       watcher.dispose();
+      scroll.dispose();
     },
   };
 }

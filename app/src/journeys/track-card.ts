@@ -10,6 +10,7 @@ import { cleanPlaceholder } from './clean-placeholder';
 import { flightEventTime } from './flight-keys';
 import { journeyButton } from './journey-markup';
 import type { JourneyFlight, JourneyTrack } from './journey-state';
+import './track-card.css';
 
 export function journeyStatusLabel(row: ScheduleRow): string {
   if (row.cancelled) return '取消';
