@@ -59,7 +59,12 @@ export function readInlandWater(bounds: PlanRectangle): PolygonSet {
     if (!width || properties.brunnel === 'tunnel') continue;
     for (const line of linesOf(geometry)) waters.push(...widenLine(simplifyLine(line.map(project), 2), width));
   }
-  return intersect(unite(waters), rectangle(bounds));
+  // The bends of widened streams have more corners than anybody sees.
+  const united = unite(waters).map((rings) => rings.map((ring) => thin(ring, 1)).filter((ring) => ring !== null));
+  return intersect(
+    united.filter((rings) => rings.length > 0),
+    rectangle(bounds),
+  );
 }
 
 /** Woods, fields and parks, each kind as one surface. */

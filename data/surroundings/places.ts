@@ -13,6 +13,7 @@ export type SurroundingPlace = {
   aliases: string[];
   label_visible: boolean;
   center: PlanPoint;
+  accuracy?: string;
 };
 
 // What people look for by name, from which footprint on; a shrine at every corner would only fill the search.
@@ -31,8 +32,14 @@ const SOUGHT: Record<string, number> = {
 };
 
 // Known by hand, beyond the mapped buildings.
-const LANDMARKS: readonly { id: string; name: string; aliases: string[]; center: PlanPoint }[] = [
-  { id: 'PLACE-STADIUM', name: '樂天桃園棒球場', aliases: ['青埔棒球場', '桃園國際棒球場'], center: [-7633, 4862] },
+const LANDMARKS: readonly Pick<SurroundingPlace, 'id' | 'name' | 'aliases' | 'center' | 'accuracy'>[] = [
+  {
+    id: 'PLACE-STADIUM',
+    name: '樂天桃園棒球場',
+    aliases: ['青埔棒球場', '桃園國際棒球場'],
+    center: [-7633, 4862],
+    accuracy: '球場外形依本壘位置推估',
+  },
   { id: 'PLACE-SPORTS-PARK', name: '青埔運動公園', aliases: [], center: [-7785, 4760] },
 ];
 
@@ -45,8 +52,8 @@ export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanRec
       ? [toPlace(`PLACE-${properties.name}`, properties.name, center, { label_visible: true })]
       : [];
   });
-  const landmarks = LANDMARKS.map(({ id, name, aliases, center }) =>
-    toPlace(id, name, center, { aliases, label_visible: id === 'PLACE-STADIUM' }),
+  const landmarks = LANDMARKS.map(({ id, name, center, ...words }) =>
+    toPlace(id, name, center, { ...words, label_visible: id === 'PLACE-STADIUM' }),
   );
   const named = buildings.flatMap((building) => {
     const smallest = SOUGHT[typeByName(building.name) ?? ''];
@@ -65,7 +72,7 @@ function toPlace(
   id: string,
   name: string,
   center: PlanPoint,
-  { aliases = [], label_visible }: { aliases?: string[]; label_visible: boolean },
+  { aliases = [], label_visible, accuracy }: Partial<SurroundingPlace> & Pick<SurroundingPlace, 'label_visible'>,
 ): SurroundingPlace {
-  return { kind: 'place', id, name, aliases, label_visible, center };
+  return { kind: 'place', id, name, aliases, label_visible, center, ...(accuracy && { accuracy }) };
 }

@@ -1,10 +1,11 @@
+import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/sports-park';
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
 import { readGrounds } from '../airports/grounds';
 import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { FRAMES } from '../frames';
 import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
-import { intersect, subtract } from '../lib/plan';
+import { intersect, nearestOnLine, ringCentre, subtract } from '../lib/plan';
 import type { DataStep } from '../lib/steps';
 import { createGroundHeights, type ElevationGrid, sampleGrid } from './elevation';
 import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
@@ -20,6 +21,8 @@ const HORIZON: PlanRectangle = [-100_000, 100_000, -100_000, 100_000];
 const HILLS: PlanRectangle = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
 const SEAM_M = 0.3;
+const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
+const PARK_MARGIN_M = 150; // more than a cell of the terrain
 const NOTE =
   '機場周邊依 2021 年 10 月 OpenStreetMap 與內政部 20 公尺網格數值地形模型繪製；地圖未載房屋的街道以示意房屋補足，並非實際建物。建物高度與道路寬度為估計。';
 const SOURCE_30M = '內政部 20 公尺網格數值地形模型，重取樣為 100 公尺';
@@ -105,6 +108,12 @@ export function buildTaoyuanSurroundings() {
   };
 }
 
+/** The park's grounds are drawn level, so the ground below them must be. */
+function isAtSportsPark(point: PlanPoint): boolean {
+  const edge = nearestOnLine(point, [...SPORTS_PARK, SPORTS_PARK[0]]);
+  return edge.distance < PARK_MARGIN_M || insidePolygon(point, [SPORTS_PARK]);
+}
+
 function shrink([minX, maxX, minZ, maxZ]: PlanRectangle, by: number): PlanRectangle {
   return [minX + by, maxX - by, minZ + by, maxZ - by];
 }
@@ -112,8 +121,10 @@ function shrink([minX, maxX, minZ, maxZ]: PlanRectangle, by: number): PlanRectan
 /** Heights of the ground with the sea at its level and the airfield as flat as its scene. */
 function buildHeights(bounds: PlanRectangle, step: number, coast: PolygonSet, source: string): ElevationGrid {
   const groundAt = createGroundHeights();
+  const parkHeight = groundAt(ringCentre(SPORTS_PARK));
   const heightAt = (point: PlanPoint) => {
     if (isWithin(point, TAOYUAN_CORE)) return AIRPORT_ELEVATION_M;
+    if (isAtSportsPark(point)) return parkHeight;
     const ground = groundAt(point);
     // Only low ground can be sea: the test against the whole coast is slow.
     return ground > 30 || coast.some((polygon) => insidePolygon(point, polygon)) ? Math.max(ground, 0) : 0;

@@ -18,7 +18,7 @@ const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   hills: { position: [0, 350, -600], target: [3000, 60, 8000] },
   edge: { position: [-3200, 260, 2600], target: [-4200, 0, 4200] },
   bridge: { position: [-2480, 45, 4250], target: [-2260, 6, 4060] },
-  street: { position: [-2010, 16, 4790], target: [-2150, 3, 4960] },
+  street: { position: [-2262, 7, 4770], target: [-2254, 3, 4880] },
   park: { position: [-7520, 150, 5130], target: [-7660, 0, 4850] },
 };
 

@@ -7,9 +7,11 @@ type SportsGround = {
   points: PlanPoint[];
   pitch?: PlanPoint[];
   surface: 'grass' | '';
+  /** Under which of the surroundings' places it is selected. */
+  place?: { id: string };
 };
 
-// The park's outline is mapped. The grounds inside it are laid out by hand round home plate at (-7635, 4909), with
+// The park's outline is mapped, but for its edge along the road, which keeps off the pavement. The grounds inside it are laid out by hand round home plate at (-7635, 4909), with
 // 99 m to the foul poles and 122 m to centre field.
 const PITCH: PlanPoint[] = [
   [-7701, 4835.2],
@@ -58,9 +60,9 @@ export const taoyuanSportsParkFeatures: SportsGround[] = [
       [-7948.7, 4767.7],
       [-7949.4, 4774],
       [-7755.5, 4925.6],
-      [-7647.2, 5006.6],
-      [-7597.3, 4998],
-      [-7587.3, 4995.5],
+      [-7649.8, 4996],
+      [-7603.3, 4987.1],
+      [-7594, 4984.7],
     ],
   },
   {
@@ -68,6 +70,7 @@ export const taoyuanSportsParkFeatures: SportsGround[] = [
     id: 'QINGPU-STADIUM',
     name: '樂天桃園棒球場',
     surface: '',
+    place: { id: 'PLACE-STADIUM' },
     pitch: PITCH,
     points: [
       [-7708.4, 4827.1],

@@ -116,4 +116,6 @@ function refresh({ layers }: SceneContext): void {
   layers.sourcesDialog?.refresh();
   layers.culling?.refresh();
   layers.distantBlocks?.refresh();
+  const { environment } = layers;
+  environment?.setLightingEnabled(environment.isLightingEnabled()); // lights what is new for this hour
 }
