@@ -32,6 +32,9 @@ const SOURCE_180M = '內政部 20 公尺網格數值地形模型，重取樣為 
 export const taoyuanSurroundingsStep: DataStep = {
   name: 'taoyuan-surroundings',
   inputs: [
+    'app/src/airports/taoyuan/road-ramps.ts',
+    'app/src/airports/taoyuan/sports-park.ts',
+    'app/src/airports/taoyuan/terrain.ts',
     'data/surroundings',
     'data/airports',
     'data/sources/surroundings',

@@ -11,8 +11,8 @@ type SportsGround = {
   place?: { id: string };
 };
 
-// The park's outline is mapped, but for its edge along the road, which keeps off the pavement. The grounds inside it are laid out by hand round home plate at (-7635, 4909), with
-// 99 m to the foul poles and 122 m to centre field.
+// The park's outline is mapped, but for its edge along the road, which keeps off the pavement. The grounds inside it
+// are laid out by hand round home plate at (-7635, 4909), with 99 m to the foul poles and 122 m to centre field.
 const PITCH: PlanPoint[] = [
   [-7701, 4835.2],
   [-7694.1, 4822.5],
