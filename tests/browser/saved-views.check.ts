@@ -1,0 +1,62 @@
+import type { Page } from 'playwright-core';
+import { type CheckTools, expectThat } from './check';
+
+export const name = 'A member shares the scene, and finds a saved view again after a reload and on another device';
+
+const EMAIL = 'lin@example.tw';
+const VIEWS_KEY = 'airport-camera-presets-v1:RCTP';
+const VIEW = '航廈夜景';
+
+export async function run({ open }: CheckTools): Promise<void> {
+  const page = await open('RCTP');
+  await signIn(page, 'register');
+  await press(page, '#camera-presets-button');
+  await page.fill('#camera-preset-name', VIEW);
+  await press(page, '#save-camera');
+  await page.waitForSelector(`.camera-load >> text=${VIEW}`);
+  await isSynced(page);
+
+  await press(page, '#app-share');
+  await page.waitForSelector('.app-share-preview[data-state="ready"]', { timeout: 60_000 });
+
+  await page.reload({ waitUntil: 'commit' });
+  await page.waitForFunction(openSavedViews, VIEW, { timeout: 120_000, polling: 500 });
+
+  const other = await open('home', { until: 'load' });
+  await signIn(other, 'login');
+  await other.waitForFunction(([key, text]) => localStorage.getItem(key!)?.includes(text!), [VIEWS_KEY, VIEW]);
+  await press(other, '#member-drawer-logout');
+  await other.waitForFunction(() => sessionStorage.getItem('airport-guidance-member-scope-v1') === 'guest');
+  const left = await other.evaluate((key) => localStorage.getItem(key), VIEWS_KEY);
+  expectThat(left === '[]', `signing out takes the member's views away, not ${left}`);
+}
+
+/** On the native side's own screens, as the app opens them. */
+async function signIn(page: Page, view: 'login' | 'register'): Promise<void> {
+  await page.waitForFunction(() => globalThis.airportAppRuntime?.cameraPresetSync?.ready);
+  await page.evaluate((wanted) => {
+    const { Capacitor } = globalThis as unknown as {
+      Capacitor: { Plugins: { Members: { open(options: object): Promise<unknown> } } };
+    };
+    return Capacitor.Plugins.Members.open({ view: wanted, dark: false, appearance: 'time' });
+  }, view);
+  await page.fill('quillbay-host input[type="email"]', EMAIL);
+  await page.fill('quillbay-host input[type="password"]', 'a long password');
+  await page.click('quillbay-host button[type="submit"]');
+  await page.waitForFunction((email) => sessionStorage.getItem('airport-guidance-member-scope-v1') === email, EMAIL);
+}
+
+/** A scene that is drawn in software lets a real click wait for seconds. */
+const press = (page: Page, selector: string) => page.locator(selector).dispatchEvent('click');
+
+const isSynced = (page: Page) =>
+  page.waitForFunction(
+    () => globalThis.airportAppRuntime?.cameraPresetSync?.status === '視角、畫面與音效設定已同步至會員。',
+  );
+
+/** The panel answers before the scene has been drawn. */
+function openSavedViews(text: string): boolean {
+  const panel = document.getElementById('camera-panel');
+  if (panel?.hidden) document.getElementById('camera-presets-button')?.click();
+  return [...document.querySelectorAll('.camera-load')].some((button) => button.textContent === text);
+}
