@@ -16,9 +16,19 @@ export type LayerSettingsOptions = {
   onStorageError(): void;
 };
 
-type Stored = { objects?: unknown; labels?: unknown; tab?: unknown; scenario?: unknown };
-
 const VERSION = 1;
+
+/** What the device keeps for one airport. */
+export type SceneLayerSettings = {
+  version: typeof VERSION;
+  /** Switch to shown. */
+  objects: Record<string, boolean>;
+  labels: LabelState;
+  tab: string;
+  scenario: ScenarioName;
+};
+type Stored = Partial<Record<keyof SceneLayerSettings, unknown>>;
+
 const LIGHTING = 'lighting-visible';
 /** Switches of layers that are no group of the scene model; their id is their key. */
 const LAYER_SWITCHES = ['parking-inferred-toggle', 'metro-visible', 'apm-visible', 'national-rail-visible', LIGHTING];
@@ -64,11 +74,11 @@ export function bindLayerSettings({
 
   function save(): void {
     const shown = [...objects].map(([name, { checked }]) => [name, checked]);
-    const settings = {
+    const settings: SceneLayerSettings = {
       version: VERSION,
       objects: Object.fromEntries(shown),
       labels,
-      tab: tab?.dataset['layerTab'],
+      tab: tab?.dataset['layerTab'] ?? '',
       scenario,
     };
     try {
@@ -172,7 +182,7 @@ function restore(switches: Switches, stored: unknown): HTMLInputElement[] {
 /** Another version of the app may have written it, or something else entirely: that counts as nothing. */
 function parseSettings(text: string | null): Stored {
   try {
-    const settings = JSON.parse(text ?? 'null') as (Stored & { version?: unknown }) | null;
+    const settings = JSON.parse(text ?? 'null') as Stored | null;
     return settings?.version === VERSION && !Array.isArray(settings) ? settings : {};
   } catch {
     return {};
