@@ -16,8 +16,8 @@ export async function readAppInfo({
     console.warn('The app does not say its version', cause);
   }
   const response = await fetcher('/app-version.json');
-  const { version, build } = (await response.json()) as { version?: unknown; build?: unknown };
-  if (!response.ok || typeof version !== 'string') throw new Error('無法讀取 App 版本。');
+  const { version, build } = response.ok ? ((await response.json()) as Record<string, unknown>) : {};
+  if (typeof version !== 'string') throw new Error('無法讀取 App 版本。', { cause: response.status });
   return { name: 'Quillbay', version, build: String(build) };
 }
 

@@ -15,7 +15,10 @@ vi.mock('./native-bridge', () => ({
     openExternal: vi.fn(async () => undefined),
   }),
   nativeHttp: { get: vi.fn(), request: vi.fn() },
-  nativeApp: { addListener: vi.fn(async () => ({ remove: async () => undefined })) },
+  nativeApp: {
+    addListener: vi.fn(async () => ({ remove: async () => undefined })),
+    getInfo: async () => ({ name: 'Quillbay', version: '1', build: '1' }),
+  },
   isNativePlatform: () => false,
   convertFileSrc: (uri: string) => uri.replace('file:///', '/package/'),
 }));
