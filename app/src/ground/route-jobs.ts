@@ -1,0 +1,88 @@
+export type RouteJob<Route> = {
+  status: 'pending' | 'ready' | 'failed';
+  /** What the planner returned, once the job is ready. */
+  value: Route | null;
+  /** Dropped when the job ends. */
+  steps: Generator<unknown, Route> | null;
+};
+
+export type RouteJobScheduler<Route> = {
+  /** The job of the key. A key that is held already keeps its job, also a failed one. */
+  request(key: unknown, steps: Generator<unknown, Route>): RouteJob<Route>;
+  /** Called every frame. `elapsed` in milliseconds. */
+  advance(): { steps: number; pending: number; elapsed: number };
+  /** Lets the planner clean up, and forgets the key. */
+  cancel(key: unknown): void;
+  readonly size: number;
+};
+
+export type RouteJobSchedulerOptions = {
+  /** Milliseconds. */
+  clock?(): number;
+  maxMillis?: number;
+  maxSteps?: number;
+};
+
+/** Plans routes that take longer than a frame: a few steps a frame, the pending jobs in turn. */
+export function createRouteJobScheduler<Route>({
+  clock = () => performance.now(),
+  maxMillis = 2,
+  maxSteps = 128,
+}: RouteJobSchedulerOptions = {}): RouteJobScheduler<Route> {
+  const jobs = new Map<unknown, RouteJob<Route>>();
+  const pending: RouteJob<Route>[] = []; // in the order of their requests
+  const report = { steps: 0, pending: 0, elapsed: 0 };
+  let turn = 0;
+
+  function end(job: RouteJob<Route>, status: 'ready' | 'failed', value: Route | null): void {
+    job.status = status;
+    job.value = value;
+    job.steps = null;
+    const at = pending.indexOf(job);
+    if (at >= 0) pending.splice(at, 1);
+  }
+
+  function resume(job: RouteJob<Route>): void {
+    try {
+      const step = job.steps!.next();
+      if (step.done) end(job, 'ready', step.value);
+    } catch (error) {
+      console.error('Taxi route preparation failed', error);
+      end(job, 'failed', null);
+    }
+  }
+
+  return {
+    request(key, steps) {
+      let job = jobs.get(key);
+      if (!job) {
+        job = { status: 'pending', value: null, steps };
+        jobs.set(key, job);
+        pending.push(job);
+      }
+      return job;
+    },
+    advance() {
+      const start = clock();
+      report.steps = 0;
+      while (pending.length > 0 && report.steps < maxSteps && clock() - start < maxMillis) {
+        resume(pending[turn++ % pending.length]);
+        report.steps++;
+      }
+      report.pending = pending.length;
+      report.elapsed = clock() - start;
+      return report;
+    },
+    cancel(key) {
+      const job = jobs.get(key);
+      if (!job) return;
+      jobs.delete(key);
+      const { steps } = job;
+      if (job.status === 'pending') end(job, 'failed', null);
+      steps?.return(null as never);
+    },
+    get size() {
+      return jobs.size;
+    },
+  };
+}
