@@ -1,0 +1,64 @@
+import { type Material, MathUtils, type Mesh, type Object3D } from 'three';
+
+export type MaterialFade = {
+  /** From 0, gone, to 1, as it was. */
+  set(opacity: number): void;
+  /** The object gets its own materials back. */
+  dispose(): void;
+};
+
+type Copy = { source: Material; copy: Material };
+type Clothed = Object3D & { material: Material | Material[] };
+
+const CASTS_SHADOW_FROM = 0.5;
+
+/** Fades an object in and out without touching the materials that it may share with others. */
+export function createMaterialFade(object: Object3D, { clone = true }: { clone?: boolean } = {}): MaterialFade {
+  const copies = new Map<Material, Copy & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>>();
+  const clothed: { node: Clothed; own: Material | Material[] }[] = [];
+  const meshes: { mesh: Mesh; castShadow: boolean }[] = [];
+  let disposed = false;
+
+  const copyOf = (source: Material): Material => {
+    let entry = copies.get(source);
+    if (!entry) {
+      const { opacity, transparent, depthWrite } = source;
+      entry = { source, copy: clone ? source.clone() : source, opacity, transparent, depthWrite };
+      copies.set(source, entry);
+    }
+    return entry.copy;
+  };
+  object.traverse((part) => {
+    const mesh = part as Mesh;
+    if (mesh.isMesh) meshes.push({ mesh, castShadow: mesh.castShadow });
+    const node = part as Clothed;
+    if (!node.material) return;
+    clothed.push({ node, own: node.material });
+    node.material = Array.isArray(node.material) ? node.material.map(copyOf) : copyOf(node.material);
+  });
+
+  function set(opacity: number): void {
+    if (disposed) return;
+    const share = MathUtils.clamp(opacity, 0, 1);
+    object.userData['serviceOpacity'] = share;
+    for (const { copy, ...source } of copies.values()) {
+      const transparent = source.transparent || share < 1;
+      if (copy.transparent !== transparent) copy.needsUpdate = true;
+      copy.transparent = transparent;
+      copy.opacity = source.opacity * share;
+      copy.depthWrite = share < 1 ? false : source.depthWrite;
+    }
+    for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow && share >= CASTS_SHADOW_FROM;
+  }
+
+  return {
+    set,
+    dispose() {
+      if (disposed) return;
+      set(1);
+      disposed = true;
+      for (const { node, own } of clothed) node.material = own;
+      if (clone) for (const { copy } of copies.values()) copy.dispose();
+    },
+  };
+}
