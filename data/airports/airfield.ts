@@ -37,7 +37,7 @@ export type AirfieldLines = {
   opened?: (line: PlacedLine) => PlacedLine[];
   /** Leaves out what belongs to another airfield or is gone. */
   keep?: (line: PlacedLine) => boolean;
-  /** Lines that the map lacks, in scene metres. */
+  /** Lines that the map lacks, in scene metres. One that begins where a mapped line ends goes on with it. */
   added?: readonly PlacedLine[];
 };
 
@@ -61,10 +61,20 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
     }
   }
   for (const [index, { ref, points }] of (options.added ?? []).entries()) {
+    if (lines.some((line) => goOn(line.points, points))) continue;
     lines.push({ id: `TWY-ADDED-${index + 1}`, ref, points, width: options.widths?.[ref] ?? options.width });
   }
   const runways = runwayGeometry[icao].runways.map(({ points }) => points.map((point) => [...point] as PlanPoint));
   return joinTaxiways(lines, runways);
+}
+
+const SAME_END_M = 1;
+
+function goOn(line: PlanPoint[], [start, ...further]: readonly PlanPoint[]): boolean {
+  if (distance(line[line.length - 1], start) < SAME_END_M) line.push(...further);
+  else if (distance(line[0], start) < SAME_END_M) line.unshift(...further.reverse());
+  else return false;
+  return true;
 }
 
 export function readAprons(icao: AirportCode, keep: (ring: PlanPoint[]) => boolean = () => true): ApronArea[] {

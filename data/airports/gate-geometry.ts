@@ -1,6 +1,6 @@
 import type { PlanPoint, StandLine } from '../../app/src/scene/scene-data';
 import { distance, nearestOnLine, roundPoint } from '../lib/plan';
-import { crossing, type TaxiLine } from './taxi-network';
+import { crossing, SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
 
 /** Where a parked aircraft's nose wheel stops and which way it faces (unit vector). */
 export type StopPose = { stop: PlanPoint; heading: PlanPoint };
@@ -42,9 +42,9 @@ export function leadIn(
   const joint = nearest.point;
   const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, turn] }];
   for (const side of [-1, 1]) {
-    const join = pointAlong(nearest.line.points, joint, side * bend);
-    if (distance(join, joint) < SHORTEST_BEND_M) continue;
-    insertPoint(nearest.line, join);
+    const place = pointAlong(nearest.line.points, joint, side * bend);
+    if (distance(place, joint) < SHORTEST_BEND_M) continue;
+    const join = insertPoint(nearest.line, place);
     const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
       const share = step / BEND_STEPS;
       const rest = 1 - share;
@@ -58,8 +58,7 @@ export function leadIn(
     lines.push({ id: `${id}-${side < 0 ? 'LEFT' : 'RIGHT'}`, ref, points: curve });
   }
   if (lines.length > 1) return lines;
-  const straight = roundPoint(joint);
-  insertPoint(nearest.line, straight);
+  const straight = insertPoint(nearest.line, roundPoint(joint));
   return [{ id: `${id}-AXIS`, ref, points: [pose.stop, straight] }];
 }
 
@@ -79,9 +78,12 @@ function pointAlong(line: readonly PlanPoint[], from: PlanPoint, offset: number)
   return line[line.length - 1];
 }
 
-function insertPoint(line: TaxiLine, point: PlanPoint): void {
-  if (line.points.some((known) => known[0] === point[0] && known[1] === point[1])) return;
+/** The line's point there: a new one, or one that is so near that the line can't have both. */
+function insertPoint(line: TaxiLine, point: PlanPoint): PlanPoint {
+  const near = line.points.filter((known) => distance(known, point) < SHORTEST_STEP_M);
+  if (near.length) return near.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
   line.points.splice(nearestOnLine(point, line.points).segment + 1, 0, point);
+  return point;
 }
 
 /** Turns a heading given as an angle into a unit vector. */

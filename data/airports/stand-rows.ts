@@ -109,6 +109,7 @@ function standFeature(ref: string, { stop, heading }: StopPose, row: StandRow): 
     max_span: largest.span,
     max_length: largest.length,
     max_aircraft: row.largest,
+    placement: 'ins',
     route_types: [...row.routes],
     boarding_type: row.bridgeFrom ? 'bridge' : 'remote',
     accuracy: ESTIMATE,

@@ -5,6 +5,8 @@ import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
 const SAME_POINT_M = 0.9;
 // A line that ends this near to another one was meant to join it.
 const JOINS_M = 2.5;
+/** Points of a line lie at least this far apart: an aircraft can't turn within less, however little. */
+export const SHORTEST_STEP_M = 4;
 // Long straights get points between, so that a route can turn, hold and be tested along them.
 const LONGEST_STEP_M = 80;
 
@@ -30,6 +32,7 @@ export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly PlanP
     }
   }
   insertMeetings(joined, shared);
+  mergeClosePoints(joined, runways);
   for (const line of joined) line.points = fillLongSteps(dropRepeats(line.points));
   return joined.filter((line) => line.points.length > 1);
 }
@@ -61,9 +64,18 @@ class SharedPoints {
 function ontoRunway(point: PlanPoint, runways: readonly PlanPoint[][]): PlanPoint {
   for (const runway of runways) {
     const onAxis = nearestOnLine(point, runway);
-    if (onAxis.distance < 4) return roundPoint(onAxis.point);
+    if (onAxis.distance < 4) return roundPoint(awayFromEnds(onAxis.point, runway));
   }
   return roundPoint(point);
+}
+
+// A landing aircraft can still leave the runway here: further on it has to stop.
+const LAST_EXIT_M = 32;
+
+function awayFromEnds(point: PlanPoint, [from, to]: readonly PlanPoint[]): PlanPoint {
+  const length = distance(from, to);
+  const along = Math.min(length - LAST_EXIT_M, Math.max(LAST_EXIT_M, distance(from, point)));
+  return [from[0] + ((to[0] - from[0]) * along) / length, from[1] + ((to[1] - from[1]) * along) / length];
 }
 
 function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
@@ -98,6 +110,26 @@ function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void 
     });
     const ordered = [...own, ...extra].sort((left, right) => left.along - right.along);
     line.points = dropRepeats(ordered.map(({ point }) => point));
+  }
+}
+
+/** Where two points of a line lie too close together, all lines that have either keep one of them. */
+function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly PlanPoint[][]): void {
+  const uses = new Map<string, number>();
+  for (const { points } of lines)
+    for (const point of points) uses.set(String(point), (uses.get(String(point)) ?? 0) + 1);
+  const isOnRunway = (point: PlanPoint) => runways.some((runway) => nearestOnLine(point, runway).distance < 0.05);
+  const rank = (point: PlanPoint) => (isOnRunway(point) ? 1000 : 0) + (uses.get(String(point)) ?? 0);
+  for (const own of lines) {
+    for (let index = 1; index < own.points.length; index++) {
+      const [before, point] = [own.points[index - 1], own.points[index]];
+      const away = distance(before, point);
+      if (away >= SHORTEST_STEP_M || away === 0) continue;
+      const [kept, gone] = rank(before) >= rank(point) ? [before, point] : [point, before];
+      for (const line of lines) {
+        line.points = line.points.map((known) => (known[0] === gone[0] && known[1] === gone[1] ? kept : known));
+      }
+    }
   }
 }
 

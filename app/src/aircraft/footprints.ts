@@ -70,20 +70,69 @@ export function aircraftFootprint(designator: string | null | undefined, center:
   };
 }
 
+/**
+ * A footprint that moves: each call puts it somewhere else and returns the same record, so it is only good until the
+ * next one. For whoever tries thousands of places, where new footprints would keep the garbage collector busy.
+ */
+export function createMovingFootprint(designator: string): (x: number, z: number, ux: number, uz: number) => Footprint {
+  const template = footprintTemplate(designator);
+  const center: [number, number] = [0, 0];
+  const u: [number, number] = [1, 0];
+  const blank = (points: readonly PlanPoint[]) => points.map((): [number, number] => [0, 0]);
+  const wheels = blank(template.wheels);
+  const parts = template.parts.map(({ polygon, minY, maxY }) => ({
+    polygon: blank(polygon),
+    bounds: emptyBox(),
+    minY,
+    maxY,
+  }));
+  const bounds = emptyBox();
+  const footprint: Footprint = { model: designator, center, u, bounds, wheels, parts };
+
+  const move = (from: readonly PlanPoint[], to: [number, number][]) => {
+    for (let index = 0; index < to.length; index++) {
+      const along = from[index][0];
+      const across = from[index][1];
+      to[index][0] = center[0] + along * u[0] - across * u[1];
+      to[index][1] = center[1] + along * u[1] + across * u[0];
+    }
+  };
+  return (x, z, ux, uz) => {
+    center[0] = x;
+    center[1] = z;
+    u[0] = ux;
+    u[1] = uz;
+    move(template.wheels, wheels);
+    for (let index = 0; index < parts.length; index++) {
+      const part = parts[index];
+      move(template.parts[index].polygon, part.polygon);
+      measure(part.polygon, part.bounds);
+    }
+    unionOf(parts, bounds);
+    return footprint;
+  };
+}
+
 export function footprintPart(
   polygon: readonly PlanPoint[],
   { minY, maxY }: HeightBand,
   toScene: (point: PlanPoint) => PlanPoint,
 ): FootprintPart {
   const placed = polygon.map(toScene);
-  const bounds = emptyBox();
-  for (const [x, z] of placed) {
+  return { polygon: placed, bounds: measure(placed, emptyBox()), minY, maxY };
+}
+
+function measure(polygon: readonly PlanPoint[], bounds: PlanBox): PlanBox {
+  clearBox(bounds);
+  for (let index = 0; index < polygon.length; index++) {
+    const x = polygon[index][0];
+    const z = polygon[index][1];
     if (x < bounds.minX) bounds.minX = x;
     if (x > bounds.maxX) bounds.maxX = x;
     if (z < bounds.minZ) bounds.minZ = z;
     if (z > bounds.maxZ) bounds.maxZ = z;
   }
-  return { polygon: placed, bounds, minY, maxY };
+  return bounds;
 }
 
 function buildTemplate(profile: AircraftProfile, family: AircraftFamily): FootprintTemplate {
@@ -167,9 +216,14 @@ function emptyBox(): PlanBox {
   return { minX: Infinity, maxX: -Infinity, minZ: Infinity, maxZ: -Infinity };
 }
 
-/** The box around all parts. */
-export function unionOf(parts: readonly FootprintPart[]): PlanBox {
-  const union = emptyBox();
+function clearBox(box: PlanBox): void {
+  box.minX = box.minZ = Infinity;
+  box.maxX = box.maxZ = -Infinity;
+}
+
+/** The box around all parts, written into `union`. */
+export function unionOf(parts: readonly FootprintPart[], union: PlanBox = emptyBox()): PlanBox {
+  clearBox(union);
   for (const { bounds } of parts) {
     union.minX = Math.min(union.minX, bounds.minX);
     union.maxX = Math.max(union.maxX, bounds.maxX);

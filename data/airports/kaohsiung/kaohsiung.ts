@@ -35,8 +35,22 @@ const plan: AirportPlan = {
   note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋、登機門對應與多數建築高度為估計。',
   taxiways: {
     width: 23,
-    // The lane east of the international piers goes on to the last stand there; the map stops before it.
+    // The lanes between the international piers go on past the last stands there; the map stops before them.
     added: [
+      {
+        ref: '',
+        points: [
+          [-1009, 538.1],
+          [-1009.2, 544],
+        ],
+      },
+      {
+        ref: '',
+        points: [
+          [-1290.2, 521.6],
+          [-1290.9, 540],
+        ],
+      },
       {
         ref: 'A1',
         points: [
@@ -79,7 +93,7 @@ const plan: AirportPlan = {
       [
         [-1096, 418],
         [-1097, 478],
-        [-1098, 534],
+        [-1098, 524],
       ],
       TOWARDS_WEST,
       'A321',

@@ -1,13 +1,15 @@
 import { distanceToSegment } from '../../airports/taoyuan/plan-functions';
 import type { PlanPoint } from '../../scene/scene-data';
 import type { DepartureRoute, RouteStation, StandPose } from './ground-planner';
-import { type RouteLink, searchRoute } from './route-search';
+import { wrapAngle } from './motion-units';
+import { type RouteLink, searchPushes, searchRoute } from './route-search';
 import {
   brakeTowardsEnd,
   curvatureAt,
   curveLimit,
   directionAt,
   distanceOf,
+  isGentle,
   roundCorners,
   yawOfDirection,
 } from './route-stations';
@@ -24,6 +26,7 @@ const PUSH_COUNTS = 4;
 const LIMIT_MS = { push: 1.8, taxi: 7 };
 const BRAKE_MS2 = 0.8;
 const SHORTEST_BEND_M = 1;
+const SHARPEST_BEND = 0.3; // rad/m
 
 const STARTS: RouteStep = { phase: 'shared-start-links' };
 const HOLDS: RouteStep = { phase: 'shared-holds' };
@@ -51,24 +54,15 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     const holds = starts.length ? yield* holdingPoints() : [];
     if (!holds.length) return null;
 
-    const center: PlanPoint = [...layout.center];
-    const ends = ground.nodes
-      .filter((node) => isOpenTaxiway(node) && distanceOf(node.point, center) <= PUSH_ENDS.reachM)
-      .sort((left, right) => distanceOf(left.point, center) - distanceOf(right.point, center))
+    const pushes = yield* searchPushes({ graph: ground, starts, isClear: edgeTest() });
+    const away = ({ end }: { end: TaxiNode }) => distanceOf(end.point, [...layout.center]);
+    const nearest = pushes
+      .filter((push) => away(push) <= PUSH_ENDS.reachM)
+      .sort((left, right) => away(left) - away(right))
       .slice(0, PUSH_ENDS.most);
     let best: DepartureRoute | null = null;
-    for (const end of ends) {
+    for (const push of nearest) {
       yield CANDIDATE;
-      const target: RouteLink = { node: end, cost: 0, path: [] };
-      const push = yield* searchRoute({
-        graph: ground,
-        starts,
-        targets: [target],
-        isClear: edgeTest(),
-        reverse: true,
-        towards: end.point,
-      });
-      if (!push) continue;
       const pushed = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
       const pushLength = lengthOf(pushed);
       // What can't win any more need not be tested.
@@ -77,7 +71,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
 
       const out = yield* searchRoute({
         graph: ground,
-        starts: taxiStarts(end, pushed),
+        starts: taxiStarts(push.end, pushed),
         targets: holds,
         isClear: edgeTest(),
       });
@@ -85,8 +79,9 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       const taxied = roundCorners([...out.start.path, ...out.nodes], { keepRepeats });
       if (taxied.length < 2) continue;
       const score = pushLength + lengthOf(taxied) + PUSH_COUNTS * pushLength;
-      if ((best && score >= best.score) || !(yield* isDrivable(taxied, model, false))) continue;
       const stations = stationsOf(pushed, taxied, layout);
+      if ((best && score >= best.score) || !isSteady(stations)) continue;
+      if (!(yield* isDrivable(taxied, model, false))) continue;
       const length = stations[stations.length - 1].distance;
       best = { score, stations, length, pushLength, runway: out.target.runway ?? '', distance: 0, speed: 0 };
     }
@@ -99,13 +94,17 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     const back: PlanPoint = [stand[0] - u[0] * PUSHED_STRAIGHT_M, stand[1] - u[1] * PUSHED_STRAIGHT_M];
     if (!(yield* ground.isLineClear(model, stand, back, { reverse: true }))) return [];
     const near = yield* ground.segmentsNear(model, back, { reverse: true });
-    return near.flatMap(({ segment, point, distance }) =>
-      [segment.a, segment.b].map((node) => ({
-        node,
-        cost: distance + distanceOf(point, node.point),
-        path: [stand, back, point],
-      })),
-    );
+    const links = new Map<TaxiNode, RouteLink>();
+    for (const { segment, point, distance } of near) {
+      for (const node of [segment.a, segment.b]) {
+        const cost = distance + distanceOf(point, node.point);
+        const path = [stand, back, point];
+        if (cost < (links.get(node)?.cost ?? Infinity) && isGentle([...path, node.point])) {
+          links.set(node, { node, cost, path });
+        }
+      }
+    }
+    return [...links.values()];
   }
 
   function* holdingPoints(): Generator<RouteStep, RouteLink[]> {
@@ -138,7 +137,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       .filter(({ to, segment, ux, uz }) => {
         return to.onTaxiway && !segment.crossesRunway && ux * noseX + uz * noseZ > NOSE_ALIGNMENT;
       })
-      .map(({ to, segment }) => ({ node: to, cost: segment.length, path: [end.point] }));
+      .map((edge) => ({ node: edge.to, cost: edge.segment.length, path: [end.point] }));
   }
 
   function* isDrivable(points: readonly PlanPoint[], model: string, reverse: boolean): Generator<RouteStep, boolean> {
@@ -164,6 +163,13 @@ function turnsBack(points: readonly PlanPoint[], index: number): boolean {
 
 const lengthOf = (points: readonly PlanPoint[]): number =>
   points.reduce((length, point, index) => (index ? length + distanceOf(points[index - 1], point) : 0), 0);
+
+/** Whoever moves an aircraft along the stations refuses sharper bends. */
+const isSteady = (stations: readonly RouteStation[]): boolean =>
+  stations.every(({ yaw, distance }, index) => {
+    const before = stations[index - 1];
+    return !before || Math.abs(wrapAngle(yaw - before.yaw)) <= SHARPEST_BEND * (distance - before.distance);
+  });
 
 function stationsOf(pushed: readonly PlanPoint[], taxied: readonly PlanPoint[], { yaw }: StandPose): RouteStation[] {
   const points = [...pushed, ...taxied.slice(1)];

@@ -57,6 +57,14 @@ export function curvatureAt(points: readonly PlanPoint[], index: number, shortes
   return turn / Math.max(shortestM, (Math.hypot(ux, uz) + Math.hypot(vx, vz)) / 2);
 }
 
+const TIGHTEST = 0.12; // rad/m: no aircraft turns within less than eight metres
+
+/** Whether an aircraft can follow the corners of a line, once they are rounded. */
+export const isGentle = (line: readonly PlanPoint[]): boolean =>
+  roundCorners(line).every((_, index, points) => {
+    return !index || index === points.length - 1 || curvatureAt(points, index, 0) <= TIGHTEST;
+  });
+
 /** How fast a bend may be taken, in m/s; `yawRate` in rad/s. */
 export const curveLimit = (curvature: number, yawRate = Infinity): number =>
   curvature > STRAIGHT ? Math.min(Math.sqrt(LATERAL_MS2 / curvature), yawRate / curvature) : Infinity;

@@ -14,6 +14,7 @@ import {
   curveLimit,
   directionAt,
   distanceOf,
+  isGentle,
   roundCorners,
   yawOfDirection,
 } from './route-stations';
@@ -76,10 +77,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const radius = taxiTurnRadius(aircraftProfileFor(model).length);
     const points = runway === undefined ? roundCorners(line, { keepRepeats }) : filletPolyline(line, { radius });
     if (!points || points.length < 3) return null;
-    const ahead = points[Math.min(4, points.length - 1)];
-    const away = distanceOf(points[0], ahead);
-    const alignment = (start.f[0] * (ahead[0] - points[0][0]) + start.f[1] * (ahead[1] - points[0][1])) / away;
-    if (!(alignment >= START_ALIGNMENT)) return null;
+    if (!leadsAhead(points, start.f)) return null;
 
     const exitDistance = exit ? distanceOf(start.point, exit) : 0;
     const stations = stationsOf(points, start, { exitDistance, runway, model, layout });
@@ -126,13 +124,15 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     return LEAD_IN_M.flatMap((back) => {
       const entry: PlanPoint = [stand[0] - u[0] * back, stand[1] - u[1] * back];
       if (!finish(ground.isLineClear(model, entry, stand))) return [];
-      return finish(ground.segmentsNear(model, entry)).flatMap(({ segment, point, distance }) =>
-        [segment.a, segment.b].map((node) => ({
-          node,
-          cost: distanceOf(node.point, point) + distance + back,
-          path: [point, entry, stand],
-        })),
-      );
+      return finish(ground.segmentsNear(model, entry))
+        .flatMap(({ segment, point, distance }) =>
+          [segment.a, segment.b].map((node) => ({
+            node,
+            cost: distanceOf(node.point, point) + distance + back,
+            path: [point, entry, stand],
+          })),
+        )
+        .filter(({ node, path }) => isGentle([node.point, ...path]));
     });
   }
 
@@ -182,7 +182,10 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
         const away = distanceOf(point, node.point);
         const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
         if (away > TAXIWAY.besideM && ahead < TAXIWAY.behind * away) return [];
-        return [{ node, cost: distance + distanceOf(joins, node.point), path: [point, joins, node.point] }];
+        const path = [point, joins, node.point];
+        // A way that starts sideways would be refused in the end, and hide others that don't.
+        if (!leadsAhead(roundCorners(path), f)) return [];
+        return [{ node, cost: distance + distanceOf(joins, node.point), path }];
       });
     });
   }
@@ -219,4 +222,10 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     brakeTowardsEnd(stations, BRAKE_MS2);
     return stations;
   }
+}
+
+/** Whether a way begins where the aircraft's nose points. */
+function leadsAhead(points: readonly PlanPoint[], f: PlanPoint): boolean {
+  const [from, to] = [points[0], points[Math.min(4, points.length - 1)]];
+  return f[0] * (to[0] - from[0]) + f[1] * (to[1] - from[1]) >= START_ALIGNMENT * distanceOf(from, to);
 }

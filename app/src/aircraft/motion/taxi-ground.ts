@@ -5,7 +5,7 @@ import {
   pointInPolygonSet,
 } from '../../airports/taoyuan/plan-functions';
 import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
-import { aircraftFootprint, type Footprint } from '../footprints';
+import { createMovingFootprint, type Footprint } from '../footprints';
 import type { StandPlacer } from '../stand-placement';
 import { type Runway, runwaysOf } from './runways';
 import { buildTaxiGraph, runwayAt, type TaxiEdge, type TaxiGraph, type TaxiSegment } from './taxi-graph';
@@ -59,8 +59,13 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   const isPaved = createPavingTest(data, graph.segments, runways);
   const remembered = new Map<string, EdgeTest>();
 
-  const isClear: TaxiGround['isClear'] = (model, x, z, ux, uz, others) =>
-    standLayout.clear(aircraftFootprint(model, [x, z], [ux, uz]), others);
+  const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
+
+  const isClear: TaxiGround['isClear'] = (model, x, z, ux, uz, others) => {
+    let place = footprints.get(model);
+    if (!place) footprints.set(model, (place = createMovingFootprint(model)));
+    return standLayout.clear(place(x, z, ux, uz), others);
+  };
 
   function* isLineClear(
     model: string,
