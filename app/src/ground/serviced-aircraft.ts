@@ -11,7 +11,7 @@ export type ServicedAircraft = {
 };
 
 /** CI 0005 and CI5 are one flight. */
-const comparableCode = (code: string): string =>
+export const comparableCode = (code: string): string =>
   code
     .replace(/\s+/g, '')
     .toUpperCase()

@@ -1,9 +1,10 @@
 import { type Camera, type Object3D, Vector3 } from 'three';
 import { viewportSize } from '../runtime/viewport-size';
 import './flight-labels.css';
-import type { TrafficAircraft } from './traffic-aircraft';
 
 const LIFT_M = 26;
+
+type Labelled = { object: Object3D; label: HTMLElement };
 
 /** What a label was given last. */
 type Written = { shown: boolean; x: number; y: number; opacity: number };
@@ -11,7 +12,15 @@ type Written = { shown: boolean; x: number; y: number; opacity: number };
 export type FlightLabels = ReturnType<typeof createFlightLabels>;
 
 /** Keeps the labels over their aircraft. Runs every frame and writes only what has changed. */
-export function createFlightLabels({ camera, group }: { camera: Camera; group: Object3D }) {
+export function createFlightLabels({
+  camera,
+  group,
+  liftM = LIFT_M,
+}: {
+  camera: Camera;
+  group: Object3D;
+  liftM?: number;
+}) {
   const anchor = new Vector3();
   const written = new WeakMap<HTMLElement, Written>();
 
@@ -31,9 +40,9 @@ export function createFlightLabels({ camera, group }: { camera: Camera; group: O
     label.style.display = 'none';
   }
 
-  function place({ object, label }: TrafficAircraft): void {
+  function place({ object, label }: Labelled): void {
     anchor.copy(object.position);
-    anchor.y += LIFT_M;
+    anchor.y += liftM;
     anchor.project(camera);
     const { width, height } = viewportSize;
     const x = Math.round((anchor.x * 0.5 + 0.5) * width * 2) / 2; // half pixels move smoothly enough
@@ -62,7 +71,7 @@ export function createFlightLabels({ camera, group }: { camera: Camera; group: O
       last.opacity = rounded;
       label.style.opacity = String(rounded);
     },
-    update(flights: Iterable<TrafficAircraft>, show: boolean): void {
+    update(flights: Iterable<Labelled>, show: boolean): void {
       for (const aircraft of flights) {
         if (show && aircraft.object.visible && group.visible) place(aircraft);
         else hide(aircraft.label);

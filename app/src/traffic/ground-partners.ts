@@ -78,6 +78,7 @@ export function createGroundPartners({
         data,
         standLayout,
         occupancy,
+        routes: landingPlanner,
         serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
         onSelect(id) {
           panel().clearFlight();
