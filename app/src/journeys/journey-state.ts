@@ -81,6 +81,10 @@ export const noJourneys = (): JourneyState => ({
   background: false,
 });
 
+/** The user wants them, and the system allows them. */
+export const areNotificationsOn = ({ notifications, permission }: JourneyState): boolean =>
+  notifications && permission === true;
+
 /** The flight that the detail page shows. */
 export type JourneyFlightItem = {
   flight: JourneyFlight;

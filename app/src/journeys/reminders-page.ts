@@ -2,7 +2,7 @@ import { cargoEventText, isCargoFlight } from '../flights/flight-status';
 import { parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../flights/taipei-time';
 import { escapeHtml } from '../flights/text';
 import { journeyButton } from './journey-markup';
-import type { JourneyEvent, JourneyState, JourneyTrack } from './journey-state';
+import { areNotificationsOn, type JourneyEvent, type JourneyState, type JourneyTrack } from './journey-state';
 import './reminders-page.css';
 
 const MINUTE_MS = 60_000;
@@ -10,9 +10,6 @@ const MINUTE_MS = 60_000;
 /** What the user may still read, the newest first. */
 export const recordsOf = ({ events }: JourneyState): JourneyEvent[] =>
   events.filter(({ resolved }) => !resolved).reverse();
-
-export const areNotificationsOn = ({ notifications, permission }: JourneyState): boolean =>
-  notifications && permission === true;
 
 const head = (title: string, button: string) => `<div class="app-personal-heading"><h2>${title}</h2>${button}</div>`;
 const empty = (text: string) => `<p class="app-journey-empty">${text}</p>`;

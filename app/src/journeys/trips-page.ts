@@ -4,12 +4,13 @@ import { guidanceSummarySlot, tripsHeroImage, updateTripsHeroVisibility } from '
 import type { AppConfig } from '../runtime/app-config';
 import { loadingPlaceholder } from '../runtime/loading-placeholder';
 import { ctaIcon as icon, watchViewportResize } from '../runtime/page-utilities';
+import { ROLE_LABELS } from './flight-settings';
 import { journeyButton } from './journey-markup';
 import type { JourneyState, JourneyTrack, TripFilter } from './journey-state';
 import { trackCardMarkup } from './track-card';
 import './trips-page.css';
 
-const FILTERS: Record<TripFilter, string> = { all: '全部', self: '自己搭乘', pickup: '接送親友' };
+const FILTERS: Record<TripFilter, string> = { all: '全部', ...ROLE_LABELS };
 
 export type TripsContent = {
   airports: AppConfig['airports'];
