@@ -69,6 +69,19 @@ export function standKeyOf({ airport = 'RCTP', id, date, gate, scheduled, other 
 /** Unix seconds; NaN when the row has no time. */
 export const plannedTimeOf = ({ estimated, scheduled }: ScheduleRow): number => parseTaipeiTime(estimated || scheduled);
 
+/** What never changes of a row. A board of a whole day is read every second, and renewed once a minute. */
+type Digest = { key: string; time: number; isOpen: boolean };
+const digests = new WeakMap<ScheduleRow, Digest>();
+
+function digestOf(row: ScheduleRow): Digest {
+  let digest = digests.get(row);
+  if (!digest) {
+    const isOpen = row.kind === 'departure' && !isBoardingClosed(row);
+    digests.set(row, (digest = { key: standKeyOf(row), time: plannedTimeOf(row), isOpen }));
+  }
+  return digest;
+}
+
 const FRESH_S = { from: -15, below: 300 };
 
 /** `now` on the page clock, seconds; `previous` are the flights that stand there already. The next one comes first. */
@@ -80,27 +93,23 @@ export function parkedDepartureRows(
   const age = now - parseTaipeiTime(schedule?.fetched_at);
   if (schedule?.status !== 'live' || !(age >= FRESH_S.from && age < FRESH_S.below)) return [];
 
-  const groups = new Map<string, ScheduleRow[]>();
-  for (const row of schedule.services ?? []) {
-    const key = standKeyOf(row);
-    const group = groups.get(key);
-    if (group) group.push(row);
-    else groups.set(key, [row]);
+  const services = schedule.services ?? [];
+  const closed = new Set<string>();
+  for (const row of services) {
+    const { key, isOpen } = digestOf(row);
+    if (!isOpen && row.kind === 'departure') closed.add(key);
   }
-
   const entries = new Map<string, ParkedDepartureRow>();
-  for (const [key, group] of groups) {
-    const departures = group.filter(({ kind }) => kind === 'departure');
-    if (departures.some(isBoardingClosed)) continue;
-    const row = departures.find((departure) => {
-      const seconds = plannedTimeOf(departure) - now;
-      return seconds >= TURNAROUND_S.last && seconds <= TURNAROUND_S.first;
-    });
-    if (row) entries.set(key, parkedRow(row, key, plannedTimeOf(row) - now, '地勤準備推估'));
+  for (const row of services) {
+    const { key, time, isOpen } = digestOf(row);
+    const seconds = time - now;
+    if (!isOpen || !(seconds >= TURNAROUND_S.last && seconds <= TURNAROUND_S.first)) continue;
+    if (!closed.has(key) && !entries.has(key)) entries.set(key, parkedRow(row, key, seconds, '地勤準備推估'));
   }
   for (const flight of previous) {
     const key = standKeyOf(flight);
-    const carried = carriedRow(flight, key, groups.get(key) ?? [], now);
+    const group = services.filter((row) => digestOf(row).key === key);
+    const carried = carriedRow(flight, key, group, now);
     if (carried) entries.set(key, carried);
   }
   return [...entries.values()].sort((left, right) => left.seconds - right.seconds);

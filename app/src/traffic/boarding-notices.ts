@@ -91,6 +91,19 @@ function isClosed(row: ScheduleRow): boolean {
 const noticeKeyOf = (row: ScheduleRow): string =>
   isSongshan(row) ? ['RCSS', row.date, row.operating_code || row.code, row.scheduled].join('|') : standKeyOf(row);
 
+/** What never changes of a row: the same ones are asked for several times a second. */
+type Digest = { key: string; time: number; closed: boolean };
+const digests = new WeakMap<ScheduleRow, Digest>();
+
+function digestOf(row: ScheduleRow): Digest {
+  let digest = digests.get(row);
+  if (!digest) {
+    const time = isSongshan(row) ? parseTaipeiTime(row.scheduled) : plannedTimeOf(row);
+    digests.set(row, (digest = { key: noticeKeyOf(row), time, closed: isClosed(row) }));
+  }
+  return digest;
+}
+
 /** What a row lists, else its single text. */
 const filled = (list: readonly string[] | undefined, one: string | undefined): string[] =>
   (list?.length ? list : [one ?? '']).filter(Boolean);
@@ -100,13 +113,14 @@ const unique = (texts: readonly string[]): string[] => [...new Set(texts)];
 export function boardingNotices(rows: readonly ScheduleRow[], now: number): BoardingNotice[] {
   const departures = rows.filter(({ kind }) => kind === 'departure');
   // One closed row silences the flight under all of its codes.
-  const closed = new Set(departures.filter(isClosed).map(noticeKeyOf));
+  const closed = new Set<string>();
+  for (const row of departures) if (digestOf(row).closed) closed.add(digestOf(row).key);
   const notices = new Map<string, BoardingNotice>();
   for (const row of departures) {
-    const key = noticeKeyOf(row);
-    if (row.service_date_status === 'not_provided' || closed.has(key)) continue;
-    const seconds = (isSongshan(row) ? parseTaipeiTime(row.scheduled) : plannedTimeOf(row)) - now;
+    const { key, time } = digestOf(row);
+    const seconds = time - now;
     if (!(seconds >= LISTED_S.from && seconds <= LISTED_S.to)) continue;
+    if (row.service_date_status === 'not_provided' || closed.has(key)) continue;
     const stage = stageOf(row, seconds);
     if (!stage) continue;
 

@@ -86,6 +86,7 @@ export type ParkedAircraft = {
   departureProgress?: { distance: number; at: number };
   runwayHoldAt?: number;
   lastPoseTime?: number;
+  reservedAt?: number;
   estimateEnded?: { at: number; reason: 'runway-hold-ended' | 'taxi-no-progress' };
   dataFade?: MaterialFade;
   dataEndAt?: number;
@@ -370,6 +371,7 @@ export function createBoardingStands({
       groundHold: false,
       layout: aircraft.departurePlan ? aircraft.layout : layout,
       syncedAt: now,
+      reservedAt: now,
     } satisfies Partial<ParkedAircraft>);
     measurePushback(aircraft, blockers);
     departures.step(aircraft, now);

@@ -27,7 +27,8 @@ export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `
 
 export const FADE_S = 3;
 const RESERVED_S = 3;
-const RESTING_S = 0.5;
+const RENEWED_S = 1;
+const RESTING_S = 1;
 const SLICE_S = 0.1;
 const LONGEST_STEP_S = 1;
 const PUSH_STEP_M = 2;
@@ -88,8 +89,13 @@ export function createParkedDepartures({
   function keepGround(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object } = aircraft;
     object.visible = standLayout.clear(footprintOf(aircraft), registry.blockers(ownerOf(aircraft), now));
-    if (!object.visible || hasVacated(aircraft)) registry.release(ownerOf(aircraft));
-    else reserve(aircraft, now);
+    if (!object.visible || hasVacated(aircraft)) {
+      registry.release(ownerOf(aircraft));
+      aircraft.reservedAt = undefined;
+    } else if (!(now - (aircraft.reservedAt ?? -Infinity) < RENEWED_S)) {
+      reserve(aircraft, now);
+      aircraft.reservedAt = now;
+    }
   }
 
   // ── One step ──
