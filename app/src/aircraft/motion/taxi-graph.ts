@@ -1,4 +1,3 @@
-import { distanceToSegment } from '../../airports/taoyuan/plan-functions';
 import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import { type Runway, runwaysOf } from './runways';
 
@@ -30,31 +29,51 @@ const USUAL_WIDTH_M = 23;
 const SHORTEST_M = 0.01;
 // An aircraft this near to the edge of a runway counts as on it.
 const RUNWAY_STRIP_M = 12;
+const KEY_ROW = 2 ** 24; // more centimetres than any airport has
 const QUARTERS = [0, 0.25, 0.5, 0.75, 1];
 
-export function runwayAt(runways: readonly Runway[], x: number, z: number): Runway | null {
-  for (const runway of runways) {
-    const [a, b] = runway.points;
-    if (distanceToSegment(a, b, x, z) < (runway.width ?? 0) / 2 + RUNWAY_STRIP_M) return runway;
-  }
-  return null;
+/** Answers which runway a place lies on. Asked for every step of every way, so it allocates nothing. */
+export type RunwayTest = (x: number, z: number) => Runway | null;
+
+type Strip = { runway: Runway; x: number; z: number; ux: number; uz: number; length: number; reach: number };
+
+export function createRunwayTest(data: Pick<AirportSceneData, 'features'>): RunwayTest {
+  const strips = stripsOf(data);
+  return (x, z) => {
+    for (const strip of strips) {
+      const dx = x - strip.x;
+      const dz = z - strip.z;
+      const along = Math.min(strip.length, Math.max(0, dx * strip.ux + dz * strip.uz));
+      const besideX = dx - along * strip.ux;
+      const besideZ = dz - along * strip.uz;
+      if (besideX * besideX + besideZ * besideZ < strip.reach * strip.reach) return strip.runway;
+    }
+    return null;
+  };
 }
+
+const stripsOf = (data: Pick<AirportSceneData, 'features'>): Strip[] =>
+  runwaysOf(data).map((runway) => {
+    const [[x, z], [toX, toZ]] = runway.points;
+    const length = Math.hypot(toX - x, toZ - z);
+    const reach = (runway.width ?? 0) / 2 + RUNWAY_STRIP_M;
+    return { runway, x, z, ux: (toX - x) / length, uz: (toZ - z) / length, length, reach };
+  });
 
 /** The centre lines of taxiways and stands as one network: lines join where their points agree to the centimetre. */
 export function buildTaxiGraph(
   data: Pick<AirportSceneData, 'meta' | 'capabilities' | 'features' | 'taxiways' | 'stands'>,
 ) {
-  const runways = runwaysOf(data);
+  const runwayAt = createRunwayTest(data);
   const nodes: TaxiNode[] = [];
   const segments: TaxiSegment[] = [];
-  const known = new Map<string, TaxiNode>();
+  const known = new Map<number, TaxiNode>();
 
   const nodeAt = (point: PlanPoint): TaxiNode => {
-    const key = `${Math.round(point[0] * 100)},${Math.round(point[1] * 100)}`;
+    const key = Math.round(point[0] * 100) * KEY_ROW + Math.round(point[1] * 100);
     let node = known.get(key);
     if (!node) {
-      const runway = runwayAt(runways, point[0], point[1]);
-      node = { index: nodes.length, point, runway, onTaxiway: false, edges: [] };
+      node = { index: nodes.length, point, runway: runwayAt(point[0], point[1]), onTaxiway: false, edges: [] };
       nodes.push(node);
       known.set(key, node);
     }
@@ -66,7 +85,7 @@ export function buildTaxiGraph(
       const [dx, dz] = [b.point[0] - a.point[0], b.point[1] - a.point[1]];
       const length = Math.hypot(dx, dz);
       if (length < SHORTEST_M) continue;
-      const crossesRunway = QUARTERS.some((part) => runwayAt(runways, a.point[0] + dx * part, a.point[1] + dz * part));
+      const crossesRunway = QUARTERS.some((part) => runwayAt(a.point[0] + dx * part, a.point[1] + dz * part) !== null);
       const segment: TaxiSegment = { index: segments.length, a, b, length, width, crossesRunway };
       segments.push(segment);
       a.edges.push({ segment, to: b, ux: dx / length, uz: dz / length });

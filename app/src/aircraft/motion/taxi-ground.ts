@@ -8,7 +8,14 @@ import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import { createMovingFootprint, type Footprint } from '../footprints';
 import type { StandPlacer } from '../stand-placement';
 import { type Runway, runwaysOf } from './runways';
-import { buildTaxiGraph, runwayAt, type TaxiEdge, type TaxiGraph, type TaxiSegment } from './taxi-graph';
+import {
+  buildTaxiGraph,
+  createRunwayTest,
+  type RunwayTest,
+  type TaxiEdge,
+  type TaxiGraph,
+  type TaxiSegment,
+} from './taxi-graph';
 
 /** Names the unit of work after which a long search may pause. */
 export type RouteStep = { readonly phase: string };
@@ -27,7 +34,7 @@ export type EdgeTest = (edge: TaxiEdge, reverse: boolean) => boolean;
 
 export type TaxiGround = TaxiGraph & {
   runways: readonly Runway[];
-  runwayAt(x: number, z: number): Runway | null;
+  runwayAt: RunwayTest;
   isPaved(x: number, z: number): boolean;
   /** An aircraft that faces (ux, uz) there touches no structure and none of the others. */
   isClear(model: string, x: number, z: number, ux: number, uz: number, others?: readonly Footprint[]): boolean;
@@ -55,6 +62,7 @@ const SAME_PLACE_M = 0.5;
 /** What aircraft can drive on, and what they must not touch. */
 export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiGroundOptions): TaxiGround {
   const runways = runwaysOf(data);
+  const runwayAt = createRunwayTest(data);
   const graph = buildTaxiGraph(data);
   const isPaved = createPavingTest(data, graph.segments, runways);
   const remembered = new Map<string, EdgeTest>();
@@ -80,7 +88,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     for (let step = 0; step <= steps; step++) {
       yield LINE_SAMPLE;
       const [x, z] = [from[0] + (dx * step) / steps, from[1] + (dz * step) / steps];
-      if (!isPaved(x, z) || (!overRunways && runwayAt(runways, x, z))) return false;
+      if (!isPaved(x, z) || (!overRunways && runwayAt(x, z))) return false;
       if (length > SAME_PLACE_M && !isClear(model, x, z, dx / facing, dz / facing)) return false;
     }
     return true;
@@ -126,7 +134,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   return {
     ...graph,
     runways,
-    runwayAt: (x, z) => runwayAt(runways, x, z),
+    runwayAt,
     isPaved,
     isClear,
     isLineClear,
