@@ -1,5 +1,6 @@
 import { photographAircraft } from './aircraft/side-views';
 import { drawBrand } from './brand';
+import { makeContactSheet } from './contact-sheet';
 import { drawFins } from './fins';
 import { copyFonts } from './fonts';
 import { drawPlaceholders } from './placeholders';
@@ -19,6 +20,7 @@ const steps: Record<string, ArtStep> = {
   aircraft: photographAircraft,
   scenes: photographScenes,
   placeholders: drawPlaceholders,
+  sheet: makeContactSheet,
 };
 
 const [name, ...only] = process.argv.slice(2);

@@ -1,4 +1,5 @@
-import { Group, MathUtils, type Object3D } from 'three';
+import { Group, MathUtils, type Object3D, SpotLight } from 'three';
+import { updateAircraftLights } from '../../../app/src/aircraft/aircraft-lights';
 import { buildAircraftModel } from '../../../app/src/aircraft/aircraft-model';
 import type { Footprint } from '../../../app/src/aircraft/footprints';
 import { poseLandingGear } from '../../../app/src/aircraft/gear-motion';
@@ -10,10 +11,14 @@ import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { attachTaoyuanSurroundingsAsync } from '../../../app/src/airports/taoyuan/surroundings';
 import { taoyuanTerrainPair } from '../../../app/src/airports/taoyuan/terrain';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
+import { computeCityLighting } from '../../../app/src/scene/blocks/city-lighting';
+import { buildContextBuildingsAsync } from '../../../app/src/scene/blocks/context-buildings';
 import type { AirportCode } from '../../../app/src/scene/capabilities';
+import { applyFacilityFacades } from '../../../app/src/scene/facility-facades';
 import type { AirportSceneData, SceneFeature } from '../../../app/src/scene/scene-data';
-import { lightingSwitchInput, type SceneModel } from '../../../app/src/scene/scene-model';
+import { chainLighting, lightingSwitchInput, type SceneModel } from '../../../app/src/scene/scene-model';
 import { paintFin } from './fin-paint';
+import { createHills } from './hills';
 
 export type AirportSet = { root: Object3D; night(on: boolean): void };
 
@@ -21,6 +26,8 @@ export type AirportSet = { root: Object3D; night(on: boolean): void };
 export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & { data: AirportSceneData }> {
   const data = (await read(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
   const model = buildModel(icao, data);
+  applyFacilityFacades(model, data);
+  await addHouses(model, data);
   if (icao === 'RCTP') await addTaoyuanSurroundings(model, data);
   model.scenario('planned');
   return {
@@ -36,20 +43,50 @@ export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & {
 const read = async (path: string): Promise<unknown> => (await fetch(path)).json();
 
 function buildModel(icao: AirportCode, data: AirportSceneData): SceneModel {
-  if (icao === 'RCTP') return buildTaoyuan(data);
+  if (icao === 'RCTP') return buildTaoyuan({ ...data, context: [] }); // its houses follow, with windows
   const own = { RCSS: buildSongshan, RCKH: buildKaohsiung, RCMQ: buildTaichung }[icao];
-  return own ? own(data, {}) : buildTaoyuan(asPlainAirport(data));
+  return own ? own(data, {}) : buildPlainAirport(data);
 }
 
+const GROUND_Y = -0.5; // clear of the paving, which it would cover in some views
+
 /** Until an airport has a scene of its own, its map data is built with the general parts of Taoyuan's. */
-function asPlainAirport(data: AirportSceneData): AirportSceneData {
-  const plainKind = ({ kind }: SceneFeature) =>
-    ['terminal', 'concourse', 'connector', 'office'].includes(kind) ? 'building' : kind;
-  return {
+function buildPlainAirport(data: AirportSceneData): SceneModel {
+  const model = buildTaoyuan({
     ...data,
     meta: { ...data.meta, icao: 'RCTP' },
-    features: data.features.map((feature) => ({ ...feature, id: `PLAIN-${feature.id}`, kind: plainKind(feature) })),
-  };
+    context: [],
+    features: data.features.map((feature) => ({
+      ...feature,
+      id: `PLAIN-${feature.id}`,
+      kind: feature.kind === 'tower' ? 'building' : feature.kind,
+    })),
+  });
+  model.groups.terrain.position.y = GROUND_Y;
+  model.root.add(createHills());
+  return model;
+}
+
+/** The houses of the map, except where the airport's own buildings stand. */
+async function addHouses(model: SceneModel, { context, features, parking, meta }: AirportSceneData): Promise<void> {
+  const built = features.filter(({ kind }) => !['runway', 'gate', 'stand'].includes(kind));
+  const outlines = built.flatMap(({ parts, points }) => (parts ? parts.map((part) => part.points) : [points]));
+  const houses = await buildContextBuildingsAsync(
+    model.groups.buildings,
+    context,
+    {
+      facadePilot: { bounds: [-20_000, 20_000, -20_000, 20_000] },
+      sparseLighting: true,
+      unlitAreas: meta.airport_boundary ? [meta.airport_boundary.points] : [],
+      exclude: [...outlines.filter((points) => points !== undefined), ...parking.map(({ points }) => points)],
+    },
+    { yieldControl: () => new Promise((done) => setTimeout(done)) },
+  );
+  chainLighting(
+    model,
+    (input) => houses.lighting(computeCityLighting(input)),
+    (on) => houses.night?.(on),
+  );
 }
 
 async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {
@@ -113,7 +150,7 @@ const FLEETS: readonly (readonly Airliner[])[] = [
 export type Parking = { near: readonly [x: number, z: number]; count: number };
 
 /** Aircraft at the stands nearest to a place. */
-export async function parkAircraft(data: AirportSceneData, { near, count }: Parking): Promise<Group> {
+export async function parkAircraft(data: AirportSceneData, { near, count }: Parking, night: boolean): Promise<Group> {
   const placer = createStandPlacer(data);
   const distance = ({ stand, center }: SceneFeature) => {
     const [x, z] = stand ?? center;
@@ -132,11 +169,28 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
       const aircraft = await buildAirliner(type, iata);
       aircraft.position.set(fit.center[0], aircraft.userData.groundHeight, fit.center[1]);
       aircraft.rotation.y = fit.yaw;
+      updateAircraftLights(aircraft, { night });
       parked.add(aircraft);
       break;
     }
   }
+  if (night && data.meta.icao !== 'RCTP') addFloodlights(parked);
   return parked;
+}
+
+const FLOODLIGHT = { color: 0xffe9c6, candela: 8500, reachM: 220, heightM: 28, asideM: 30, most: 11 };
+
+/** Taoyuan has masts of its own. */
+function addFloodlights(parked: Group): void {
+  const aircraft = [...parked.children];
+  const every = Math.ceil(aircraft.length / FLOODLIGHT.most);
+  for (const { position, rotation } of aircraft.filter((_, i) => i % every === 0)) {
+    const { color, candela, reachM, heightM, asideM } = FLOODLIGHT;
+    const lamp = new SpotLight(color, candela, reachM, 1.1, 0.95, 1.8);
+    lamp.position.set(position.x + Math.cos(rotation.y) * asideM, heightM, position.z - Math.sin(rotation.y) * asideM);
+    lamp.target.position.set(position.x, 0, position.z);
+    parked.add(lamp, lamp.target);
+  }
 }
 
 export async function buildAirliner(type: string, iata: string) {
@@ -159,8 +213,11 @@ export type Guest = {
   gear?: number;
 };
 
-export async function placeAircraft({ type, iata, at, y, headingDeg, pitchDeg = 0, gear = 1 }: Guest) {
+export async function placeAircraft(guest: Guest, night: boolean) {
+  const { type, iata, at, y, headingDeg, pitchDeg = 0, gear = 1 } = guest;
   const aircraft = await buildAirliner(type, iata);
+  const flies = y !== undefined;
+  updateAircraftLights(aircraft, { night, ground: !flies, height: 150, speed: flies ? 280 : 0 });
   poseLandingGear(aircraft, gear);
   aircraft.position.set(at[0], y ?? aircraft.userData.groundHeight, at[1]);
   aircraft.rotation.set(0, MathUtils.degToRad(-headingDeg), MathUtils.degToRad(pitchDeg), 'YZX');

@@ -43,20 +43,21 @@ globalThis.photographScene = async (shot, { from, to, fovDeg }, { width, height 
     });
     scene.add(stage.root);
   }
+  const lamps = shot.lamps ?? shot.light === 'night';
   if (guestsOf !== shot.name) {
     if (guests) scene.remove(guests);
-    guests = await parkAircraft(stage.data, shot.parked ?? { near: [to[0], to[2]], count: 16 });
+    guests = await parkAircraft(stage.data, shot.parked ?? { near: [to[0], to[2]], count: 16 }, lamps);
     for (const { name, at = [0, 0, 0], yawDeg = 0 } of shot.props ?? []) {
       const prop = props[name]();
       if (shot.props) prop.position.add(new Vector3(...at));
       prop.rotation.y += MathUtils.degToRad(yawDeg);
       guests.add(prop);
     }
-    for (const guest of shot.aircraft ?? []) guests.add(await placeAircraft(guest));
+    for (const guest of shot.aircraft ?? []) guests.add(await placeAircraft(guest, lamps));
     scene.add(guests);
     guestsOf = shot.name;
   }
-  stage.night(shot.lamps ?? shot.light === 'night');
+  stage.night(lamps);
 
   const camera = new PerspectiveCamera(fovDeg, width / height, 0.5, 60_000);
   camera.position.set(...from);

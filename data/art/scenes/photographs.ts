@@ -48,5 +48,5 @@ async function develop(drawing: Buffer, { path, width, height }: Picture): Promi
     .sharpen({ sigma: 0.6 });
   return path.endsWith('.png')
     ? image.png({ palette: true, quality: 88, effort: 10 }).toBuffer()
-    : image.webp({ quality: 78, effort: 6, smartSubsample: true }).toBuffer();
+    : image.webp({ quality: 84, effort: 6, smartSubsample: true }).toBuffer();
 }

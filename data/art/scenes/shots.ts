@@ -1,6 +1,14 @@
 import { terminalToScene } from '../../../app/src/airports/taoyuan/terminal-frames';
 import type { AirportCode } from '../../../app/src/scene/capabilities';
-import { backdropPicture, homeHero, loadingPicture, type Picture, tilePicture, tripsHero } from '../picture-list';
+import {
+  backdropPicture,
+  expressTrain,
+  homeHero,
+  loadingPicture,
+  type Picture,
+  tilePicture,
+  tripsHero,
+} from '../picture-list';
 import type { Guest, Parking } from './airport-set';
 import type { LightName } from './light';
 import type { PropName } from './props/index';
@@ -34,7 +42,7 @@ const inT3 = ([x, y, z]: Point): Point => {
   return [sceneX, y, sceneZ];
 };
 
-const SHOP: Point = [1090, 8, -425];
+const SHOP: Point = [1090, 4.2, -425];
 const COCKPIT: Point = [2020, 6, -855];
 
 // Seven moments of a journey, all at sunset: on the way, inside, on the apron and from outside.
@@ -54,7 +62,7 @@ const loadingShots: readonly Shot[] = [
       },
       {
         picture: loadingPicture('metro', 'portrait'),
-        view: { from: [3328, 14.4, 1022], to: [3272, 18, 940], fovDeg: 68 },
+        view: { from: [3331, 14.4, 1027], to: [3232, 19, 972], fovDeg: 70 },
       },
     ],
   },
@@ -85,15 +93,15 @@ const loadingShots: readonly Shot[] = [
     parked: NOBODY,
     shadowReachM: 80,
     props: [{ name: 'shop', at: SHOP, yawDeg: 90 }],
-    aircraft: [{ type: 'A359', iata: 'CI', at: [1066, -478], headingDeg: 14 }],
+    aircraft: [{ type: 'A359', iata: 'CI', at: [1068, -484], headingDeg: 10 }],
     pictures: [
       {
         picture: loadingPicture('duty-free', 'landscape'),
-        view: { from: [1086, 9.8, -411.5], to: [1091, 10.1, -440], fovDeg: 52 },
+        view: { from: [1087, 6, -411.5], to: [1090, 6.4, -440], fovDeg: 52 },
       },
       {
         picture: loadingPicture('duty-free', 'portrait'),
-        view: { from: [1087, 9.8, -411.5], to: [1091, 10.4, -440], fovDeg: 66 },
+        view: { from: [1087, 6, -411.5], to: [1089, 6.8, -440], fovDeg: 66 },
       },
     ],
   },
@@ -102,17 +110,17 @@ const loadingShots: readonly Shot[] = [
     airport: 'RCTP',
     light: 'sunset',
     lamps: true,
-    sunAzimuthDeg: 160,
+    sunAzimuthDeg: 200,
     parked: { near: [1020, -330], count: 8 },
     shadowReachM: 160,
     pictures: [
       {
         picture: loadingPicture('gate', 'landscape'),
-        view: { from: [1062, 3.2, -352], to: [1018, 8, -312], fovDeg: 46 },
+        view: { from: [1078, 2.4, -364], to: [985, 17, -320], fovDeg: 44 },
       },
       {
         picture: loadingPicture('gate', 'portrait'),
-        view: { from: [1062, 3.2, -352], to: [1018, 12, -312], fovDeg: 66 },
+        view: { from: [1078, 2.4, -364], to: [992, 25, -323], fovDeg: 62 },
       },
     ],
   },
@@ -129,7 +137,10 @@ const loadingShots: readonly Shot[] = [
         picture: loadingPicture('cockpit', 'landscape'),
         view: { from: COCKPIT, to: [1000, -60, -773], fovDeg: 60 },
       },
-      { picture: loadingPicture('cockpit', 'portrait'), view: { from: COCKPIT, to: [1000, -60, -773], fovDeg: 76 } },
+      {
+        picture: loadingPicture('cockpit', 'portrait'),
+        view: { from: [2020, 6, -854.55], to: [1000, -60, -772], fovDeg: 78 },
+      },
     ],
   },
   {
@@ -137,15 +148,15 @@ const loadingShots: readonly Shot[] = [
     airport: 'RCTP',
     light: 'sunset',
     lamps: true,
-    sunAzimuthDeg: 225,
-    parked: { near: [313, -250], count: 8 },
-    aircraft: [{ type: 'A21N', iata: 'CI', at: [60, -560], y: 150, headingDeg: 176, pitchDeg: 9, gear: 0 }],
+    sunAzimuthDeg: 165,
+    parked: { near: [200, 200], count: 8 },
+    aircraft: [{ type: 'A21N', iata: 'CI', at: [-60, 330], y: 190, headingDeg: 176, pitchDeg: 9, gear: 0 }],
     pictures: [
       {
         picture: loadingPicture('tower', 'landscape'),
-        view: { from: [412, 22, 8], to: [268, 49, -130], fovDeg: 46 },
+        view: { from: [438, 19, -178], to: [268, 50, -58], fovDeg: 46 },
       },
-      { picture: loadingPicture('tower', 'portrait'), view: { from: [412, 22, 8], to: [306, 46, -90], fovDeg: 62 } },
+      { picture: loadingPicture('tower', 'portrait'), view: { from: [438, 19, -178], to: [306, 46, -76], fovDeg: 62 } },
     ],
   },
   {
@@ -179,17 +190,17 @@ const airports: Record<AirportCode, { view: View; sunAzimuthDeg: number; parked:
     parked: { near: [800, -300], count: 22 },
   },
   RCSS: {
-    view: { from: [420, 120, 170], to: [-110, 0, 560], fovDeg: 36 },
+    view: { from: [330, 90, 280], to: [-110, 0, 590], fovDeg: 36 },
     sunAzimuthDeg: -60,
     parked: { near: [-50, 520], count: 22 },
   },
   RCKH: {
-    view: { from: [-380, 120, 120], to: [-880, 0, 520], fovDeg: 36 },
+    view: { from: [-1400, 105, 110], to: [-850, 0, 500], fovDeg: 34 },
     sunAzimuthDeg: -60,
     parked: { near: [-850, 460], count: 22 },
   },
   RCMQ: {
-    view: { from: [1430, 110, 1880], to: [1000, 0, 2190], fovDeg: 36 },
+    view: { from: [770, 62, 1930], to: [1080, 0, 2170], fovDeg: 36 },
     sunAzimuthDeg: -60,
     parked: { near: [1060, 2160], count: 16 },
   },
@@ -218,11 +229,11 @@ const tripsShots = (['day', 'sunset', 'night'] as const).map((light): Shot => {
     name: `trips-${light}`,
     airport: 'RCTP',
     light,
-    sunAzimuthDeg: 215,
+    sunAzimuthDeg: light === 'sunset' ? 205 : 130,
     parked: NOBODY,
     shadowReachM: 100,
-    aircraft: [{ type: 'A21N', iata: 'JX', at: [2600, -2600], y: 640, headingDeg: 200, pitchDeg: 6, gear: 0 }],
-    pictures: [{ picture: tripsHero(light), view: { from: [2660, 662, -2560], to: [2590, 636, -2612], fovDeg: 40 } }],
+    aircraft: [{ type: 'A21N', iata: 'JX', at: [2600, -2600], y: 640, headingDeg: 196, pitchDeg: 7, gear: 0 }],
+    pictures: [{ picture: tripsHero(light), view: { from: [2630, 650, -2541], to: [2592, 628, -2610], fovDeg: 42 } }],
   };
 });
 
@@ -233,8 +244,19 @@ const homeShot: Shot = {
   sunAzimuthDeg: 250,
   parked: NOBODY,
   shadowReachM: 80,
-  aircraft: [{ type: 'B789', iata: 'JX', at: [700, -520], headingDeg: 180 }],
-  pictures: [{ picture: homeHero, view: { from: [668, 5.2, -566], to: [679, 8, -520], fovDeg: 34 } }],
+  aircraft: [{ type: 'B789', iata: 'BR', at: [700, -440], headingDeg: 0 }],
+  pictures: [{ picture: homeHero, view: { from: [748, 4.6, -488], to: [726, 0.6, -440], fovDeg: 32 } }],
 };
 
-export const shots: readonly Shot[] = [...loadingShots, ...tripsShots, homeShot, ...airportShots];
+const trainShot: Shot = {
+  name: 'train',
+  airport: 'RCTP',
+  light: 'day',
+  sunAzimuthDeg: 10,
+  parked: NOBODY,
+  shadowReachM: 120,
+  props: [{ name: 'viaduct' }],
+  pictures: [{ picture: expressTrain, view: { from: [3353.4, 16.6, 980.7], to: [3300.3, 14.4, 1004], fovDeg: 13 } }],
+};
+
+export const shots: readonly Shot[] = [...loadingShots, trainShot, ...tripsShots, homeShot, ...airportShots];

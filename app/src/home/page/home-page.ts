@@ -13,8 +13,8 @@ const jsonBlock = (id: string, value: unknown) =>
 
 const WEATHER_PLACES = Object.fromEntries(OPEN_AIRPORTS.map(({ icao, name, lat, lon }) => [icao, { lat, lon, name }]));
 
-/** The mark of the app: a quill that is also a wing over the bay. */
-const LOGO = `<svg class="home-logo" viewBox="0 0 32 32" aria-hidden="true"><path d="M5 23.5C8.5 12 16 5.5 27.5 4.5 26.5 14 20.5 20 11 21.2L7.8 25.6z" fill="currentColor"/><path d="M9 22.5 20 11.5" stroke="var(--logo-vein, #fff)" stroke-width="1.6" stroke-linecap="round"/><path d="M4 28.2c2.7 0 2.7-1.4 5.3-1.4s2.7 1.4 5.3 1.4 2.7-1.4 5.3-1.4 2.7 1.4 5.3 1.4" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linecap="round"/></svg>`;
+/** The mark of the app, as its logo has it: a quill that climbs over the line of a bay. */
+const LOGO = `<svg class="home-logo" viewBox="4 4 92 96" aria-hidden="true" fill="none" stroke="currentColor" stroke-linecap="round"><path d="M27 73C23 42 49 15 90 9C88 27 82 40 74 49L61 50L69 55C60 64 50 69 44 70L35 66L38 72Q32 73.5 27 73Z" fill="currentColor" stroke="none"/><path d="M29 70C42 54 56 40 74 25" stroke="var(--logo-vein, #fff)" stroke-width="3.4"/><path d="M12 91Q19 81 27 72" stroke-width="5"/><path d="M27 91C36 83 44 83 52 88S70 95 90 82" stroke-width="6"/></svg>`;
 
 const STYLES = [
   '/app/src/runtime/base.css',

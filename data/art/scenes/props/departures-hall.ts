@@ -2,7 +2,7 @@ import { CanvasTexture, Group, Mesh, MeshStandardMaterial, type Object3D, PlaneG
 import { box, glow, paint } from './materials';
 import { buildPeople, type Person } from './people';
 
-const ISLANDS = [-17, 17];
+const ISLANDS = [-10.5, 10.5];
 const ISLAND = { from: -34, to: 26, desk: 1.9 };
 const SIGN = { width: 11, height: 1.5, y: 5.2 };
 
@@ -27,7 +27,7 @@ export function departuresHall(): Object3D {
       for (let i = 0; i < 13; i++) {
         const walk = (i * 53 + island * 17 + (side + 1) * 9) % 58;
         people.push({
-          at: [ISLAND.from + walk, middle + side * (4 + ((i * 5) % 4) * 1.1)],
+          at: [ISLAND.from + walk, middle + side * (4 + ((i * 5) % 4) * 0.9)],
           facingDeg: side * -90 + ((i * 31) % 50) - 25,
           ...(i % 3 ? { bag: 'suitcase' as const } : {}),
         });
