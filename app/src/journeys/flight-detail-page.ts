@@ -118,7 +118,8 @@ export function bindFlightDetailPage({
       return;
     }
     chosen = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? chosen;
-    drawControls(settingsPanel, flightSettingsMarkup(setting, track, saving));
+    const draw = saving ? morphHTML : drawControls; // the choice stands where the user put it until it has failed
+    draw(settingsPanel, flightSettingsMarkup(setting, track, saving));
     if (saving || !chosen) return;
     settingsPanel.querySelector<HTMLElement>(`input[value="${chosen}"]`)?.focus({ preventScroll: true });
     chosen = '';
