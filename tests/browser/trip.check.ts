@@ -1,0 +1,69 @@
+import type { Page } from 'playwright-core';
+import { type CheckTools, expectThat } from './check';
+
+export const name = 'A flight of the board becomes a trip, is remembered and reminded of, and leaves again';
+
+const HOUR_MS = 3_600_000;
+const TAIPEI_MS = 8 * HOUR_MS;
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('/#flights', { clock: { hour: 13 }, size: { width: 412, height: 915 } });
+  const tab = (which: string) => page.click(`#app-bottom-nav [data-home-page="${which}"]`);
+  const says = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
+
+  await page.selectOption('#board-airport', 'RCSS'); // few flights: the last of the next ten leaves in some hours
+  await page.waitForFunction(() => document.querySelector('#home-flights [data-schedule^="RCSS"]'));
+  await page.click('#home-flights .home-flight >> nth=-1');
+  await page.waitForSelector('#app-flight-detail-content >> text=班機資訊');
+  const code = (await page.textContent('.app-flight-summary-heading h2'))!;
+  await page.click('.app-detail-heart');
+  await says('已加入追蹤，可設定搭乘或接送用途。');
+  await picture(page, 'trip-detail');
+
+  const shown = (place: string) => page.waitForSelector(`${place} .app-journey-card >> text=${code}`);
+  await tab('home');
+  await shown('#app-dashboard');
+  await page.reload();
+  await shown('#app-dashboard');
+  await tab('trips');
+  await shown('#app-tracking-content');
+  await picture(page, 'trip-list');
+
+  await page.click('#app-tracking-content .app-journey-card');
+  await page.click('[data-j-action="enable"]');
+  await page.click('quillbay-host dialog button.main');
+  await says('已啟用裝置通知。');
+  await page.click('[data-j-action="edit-lead"]');
+  await page.click('input[name="journey-lead"][value="60"]');
+  await page.waitForSelector('[data-j-action="edit-lead"] >> text=1 小時前');
+  await goToReminder(page);
+  await page.click('quillbay-host .notice >> text=行程提醒');
+  await page.waitForSelector(`#app-flight-detail-content >> text=${code}`);
+  await page.click('#app-header-back');
+  const records = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
+  expectThat(records === 1, `the reminder stands once among the records, not ${records} times`);
+  await page.waitForSelector('#app-header-reminders[aria-label$="則未讀"]', { state: 'attached' });
+  await picture(page, 'trip-reminder');
+
+  await tab('trips');
+  await page.click('#app-tracking-content .app-journey-card');
+  await page.click('.app-detail-heart.is-tracked');
+  await says('已取消追蹤及尚未送出的行程提醒。');
+  await tab('trips');
+  await page.waitForSelector('#app-tracking-content >> text=尚未加入行程。');
+}
+
+/** Moves the device's clock to a few seconds before the reminder of the only trip, and opens the page again. */
+async function goToReminder(page: Page): Promise<void> {
+  const scheduled = await page.evaluate(async () => {
+    const { owners } = await (await fetch('/__host/journeys')).json();
+    return owners[''].tracks[0].flight.scheduled as string;
+  });
+  const due = new Date(Date.parse(scheduled) + TAIPEI_MS - HOUR_MS - 15_000);
+  const hour = (due.getTime() % (24 * HOUR_MS)) / HOUR_MS;
+  await page.evaluate(
+    (body) => fetch('/__host/clock', { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body }),
+    JSON.stringify({ hour }),
+  );
+  await page.reload();
+}
