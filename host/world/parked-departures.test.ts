@@ -1,0 +1,80 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Window } from 'happy-dom';
+import { Group, PerspectiveCamera } from 'three';
+import { expect, test, vi } from 'vitest';
+import type { AircraftModel } from '../../app/src/aircraft/aircraft-model';
+import type { DepartureSegments } from '../../app/src/aircraft/motion/departure-motion';
+import type { TaxiRoute } from '../../app/src/aircraft/motion/ground-planner';
+import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
+import { createStandPlacer } from '../../app/src/aircraft/stand-placement';
+import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
+import type { AirportSceneData } from '../../app/src/scene/scene-data';
+import { createBoardingStands } from '../../app/src/traffic/boarding-stands';
+import { createOccupancyFor } from '../../app/src/traffic/ground-traffic';
+import { REPOSITORY } from '../../data/lib/sources';
+import { scheduleAnswer } from './schedule-answers';
+import { midnightOf } from './taipei';
+
+// Whether a route can be driven is tested where that is decided; here it only needs its two parts.
+vi.mock('../../app/src/aircraft/motion/departure-motion', async (load) => ({
+  ...(await load<object>()),
+  buildDepartureSegments({ stations, length, pushLength = 0 }: TaxiRoute) {
+    const turn = stations.findIndex(({ distance }) => distance >= pushLength - 1e-6);
+    const segments = [
+      { kind: 'pushback', stations: stations.slice(0, turn + 1), length: pushLength },
+      { kind: 'taxi', stations: stations.slice(turn), length: length - pushLength },
+    ] as DepartureSegments;
+    return { segments, reason: null, station: null };
+  },
+}));
+
+const REASONS = ['暫無相容機位', '機位已占用或預約', '機型資料不一致'];
+
+test.each(['RCSS', 'RCKH'] as const)(
+  'each departure of %s stands where its type and route belong, or there is a reason why not',
+  (icao) => {
+    const window = new Window({ width: 1200, height: 800 });
+    const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
+    for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
+    document.body.innerHTML = '<div id="labels"></div>';
+    const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
+    const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
+    const standLayout = createStandPlacer(data);
+    let now = midnightOf('2026-03-20') + 9 * 3600;
+    const stands = createBoardingStands({
+      data,
+      group: new Group(),
+      camera: new PerspectiveCamera(),
+      standLayout,
+      occupancy: createOccupancyFor(icao, standLayout, () => now),
+      buildModel: () => new Group() as AircraftModel,
+      onSelect() {},
+      onClose() {},
+      onGate() {},
+      moveCamera() {},
+    });
+
+    const placed = new Set<string>();
+    for (const end = now + 1200; now < end; now += 1) {
+      stands.sync(scheduleAnswer(icao, now, false) as SchedulePayload, [], now);
+      for (let frame = 0; frame < 20; frame += 1) stands.update(now + frame / 20, []);
+      const everyone = [...stands.parked.values()];
+      for (const [key, { short, gate: place }] of stands.states) {
+        const parked = stands.parked.get(key) ?? everyone.find(({ gate }) => gate.id === place);
+        if (!parked) {
+          expect(REASONS).toContain(short);
+          continue;
+        }
+        if (placed.has(key)) continue;
+        placed.add(key);
+        const { gate, flight, model } = parked;
+        const { span, length } = aircraftProfileFor(model);
+        if (icao === 'RCSS') expect(gate.route_types).toContain(flight.route_type); // Kaohsiung only prefers them
+        expect([span <= gate.max_span!, length <= gate.max_length!]).toEqual([true, true]);
+      }
+    }
+    expect(placed.size).toBeGreaterThan(0);
+  },
+  60_000,
+);
