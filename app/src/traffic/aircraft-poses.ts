@@ -66,7 +66,7 @@ export function createAircraftPoses({
 
   function observedPose(aircraft: TrafficAircraft, { time, dt, now }: PoseFrame): AircraftPose | null {
     if (observedOnly) return interpolatedPose(aircraft, time, bearing, observed);
-    if (continuation) return blendGroundObservation(aircraft, time, bearing, dt, now);
+    if (continuation) return blendGroundObservation(aircraft, time, bearing, dt, now, observed);
     return observedMotionPose(aircraft, time, bearing, observed);
   }
 

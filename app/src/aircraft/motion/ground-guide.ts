@@ -1,28 +1,37 @@
-// Not built yet: keeping taxiing aircraft on the pavement. Poses pass unchanged, and no report is blended in.
-import type { AirportSceneData } from '../../scene/scene-data';
-import type { AircraftPose } from './aircraft-pose';
-import { type ObservedAircraft, observedMotionPose } from './observed-track';
+import { MathUtils } from 'three';
+import { distanceToSegment, nearestOnSegment } from '../../airports/taoyuan/plan-functions';
+import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
+import { type AircraftPose, copyPose, createPose } from './aircraft-pose';
+import { createGuideLines, type GuideRoute, type GuideSegment, measured } from './guide-lines';
+import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from './motion-units';
+import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
+import { taxiTurnRadius } from './path-fillets';
+import { stationAfter } from './route-stations';
 
+export { blendGroundObservation, type GroundObservationJoin } from './observation-blend';
+
+/** How an aircraft moves from one report to the next. Metres, seconds of the render clock, m/s. */
 export type GroundGuideState = {
+  /** Names the two reports. */
   stamp: string;
+  from: ObservationSample;
+  to: ObservationSample;
+  route: GuideRoute;
+  /** Metres of the route before the older report. */
+  leadIn: number;
+  /** Metres between the two reports; what lies behind them is only where the aircraft may go on to. */
+  covered: number;
   time: number;
   distance: number;
   speed: number;
   point: [number, number];
   yaw: number;
-};
-
-export type GroundObservationJoin = {
-  stamp: number;
-  offset: [number, number, number];
-  yaw: number;
-  duration: number;
-  elapsed: number;
-  lastTime: number;
-  unaligned: boolean;
+  /** From the route to where the aircraft was drawn when it began; gone after some metres. */
+  offset: [number, number];
 };
 
 export type GroundGuide = {
+  /** The pose to draw: the given one, or a guided one that is good until the next call. */
   update(
     aircraft: ObservedAircraft,
     pose: AircraftPose | null,
@@ -30,16 +39,334 @@ export type GroundGuide = {
   ): AircraftPose | null;
 };
 
-export function createGroundGuide(_data: AirportSceneData): GroundGuide {
-  return { update: (_aircraft, pose) => pose };
+const STANDING_KMH = 1;
+const LONGEST_GAP_S = 60;
+const ROLL = {
+  fromKmh: 80,
+  alongRunway: MathUtils.degToRad(12),
+  movedM: 10,
+  besideM: 35,
+  nose: MathUtils.degToRad(15),
+  turnPerS: MathUtils.degToRad(3),
+};
+const SAME_PLACE_M = 0.01;
+const OFF_ROUTE_M = 8;
+const LONGEST_PREDICTION_S = 16;
+const LONGEST_SPAN_S = 0.5;
+const LONGEST_FRAME_S = 0.1;
+const SLICE_S = 0.05;
+const FASTEST_MS = { runway: 90, taxi: 18 };
+const CURVE = { aheadM: 10, fromRad: 0.02, speedPerTurn: 2.2 };
+const CATCH_UP_PER_S = 0.35;
+const ACCELERATION_MS2 = { up: 1.2, down: 2 };
+const REVERSING = { facing: -0.6, belowKmh: 12 };
+const STOPPED_MS = 0.1;
+const TRY_AGAIN_S = 1;
+const GIVE_UP_S = 30;
+// Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
+const SIDEWAYS_PER_M = 0.25;
+const TURN_PER_S = 0.5; // rad
+
+type Between = { from: ObservationSample; to: ObservationSample };
+type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
+
+/** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
+export function createGroundGuide(data: AirportSceneData): GroundGuide {
+  const lines = createGuideLines(data);
+  const runways = lines.segments.filter(({ runway }) => runway);
+  const { bearing } = data.meta;
+  const guided = createPose();
+  const between = {} as Between;
+  /** Aircraft for which there was no way, and since when. */
+  const refused = new WeakMap<ObservedAircraft, Between & { since: number; until: number }>();
+
+  const offsets = new WeakMap<ObservedAircraft, { time: number; away: [number, number] }>();
+
+  /** False when the aircraft is not between two reports that belong together. */
+  function findReports(history: readonly ObservationSample[], time: number): boolean {
+    if (!history.length) return false;
+    let index = 0;
+    while (index < history.length && history[index].observed_at < time) index++;
+    between.to = history[Math.min(index, history.length - 1)];
+    between.from = index > 0 && index < history.length ? history[index - 1] : between.to;
+    const { from, to } = between;
+    if (from.on_ground !== true || to.on_ground !== true || from.source !== to.source) return false;
+    return to.observed_at - from.observed_at < LONGEST_GAP_S;
+  }
+
+  function draw(pose: AircraftPose, x: number, z: number, waiting: boolean): AircraftPose {
+    copyPose(pose, guided);
+    guided.position[0] = x;
+    guided.position[2] = z;
+    guided.groundGuided = true;
+    guided.groundGuidanceWaiting = waiting;
+    guided.recoveryUnaligned = false;
+    return guided;
+  }
+
+  function wait({ renderState }: ObservedAircraft, pose: AircraftPose): AircraftPose {
+    const last = renderState && wasGuided(renderState) ? renderState : null;
+    const [x, , z] = (last ?? between.from).position;
+    draw(pose, x, z, true);
+    guided.yaw = last?.yaw ?? pose.yaw;
+    guided.speed = 0;
+    guided.waiting = true;
+    return guided;
+  }
+
+  // ── On a runway ──
+
+  function runwayUnder({ position: [x, , z], yaw, speed }: AircraftPose): GuideSegment | undefined {
+    if (speed < ROLL.fromKmh || !isNumber(yaw)) return undefined;
+    const [fromX, , fromZ] = between.from.position;
+    const [toX, , toZ] = between.to.position;
+    const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
+    if (moved <= ROLL.movedM) return undefined;
+    for (const segment of runways) {
+      const { a, b, direction, width } = segment;
+      if (Math.abs(Math.sin(yaw - direction)) > Math.sin(ROLL.alongRunway)) continue;
+      if (distanceToSegment(a, b, fromX, fromZ) > width / 2) continue;
+      if (distanceToSegment(a, b, toX, toZ) > width / 2 || distanceToSegment(a, b, x, z) > width / 2) continue;
+      return segment;
+    }
+    return undefined;
+  }
+
+  /** The way from the centre line to where an aircraft is drawn: it gets there while it rolls, not at once. */
+  function rollOffset(aircraft: ObservedAircraft, { speed }: AircraftPose, [x, z]: PlanPoint, time: number) {
+    let offset = offsets.get(aircraft);
+    if (!offset || Math.abs(time - offset.time) > LONGEST_SPAN_S) {
+      const { renderState: drawn } = aircraft;
+      const away: [number, number] = drawn ? [drawn.position[0] - x, drawn.position[2] - z] : [0, 0];
+      const isNear = drawn && !drawn.lastObserved && Math.hypot(...away) < ROLL.besideM;
+      offsets.set(aircraft, (offset = { time, away: isNear ? away : [0, 0] }));
+    }
+    shorten(offset.away, SIDEWAYS_PER_M * (speed / KMH_PER_MS) * Math.max(0, time - offset.time));
+    offset.time = time;
+    return offset.away;
+  }
+
+  function roll(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    { a, b, direction }: GuideSegment,
+    { time, dt }: { time: number; dt: number },
+  ): AircraftPose {
+    const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
+    const onLine: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+    const [awayX, awayZ] = rollOffset(aircraft, pose, onLine, time);
+    draw(pose, onLine[0] + awayX, onLine[1] + awayZ, false);
+    const { renderState } = aircraft;
+    const { yaw, speed } = pose;
+    if (speed < ROLL.fromKmh || !isNumber(yaw)) return guided;
+    const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
+    if (Math.abs(wrapAngle(along - yaw)) >= ROLL.nose) return guided;
+    const drawn = renderState?.ground ? renderState.yaw : null;
+    const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
+    const most = ROLL.turnPerS * MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
+    guided.yaw = before + MathUtils.clamp(wrapAngle(along - before), -most, most);
+    return guided;
+  }
+
+  // ── On taxiways ──
+
+  /** The way between the two reports of this moment, joined to where the aircraft is drawn; null without one. */
+  function createState(
+    { object, groundGuide, renderState }: ObservedAircraft,
+    pose: AircraftPose,
+    { stamp, time, dt, afresh }: { stamp: string; time: number; dt: number; afresh: boolean },
+  ): GroundGuideState | null {
+    const { from, to } = between;
+    const radius = taxiTurnRadius(object?.userData.profile.length);
+    const found = lines.routeBetween(from, to, pose.yaw, radius);
+    if (!found) return null;
+    let { route } = found;
+    let covered = route.length;
+    if (covered < SAME_PLACE_M) {
+      covered = 0;
+      const { a, b, direction } = found.end.segment;
+      const yaw = isNumber(to.track) ? yawOfCourse(to.track, bearing) : (pose.yaw ?? direction);
+      route = measured([found.end.point, Math.cos(yaw - direction) >= 0 ? b : a]);
+    }
+
+    const start = afresh ? null : (groundGuide ?? drawnStart(renderState, time - dt));
+    const state: GroundGuideState = {
+      stamp,
+      from,
+      to,
+      route,
+      leadIn: 0,
+      covered,
+      time: start?.time ?? time - dt,
+      distance: covered * shareOf(from, to, time),
+      speed: start?.speed ?? pose.speed / KMH_PER_MS,
+      point: [0, 0],
+      yaw: start?.yaw ?? Number.NaN,
+      offset: [0, 0],
+    };
+    if (!start) return state;
+    const nearest = nearestOnRoute(route, start.point);
+    state.distance = nearest.distance;
+    if (nearest.away > OFF_ROUTE_M) {
+      const here = lines.snap(start.point[0], start.point[1], start.yaw);
+      const leadIn = here && lines.route(here, found.start, radius);
+      if (!leadIn) return null;
+      state.leadIn = leadIn.length;
+      state.distance = 0;
+      const behind = route.stations
+        .slice(1)
+        .map(({ point, distance }) => ({ point, distance: distance + leadIn.length }));
+      state.route = { stations: [...leadIn.stations, ...behind], length: leadIn.length + route.length };
+    }
+    writePoint(state);
+    state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
+    return state;
+  }
+
+  function advance(state: GroundGuideState, pose: AircraftPose, time: number, dt: number, onRunway: boolean): number {
+    const { route, from, to } = state;
+    const predicted = MathUtils.clamp(time - to.observed_at, 0, LONGEST_PREDICTION_S);
+    const ahead =
+      from === to ? ((to.speed_kmh ?? 0) / KMH_PER_MS) * predicted : state.covered * shareOf(from, to, time);
+    const target = Math.min(route.length, state.leadIn + ahead);
+    const since = time - state.time;
+    const span = since >= 0 && since <= LONGEST_SPAN_S ? since : MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
+    const fastest = onRunway ? FASTEST_MS.runway : FASTEST_MS.taxi;
+    for (let left = span; left > 1e-9; left -= SLICE_S) {
+      const slice = Math.min(SLICE_S, left);
+      const here = yawAt(route, state.distance, 0);
+      const turn = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, here) - here));
+      const limit = turn > CURVE.fromRad ? Math.min(fastest, CURVE.speedPerTurn / turn) : fastest;
+      const wanted = pose.speed / KMH_PER_MS + CATCH_UP_PER_S * (target - state.distance);
+      const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
+      state.speed += MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
+      const furthest = Math.max(target, state.distance);
+      const next = MathUtils.clamp(state.distance + state.speed * slice, 0, furthest);
+      shorten(state.offset, SIDEWAYS_PER_M * (next - state.distance));
+      state.distance = next;
+      if (state.distance >= route.length - SAME_PLACE_M) state.speed = 0;
+    }
+    state.time = time;
+    return span;
+  }
+
+  function taxi(state: GroundGuideState, pose: AircraftPose, span: number): AircraftPose {
+    const { route, distance, speed, point } = state;
+    writePoint(state);
+    const along = yawAt(route, distance, pose.yaw ?? 0);
+    const reverse =
+      isNumber(pose.yaw) && pose.speed < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
+    const stands = speed < STOPPED_MS && pose.speed < STANDING_KMH;
+    const yaw = stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0);
+    const most = TURN_PER_S * span;
+    state.yaw = Number.isNaN(state.yaw)
+      ? wrapAngle(yaw)
+      : wrapAngle(state.yaw + MathUtils.clamp(wrapAngle(yaw - state.yaw), -most, most));
+    draw(pose, point[0], point[1], false);
+    guided.yaw = state.yaw;
+    guided.speed = speed * KMH_PER_MS;
+    guided.reverse = reverse;
+    return guided;
+  }
+
+  return {
+    update(aircraft, pose, { time, dt = 0, lost = false }) {
+      if (!lines.segments.length || !pose) return pose;
+      const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredArrival || pose.inferredGround;
+      if (!pose.ground || lost || elsewhere || pose.modelTakeoff) {
+        aircraft.groundGuide = null;
+        return pose;
+      }
+      const reported = aircraft.speed_kmh ?? pose.speed;
+      if (pose.speed < STANDING_KMH && reported < STANDING_KMH && !aircraft.groundGuide) return pose;
+      if (!findReports(aircraft.history, time)) return pose;
+      if (!lines.contains(pose.position[0], pose.position[2])) return pose;
+
+      const { from, to } = between;
+      const fromSnap = lines.snap(from.position[0], from.position[2], pose.yaw, from);
+      const toSnap = lines.snap(to.position[0], to.position[2], pose.yaw, to);
+      if (!fromSnap || !toSnap) return wait(aircraft, pose);
+      const runway =
+        runwayUnder(pose) ??
+        (fromSnap.segment === toSnap.segment && toSnap.segment.runway ? toSnap.segment : undefined);
+      if (runway) {
+        aircraft.groundGuide = null;
+        return roll(aircraft, pose, runway, { time, dt });
+      }
+
+      let state = aircraft.groundGuide;
+      if (state?.from !== from || state.to !== to) {
+        const stamp = `${from.observed_at}:${to.observed_at}:${from.source}`;
+        if (state?.stamp !== stamp) {
+          const failed = refused.get(aircraft);
+          if (failed?.from === from && failed.to === to && time < failed.until) return wait(aircraft, pose);
+          const since = failed && time - failed.until < GIVE_UP_S ? failed.since : time;
+          const afresh = time - since > GIVE_UP_S;
+          state = createState(aircraft, pose, { stamp, time, dt, afresh });
+          if (!state) {
+            refused.set(aircraft, { from, to, since, until: time + TRY_AGAIN_S });
+            return wait(aircraft, pose);
+          }
+          refused.delete(aircraft);
+          aircraft.groundGuide = state;
+        }
+        state.from = from;
+        state.to = to;
+      }
+      const span = advance(state, pose, time, dt, toSnap.segment.runway);
+      return taxi(state, pose, span);
+    },
+  };
 }
 
-export function blendGroundObservation(
-  aircraft: ObservedAircraft,
-  time: number,
-  bearing: number,
-  _dt: number,
-  _now: number,
-): AircraftPose | null {
-  return observedMotionPose(aircraft, time, bearing);
+/** How much of the way between two reports lies behind at a time. */
+function shareOf(from: ObservationSample, to: ObservationSample, time: number): number {
+  if (from === to) return 0;
+  return MathUtils.clamp((time - from.observed_at) / (to.observed_at - from.observed_at), 0, 1);
+}
+
+const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
+  ground && groundGuided === true && !lastObserved;
+
+/** Whoever drew the aircraft on the ground before, the way begins there. */
+function drawnStart(drawn: AircraftPose | undefined, time: number): GuideStart | null {
+  if (!drawn?.ground || !(drawn.inferredArrival || drawn.inferredGround || wasGuided(drawn))) return null;
+  const [x, , z] = drawn.position;
+  return { time, speed: drawn.speed / KMH_PER_MS, point: [x, z], yaw: drawn.yaw ?? 0 };
+}
+
+function writePoint({ route: { stations }, distance, point, offset }: GroundGuideState): void {
+  const index = stationAfter(stations, distance);
+  const [before, after] = [stations[Math.max(0, index - 1)], stations[index]];
+  const part = MathUtils.clamp((distance - before.distance) / (after.distance - before.distance || 1), 0, 1);
+  point[0] = MathUtils.lerp(before.point[0], after.point[0], part) + offset[0];
+  point[1] = MathUtils.lerp(before.point[1], after.point[1], part) + offset[1];
+}
+
+function shorten(offset: [number, number], by: number): void {
+  const length = Math.hypot(offset[0], offset[1]);
+  const share = length > by ? 1 - by / length : 0;
+  offset[0] *= share;
+  offset[1] *= share;
+}
+
+function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {
+  const best = { distance: 0, away: Infinity };
+  for (let index = 1; index < stations.length; index++) {
+    const [from, to] = [stations[index - 1], stations[index]];
+    const t = nearestOnSegment(from.point, to.point, x, z);
+    const away = distanceToSegment(from.point, to.point, x, z);
+    if (away >= best.away) continue;
+    best.away = away;
+    best.distance = MathUtils.lerp(from.distance, to.distance, t);
+  }
+  return best;
+}
+
+/** Where the route leads at a distance; `otherwise` on one that leads nowhere. */
+function yawAt({ stations }: GuideRoute, distance: number, otherwise: number): number {
+  const index = stationAfter(stations, distance);
+  const [from, to] = [stations[Math.max(0, index - 1)].point, stations[index].point];
+  if (from[0] === to[0] && from[1] === to[1]) return otherwise;
+  return Math.atan2(from[1] - to[1], to[0] - from[0]);
 }

@@ -1,0 +1,265 @@
+import { nearestOnSegment } from '../../airports/taoyuan/plan-functions';
+import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
+import { createCostQueue } from './cost-queue';
+import type { ObservationSample } from './observed-aircraft';
+import { filletPolyline } from './path-fillets';
+import { distanceOf, yawOfDirection } from './route-stations';
+import { runwaysOf } from './runways';
+
+type GuideNode = { point: PlanPoint; links: { to: GuideNode; length: number }[] };
+
+/** One straight piece of a centre line. */
+export type GuideSegment = {
+  a: PlanPoint;
+  b: PlanPoint;
+  length: number;
+  width: number;
+  runway: boolean;
+  snapRadius: number;
+  /** The yaw from `a` to `b`. */
+  direction: number;
+  /** The places where other lines can be reached, from `a` to `b`, and how far from `a` they lie. */
+  nodes: { node: GuideNode; along: number }[];
+};
+
+/** A place on a centre line to which a report belongs. */
+export type Snap = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
+
+export type GuideRoute = { stations: { point: PlanPoint; distance: number }[]; length: number };
+
+const CELL_M = 50;
+const SHORTEST_M = 0.01;
+const USUAL_WIDTH_M = 18;
+const TOUCHES_M = 0.15; // lines this near to each other's ends meet there
+const SNAP = { besideM: 8, farthestM: 35 };
+const ACROSS_COSTS_M = 5; // a line across the nose counts as this much farther away
+const BESIDE_PAVING_M = 2;
+const TRIED = 4; // lines at either end of a way
+const DETOUR = { alwaysM: 250, times: 3 };
+
+export type GuideLines = ReturnType<typeof createGuideLines>;
+
+/** The centre lines of an airport's taxiways, stands and runways, as a network on which reports are laid. */
+export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stands' | 'features'>) {
+  const segments: GuideSegment[] = [];
+  const nodes = new Map<string, GuideNode>();
+  const nodeAt = (point: PlanPoint): GuideNode => {
+    const key = `${point[0].toFixed(2)},${point[1].toFixed(2)}`;
+    let node = nodes.get(key);
+    if (!node) nodes.set(key, (node = { point, links: [] }));
+    return node;
+  };
+  const addLine = (points: readonly PlanPoint[], width = USUAL_WIDTH_M, runway = false) => {
+    for (let index = 1; index < points.length; index++) {
+      const [a, b] = [points[index - 1], points[index]];
+      const length = distanceOf(a, b);
+      if (length < SHORTEST_M) continue;
+      segments.push({
+        a,
+        b,
+        length,
+        width,
+        runway,
+        snapRadius: Math.min(SNAP.farthestM, width / 2 + SNAP.besideM),
+        direction: yawOfDirection([b[0] - a[0], b[1] - a[1]]),
+        nodes: [
+          { node: nodeAt(a), along: 0 },
+          { node: nodeAt(b), along: length },
+        ],
+      });
+    }
+  };
+  for (const { points, width } of data.taxiways) addLine(points, width);
+  for (const { points } of data.stands) addLine(points);
+  for (const { points, width } of runwaysOf(data)) addLine(points, width, true);
+  joinTouchingLines(segments, nodes.values());
+
+  const near = createPlanGrid<GuideSegment>();
+  for (const segment of segments) near.addBox(segment.a, segment.b, segment.snapRadius, segment);
+
+  const xs = segments.flatMap(({ a, b }) => [a[0], b[0]]);
+  const zs = segments.flatMap(({ a, b }) => [a[1], b[1]]);
+  const [minX, maxX] = [least(xs) - SNAP.farthestM, -least(xs.map((x) => -x)) + SNAP.farthestM];
+  const [minZ, maxZ] = [least(zs) - SNAP.farthestM, -least(zs.map((z) => -z)) + SNAP.farthestM];
+  /** Elsewhere is another airport, whose ground aircraft are reported, too. */
+  const contains = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
+
+  const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: Snap[] }>();
+
+  function candidatesAt(x: number, z: number): Snap[] {
+    const snaps: Snap[] = [];
+    for (const segment of near.at(x, z)) {
+      const { a, b, snapRadius } = segment;
+      const t = nearestOnSegment(a, b, x, z);
+      const point: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+      const distance = Math.hypot(point[0] - x, point[1] - z);
+      if (distance <= snapRadius) snaps.push({ segment, point, t, distance });
+    }
+    return snaps;
+  }
+
+  function candidatesOf(report: ObservationSample): Snap[] {
+    const [x, , z] = report.position;
+    let known = candidates.get(report);
+    if (known?.x !== x || known.z !== z) candidates.set(report, (known = { x, z, snaps: candidatesAt(x, z) }));
+    return known.snaps;
+  }
+
+  const scoreOf = ({ segment, distance }: Snap, yaw: number | null): number =>
+    distance + (yaw === null ? 0 : ACROSS_COSTS_M * Math.abs(Math.sin(yaw - segment.direction)));
+
+  /** The line to which a place belongs: a near one that doesn't run across the nose. */
+  function snap(x: number, z: number, yaw: number | null, report?: ObservationSample): Snap | null {
+    if (!Number.isFinite(x) || !Number.isFinite(z)) return null;
+    let best: Snap | null = null;
+    let lowest = Infinity;
+    for (const candidate of report ? candidatesOf(report) : candidatesAt(x, z)) {
+      const score = scoreOf(candidate, yaw);
+      if (score >= lowest) continue;
+      lowest = score;
+      best = candidate;
+    }
+    return best;
+  }
+
+  /** The way along the lines, its corners rounded; null when there is none or only a long detour. */
+  function route(from: Snap, to: Snap, radius: number): GuideRoute | null {
+    if (from.segment === to.segment) return measured([from.point, to.point]);
+    const points = shortestWay(from, to);
+    const line = points && filletPolyline(points, { radius });
+    return line?.every(isBesideLine) ? measured(line) : null;
+  }
+
+  /**
+   * The way between two reports. Where lines part at a sharp angle, a report easily lands on the wrong one, from which
+   * no way leads on: then the next best lines are tried.
+   */
+  function routeBetween(from: ObservationSample, to: ObservationSample, yaw: number | null, radius: number) {
+    const bestOf = (report: ObservationSample) =>
+      candidatesOf(report)
+        .toSorted((left, right) => scoreOf(left, yaw) - scoreOf(right, yaw))
+        .slice(0, TRIED);
+    const pairs = bestOf(from).flatMap((start) => bestOf(to).map((end) => ({ start, end })));
+    const score = ({ start, end }: (typeof pairs)[number]) => scoreOf(start, yaw) + scoreOf(end, yaw);
+    for (const { start, end } of pairs.sort((left, right) => score(left) - score(right))) {
+      const found = route(start, end, radius);
+      if (found) return { route: found, start, end };
+    }
+    return null;
+  }
+
+  const isBesideLine = ([x, z]: PlanPoint): boolean => {
+    for (const { a, b, width } of near.at(x, z)) {
+      const t = nearestOnSegment(a, b, x, z);
+      const away = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
+      if (away <= width / 2 + BESIDE_PAVING_M) return true;
+    }
+    return false;
+  };
+
+  return { segments, snap, route, routeBetween, contains };
+}
+
+/** A line that ends on another one, or touches it between its ends, can be left there. */
+function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<GuideNode>): void {
+  const grid = createPlanGrid<GuideNode>();
+  for (const node of nodes) grid.addBox(node.point, node.point, TOUCHES_M, node);
+  for (const segment of segments) {
+    const { a, b, length, nodes: ends } = segment;
+    const touching = new Set<GuideNode>();
+    grid.visitBox(a, b, TOUCHES_M, (node) => {
+      const [x, z] = node.point;
+      const t = nearestOnSegment(a, b, x, z);
+      if (t <= 0 || t >= 1 || touching.has(node) || node === ends[0].node || node === ends[1].node) return;
+      if (Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z) > TOUCHES_M) return;
+      touching.add(node);
+      segment.nodes.push({ node, along: t * length });
+    });
+    segment.nodes.sort((left, right) => left.along - right.along);
+    for (let index = 1; index < segment.nodes.length; index++) {
+      const [from, to] = [segment.nodes[index - 1], segment.nodes[index]];
+      from.node.links.push({ to: to.node, length: to.along - from.along });
+      to.node.links.push({ to: from.node, length: to.along - from.along });
+    }
+  }
+}
+
+/** The nodes of a segment on both sides of a place on it: beyond them, other lines may lead on. */
+function neighboursOf({ segment: { nodes, length }, t }: Snap): { node: GuideNode; away: number }[] {
+  const along = t * length;
+  let after = 1;
+  while (after < nodes.length - 1 && nodes[after].along < along) after++;
+  return [nodes[after - 1], nodes[after]].map(({ node, along: at }) => ({ node, away: Math.abs(at - along) }));
+}
+
+function shortestWay(from: Snap, to: Snap): PlanPoint[] | null {
+  type Reached = { node: GuideNode; cost: number; before: Reached | null };
+  const targets = neighboursOf(to);
+  const queue = createCostQueue<Reached>();
+  const costs = new Map<GuideNode, number>();
+  const reach = (node: GuideNode, cost: number, before: Reached | null) => {
+    if (cost >= (costs.get(node) ?? Infinity)) return;
+    costs.set(node, cost);
+    queue.add(cost, { node, cost, before });
+  };
+  for (const { node, away } of neighboursOf(from)) reach(node, away, null);
+
+  let total = Math.max(DETOUR.alwaysM, DETOUR.times * distanceOf(from.point, to.point));
+  let last: Reached | null = null;
+  for (let reached = queue.take(); reached && reached.cost <= total; reached = queue.take()) {
+    const { node, cost } = reached;
+    if (cost > costs.get(node)!) continue;
+    for (const target of targets) {
+      if (target.node !== node || cost + target.away > total) continue;
+      if (last && cost + target.away === total) continue;
+      total = cost + target.away;
+      last = reached;
+    }
+    for (const { to: next, length } of node.links) reach(next, cost + length, reached);
+  }
+  if (!last) return null;
+  const points = [to.point];
+  for (let reached: Reached | null = last; reached; reached = reached.before) points.push(reached.node.point);
+  points.push(from.point);
+  return points.reverse();
+}
+
+export function measured(points: readonly PlanPoint[]): GuideRoute {
+  let distance = 0;
+  const stations = points.map((point, index) => {
+    if (index) distance += distanceOf(points[index - 1], point);
+    return { point, distance };
+  });
+  return { stations, length: distance };
+}
+
+const least = (values: readonly number[]): number => values.reduce((low, value) => Math.min(low, value), Infinity);
+
+const NOTHING: readonly never[] = [];
+
+function createPlanGrid<T>() {
+  const cells = new Map<number, T[]>();
+  const cell = (metres: number) => Math.floor(metres / CELL_M);
+  const keyOf = (column: number, row: number) => column * 100_003 + row;
+  const visitCells = (a: PlanPoint, b: PlanPoint, margin: number, visit: (key: number) => void) => {
+    const lastColumn = cell(Math.max(a[0], b[0]) + margin);
+    const lastRow = cell(Math.max(a[1], b[1]) + margin);
+    for (let column = cell(Math.min(a[0], b[0]) - margin); column <= lastColumn; column++) {
+      for (let row = cell(Math.min(a[1], b[1]) - margin); row <= lastRow; row++) visit(keyOf(column, row));
+    }
+  };
+  return {
+    addBox(a: PlanPoint, b: PlanPoint, margin: number, entry: T): void {
+      visitCells(a, b, margin, (key) => {
+        const listed = cells.get(key);
+        if (listed) listed.push(entry);
+        else cells.set(key, [entry]);
+      });
+    },
+    /** May visit an entry several times. */
+    visitBox(a: PlanPoint, b: PlanPoint, margin: number, visit: (entry: T) => void): void {
+      visitCells(a, b, margin, (key) => cells.get(key)?.forEach(visit));
+    },
+    at: (x: number, z: number): readonly T[] => cells.get(keyOf(cell(x), cell(z))) ?? NOTHING,
+  };
+}
