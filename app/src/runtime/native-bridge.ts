@@ -34,6 +34,8 @@ export function registerPlugin<Plugin extends object>(name: string): Plugin {
 }
 
 export const isNativePlatform = (): boolean => Capacitor.isNativePlatform();
+/** "android", "ios" or "web". */
+export const nativePlatform = (): string => Capacitor.getPlatform();
 export const isPluginAvailable = (name: string): boolean => Capacitor.isPluginAvailable(name);
 
 /** Turns a native file or content address into one that the page can fetch or show. */

@@ -1,0 +1,64 @@
+export type AirportPhotosOptions = {
+  document?: Document;
+  matchMedia?: typeof window.matchMedia;
+  MutationObserver?: typeof globalThis.MutationObserver;
+};
+
+/** The selected airport's picture behind the cards of a narrow screen, by day or by night. */
+export function bindAirportPhotos({
+  document = globalThis.document,
+  matchMedia = (query) => window.matchMedia(query),
+  MutationObserver = globalThis.MutationObserver,
+}: AirportPhotosOptions = {}): { select(card: HTMLElement): void; dispose(): void } {
+  const backdrop = document.getElementById('airport-photo-backdrop');
+  const slots = [...(backdrop?.querySelectorAll('img') ?? [])];
+  if (!backdrop || slots.length < 2) return { select() {}, dispose() {} };
+  const root = document.documentElement;
+  const narrow = matchMedia('(max-width: 767px)');
+  let card: HTMLElement | undefined;
+  /** Pictures that were asked for earlier come too late. */
+  let generation = 0;
+
+  function show(visible: HTMLImageElement | undefined, airport = ''): void {
+    for (const slot of slots) slot.hidden = slot !== visible;
+    if (visible) backdrop!.dataset['airport'] = airport;
+    else delete backdrop!.dataset['airport'];
+  }
+
+  function update(): void {
+    generation += 1;
+    const current = generation;
+    const { photoDay, photoNight, cardAirport } = card?.dataset ?? {};
+    const photo = root.classList.contains('night') ? photoNight : photoDay;
+    if (!narrow.matches || !photo) {
+      show(undefined);
+      return;
+    }
+    const visible = slots.find((slot) => !slot.hidden);
+    if (visible?.getAttribute('src') === photo) return;
+
+    const next = slots.find((slot) => slot !== visible)!;
+    const settle = (loaded: boolean) => {
+      if (current === generation) show(loaded ? next : undefined, cardAirport);
+    };
+    next.onload = () => settle(true);
+    next.onerror = () => settle(false);
+    if (next.getAttribute('src') !== photo) next.src = photo;
+    if (next.complete) settle(next.naturalWidth > 0);
+  }
+
+  const observer = new MutationObserver(update);
+  observer.observe(root, { attributes: true, attributeFilter: ['class'] });
+  narrow.addEventListener('change', update);
+  return {
+    select(next) {
+      card = next;
+      update();
+    },
+    dispose() {
+      generation += 1;
+      observer.disconnect();
+      narrow.removeEventListener('change', update);
+    },
+  };
+}
