@@ -1,6 +1,7 @@
 import { type PlanPoint, surfaceLayerHeights } from '../scene/blocks/surface-geometry';
 import { type AircraftFamily, aircraftFamilyOf } from './families';
 import { fuselageStations } from './fuselage-loft';
+import { convexHull } from './grown-hull';
 import { wingtipDevices } from './planforms';
 import { type AircraftProfile, aircraftProfiles, type WingtipKind } from './profiles';
 
@@ -72,24 +73,26 @@ export function aircraftFootprint(designator: string | null | undefined, center:
 
 /**
  * A footprint that moves: each call puts it somewhere else and returns the same record, so it is only good until the
- * next one. For whoever tries thousands of places, where new footprints would keep the garbage collector busy.
+ * next one. For whoever tries thousands of places, where new footprints would keep the garbage collector busy. Its
+ * parts are worked out when something is so near that they matter; `bounds` may be a little too large.
  */
 export function createMovingFootprint(designator: string): (x: number, z: number, ux: number, uz: number) => Footprint {
   const template = footprintTemplate(designator);
-  const center: [number, number] = [0, 0];
-  const u: [number, number] = [1, 0];
-  const blank = (points: readonly PlanPoint[]) => points.map((): [number, number] => [0, 0]);
-  const wheels = blank(template.wheels);
+  const corners = convexHull(template.parts.flatMap(({ polygon }) => boxCorners(measure(polygon, emptyBox()))));
+  const placedCorners = corners.map((): [number, number] => [0, 0]);
+  const wheels = template.wheels.map((): [number, number] => [0, 0]);
   const parts = template.parts.map(({ polygon, minY, maxY }) => ({
-    polygon: blank(polygon),
+    polygon: polygon.map((): [number, number] => [0, 0]),
     bounds: emptyBox(),
     minY,
     maxY,
   }));
+  const center: [number, number] = [0, 0];
+  const u: [number, number] = [1, 0];
   const bounds = emptyBox();
-  const footprint: Footprint = { model: designator, center, u, bounds, wheels, parts };
+  let partsArePlaced = false;
 
-  const move = (from: readonly PlanPoint[], to: [number, number][]) => {
+  const place = (from: readonly PlanPoint[], to: [number, number][]) => {
     for (let index = 0; index < to.length; index++) {
       const along = from[index][0];
       const across = from[index][1];
@@ -97,21 +100,42 @@ export function createMovingFootprint(designator: string): (x: number, z: number
       to[index][1] = center[1] + along * u[1] + across * u[0];
     }
   };
+  const footprint: Footprint = {
+    model: designator,
+    center,
+    u,
+    bounds,
+    wheels,
+    get parts() {
+      if (!partsArePlaced) {
+        for (let index = 0; index < parts.length; index++) {
+          place(template.parts[index].polygon, parts[index].polygon);
+          measure(parts[index].polygon, parts[index].bounds);
+        }
+        partsArePlaced = true;
+      }
+      return parts;
+    },
+  };
   return (x, z, ux, uz) => {
     center[0] = x;
     center[1] = z;
     u[0] = ux;
     u[1] = uz;
-    move(template.wheels, wheels);
-    for (let index = 0; index < parts.length; index++) {
-      const part = parts[index];
-      move(template.parts[index].polygon, part.polygon);
-      measure(part.polygon, part.bounds);
-    }
-    unionOf(parts, bounds);
+    partsArePlaced = false;
+    place(template.wheels, wheels);
+    place(corners, placedCorners);
+    measure(placedCorners, bounds);
     return footprint;
   };
 }
+
+const boxCorners = ({ minX, maxX, minZ, maxZ }: PlanBox): PlanPoint[] => [
+  [minX, minZ],
+  [maxX, minZ],
+  [maxX, maxZ],
+  [minX, maxZ],
+];
 
 export function footprintPart(
   polygon: readonly PlanPoint[],

@@ -36,7 +36,8 @@ export function createObstacleTest(data: Site): (footprint: Footprint) => boolea
 
   let check = 0;
   /** Whether the footprint touches nothing. Allocates nothing. */
-  return ({ bounds, parts }) => {
+  return (footprint) => {
+    const { bounds } = footprint; // its parts only once something is near: a moving one places them then
     check++;
     const lastColumn = cellOf(bounds.maxX);
     const lastRow = cellOf(bounds.maxZ);
@@ -47,7 +48,7 @@ export function createObstacleTest(data: Site): (footprint: Footprint) => boolea
         for (const obstacle of cell) {
           if (obstacle.checked === check) continue;
           obstacle.checked = check;
-          if (boxesOverlap(bounds, obstacle.part.bounds) && touchesPart(parts, obstacle.part)) return false;
+          if (boxesOverlap(bounds, obstacle.part.bounds) && touchesPart(footprint.parts, obstacle.part)) return false;
         }
       }
     }

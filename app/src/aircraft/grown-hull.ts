@@ -1,37 +1,97 @@
 type Point = readonly [number, number];
 
-const STEPS = 12; // points of the circle around each corner
-const CIRCLE = Array.from({ length: STEPS }, (_, step) => {
-  const angle = (step / STEPS) * 2 * Math.PI;
+// A circle of twelve points around each corner. The first one lies furthest towards −x, as the hull's first corner.
+const CIRCLE = Array.from({ length: 12 }, (_, step): Point => {
+  const angle = Math.PI + (step * Math.PI) / 6;
   return [Math.cos(angle), Math.sin(angle)];
 });
 
 /** The convex outline that keeps a distance from all the points, counter-clockwise. */
-export function grownHull(points: readonly Point[], margin: number): [number, number][] {
-  // Points inside the hull can't reach its edge by growing, and there are many.
-  const corners = convexHull(points.map(([x, y]) => [x, y]));
-  return convexHull(
-    corners.flatMap(([x, y]) => CIRCLE.map(([cos, sin]): [number, number] => [x + margin * cos, y + margin * sin])),
-  );
-}
+export const grownHull = (points: readonly Point[], margin: number): [number, number][] =>
+  grow(convexHull(points), margin);
 
-function convexHull(points: [number, number][]): [number, number][] {
-  points.sort(([ax, ay], [bx, by]) => ax - bx || ay - by);
-  const lower = chain(points);
-  const upper = chain(points.reverse());
-  return [...lower, ...upper];
-}
+/** The same for the corners of one outline that does not cross itself, which takes a tenth of the time. */
+export const grownOutline = (ring: readonly Point[], margin: number): [number, number][] =>
+  grow(hullOfRing(ring), margin);
 
-function chain(ordered: readonly [number, number][]): [number, number][] {
-  const hull: [number, number][] = [];
-  for (const point of ordered) {
-    while (hull.length > 1 && !turnsLeft(hull[hull.length - 2], hull[hull.length - 1], point)) hull.pop();
-    hull.push(point);
+/** Both outlines turn the same way, so their edges are joined in the order of their directions. */
+function grow(hull: readonly Point[], margin: number): [number, number][] {
+  const outline: [number, number][] = [];
+  let corner = 0;
+  let step = 0;
+  let from = hull[0];
+  let circle = CIRCLE[0];
+  while (corner < hull.length || step < CIRCLE.length) {
+    outline.push([from[0] + margin * circle[0], from[1] + margin * circle[1]]);
+    const to = corner + 1 < hull.length ? hull[corner + 1] : hull[0];
+    const onward = step + 1 < CIRCLE.length ? CIRCLE[step + 1] : CIRCLE[0];
+    let turn = (to[0] - from[0]) * (onward[1] - circle[1]) - (to[1] - from[1]) * (onward[0] - circle[0]);
+    if (step === CIRCLE.length) turn = 1;
+    else if (corner === hull.length) turn = -1;
+    if (turn >= 0) {
+      corner++;
+      from = to;
+    }
+    if (turn <= 0) {
+      step++;
+      circle = onward;
+    }
   }
-  hull.pop(); // the other chain starts with it
+  return outline;
+}
+
+/** Counter-clockwise from the corner with the least x. */
+export function convexHull(points: readonly Point[]): Point[] {
+  const sorted = [...points].sort(([ax, ay], [bx, by]) => ax - bx || ay - by);
+  const hull: Point[] = [];
+  // There below, and back above.
+  for (let index = 0; index < sorted.length; index++) addCorner(hull, sorted[index], 1);
+  const below = hull.length;
+  for (let index = sorted.length - 2; index >= 0; index--) addCorner(hull, sorted[index], below);
+  if (hull.length > 1) hull.pop(); // the first corner again
   return hull;
 }
 
-function turnsLeft([ax, ay]: Point, [bx, by]: Point, [cx, cy]: Point): boolean {
-  return (bx - ax) * (cy - ay) - (by - ay) * (cx - ax) > 0;
+/** Melkman's way: along the ring, the hull so far lies between `first` and `last`, which hold the newest corner. */
+function hullOfRing(ring: readonly Point[]): Point[] {
+  let third = 2;
+  while (third < ring.length && sideOf(ring[0], ring[1], ring[third]) === 0) third++;
+  if (third >= ring.length) return convexHull(ring); // all on one line
+  const hull: Point[] = new Array(2 * ring.length + 1);
+  let first = ring.length;
+  let last = first + 3;
+  const second = ring[third - 1]; // those between lie on the way to it
+  const isLeft = turnsLeft(ring[0], second, ring[third]);
+  hull[first] = hull[last] = ring[third];
+  hull[first + 1] = isLeft ? ring[0] : second;
+  hull[first + 2] = isLeft ? second : ring[0];
+  for (let index = third + 1; index < ring.length; index++) {
+    const corner = ring[index];
+    if (turnsLeft(hull[first], hull[first + 1], corner) && turnsLeft(hull[last - 1], hull[last], corner)) continue;
+    while (!turnsLeft(hull[first], hull[first + 1], corner)) first++;
+    hull[--first] = corner;
+    while (!turnsLeft(hull[last - 1], hull[last], corner)) last--;
+    hull[++last] = corner;
+  }
+  return fromLeftmost(hull.slice(first, last));
 }
+
+function fromLeftmost(hull: readonly Point[]): Point[] {
+  let leftmost = 0;
+  for (let index = 1; index < hull.length; index++) {
+    const [x, y] = hull[index];
+    const [leastX, leastY] = hull[leftmost];
+    if (x < leastX || (x === leastX && y < leastY)) leftmost = index;
+  }
+  return [...hull.slice(leftmost), ...hull.slice(0, leftmost)];
+}
+
+function addCorner(hull: Point[], point: Point, kept: number): void {
+  while (hull.length > kept && !turnsLeft(hull[hull.length - 2], hull[hull.length - 1], point)) hull.pop();
+  hull.push(point);
+}
+
+/** Positive when c lies to the left of the way from a to b. */
+const sideOf = (a: Point, b: Point, c: Point): number => (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
+
+const turnsLeft = (a: Point, b: Point, c: Point): boolean => sideOf(a, b, c) > 0;

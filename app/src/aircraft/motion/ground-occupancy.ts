@@ -1,6 +1,6 @@
 import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import { aircraftFootprint, type Footprint, footprintPart, unionOf } from '../footprints';
-import { grownHull } from '../grown-hull';
+import { grownHull, grownOutline } from '../grown-hull';
 import { isNumber } from './motion-units';
 import type { ObservedAircraft } from './observed-aircraft';
 import { smoothedPose } from './observed-track';
@@ -127,7 +127,7 @@ const inflated = new WeakMap<Footprint, Footprint>();
 export function inflateFootprint(layout: Footprint): Footprint {
   let grown = inflated.get(layout);
   if (!grown) {
-    const parts = layout.parts.map((part) => footprintPart(grownHull(part.polygon, MARGIN_M), part, inPlace));
+    const parts = layout.parts.map((part) => footprintPart(grownOutline(part.polygon, MARGIN_M), part, inPlace));
     grown = { ...layout, parts, bounds: unionOf(parts) };
     inflated.set(layout, grown);
   }
