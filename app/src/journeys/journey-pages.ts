@@ -47,6 +47,14 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
     onChange: renderDashboard,
   });
 
+  /** Nothing else writes into these pages, and to let `morphHTML` make sure of it takes long: fins are long texts. */
+  const drawn = new Map<Element, string>();
+  function draw(element: Element, markup: string): void {
+    if (drawn.get(element) === markup) return;
+    drawn.set(element, markup);
+    morphHTML(element, markup);
+  }
+
   function greetingName(): string {
     const { member } = members.state;
     return member ? readMemberProfile().name || (member as NamedMember).name || '旅人' : '';
@@ -59,7 +67,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
 
   function renderDashboard(): void {
     const { state, ready, mapUpdates } = view;
-    morphHTML(
+    draw(
       dashboard,
       dashboardMarkup({
         airports,
@@ -76,13 +84,13 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
     const { state, ready, filter, owner } = view;
     const { available, member } = members.state;
     const canMerge = available && member?.email === owner;
-    morphHTML(trips, ready ? tripsMarkup({ airports, state, filter, canMerge, now }) : loadingTripsMarkup());
+    draw(trips, ready ? tripsMarkup({ airports, state, filter, canMerge, now }) : loadingTripsMarkup());
   }
 
   function renderReminders(now: number): void {
     const { state, ready } = view;
     const loading = loadingPlaceholder('card', 3, '正在讀取會員行程');
-    morphHTML(reminders, ready ? remindersMarkup(state, now) : loading);
+    draw(reminders, ready ? remindersMarkup(state, now) : loading);
     drawControls(settings, ready ? notificationSettingsMarkup(state) : loading);
     const unread = recordsOf(state).filter(({ read }) => !read).length;
     bell.setAttribute('aria-label', unread ? `提醒，${unread}則未讀` : '提醒');
