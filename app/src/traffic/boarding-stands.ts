@@ -164,7 +164,7 @@ export function createBoardingStands({
   standLayout = createStandPlacer(data),
   occupancy = null,
   serviceObstacles = () => [],
-  routes = createGroundPlanner({ data, standLayout, modelFor: () => 'Unknown' }),
+  routes = createGroundPlanner({ data, standLayout, modelFor: () => 'Unknown', staticPreparation: true }),
   buildModel = buildAircraftModel,
   clock = () => performance.now(),
 }: BoardingStandsOptions): BoardingStands {

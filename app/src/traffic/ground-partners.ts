@@ -49,8 +49,9 @@ export function createGroundPartners({
   const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
   const nobody = createNullGroundOperations();
 
-  const planner = capabilities.ground ? createGroundPlanner({ data, standLayout, modelFor, occupancy }) : null;
-  const landingPlanner = planner ?? createGroundPlanner({ data, standLayout, modelFor });
+  const airport = { data, standLayout, modelFor, staticPreparation: true };
+  const planner = capabilities.ground ? createGroundPlanner({ ...airport, occupancy }) : null;
+  const landingPlanner = planner ?? createGroundPlanner(airport);
   const lifecycle = createRunwayLifecycle({
     data,
     routing: capabilities.traffic ? landingPlanner : null,
