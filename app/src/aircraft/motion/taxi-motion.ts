@@ -10,10 +10,10 @@ export type LocatedStation = { point: PlanPoint; yaw: number; limit: number };
 export type MotionRoute = Pick<TaxiRoute, 'stations' | 'length' | 'model'>;
 
 export type TaxiMotionRoute = MotionRoute &
-  Pick<TaxiRoute, 'initialSpeed' | 'airLength'> & { layout: { center: PlanPoint; yaw: number } };
+  Pick<TaxiRoute, 'initialSpeed' | 'airLength'> & { layout: { center: Readonly<PlanPoint>; yaw: number } };
 
 export type MotionSample = {
-  point: PlanPoint;
+  point: Readonly<PlanPoint>;
   yaw: number;
   /** m/s */
   speed: number;
@@ -37,7 +37,13 @@ export type TaxiMotion = {
 
 export type TaxiMotionOptions = {
   locate(route: MotionRoute, distance: number): LocatedStation;
-  clear(model: string, point: PlanPoint, yaw: number, occupants: readonly Footprint[], distance: number): boolean;
+  clear(
+    model: string,
+    point: Readonly<PlanPoint>,
+    yaw: number,
+    occupants: readonly Footprint[],
+    distance: number,
+  ): boolean;
   /** A faster way to look ahead than metre by metre. */
   blockedAt?: RouteBlockScanner;
   /** A landing is given up, not stopped, when something is in its way. */
@@ -97,7 +103,7 @@ export function createTaxiMotion(
     reason: null,
   };
 
-  function answer(point: PlanPoint, yaw: number, blocked: boolean, reason: MotionSample['reason'] = null) {
+  function answer(point: Readonly<PlanPoint>, yaw: number, blocked: boolean, reason: MotionSample['reason'] = null) {
     result.point = point;
     result.yaw = yaw;
     result.speed = speed;
