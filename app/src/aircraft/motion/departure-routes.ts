@@ -1,7 +1,7 @@
 import { distanceToSegment } from '../../airports/taoyuan/plan-functions';
 import type { PlanPoint } from '../../scene/scene-data';
+import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './ground-planner';
-import { wrapAngle } from './motion-units';
 import { type RouteLink, searchPushes, searchRoute } from './route-search';
 import {
   brakeTowardsEnd,
@@ -26,7 +26,6 @@ const PUSH_COUNTS = 4;
 const LIMIT_MS = { push: 1.8, taxi: 7 };
 const BRAKE_MS2 = 0.8;
 const SHORTEST_BEND_M = 1;
-const SHARPEST_BEND = 0.3; // rad/m
 
 const STARTS: RouteStep = { phase: 'shared-start-links' };
 const HOLDS: RouteStep = { phase: 'shared-holds' };
@@ -79,11 +78,14 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       const taxied = roundCorners([...out.start.path, ...out.nodes], { keepRepeats });
       if (taxied.length < 2) continue;
       const score = pushLength + lengthOf(taxied) + PUSH_COUNTS * pushLength;
+      if (best && score >= best.score) continue;
       const stations = stationsOf(pushed, taxied, layout);
-      if ((best && score >= best.score) || !isSteady(stations)) continue;
-      if (!(yield* isDrivable(taxied, model, false))) continue;
       const length = stations[stations.length - 1].distance;
-      best = { score, stations, length, pushLength, runway: out.target.runway ?? '', distance: 0, speed: 0 };
+      const runway = out.target.runway ?? '';
+      const route: DepartureRoute = { score, stations, length, pushLength, runway, distance: 0, speed: 0 };
+      // A bend that nobody would drive is no way out, however short.
+      if (!buildDepartureSegments(route).segments) continue;
+      if (yield* isDrivable(taxied, model, false)) best = route;
     }
     return best;
   };
@@ -163,13 +165,6 @@ function turnsBack(points: readonly PlanPoint[], index: number): boolean {
 
 const lengthOf = (points: readonly PlanPoint[]): number =>
   points.reduce((length, point, index) => (index ? length + distanceOf(points[index - 1], point) : 0), 0);
-
-/** Whoever moves an aircraft along the stations refuses sharper bends. */
-const isSteady = (stations: readonly RouteStation[]): boolean =>
-  stations.every(({ yaw, distance }, index) => {
-    const before = stations[index - 1];
-    return !before || Math.abs(wrapAngle(yaw - before.yaw)) <= SHARPEST_BEND * (distance - before.distance);
-  });
 
 function stationsOf(pushed: readonly PlanPoint[], taxied: readonly PlanPoint[], { yaw }: StandPose): RouteStation[] {
   const points = [...pushed, ...taxied.slice(1)];
