@@ -8,17 +8,18 @@ const FADE_MS = { out: 70, in: 110 };
 export type Rect = { left: number; top: number; width: number; height: number };
 type Size = { width: number; height: number };
 
+const overlaps = (one: Rect, other: Rect): boolean =>
+  one.left < other.left + other.width &&
+  one.left + one.width > other.left &&
+  one.top < other.top + other.height &&
+  one.top + one.height > other.top;
+
 /** Where the name of the airport at a dot goes: above it, or below where there is no room or the map's strip lies. */
 export function placeTag(dot: { x: number; y: number }, tag: Size, mapWidth: number, strip?: Rect) {
   const left = Math.max(EDGE_PX, Math.min(dot.x - tag.width / 2, mapWidth - tag.width - EDGE_PX));
   let top = dot.y < tag.height + ABOVE_ROOM_PX ? dot.y + FROM_DOT_PX : dot.y - tag.height - FROM_DOT_PX;
-  const covers =
-    strip &&
-    left < strip.left + strip.width &&
-    left + tag.width > strip.left &&
-    top < strip.top + strip.height &&
-    top + tag.height > strip.top;
-  if (covers) top = Math.max(dot.y + FROM_DOT_PX, strip.top + strip.height + BELOW_STRIP_PX);
+  if (strip && overlaps({ left, top, ...tag }, strip))
+    top = Math.max(dot.y + FROM_DOT_PX, strip.top + strip.height + BELOW_STRIP_PX);
   const connectorX = Math.max(left + CONNECTOR_INSET_PX, Math.min(dot.x, left + tag.width - CONNECTOR_INSET_PX));
   return { left, top, connectorX };
 }
@@ -33,6 +34,7 @@ export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
   const radar = document.getElementById('airport-map-radar');
   const connector = marker?.querySelector<HTMLElement>('.airport-map-connector');
   const strip = document.getElementById('map-hud');
+  const labels = [...document.querySelectorAll<SVGElement>('.airport-label-bg, .upcoming-label')];
   let shown: HTMLElement | undefined;
   let animation: Animation | undefined;
   let generation = 0;
@@ -60,9 +62,17 @@ export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
     const size = { width: tag.offsetWidth, height: tag.offsetHeight };
     const { left, top, connectorX } = placeTag(centre, size, island.clientWidth, strip ? within(strip) : undefined);
 
+    const covered = labels.map((label) => overlaps(within(label), { left, top, ...size }));
+
     const isBelow = top > centre.y;
     const from = isBelow ? centre.y : top + size.height;
     const until = isBelow ? top : centre.y;
+    for (const [index, label] of labels.entries()) {
+      const airport = label.parentElement!;
+      const isNamed =
+        (airport.dataset['mapAirport'] ?? airport.dataset['upcomingAirport']) === shown?.dataset['cardAirport'];
+      airport.classList.toggle('is-label-covered', isNamed || covered[index]!);
+    }
     tag.style.transform = `translate(${left}px, ${top}px)`;
     if (radar) radar.style.transform = `translate(${centre.x}px, ${centre.y}px)`;
     if (!connector) return;
