@@ -92,7 +92,10 @@ export function createNavigationState({
     }
     for (const [name, { group, attribute, values }] of Object.entries(CHOICES)) {
       const value = (values as readonly unknown[]).includes(state[name]) ? state[name] : undefined;
-      if (value) document.querySelector<HTMLElement>(`${group} [${attribute}="${value}"]`)?.click();
+      if (!value) continue;
+      const button = document.querySelector<HTMLElement>(`${group} [${attribute}="${value}"]`);
+      if (button) button.click();
+      else if (name === 'tripFilter') currentRuntime()?.restoreTripFilter?.(value); // its buttons come later
     }
     const runway = state['runway'];
     if (isRecord(runway)) currentRuntime()?.restoreRunway?.(runway as { airport: string; selected: string });

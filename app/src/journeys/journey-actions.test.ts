@@ -156,3 +156,15 @@ test('the guest’s trips are only merged into those of the member who is signed
   await page.click(act('merge-guest'));
   expect(page.asked).toEqual([]);
 });
+
+test('filter and flight of before a visit to an airport are back before the trips are, and stay', async () => {
+  const page = openHomePage({ owner: null });
+  const { restoreTripFilter, restoreFlightDetail } = globalThis.airportAppRuntime!;
+  restoreTripFilter!('pickup');
+  restoreFlightDetail!({ flight: FLIGHT, verified: true });
+  await page.report('a@a.tw');
+  expect([view().filter, view().detail?.flight.code]).toEqual(['pickup', 'BR198']);
+  expect(page.navigation.closeFlightDetail).not.toHaveBeenCalled();
+  await page.click(act('trip-filter', 'data-filter="others"'));
+  expect(view().filter).toBe('pickup');
+});

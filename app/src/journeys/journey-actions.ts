@@ -6,7 +6,7 @@ import { currentRuntime } from '../runtime/runtime-object';
 import type { FlightDetailPage } from './flight-detail-page';
 import { findTrackForFlight, journeyFlightKey } from './flight-keys';
 import type { JourneysPlugin } from './journey-plugin';
-import { type JourneySetting, MAP_UPDATE_PREFIX, type TripFilter } from './journey-state';
+import { type JourneySetting, MAP_UPDATE_PREFIX } from './journey-state';
 import type { JourneySync } from './journey-sync';
 import type { OpenFlight } from './open-flight';
 import type { SettingsSheet } from './settings-sheet';
@@ -15,7 +15,6 @@ export const TRACK_GONE = '此航班已停止追蹤。';
 
 const DETAIL_PAGE = '#app-flight-detail-page';
 const SETTINGS_SHEET = '#app-flight-settings-dialog';
-const FILTERS: readonly string[] = ['all', 'self', 'pickup'] satisfies TripFilter[];
 
 export type JourneyActionsOptions = {
   navigation: HomeNavigation;
@@ -28,7 +27,7 @@ export type JourneyActionsOptions = {
   isConfigured(icao: string): boolean;
   notify(text: string): void;
   redraw(): void;
-  setFilter(filter: TripFilter): void;
+  setFilter(filter: unknown): void;
 };
 
 type ActionData = Readonly<Partial<Record<'key' | 'ref' | 'event' | 'airport' | 'filter', string>>>;
@@ -85,7 +84,7 @@ export function bindJourneyActions({
       notify(`已合併 ${mergeAdded} 班行程，重複航班保留會員原設定。`);
       await sync.refresh(true);
     },
-    'trip-filter': ({ filter = '' }) => FILTERS.includes(filter) && setFilter(filter as TripFilter),
+    'trip-filter': ({ filter }) => setFilter(filter),
     track: ({ key = '' }) => flight.openTrack(key),
     flight: ({ ref = '' }) => flight.openListed(ref),
     'close-setting': () => sheet.close(),

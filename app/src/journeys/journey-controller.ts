@@ -20,6 +20,7 @@ import { createSettingsSheet } from './settings-sheet';
 
 const MINUTE_MS = 60_000;
 const AIRPORT_MAP = 'map:';
+const TRIP_FILTERS: readonly TripFilter[] = ['all', 'self', 'pickup'];
 
 export type JourneyController = {
   /** Remembers the airport that was entered last. */
@@ -128,6 +129,11 @@ export function createJourneyController(
     } else notice.show(TRACK_GONE);
   }
 
+  function setFilter(wanted: unknown): void {
+    filter = TRIP_FILTERS.find((one) => one === wanted) ?? filter;
+    redraw();
+  }
+
   const actions = bindJourneyActions({
     navigation,
     members,
@@ -139,16 +145,14 @@ export function createJourneyController(
     isConfigured,
     redraw,
     notify: notice.show,
-    setFilter(next) {
-      filter = next;
-      redraw();
-    },
+    setFilter,
   });
 
   if (runtime)
     Object.assign(runtime, {
       captureFlightDetail: flight.capture,
       restoreFlightDetail: flight.restore,
+      restoreTripFilter: setFilter,
       rememberJourneyFlight: listed.remember,
       journeyFlightAttributes: listed.attributes,
       journeyTransportItem(row) {

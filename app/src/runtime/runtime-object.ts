@@ -71,6 +71,8 @@ export interface AirportAppRuntime {
   notifyGuidanceNotice?: (notice?: Captured) => void;
   captureFlightDetail?: () => Captured | null;
   restoreFlightDetail?: (detail: Captured) => void;
+  /** For a page whose trips, and with them the filter's buttons, have not arrived yet. */
+  restoreTripFilter?: (filter: unknown) => void;
   saveJourneyTransport?: (track: string, choice: TransportChoice) => Promise<JourneyTrack>;
   journeyTransportItem?: (row: JourneyFlight) => JourneyFlightItem | null;
   rememberJourneyFlight?: (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined) => string;
