@@ -8,12 +8,14 @@ import { type AircraftPose, copyPose } from './aircraft-pose';
 import { createArrivalContinuation } from './arrival-continuation';
 import { EASTWARD_BEARING, groundReport, observed } from './flight-reports.fixture';
 import { createGroundOccupancy } from './ground-occupancy';
+import type { RouteStation } from './ground-planner';
 import type { ObservedAircraft } from './observed-aircraft';
 import { observedMotionPose } from './observed-track';
-import { locateOnRoute } from './route-stations';
+import { brakeTowardsEnd, locateOnRoute } from './route-stations';
 
 const LANDED = Date.parse('2026-03-20T10:00:00+08:00') / 1000;
 const GATE: PlanPoint = [400, 0];
+const OWNER = 'flight:899001';
 
 const row = (change: Partial<ScheduleRow> = {}): ScheduleRow => ({
   service_id: 's1',
@@ -58,13 +60,10 @@ function openAirport({ hasWay = true } = {}) {
     routeToStand(_aircraft, { position: [x], speed }, layout) {
       if (!hasWay) return null;
       const length = GATE[0] - x;
-      const stations = [0, length].map((distance) => ({
-        point: [x + distance, 0] as PlanPoint,
-        distance,
-        yaw: 0,
-        limit: 8,
-      }));
-      stations[1]!.limit = 0;
+      const stations = [...new Array(Math.ceil(length / 2)).keys(), length / 2].map((pair): RouteStation => {
+        return { point: [x + pair * 2, 0], distance: pair * 2, yaw: 0, limit: 8 };
+      });
+      brakeTowardsEnd(stations, 1.25);
       return { stations, length, exitDistance: 0, airLength: 0, height: 0, initialSpeed: speed / 3.6, layout };
     },
   });
@@ -83,7 +82,7 @@ function openAirport({ hasWay = true } = {}) {
 /** Reported while it rolls out, and then no more. */
 function landed(change: Partial<ObservedAircraft> = {}, speed = 30): ObservedAircraft {
   const reports = [groundReport(LANDED - 10, 0, speed), groundReport(LANDED, 80, speed)];
-  return observed(reports, { id: 'A', matchedRows: [row()], matchedService: row(), ...change });
+  return observed(reports, { matchedRows: [row()], matchedService: row(), ...change });
 }
 
 test('an arrival without reports taxis to the gate of its flight, parks, and gives way to a new report', () => {
@@ -99,7 +98,7 @@ test('an arrival without reports taxis to the gate of its flight, parks, and giv
     predicted: true,
   });
   expect(play(aircraft, 15, 120)).toMatchObject({ phase: '停靠推定', speed: 0, position: [400, 5.2, 0] });
-  expect(occupancy.claim('flight:A')?.resource).toBe('stand:gate-a5');
+  expect(occupancy.claim(OWNER)?.resource).toBe('stand:gate-a5');
   const { parkedAt, expires } = aircraft.arrivalPlan!;
   expect(expires - parkedAt!).toBeCloseTo(1230);
   expect(planner.retain(aircraft, expires - 1)).toBe(true);
@@ -108,7 +107,7 @@ test('an arrival without reports taxis to the gate of its flight, parks, and giv
   Object.assign(aircraft, { history: [...aircraft.history, ...fresh.history], observed_at: LANDED + 120 });
   expect(play(aircraft, 120, 120.2).inferredArrival).toBeUndefined();
   expect(aircraft).toMatchObject({ arrivalPlan: null, arrivalRetry: 0 });
-  expect(occupancy.claim('flight:A')).toBeNull();
+  expect(occupancy.claim(OWNER)).toBeNull();
 });
 
 test('held up for 90 s it stays as a last position, and nothing begins before a new report', () => {
@@ -121,7 +120,7 @@ test('held up for 90 s it stays as a last position, and nothing begins before a 
   play(aircraft, 80, 110);
   expect(aircraft.lastPositionPose).toMatchObject({ phase: '最後模型位置・等待觀測', lastObserved: true, speed: 0 });
   expect(aircraft).toMatchObject({ arrivalPlan: null, arrivalCandidate: null, arrivalEndedStamp: LANDED });
-  expect(occupancy.claim('flight:A')).toBeNull();
+  expect(occupancy.claim(OWNER)).toBeNull();
   planner.prepare(aircraft, schedule([row()]), LANDED + 111);
   expect(play(aircraft, 80, 85).inferredArrival).toBeUndefined();
 });
@@ -134,7 +133,7 @@ test('an aircraft that climbs again drops its plan at once, and its gate is free
   // Whoever notices the climb first drops the plan without knowing of the gate.
   Object.assign(aircraft, { goAround: { phase: 'pending' }, arrivalPlan: undefined });
   expect(play(aircraft, 5, 5.1).inferredArrival).toBeUndefined();
-  expect(occupancy.claim('flight:A')).toBeNull();
+  expect(occupancy.claim(OWNER)).toBeNull();
 });
 
 const departs = row({ kind: 'departure', service_id: 's2' });

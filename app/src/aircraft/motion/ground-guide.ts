@@ -46,6 +46,7 @@ const ROLL = {
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
   besideM: 35,
+  behindM: 250, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
   nose: MathUtils.degToRad(15),
   turnPerS: MathUtils.degToRad(3),
 };
@@ -138,7 +139,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     if (!offset || Math.abs(time - offset.time) > LONGEST_SPAN_S) {
       const { renderState: drawn } = aircraft;
       const away: [number, number] = drawn ? [drawn.position[0] - x, drawn.position[2] - z] : [0, 0];
-      const isNear = drawn && !drawn.lastObserved && Math.hypot(...away) < ROLL.besideM;
+      const isNear =
+        drawn && !drawn.lastObserved && Math.hypot(...away) < (wasGuided(drawn) ? ROLL.behindM : ROLL.besideM);
       offsets.set(aircraft, (offset = { time, away: isNear ? away : [0, 0] }));
     }
     shorten(offset.away, SIDEWAYS_PER_M * (speed / KMH_PER_MS) * Math.max(0, time - offset.time));
@@ -158,13 +160,17 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     draw(pose, onLine[0] + awayX, onLine[1] + awayZ, false);
     const { renderState } = aircraft;
     const { yaw, speed } = pose;
-    if (speed < ROLL.fromKmh || !isNumber(yaw)) return guided;
+    if (!isNumber(yaw)) return guided;
+    if (speed < ROLL.fromKmh) {
+      if (renderState && wasGuided(renderState)) guided.yaw = steer(renderState.yaw ?? yaw, yaw, TURN_PER_S * dt);
+      return guided;
+    }
     const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
     if (Math.abs(wrapAngle(along - yaw)) >= ROLL.nose) return guided;
     const drawn = renderState?.ground ? renderState.yaw : null;
     const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
     const most = ROLL.turnPerS * MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
-    guided.yaw = before + MathUtils.clamp(wrapAngle(along - before), -most, most);
+    guided.yaw = steer(before, along, most);
     return guided;
   }
 
@@ -258,10 +264,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       isNumber(pose.yaw) && pose.speed < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
     const stands = speed < STOPPED_MS && pose.speed < STANDING_KMH;
     const yaw = stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0);
-    const most = TURN_PER_S * span;
-    state.yaw = Number.isNaN(state.yaw)
-      ? wrapAngle(yaw)
-      : wrapAngle(state.yaw + MathUtils.clamp(wrapAngle(yaw - state.yaw), -most, most));
+    state.yaw = Number.isNaN(state.yaw) ? wrapAngle(yaw) : steer(state.yaw, yaw, TURN_PER_S * span);
     draw(pose, point[0], point[1], false);
     guided.yaw = state.yaw;
     guided.speed = speed * KMH_PER_MS;
@@ -324,6 +327,9 @@ function shareOf(from: ObservationSample, to: ObservationSample, time: number): 
   if (from === to) return 0;
   return MathUtils.clamp((time - from.observed_at) / (to.observed_at - from.observed_at), 0, 1);
 }
+
+const steer = (from: number, to: number, most: number): number =>
+  wrapAngle(from + MathUtils.clamp(wrapAngle(to - from), -most, most));
 
 const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
   ground && groundGuided === true && !lastObserved;
