@@ -165,7 +165,7 @@ export function fitCameraDistance(
 const extremity = new Vector3();
 
 /** Layers may keep a model in a group of their own. */
-const profileOf = ({ userData, children }: Object3D): AircraftProfile | undefined =>
+export const profileOf = ({ userData, children }: Object3D): AircraftProfile | undefined =>
   userData['profile'] ?? children.find((child) => child.userData['profile'])?.userData['profile'];
 
 function rangeOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): [min: number, max: number] {

@@ -1,4 +1,5 @@
 import { Spherical, Vector3 } from 'three';
+import { AIRPORT_OVERVIEW_CANDIDATES } from '../traffic/carousel-categories';
 import type { FollowCandidate } from '../traffic/follow-candidates';
 import type { FollowKind } from './camera-follow';
 import { fitCameraDistance } from './camera-framing';
@@ -47,11 +48,6 @@ const SAVED_VIEW_MS = 600;
 const LOW_VIEW = { below: 0.3, raisedTo: 0.55 }; // the share of height in the direction towards the camera
 const REACH = { maxDistance: 1.8, far: 2.5, leastMaxDistanceM: 12_000 }; // of a view's distance
 const LEAST_DISTANCE_M = { usual: 90, closest: 12 };
-
-const OVERVIEWS: readonly FollowCandidate[] = [
-  { kind: 'airport-overview', id: 'airport', label: '機場全景', view: 'perspective', available: true },
-  { kind: 'airport-overview', id: 'airport-top', label: '機場俯視', view: 'top', available: true },
-];
 
 export function setTopView(session: SceneSession, on: boolean): void {
   session.topView = on;
@@ -234,7 +230,7 @@ export function createCameraMotion(context: SceneContext): CameraMotion {
       ...(layers.simulation?.followCandidates() ?? []),
       ...(layers.apronContext?.followCandidates?.() ?? []),
       ...listApronEstimates(),
-      ...OVERVIEWS,
+      ...AIRPORT_OVERVIEW_CANDIDATES,
     ];
   }
 
