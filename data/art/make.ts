@@ -3,7 +3,6 @@ import { drawBrand } from './brand';
 import { makeContactSheet } from './contact-sheet';
 import { drawFins } from './fins';
 import { copyFonts } from './fonts';
-import { drawPlaceholders } from './placeholders';
 import { photographScenes } from './scenes/photographs';
 import { makeSounds } from './sounds';
 
@@ -19,7 +18,6 @@ const steps: Record<string, ArtStep> = {
   fonts: copyFonts,
   aircraft: photographAircraft,
   scenes: photographScenes,
-  placeholders: drawPlaceholders,
   sheet: makeContactSheet,
 };
 
