@@ -15,6 +15,16 @@ export function readStored(key: string, source: StorageSource = local): string |
   }
 }
 
+/** Whether what is not there was really never kept. */
+export function isStorageReadable(source: StorageSource = local): boolean {
+  try {
+    open(source).getItem('');
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 export function writeStored(key: string, value: string, source: StorageSource = local): boolean {
   try {
     open(source).setItem(key, value);

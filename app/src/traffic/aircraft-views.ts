@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D, type PerspectiveCamera, Quaternion, Vector3 } from 'three';
-import { readStored, writeStored } from '../runtime/storage';
+import { isStorageReadable, readStored, writeStored } from '../runtime/storage';
 import { fitCameraDistance, profileOf } from '../scene/camera-framing';
 import type { SceneControls } from '../scene/orbit-controls';
 import { addAircraftViewPanel } from './aircraft-view-panel';
@@ -302,13 +302,4 @@ export function createAircraftViewPresets({
       return centre.clone();
     },
   };
-}
-
-function isStorageReadable(): boolean {
-  try {
-    localStorage.getItem(KEY);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,7 +1,10 @@
-// Not built yet: the tour from flight to flight. The page has no button for it.
+import { addCarouselPanel } from './carousel-panel';
+import { type CarouselState, createCarouselScheduler } from './carousel-scheduler';
+import { DEFAULT_ORDER, readCarouselSettings, storeCarouselSettings } from './carousel-settings';
 import type { FollowCandidate } from './follow-candidates';
 
 export type FlightCarousel = {
+  /** Runs every frame and looks round at most twice a second, unless forced. */
   update(force?: boolean): void;
   /** The user took over. */
   pause(): void;
@@ -16,9 +19,96 @@ export type FlightCarouselOptions = {
   /** False makes the tour try the next one. */
   select(candidate: FollowCandidate): boolean;
   release(candidate: FollowCandidate): void;
-  onChange(): void;
+  onChange(state: CarouselState): void;
 };
 
-export function createFlightCarousel(_options: FlightCarouselOptions): FlightCarousel {
-  return { update() {}, pause() {}, owns: () => false, overview: false, overviewTarget: null, dispose() {} };
+const PERIOD_MS = 500;
+
+/** A tour of the camera from flight to flight, with two views of the whole airport. It is off on every new page. */
+export function createFlightCarousel({ candidates, select, release, onChange }: FlightCarouselOptions): FlightCarousel {
+  const { settings, stored } = readCarouselSettings();
+  const scheduler = createCarouselScheduler({ candidates, select, release, settings, onChange: show });
+  const { state } = scheduler;
+  let updatedAt = -Infinity;
+  let disposed = false;
+
+  const panel = addCarouselPanel({
+    settings,
+    onEnable(on) {
+      scheduler.enable(on);
+      update(true);
+    },
+    onPause() {
+      if (state.paused) scheduler.resume();
+      else scheduler.pause();
+      update(true);
+    },
+    onNext: () => update(true, true),
+    onSeconds: (seconds) => change({ ...state.settings, seconds }),
+    onOrder: (order) => change({ ...state.settings, order }),
+    onReset() {
+      change({ ...state.settings, order: DEFAULT_ORDER });
+      panel?.showOrder(state.settings.order);
+    },
+    onOpen: () => update(true),
+  });
+  panel?.show(state);
+  panel?.showStored(stored);
+
+  function show(changed: CarouselState): void {
+    panel?.show(changed);
+    onChange(changed);
+  }
+
+  function change(next: unknown): void {
+    scheduler.configure(next);
+    panel?.showStored(storeCarouselSettings(state.settings));
+    update(true);
+  }
+
+  function update(force = false, next = false): void {
+    const isOpen = panel?.isOpen ?? false;
+    if (disposed || !((state.enabled && !state.paused) || isOpen) || document.hidden) return;
+    const now = performance.now();
+    if (!force && now - updatedAt < PERIOD_MS) return;
+    updatedAt = now;
+    const rows = candidates();
+    scheduler.update({ next, rows });
+    if (!isOpen) return;
+    panel?.showCounts(rows);
+    panel?.show(state);
+  }
+
+  const getOverview = (): FollowCandidate | null =>
+    state.enabled && !state.paused && state.current?.kind === 'airport-overview' ? state.current : null;
+
+  function onVisibility(): void {
+    updatedAt = -Infinity;
+  }
+  function onPageHide({ persisted }: PageTransitionEvent): void {
+    if (!persisted) dispose();
+  }
+  function dispose(): void {
+    if (disposed) return;
+    disposed = true;
+    document.removeEventListener('visibilitychange', onVisibility);
+    window.removeEventListener('pagehide', onPageHide);
+    scheduler.dispose();
+    panel?.dispose();
+  }
+  document.addEventListener('visibilitychange', onVisibility);
+  window.addEventListener('pagehide', onPageHide);
+
+  return {
+    update: (force) => update(force),
+    pause: scheduler.pause,
+    owns: scheduler.owns,
+    get overview() {
+      return getOverview() !== null;
+    },
+    get overviewTarget() {
+      return getOverview();
+    },
+    dispose,
+  };
 }

@@ -1,0 +1,166 @@
+import { carouselCategoryOf } from './carousel-categories';
+import { type CarouselSettings, normaliseCarouselSettings } from './carousel-settings';
+import type { FollowCandidate } from './follow-candidates';
+
+export type CarouselState = {
+  enabled: boolean;
+  paused: boolean;
+  /** What the camera shows for the tour. */
+  current: FollowCandidate | null;
+  reason: 'off' | 'waiting' | 'following' | 'manual';
+  settings: CarouselSettings;
+};
+
+export type CarouselSchedulerOptions = {
+  candidates(): readonly FollowCandidate[];
+  /** False makes the tour try the next one. */
+  select(candidate: FollowCandidate): boolean;
+  release(candidate: FollowCandidate): void;
+  onChange(state: CarouselState): void;
+  settings: CarouselSettings;
+  /** Seconds. */
+  clock?: () => number;
+};
+
+type Target = { kind: string; id: string };
+
+const keyOf = ({ kind, id }: Target): string => `${kind}:${id}`;
+
+/** Decides what the tour shows next, and when. */
+export function createCarouselScheduler({
+  candidates,
+  select,
+  release,
+  onChange,
+  settings,
+  clock = () => performance.now() / 1000,
+}: CarouselSchedulerOptions) {
+  const state: CarouselState = { enabled: false, paused: false, current: null, reason: 'off', settings };
+  let shownAt = -Infinity;
+  const lastShown = new Map<string, number>();
+  /** Keys of one round. It is filled anew only when it is empty, so newcomers wait for the next round. */
+  let queue: string[] = [];
+
+  function releaseCurrent(): void {
+    const { current } = state;
+    state.current = null;
+    if (current) release(current);
+  }
+
+  function begin(): void {
+    state.paused = false;
+    shownAt = -Infinity;
+    queue = [];
+  }
+
+  /** The user's order of the categories; within one, whoever was shown longest ago. */
+  function inOrder(rows: readonly FollowCandidate[]): Map<string, FollowCandidate> {
+    const places = rows.map((candidate) => {
+      const key = keyOf(candidate);
+      return {
+        key,
+        candidate,
+        rank: state.settings.order.indexOf(carouselCategoryOf(candidate)),
+        seen: lastShown.get(key) ?? -1,
+        order: candidate.order ?? Number.MAX_VALUE,
+      };
+    });
+    places.sort(
+      (left, right) =>
+        left.rank - right.rank ||
+        left.seen - right.seen ||
+        left.order - right.order ||
+        (left.key < right.key ? -1 : Number(left.key > right.key)),
+    );
+    return new Map(places.map(({ key, candidate }) => [key, candidate]));
+  }
+
+  function wait(): void {
+    const isNews = state.current !== null || state.reason !== 'waiting';
+    releaseCurrent();
+    queue = [];
+    state.reason = 'waiting';
+    if (isNews) onChange(state);
+  }
+
+  function fillQueue(present: ReadonlyMap<string, FollowCandidate>, currentKey: string): void {
+    queue = queue.filter((key) => present.has(key));
+    if (queue.length > 0) return;
+    queue = [...present.keys()];
+    if (queue.length > 1 && queue[0] === currentKey) queue.push(queue.shift()!);
+  }
+
+  return {
+    state: state as Readonly<CarouselState>,
+    /** Asked every frame. */
+    owns: (target: Target | null): boolean => {
+      const { enabled, paused, current } = state;
+      return enabled && !paused && !!target && target.kind === current?.kind && target.id === current.id;
+    },
+    configure(next: unknown): void {
+      const former = state.settings;
+      state.settings = normaliseCarouselSettings(next);
+      if (state.settings.order.join() !== former.order.join()) queue = [];
+      onChange(state);
+    },
+    enable(on = true): void {
+      begin();
+      state.enabled = on;
+      state.reason = on ? 'waiting' : 'off';
+      if (!on) releaseCurrent();
+      onChange(state);
+    },
+    /** The camera is the user's from now on. */
+    pause(): void {
+      if (!state.enabled || state.paused) return;
+      Object.assign(state, { paused: true, current: null, reason: 'manual' });
+      onChange(state);
+    },
+    resume(): void {
+      begin();
+      Object.assign(state, { enabled: true, current: null, reason: 'waiting' });
+      onChange(state);
+    },
+    /** `next` doesn't wait for the dwell time; `rows` are the candidates where the caller has them already. */
+    update({ next = false, rows }: { next?: boolean; rows?: readonly FollowCandidate[] } = {}): void {
+      if (!state.enabled || state.paused) return;
+      const listed = rows ?? candidates();
+      const keys = new Set(listed.map(keyOf));
+      for (const key of lastShown.keys()) if (!keys.has(key)) lastShown.delete(key);
+      const present = inOrder(listed.filter(({ available }) => available));
+      if (present.size === 0) {
+        wait();
+        return;
+      }
+
+      const now = clock();
+      const currentKey = state.current ? keyOf(state.current) : '';
+      const fresh = present.get(currentKey);
+      if (fresh) {
+        state.current = fresh;
+        if (!next && now - shownAt < state.settings.seconds) return;
+      }
+      fillQueue(present, currentKey);
+      for (let key = queue.shift(); key !== undefined; key = queue.shift()) {
+        const candidate = present.get(key)!;
+        if (key === currentKey) {
+          shownAt = now;
+          return;
+        }
+        if (!select(candidate)) continue;
+        state.current = candidate;
+        state.reason = 'following';
+        shownAt = now;
+        lastShown.set(key, now);
+        onChange(state);
+        return;
+      }
+    },
+    dispose(): void {
+      state.enabled = false;
+      releaseCurrent();
+      lastShown.clear();
+      queue = [];
+    },
+  };
+}
