@@ -1,6 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { AIRPORT_CODES } from '../app/src/scene/capabilities';
+import { groundRows, measureGround } from './ground-bench';
 import { meterPage } from './page-meter';
 import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';
 import { preparePages } from './prepare';
@@ -52,12 +54,15 @@ try {
   const measured = await meter!.measure({ count: Number(values.frames), timeoutMs: FRAMES_MS });
   const frames = measured.frames.toSorted((left, right) => left - right);
   const downloads = measured.downloads.toSorted((left, right) => right.bytes - left.bytes);
+  const airport = AIRPORT_CODES.find((icao) => icao === name);
+  const ground = airport && measureGround(airport);
   const report = {
     page: name,
     ready: ready ?? true,
     stagesMs: Object.fromEntries(measured.stages.map((stage) => [stage.name, Math.round(stage.ms)])),
     scriptMsPerFrame: { frames: frames.length, median: share(frames, 0.5), p95: share(frames, 0.95) },
     scene: measured.scene ?? null,
+    ...(ground && { groundMs: ground }),
     heapMB: megabytes(measured.heapBytes),
     downloadedMB: megabytes(downloads.reduce((sum, file) => sum + file.bytes, 0)),
     largest: downloads.slice(0, LARGEST).map(({ url, bytes }) => ({ path: pathOf(url), kB: Math.round(bytes / 1000) })),
@@ -70,6 +75,7 @@ try {
     ['draw calls', report.scene?.calls ?? '-'],
     ['triangles', report.scene?.triangles ?? '-'],
     ['shader programs', report.scene?.programs ?? '-'],
+    ...(ground ? groundRows(ground) : []),
     ['script memory', `${report.heapMB} MB`],
     ['downloaded', `${report.downloadedMB} MB in ${downloads.length} files`],
     ...report.largest.map(({ path, kB }): [string, string] => [`  ${path}`, `${kB} kB`]),

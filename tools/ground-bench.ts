@@ -1,78 +1,102 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createMovingFootprint, type Footprint } from '../app/src/aircraft/footprints';
+import { aircraftFootprint, type Footprint } from '../app/src/aircraft/footprints';
 import { createPose, POSE_GROUND_Y } from '../app/src/aircraft/motion/aircraft-pose';
 import { createGroundOccupancy, inflateFootprint } from '../app/src/aircraft/motion/ground-occupancy';
 import { createGroundPlanner } from '../app/src/aircraft/motion/ground-planner';
 import { runwaysOf } from '../app/src/aircraft/motion/runways';
-import { createStandPlacer, type StandFit } from '../app/src/aircraft/stand-placement';
-import type { AirportSceneData } from '../app/src/scene/scene-data';
+import { createRouteBlockScanner, createTaxiMotion } from '../app/src/aircraft/motion/taxi-motion';
+import { aircraftProfileFor } from '../app/src/aircraft/profiles';
+import { createStandPlacer } from '../app/src/aircraft/stand-placement';
+import type { AirportCode } from '../app/src/scene/capabilities';
+import type { AirportSceneData, PlanPoint } from '../app/src/scene/scene-data';
 
-// npx tsx tools/ground-bench.ts [airport]
-// Script time of the searches for ways over an airport's ground, and of asking who is in the way.
-const icao = process.argv[2] ?? 'RCTP';
-const FRAMES = 120;
-const AIRCRAFT = 40; // on the ground; a quarter of them asks for its blockers in every frame
-const data: AirportSceneData = JSON.parse(
-  readFileSync(join(import.meta.dirname, '../build/packages', icao, 'airport.json'), 'utf8'),
-);
+const LANDED = { alongM: 600, speedKmh: 216 };
+const FRAMES = 300;
+const FRAME_S = 1 / 60;
+const APART_S = 20; // between two aircraft that taxi at the same time
 
-function timesOf(runs: readonly (() => unknown)[]): string {
-  const times = runs.map((run) => {
+export type GroundTimes = {
+  /** Milliseconds of the slowest search for a way, once the code is warm. */
+  wayIn: number;
+  wayOut: number;
+  /** Script time a frame of all aircraft that taxi by themselves: who is in the way, and one step each. */
+  frame: { aircraft: number; median: number; p95: number };
+};
+
+/** How long the models on an airport's ground take, measured without a browser. */
+export function measureGround(icao: AirportCode, aircraft = 40): GroundTimes {
+  const file = join(import.meta.dirname, '../build/packages', icao, 'airport.json');
+  const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
+  const standLayout = createStandPlacer(data);
+  const planner = createGroundPlanner({ data, standLayout, modelFor: () => '', staticPreparation: true });
+  const stands = data.features.flatMap((feature) => {
+    const model = feature.max_aircraft;
+    const fit = model && standLayout.place(model, feature);
+    return fit ? [{ model, fit }] : [];
+  });
+  const landings = runwaysOf(data).flatMap(({ points: [a, b] }) => [landing(a, b), landing(b, a)]);
+
+  const findAll = () => {
+    const inwards = timesOf(stands, ({ model, fit }, index) =>
+      planner.estimatedRoute(model, landings[index % landings.length], fit),
+    );
+    const outwards = timesOf(stands, ({ model, fit }) => planner.departureRoute(fit, model));
+    return { inwards, outwards };
+  };
+  findAll();
+  const { inwards, outwards } = findAll();
+
+  const clear = (model: string, [x, z]: PlanPoint, yaw: number, occupants?: readonly Footprint[]) =>
+    planner.clearLanding(model, [x, z], yaw, occupants);
+  const taxiing = stands.slice(0, aircraft).flatMap(({ model, fit }, index) => {
+    const found = planner.estimatedRoute(model, landings[index % landings.length], fit);
+    if (!found) return [];
+    const route = { ...found, model };
+    const { length, span } = aircraftProfileFor(model);
+    const { locate } = planner;
+    const blockedAt = createRouteBlockScanner(route, { locate, clear, radius: Math.hypot(length, span) / 2 + 2 });
+    const motion = createTaxiMotion(route, { locate, clear, blockedAt });
+    let { point, yaw } = motion.sample(0);
+    for (let ahead = 0; ahead < index * APART_S; ahead += 0.1) ({ point, yaw } = motion.sample(0.1));
+    return [{ owner: `flight:${index}`, model, motion, layout: aircraftFootprint(model, point, forward(yaw)) }];
+  });
+  const occupancy = createGroundOccupancy({ clear: standLayout.clear, protect: inflateFootprint });
+  occupancy.track('taxiing', () => taxiing);
+  const frames = timesOf(Array.from({ length: FRAMES }), () => {
+    for (const entry of taxiing) {
+      const { point, yaw, speed } = entry.motion.sample(FRAME_S, occupancy.blockers(entry.owner));
+      if (speed) entry.layout = aircraftFootprint(entry.model, [...point], forward(yaw));
+    }
+  });
+
+  const slowest = (times: readonly number[]) => round(times[times.length - 1]);
+  const share = (part: number) => round(frames[Math.floor((frames.length - 1) * part)]);
+  const frame = { aircraft: taxiing.length, median: share(0.5), p95: share(0.95) };
+  return { wayIn: slowest(inwards), wayOut: slowest(outwards), frame };
+}
+
+export const groundRows = ({ wayIn, wayOut, frame }: GroundTimes): [title: string, value: string][] => [
+  [`${frame.aircraft} taxiing aircraft`, `${frame.median} ms a frame median, ${frame.p95} ms p95`],
+  ['slowest way found', `${wayIn} ms to a stand, ${wayOut} ms from one`],
+];
+
+const forward = (yaw: number): PlanPoint => [Math.cos(yaw), -Math.sin(yaw)];
+const round = (milliseconds: number): number => Math.round(milliseconds * 100) / 100;
+
+function landing([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {
+  const length = Math.hypot(bx - ax, bz - az);
+  const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
+  const pose = createPose();
+  pose.position = [ax + ux * LANDED.alongM, POSE_GROUND_Y, az + uz * LANDED.alongM];
+  return Object.assign(pose, { yaw: Math.atan2(-uz, ux), speed: LANDED.speedKmh, ground: true });
+}
+
+function timesOf<Entry>(entries: readonly Entry[], run: (entry: Entry, index: number) => unknown): number[] {
+  const times = entries.map((entry, index) => {
     const start = performance.now();
-    run();
+    run(entry, index);
     return performance.now() - start;
   });
-  times.sort((a, b) => a - b);
-  return `${times[times.length >> 1].toFixed(2)} ms median, ${times[times.length - 1].toFixed(2)} ms slowest`;
+  return times.sort((left, right) => left - right);
 }
-
-const standLayout = createStandPlacer(data);
-const createPlanner = () => createGroundPlanner({ data, standLayout, modelFor: () => '', staticPreparation: true });
-const parked: { model: string; fit: StandFit }[] = [];
-for (const feature of data.features) {
-  const model = feature.max_aircraft;
-  const fit = model && standLayout.place(model, feature);
-  if (fit) parked.push({ model, fit });
-}
-const [runway] = runwaysOf(data);
-const [[ax, az], [bx, bz]] = runway.points;
-const length = Math.hypot(bx - ax, bz - az);
-const landed = createPose();
-landed.position = [ax + ((bx - ax) * 600) / length, POSE_GROUND_Y, az + ((bz - az) * 600) / length];
-Object.assign(landed, { yaw: Math.atan2(az - bz, bx - ax), speed: 216, ground: true });
-
-const planner = createPlanner();
-for (const round of ['first', 'again']) {
-  const ways = {
-    out: parked.map(
-      ({ model, fit }) =>
-        () =>
-          planner.departureRoute(fit, model),
-    ),
-    in: parked.map(
-      ({ model, fit }) =>
-        () =>
-          planner.estimatedRoute(model, landed, fit),
-    ),
-  };
-  for (const [name, runs] of Object.entries(ways)) console.log(`way ${name}, ${round}: ${timesOf(runs)}`);
-}
-
-const occupancy = createGroundOccupancy({ clear: standLayout.clear, protect: inflateFootprint });
-const standing = parked.slice(0, AIRCRAFT).map(({ model, fit }, index) => {
-  const moves = index % 4 === 0;
-  const place = createMovingFootprint(model);
-  const [x, z] = fit.center;
-  const copy = (frame: number): Footprint => structuredClone(place(x - frame * 0.1, z, fit.u[0], fit.u[1]));
-  return { owner: `flight:${index}`, moves, layouts: Array.from({ length: moves ? FRAMES : 1 }, (_, at) => copy(at)) };
-});
-let frame = 0;
-occupancy.track('bench', () =>
-  standing.map(({ owner, layouts }) => ({ owner, layout: layouts[frame % layouts.length] })),
-);
-const frames = Array.from({ length: FRAMES }, (_, at) => () => {
-  frame = at;
-  for (const { owner, moves } of standing) if (moves) occupancy.blockers(owner);
-});
-console.log(`blockers of ${standing.length} aircraft, a frame: ${timesOf(frames)}`);

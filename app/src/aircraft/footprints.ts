@@ -71,6 +71,27 @@ export function aircraftFootprint(designator: string | null | undefined, center:
   };
 }
 
+const SAME_OUTLINE_M = 0.01;
+
+/** Leaves out the stations between which the outline is straight: every test compares all corners with all others. */
+function withoutNeedless<Station extends readonly number[]>(stations: readonly Station[]): Station[] {
+  const [first, ...others] = stations;
+  const kept = [first];
+  let skipped: Station[] = [];
+  for (const [index, station] of others.entries()) {
+    const [fromX, , from] = kept[kept.length - 1];
+    const slope = (station[2] - from) / (station[0] - fromX);
+    const isStraight = skipped.every(([x, , half]) => Math.abs(from + slope * (x - fromX) - half) < SAME_OUTLINE_M);
+    if (!isStraight) {
+      kept.push(skipped[skipped.length - 1]);
+      skipped = [];
+    }
+    if (index === others.length - 1) kept.push(station);
+    skipped.push(station);
+  }
+  return kept;
+}
+
 /**
  * A footprint that moves: each call puts it somewhere else and returns the same record, so it is only good until the
  * next one. For whoever tries thousands of places, where new footprints would keep the garbage collector busy. Its
@@ -169,7 +190,7 @@ function buildTemplate(profile: AircraftProfile, family: AircraftFamily): Footpr
   const tipChord = 0.038 * span;
   const deviceFoot = wingRoot + (family === 'A350' ? 1.8 : 0.8);
 
-  const stations = fuselageStations(profile, family);
+  const stations = withoutNeedless(fuselageStations(profile, family));
   const fuselage = {
     polygon: [
       ...stations.map(([x, , halfWidth]): PlanPoint => [x, -halfWidth]),
