@@ -4,8 +4,6 @@ import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
 import { expect, test, vi } from 'vitest';
 import type { AircraftModel } from '../../app/src/aircraft/aircraft-model';
-import type { DepartureSegments } from '../../app/src/aircraft/motion/departure-motion';
-import type { TaxiRoute } from '../../app/src/aircraft/motion/ground-planner';
 import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
 import { createStandPlacer } from '../../app/src/aircraft/stand-placement';
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
@@ -15,19 +13,6 @@ import { createOccupancyFor } from '../../app/src/traffic/ground-traffic';
 import { REPOSITORY } from '../../data/lib/sources';
 import { scheduleAnswer } from './schedule-answers';
 import { midnightOf } from './taipei';
-
-// Whether a route can be driven is tested where that is decided; here it only needs its two parts.
-vi.mock('../../app/src/aircraft/motion/departure-motion', async (load) => ({
-  ...(await load<object>()),
-  buildDepartureSegments({ stations, length, pushLength = 0 }: TaxiRoute) {
-    const turn = stations.findIndex(({ distance }) => distance >= pushLength - 1e-6);
-    const segments = [
-      { kind: 'pushback', stations: stations.slice(0, turn + 1), length: pushLength },
-      { kind: 'taxi', stations: stations.slice(turn), length: length - pushLength },
-    ] as DepartureSegments;
-    return { segments, reason: null, station: null };
-  },
-}));
 
 const REASONS = ['暫無相容機位', '機位已占用或預約', '機型資料不一致'];
 
