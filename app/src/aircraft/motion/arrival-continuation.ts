@@ -215,6 +215,12 @@ export function createArrivalContinuation({
     return flewLately || (newest.speed_kmh ?? 0) >= ROLLS_KMH;
   }
 
+  /** Guided along a taxiway, an aircraft is drawn beside its track: it goes on from there. */
+  function drawnStart({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
+    const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
+    return isGuided ? Object.assign(copyPose(drawn), { speed: pose.speed }) : pose;
+  }
+
   function reportedStart({ position, heading, track, speed_kmh }: ObservationSample): AircraftPose {
     const yaw = yawOfCourse(heading ?? track ?? 0, bearing);
     return Object.assign(createPose(), { position: [...position], yaw, speed: speed_kmh ?? 0, ground: true });
@@ -233,7 +239,8 @@ export function createArrivalContinuation({
       : standEstimated
         ? visibleOthers(aircraft, everyone, true)
         : [];
-    const start = standEstimated && now - last >= REPORT.oldS ? reportedStart(history[history.length - 1]) : pose;
+    const isOld = standEstimated && now - last >= REPORT.oldS;
+    const start = isOld ? reportedStart(history[history.length - 1]) : drawnStart(aircraft, pose);
     const expires = now + PLAN_LIVES_S.moving;
     let plan = null as ArrivalPlan | null;
     tryStands(candidate, modelFor(aircraft), occupied, (fit, { id, ref }) => {

@@ -184,7 +184,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   ): GroundGuideState | null {
     const { from, to } = between;
     const radius = taxiTurnRadius(object?.userData.profile.length);
-    const found = lines.routeBetween(from, to, pose.yaw, radius);
+    const snapsOf = (report: ObservationSample) =>
+      lines.snaps(report.position[0], report.position[2], pose.yaw, report);
+    const found = lines.routeBetween(snapsOf(from), snapsOf(to), radius);
     if (!found) return null;
     let { route } = found;
     let covered = route.length;
@@ -214,15 +216,21 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const nearest = nearestOnRoute(route, start.point);
     state.distance = nearest.distance;
     if (nearest.away > OFF_ROUTE_M) {
-      const here = lines.snap(start.point[0], start.point[1], start.yaw);
-      const leadIn = here && lines.route(here, found.start, radius);
-      if (!leadIn) return null;
-      state.leadIn = leadIn.length;
+      const here = lines.snaps(start.point[0], start.point[1], start.yaw);
+      const leadIn = lines.routeBetween(here, [found.start], radius)?.route;
+      const straightOn = leadIn ? null : lines.routeBetween(here, snapsOf(to), radius)?.route;
+      if (leadIn) {
+        state.leadIn = leadIn.length;
+        state.route = joined(leadIn, route);
+      } else if (straightOn) {
+        // The older report itself is where no way leads.
+        state.leadIn = nearestOnRoute(straightOn, [from.position[0], from.position[2]]).distance;
+        state.covered = covered && straightOn.length - state.leadIn;
+        state.route = straightOn;
+      } else {
+        return null;
+      }
       state.distance = 0;
-      const behind = route.stations
-        .slice(1)
-        .map(({ point, distance }) => ({ point, distance: distance + leadIn.length }));
-      state.route = { stations: [...leadIn.stations, ...behind], length: leadIn.length + route.length };
     }
     writePoint(state);
     state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
@@ -355,6 +363,14 @@ function shorten(offset: [number, number], by: number): void {
   offset[0] *= share;
   offset[1] *= share;
 }
+
+const joined = (first: GuideRoute, then: GuideRoute): GuideRoute => ({
+  stations: [
+    ...first.stations,
+    ...then.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length })),
+  ],
+  length: first.length + then.length,
+});
 
 function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {
   const best = { distance: 0, away: Infinity };

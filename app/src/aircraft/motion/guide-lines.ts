@@ -130,20 +130,23 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return line?.every(isBesideLine) ? measured(line) : null;
   }
 
+  /** The lines to which a place may belong, the likeliest first. */
+  const snaps = (x: number, z: number, yaw: number | null, report?: ObservationSample): Snap[] =>
+    (report ? candidatesOf(report) : candidatesAt(x, z))
+      .toSorted((left, right) => scoreOf(left, yaw) - scoreOf(right, yaw))
+      .slice(0, TRIED);
+
   /**
-   * The way between two reports. Where lines part at a sharp angle, a report easily lands on the wrong one, from which
-   * no way leads on: then the next best lines are tried.
+   * The way between two places that may each belong to several lines. Where lines part at a sharp angle, a report
+   * easily lands on the wrong one, from which no way leads on: then the next best are tried.
    */
-  function routeBetween(from: ObservationSample, to: ObservationSample, yaw: number | null, radius: number) {
-    const bestOf = (report: ObservationSample) =>
-      candidatesOf(report)
-        .toSorted((left, right) => scoreOf(left, yaw) - scoreOf(right, yaw))
-        .slice(0, TRIED);
-    const pairs = bestOf(from).flatMap((start) => bestOf(to).map((end) => ({ start, end })));
-    const score = ({ start, end }: (typeof pairs)[number]) => scoreOf(start, yaw) + scoreOf(end, yaw);
-    for (const { start, end } of pairs.sort((left, right) => score(left) - score(right))) {
-      const found = route(start, end, radius);
-      if (found) return { route: found, start, end };
+  function routeBetween(starts: readonly Snap[], ends: readonly Snap[], radius: number) {
+    for (let rank = 0; rank <= starts.length + ends.length - 2; rank++) {
+      for (let index = Math.max(0, rank - ends.length + 1); index <= Math.min(rank, starts.length - 1); index++) {
+        const [start, end] = [starts[index], ends[rank - index]];
+        const found = route(start, end, radius);
+        if (found) return { route: found, start, end };
+      }
     }
     return null;
   }
@@ -157,7 +160,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return false;
   };
 
-  return { segments, snap, route, routeBetween, contains };
+  return { segments, snap, snaps, routeBetween, contains };
 }
 
 /** A line that ends on another one, or touches it between its ends, can be left there. */
