@@ -1,0 +1,49 @@
+import { Group, Mesh, MeshStandardMaterial, PerspectiveCamera, PlaneGeometry } from 'three';
+import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
+import { createPose } from '../../app/src/aircraft/motion/aircraft-pose';
+import { createLandingAirflow } from '../../app/src/aircraft/motion/landing-airflow';
+import type { ObservedAircraft } from '../../app/src/aircraft/motion/observed-aircraft';
+import type { StageScene } from '../model-picture/page';
+
+// A landing as the scene shows it: one aircraft on approach, another a second after its wheels have touched.
+const SPEED_MS = 70;
+const STEP_S = 1 / 60;
+const SHOWN_S = 2;
+const TOUCHDOWN_S = 1; // before the picture
+const ABOVE_M = 30;
+
+export default function landingStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
+  const object = new Group();
+  const runway = new Mesh(new PlaneGeometry(600, 60), new MeshStandardMaterial({ color: 0x5b6065 }));
+  runway.rotation.x = -Math.PI / 2;
+  object.add(runway);
+  const airflow = createLandingAirflow({ group: object, camera: new PerspectiveCamera() });
+
+  const type = query.get('type') ?? 'A321';
+  const aircraft = ['approach', 'touchdown'].map((id): ObservedAircraft => {
+    const model = buildAircraftModel(type);
+    object.add(model);
+    const renderState = { ...createPose(), yaw: 0, speed: SPEED_MS * 3.6, attitudePhase: 'flare' as const };
+    return { id, observed_at: 0, position: [0, 0, 0], history: [], object: model, renderState };
+  });
+  for (let time = 0; time <= SHOWN_S; time += STEP_S) {
+    for (const { id, object: model, renderState: pose } of aircraft) {
+      const lands = id === 'touchdown';
+      const untilTouchdown = Math.max(0, SHOWN_S - TOUCHDOWN_S - time);
+      const height = model!.userData.groundHeight + (lands ? untilTouchdown : ABOVE_M);
+      model!.position.set((time - SHOWN_S) * SPEED_MS + (lands ? 40 : 0), height, lands ? 0 : -60);
+      const touches = lands && !pose!.ground && untilTouchdown === 0;
+      pose!.position = model!.position.toArray();
+      Object.assign(pose!, { touchdown: touches, ground: lands && untilTouchdown === 0, touchdownAt: 1 });
+    }
+    airflow.update(aircraft, STEP_S, { night });
+  }
+  return {
+    object,
+    shadowReach: 80,
+    views: [
+      { name: 'approach', position: [-90, 45, 0], target: [-25, 28, -60] },
+      { name: 'touchdown', position: [-60, 12, 70], target: [0, 4, 0] },
+    ],
+  };
+}
