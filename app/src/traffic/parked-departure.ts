@@ -29,6 +29,8 @@ export const FADE_S = 3;
 const RESERVED_S = 3;
 const RENEWED_S = 1;
 const RESTING_S = 1;
+/** Others move less than the distance kept from them within this time. */
+const LOOK_AGAIN_S = 0.25;
 const SLICE_S = 0.1;
 const LONGEST_STEP_S = 1;
 const PUSH_STEP_M = 2;
@@ -68,8 +70,19 @@ export function createParkedDepartures({
 
   const footprintOf = ({ object, model }: ParkedAircraft): Footprint => aircraftFootprintOf(object, model);
 
-  function blockersOf(aircraft: ParkedAircraft): readonly Footprint[] {
-    if (occupancy) return occupancy.blockers(ownerOf(aircraft));
+  const looks = new WeakMap<ParkedAircraft, { at: number; blockers: readonly Footprint[] }>();
+
+  /** What the aircraft must not touch, as it was a moment ago. */
+  function lookAround(aircraft: ParkedAircraft, now: number) {
+    let look = looks.get(aircraft);
+    if (!look || !(Math.abs(now - look.at) < LOOK_AGAIN_S)) {
+      looks.set(aircraft, (look = { at: now, blockers: blockersOf(aircraft, now) }));
+    }
+    return look;
+  }
+
+  function blockersOf(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
+    if (occupancy) return occupancy.blockers(ownerOf(aircraft), now);
     const others = [...parked.values()].filter((other) => other !== aircraft && other.object.visible);
     return [...onGround(), ...others.map(footprintOf)];
   }
@@ -88,7 +101,9 @@ export function createParkedDepartures({
 
   function keepGround(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object } = aircraft;
-    object.visible = standLayout.clear(footprintOf(aircraft), registry.blockers(ownerOf(aircraft), now));
+    const { at, blockers } = lookAround(aircraft, now);
+    if (at !== now) return;
+    object.visible = standLayout.clear(footprintOf(aircraft), blockers);
     if (!object.visible || hasVacated(aircraft)) {
       registry.release(ownerOf(aircraft));
       aircraft.reservedAt = undefined;
@@ -146,7 +161,7 @@ export function createParkedDepartures({
     if (occupancy && aircraft.departureAttempted) {
       return waits('滑行路徑待確認（推估）', { tug: false, marshal: false });
     }
-    return pushStraight(aircraft, base);
+    return pushStraight(aircraft, base, now);
   }
 
   // ── Departure ──
@@ -205,7 +220,7 @@ export function createParkedDepartures({
   function taxi(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
     const since = now - (aircraft.departureUpdated ?? now);
     aircraft.departureUpdated = now;
-    const sample = advance(aircraft, Math.min(Math.max(since, 0), occupancy ? LONGEST_STEP_S : SLICE_S));
+    const sample = advance(aircraft, Math.min(Math.max(since, 0), occupancy ? LONGEST_STEP_S : SLICE_S), now);
     plan.distance = sample.distance;
     plan.speed = sample.speed;
     place(aircraft, sample.point, sample.yaw);
@@ -227,10 +242,11 @@ export function createParkedDepartures({
     return reason ? endEstimate(aircraft, reason, now) : groundPlan;
   }
 
-  function advance(aircraft: ParkedAircraft, dt: number): DepartureSample {
+  function advance(aircraft: ParkedAircraft, dt: number, now: number): DepartureSample {
     const motion = aircraft.departureMotion!;
     const obstacles = serviceObstacles(ownerOf(aircraft));
-    const blockers = obstacles.length ? [...blockersOf(aircraft), ...obstacles] : blockersOf(aircraft);
+    const others = lookAround(aircraft, now).blockers;
+    const blockers = obstacles.length ? [...others, ...obstacles] : others;
     if (!occupancy) return motion.sample(dt, blockers);
     let sample = motion.sample(0, blockers);
     for (let left = dt; left > 1e-9; left -= SLICE_S) sample = motion.sample(Math.min(left, SLICE_S), blockers);
@@ -273,7 +289,11 @@ export function createParkedDepartures({
 
   // ── Without a route ──
 
-  function pushStraight(aircraft: ParkedAircraft, base: ParkedGroundPlan & { push: number }): ParkedGroundPlan {
+  function pushStraight(
+    aircraft: ParkedAircraft,
+    base: ParkedGroundPlan & { push: number },
+    now: number,
+  ): ParkedGroundPlan {
     const { layout, pushDistance = 0, departureAttempted, pushTravel = 0 } = aircraft;
     const target = Math.max(pushTravel, base.push * pushDistance);
     const at = (travel: number): PlanPoint => [
@@ -283,7 +303,7 @@ export function createParkedDepartures({
     let phase = departureAttempted ? '滑行路徑待確認（推估）' : base.phase;
     if (base.push > 0 && pushDistance === 0) phase = '後推空間待確認（推估）';
     if (target > pushTravel) {
-      const blockers = blockersOf(aircraft);
+      const { blockers } = lookAround(aircraft, now);
       let travel = pushTravel;
       while (travel < target && preparation.isAircraftClear(aircraft.model, at(travel), layout.yaw, blockers)) {
         travel = Math.min(target, travel + PUSH_STEP_M);
@@ -296,11 +316,11 @@ export function createParkedDepartures({
     return phase === base.phase ? base : { ...base, phase };
   }
 
-  /** Nothing about it changes within a few frames. */
+  /** Nothing about it changes within a few frames: it stands at its gate, or waits at the runway. */
   function isResting(aircraft: ParkedAircraft, now: number): boolean {
-    const { dataFade, departurePlan, lastPoseTime = -Infinity } = aircraft;
-    if (dataFade || departurePlan || secondsLeft(aircraft, now) <= LEAVING_S) return false;
-    return Math.abs(now - lastPoseTime) < RESTING_S;
+    const { dataFade, departurePlan, groundPlan, lastPoseTime = -Infinity } = aircraft;
+    const stands = departurePlan ? groundPlan?.holding === true : secondsLeft(aircraft, now) > LEAVING_S;
+    return !dataFade && stands && Math.abs(now - lastPoseTime) < RESTING_S;
   }
 
   return {
