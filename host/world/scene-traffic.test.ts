@@ -44,7 +44,7 @@ function openTraffic(icao: string, clock: () => number) {
 }
 
 test.each(['RCTP', 'RCSS', 'RCKH'])(
-  '%s shows the traffic that the host reports, and what flies glides',
+  '%s shows the traffic that the host reports, and what flies or taxis glides',
   async (icao) => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     let now = START;
@@ -61,7 +61,8 @@ test.each(['RCTP', 'RCSS', 'RCKH'])(
       for (const { id, object, renderState, label } of layer.flights.values()) {
         const before = last.get(id);
         const most = 1 + (2 * STEP_S * (renderState?.speed ?? 0)) / 3.6;
-        if (before && renderState?.ground === false && before.distanceTo(object.position) > most) {
+        const glides = renderState?.ground === false || renderState?.groundGuided;
+        if (before && glides && before.distanceTo(object.position) > most) {
           jumps.push(`${label.textContent} after ${Math.round(now - START)} s`);
         }
         last.set(id, (before ?? new Vector3()).copy(object.position));

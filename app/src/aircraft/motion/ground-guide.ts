@@ -45,13 +45,13 @@ const ROLL = {
   fromKmh: 80,
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
-  besideM: 35,
   behindM: 250, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
   nose: MathUtils.degToRad(15),
   turnPerS: MathUtils.degToRad(3),
 };
 const SAME_PLACE_M = 0.01;
 const OFF_ROUTE_M = 8;
+const ASIDE_M = 35; // near enough to move over without a line, as between stands
 const LONGEST_PREDICTION_S = 16;
 const LONGEST_SPAN_S = 0.5;
 const LONGEST_FRAME_S = 0.1;
@@ -139,8 +139,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     if (!offset || Math.abs(time - offset.time) > LONGEST_SPAN_S) {
       const { renderState: drawn } = aircraft;
       const away: [number, number] = drawn ? [drawn.position[0] - x, drawn.position[2] - z] : [0, 0];
-      const isNear =
-        drawn && !drawn.lastObserved && Math.hypot(...away) < (wasGuided(drawn) ? ROLL.behindM : ROLL.besideM);
+      const isNear = drawn && !drawn.lastObserved && Math.hypot(...away) < (wasGuided(drawn) ? ROLL.behindM : ASIDE_M);
       offsets.set(aircraft, (offset = { time, away: isNear ? away : [0, 0] }));
     }
     shorten(offset.away, SIDEWAYS_PER_M * (speed / KMH_PER_MS) * Math.max(0, time - offset.time));
@@ -221,16 +220,17 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const straightOn = leadIn ? null : lines.routeBetween(here, snapsOf(to), radius)?.route;
       if (leadIn) {
         state.leadIn = leadIn.length;
+        state.distance = 0;
         state.route = joined(leadIn, route);
       } else if (straightOn) {
         // The older report itself is where no way leads.
         state.leadIn = nearestOnRoute(straightOn, [from.position[0], from.position[2]]).distance;
         state.covered = covered && straightOn.length - state.leadIn;
+        state.distance = 0;
         state.route = straightOn;
-      } else {
+      } else if (nearest.away > ASIDE_M) {
         return null;
       }
-      state.distance = 0;
     }
     writePoint(state);
     state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
@@ -258,7 +258,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const next = MathUtils.clamp(state.distance + state.speed * slice, 0, furthest);
       shorten(state.offset, SIDEWAYS_PER_M * (next - state.distance));
       state.distance = next;
-      if (state.distance >= route.length - SAME_PLACE_M) state.speed = 0;
+      // At a report that another one follows it rolls on.
+      if (from === to && state.distance >= route.length - SAME_PLACE_M) state.speed = 0;
     }
     state.time = time;
     return span;
