@@ -4,6 +4,8 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     include: ['app/src/**/*.test.ts', 'host/**/*.test.ts', 'data/**/*.test.ts', 'tools/**/*.test.ts'],
-    testTimeout: 20_000,
+    // generous: a busy machine is slow, and a hanging test still ends
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
   },
 });

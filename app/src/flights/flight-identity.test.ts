@@ -33,6 +33,7 @@ test.each([
   ['已登機', undefined, false],
   ['Not boarding yet', undefined, false],
   ['最後登機', 'final', false],
+  ['最後召集FINAL CALL', 'final', false],
   ['FINAL CALL', 'final', false],
   [' 登機 ', 'boarding', false],
   ['Boarding', 'boarding', false],

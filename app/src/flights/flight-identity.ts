@@ -52,7 +52,7 @@ export const isBoardingClosed = (row: Pick<ScheduleRow, 'completed' | 'cancelled
 /** The first that matches decides, so "尚未登機" is no boarding. */
 const BOARDING_STAGES: readonly [RegExp, 'final' | 'boarding' | undefined][] = [
   [/未.*登機|尚未|已登機|not.*boarding/is, undefined],
-  [/最後.*(?:登機|呼叫)|final\s*(?:call|boarding)/is, 'final'],
+  [/最後.*(?:登機|呼叫|召集)|final\s*(?:call|boarding)/is, 'final'],
   [/登機中|開始登機|登機$|boarding/i, 'boarding'],
 ];
 

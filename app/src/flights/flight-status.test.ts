@@ -66,6 +66,12 @@ test.each<[string, ScheduleRow, Parameters<typeof flightStatusMarkup>[1], (strin
   ['not arrived yet', { kind: 'arrival', remark: '預計已到' }, undefined, ['預計已到', 'unknown', undefined]],
   ['the last call', { remark: '最後登機' }, undefined, ['最後登機', 'boarding', 'final-call']],
   [
+    'the last call as airports write it',
+    { remark: '最後召集FINAL CALL' },
+    undefined,
+    ['最後召集', 'boarding', 'final-call'],
+  ],
+  [
     'a cancelled flight',
     { kind: 'departure', cancelled: true, remark: '待確認' },
     undefined,

@@ -29,9 +29,9 @@ const THEME_COLOUR = { night: '#0c1925', day: '#f3f7f8' };
 const REFRESH_MS = 15_000;
 const NOTES = {
   day: '白天台灣 · 海底地形依地理資料',
-  night: '夜晚台灣 · 夜光：NASA VIIRS 2016 合成影像',
-  morning: '清晨台灣 · 夜光：NASA VIIRS 2016 合成影像',
-  evening: '傍晚台灣 · 夜光：NASA VIIRS 2016 合成影像',
+  night: '夜晚台灣 · 夜光：依聚落與道路資料繪製',
+  morning: '清晨台灣 · 夜光：依聚落與道路資料繪製',
+  evening: '傍晚台灣 · 夜光：依聚落與道路資料繪製',
 };
 
 const noteOf = (phase: MapPhase, rising: boolean): string =>
