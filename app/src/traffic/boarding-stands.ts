@@ -183,7 +183,8 @@ export function createBoardingStands({
   const ended = new Set<string>();
   let selected: string | null = null;
   let ground: readonly Footprint[] = [];
-  let unfinished: (() => void) | null = null;
+  /** Goes on with the models that the last walk had no time for. */
+  let unfinished: ((now: number) => void) | null = null;
 
   const preparation = createDeparturePreparation({ data, standLayout, routes, aircraft: () => parked.values() });
   const departures = createParkedDepartures({
@@ -252,7 +253,7 @@ export function createBoardingStands({
     const round: StandRound = { now, recent, used: new Set() };
     const placed: Footprint[] = [];
     const kept = new Set<string>();
-    const sliceEnd = clock() + SLICE_MS;
+    let sliceEnd = Infinity; // one new model each time, however slow the device
     unfinished = null;
     for (const entry of entries) {
       if (ended.has(entry.key) || away.has(entry.key)) continue;
@@ -265,10 +266,11 @@ export function createBoardingStands({
       if (outcome === 'kept') kept.add(entry.key);
       else if ('short' in outcome) setState(entry, outcome);
       else if (parked.has(entry.key) || clock() < sliceEnd) {
+        if (sliceEnd === Infinity && !parked.has(entry.key)) sliceEnd = clock() + SLICE_MS;
         kept.add(entry.key);
         setState(entry, park(entry, outcome, blockers, now));
         placed.push(outcome.layout);
-      } else unfinished ??= () => sync(schedule, flights, now);
+      } else unfinished ??= (later) => sync(schedule, flights, later);
     }
     for (const [key, { retired }] of parked) if (retired || !kept.has(key)) remove(key);
     const open = selected === null ? undefined : parked.get(selected);
@@ -497,7 +499,7 @@ export function createBoardingStands({
     sync,
     update(now, blockers) {
       if (blockers) ground = blockers;
-      unfinished?.();
+      unfinished?.(now);
       departures.update(now);
       for (const [key, { retired }] of parked) if (retired) remove(key);
     },

@@ -8,8 +8,9 @@ import {
   type DepartureSegments,
 } from '../aircraft/motion/departure-motion';
 import type { DepartureRoute, RouteStation } from '../aircraft/motion/ground-planner';
-import { departure, openStands } from './boarding-stands.fixture';
+import { boardAt, departure, gateAt, openStands } from './boarding-stands.fixture';
 import { departurePlansConflict } from './departure-conflicts';
+import { NOON } from './flight-page.fixture';
 
 vi.mock('../aircraft/motion/departure-motion', () => ({
   buildDepartureSegments: vi.fn(),
@@ -126,6 +127,26 @@ test.each([
     };
   };
   expect(departurePlansConflict(plan([0, 0], [500, 0], 500), plan(from, to, pushedTo))).toBe(conflict);
+});
+
+test('new models come one a frame, and those that move meanwhile move no faster', () => {
+  let work = 0;
+  const features = ['A5', 'A6', 'A7', 'A8'].map((ref, index) => gateAt(ref, 100 * index));
+  const stands = openStands({ route, features, clock: () => (work += 7) });
+  stands.play(8, [departure(5)]);
+  const steps: number[] = [];
+  vi.mocked(createDepartureMotion).mock.results[0].value.sample = (dt: number) => {
+    steps.push(dt);
+    return current;
+  };
+  const rows = [departure(5), ...['A6', 'A7', 'A8'].map((gate) => departure(1500, { gate }))];
+  stands.sync(boardAt(NOON + 8, rows), [], NOON + 8);
+  const counts = [1, 2, 3, 4].map((frame) => {
+    stands.update(NOON + 8 + frame / 20, []);
+    return stands.parked.size;
+  });
+  expect(counts).toEqual([3, 4, 4, 4]);
+  expect(steps.reduce((sum, dt) => sum + dt, 0)).toBeCloseTo(0.2);
 });
 
 const songshan = { airport: 'RCSS', gate: '2', route_type: 'domestic', model: 'AT76' } as const;
