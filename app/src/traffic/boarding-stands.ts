@@ -73,7 +73,8 @@ export type ParkedAircraft = {
   // ── Its departure. Times on the page clock. ──
   /** Metres that it can be pushed straight back, and for what that was measured. */
   pushDistance?: number;
-  pushMeasuredFor?: string;
+  clearanceLayout?: StandFit;
+  clearanceOccupancy?: string;
   /** Metres that it was pushed straight back. */
   pushTravel?: number;
   preparationSignature?: string;
@@ -415,9 +416,10 @@ export function createBoardingStands({
         bounds.minZ <= maxZ + NEIGHBOUR_M &&
         bounds.maxZ >= minZ - NEIGHBOUR_M,
     );
-    const measuredFor = [layout, ...neighbours].map((one) => preparationSignature(one.model, one)).join('\n');
-    if (measuredFor === aircraft.pushMeasuredFor) return;
-    aircraft.pushMeasuredFor = measuredFor;
+    const occupied = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
+    if (layout === aircraft.clearanceLayout && occupied === aircraft.clearanceOccupancy) return;
+    aircraft.clearanceLayout = layout;
+    aircraft.clearanceOccupancy = occupied;
     aircraft.pushDistance = pushbackRoom({
       layout,
       profile: aircraftProfileFor(model),

@@ -135,7 +135,7 @@ test('new models come one a frame, and those that move meanwhile move no faster'
   const stands = openStands({ route, features, clock: () => (work += 7) });
   stands.play(8, [departure(5)]);
   const steps: number[] = [];
-  vi.mocked(createDepartureMotion).mock.results[0].value.sample = (dt: number) => {
+  vi.mocked(createDepartureMotion).mock.results.at(-1)!.value.sample = (dt: number) => {
     steps.push(dt);
     return current;
   };
