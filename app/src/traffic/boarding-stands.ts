@@ -408,14 +408,15 @@ export function createBoardingStands({
   function measurePushback(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
     const { layout, model } = aircraft;
     const { minX, maxX, minZ, maxZ } = layout.bounds;
-    const neighbours = blockers.filter(
-      ({ bounds }, index) =>
-        blockers[index] !== layout &&
-        bounds.minX <= maxX + NEIGHBOUR_M &&
-        bounds.maxX >= minX - NEIGHBOUR_M &&
-        bounds.minZ <= maxZ + NEIGHBOUR_M &&
-        bounds.maxZ >= minZ - NEIGHBOUR_M,
-    );
+    const around = {
+      bounds: {
+        minX: minX - NEIGHBOUR_M,
+        maxX: maxX + NEIGHBOUR_M,
+        minZ: minZ - NEIGHBOUR_M,
+        maxZ: maxZ + NEIGHBOUR_M,
+      },
+    };
+    const neighbours = blockers.filter((other) => other !== layout && boxesMeet(around, other));
     const occupied = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
     if (layout === aircraft.clearanceLayout && occupied === aircraft.clearanceOccupancy) return;
     aircraft.clearanceLayout = layout;
@@ -528,5 +529,6 @@ const reportedCodes = ({ flight_code, candidate_code, callsign, matchedRows = []
     code ? [comparableCode(code)] : [],
   );
 
-const boxesMeet = ({ bounds: a }: Footprint, { bounds: b }: Footprint): boolean =>
+type Bounded = Pick<Footprint, 'bounds'>;
+const boxesMeet = ({ bounds: a }: Bounded, { bounds: b }: Bounded): boolean =>
   a.minX <= b.maxX && a.maxX >= b.minX && a.minZ <= b.maxZ && a.maxZ >= b.minZ;
