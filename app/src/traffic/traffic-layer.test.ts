@@ -216,7 +216,7 @@ test('an arrival that descends towards a runway and climbs again is said to go a
     texts.add(only().label.textContent!);
   }
   const told = [...texts].filter((text) => /爬升待確認|復飛/.test(text));
-  expect(told.slice(0, 2)).toEqual(['CAL100 · 進場轉爬升待確認', 'CAL100 · 疑似復飛']);
+  expect(told.slice(0, 2)).toEqual(['CAL100 · 位置推估 · 進場轉爬升待確認', 'CAL100 · 位置推估 · 疑似復飛']);
 });
 
 test('an aircraft reported inside a building becomes a marker where it was reported', async () => {
