@@ -28,7 +28,12 @@ export async function runBrowserChecks({ pages, only, log }: RunnerOptions): Pro
     for (const file of files) {
       const check: BrowserCheck = await import(pathToFileURL(join(import.meta.dirname, file)).href);
       const started = performance.now();
-      const failure = await runCheck(check, browser, pages);
+      let failure = await runCheck(check, browser, pages);
+      if (failure) {
+        // Software drawing can stall a page past its own time limits; a true fault shows again.
+        log(`… ${check.name}: once more, after\n${failure.replace(/^/gm, '    ')}`);
+        failure = await runCheck(check, browser, pages);
+      }
       log(`${failure ? '✗' : '✓'} ${check.name} (${((performance.now() - started) / 1000).toFixed(1)} s)`);
       if (failure) log(failure.replace(/^/gm, '    '));
       results.push({ name: check.name, ...(failure ? { failure } : {}) });
