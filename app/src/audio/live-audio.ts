@@ -4,6 +4,3 @@ import type { AirportCode } from '../scene/capabilities';
 export function createPovLiveAudio(_options: { airport: AirportCode }): unknown {
   return undefined;
 }
-
-/** While it plays, a hidden page stays quiet: nothing is asked for that nobody sees. */
-export const isPovLivePlaying = (): boolean => false;

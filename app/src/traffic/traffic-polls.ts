@@ -1,4 +1,4 @@
-import { isPovLivePlaying } from '../audio/live-audio';
+import { isPovLivePlaying } from '../audio/pov-state';
 import { createForegroundInterval, type ForegroundInterval } from '../runtime/foreground';
 import { currentRuntime } from '../runtime/runtime-object';
 
