@@ -1,56 +1,83 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'Bar, list, search, label and aircraft open the same card, and its button makes the camera follow';
+export const name = 'Bar, aircraft, list, search and label open the same card, and its button makes the camera follow';
 
-const SIZE = { width: 1280, height: 800 };
+const SIZE = { width: 740, height: 560 };
+/** Several aircraft are on their way to the runways, and slowly enough for a slow machine. */
+const CLOCK = { hour: 12.9, speed: 0.25 };
+/** Pixels from a label down to its aircraft, as near as it can be said; there is nothing else to hit in the sky. */
+const BELOW_LABEL = [140, 130, 150, 120, 160];
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { size: SIZE, clock: { hour: 14.5 } });
+  const page = await open('RCTP', { size: SIZE, clock: CLOCK });
+  page.setDefaultTimeout(90_000);
   await page.click('#operations-toggle');
-  const card = page.locator('[data-operation-flight]').first();
-  await card.waitFor({ timeout: 120_000 });
-  const id = await card.getAttribute('data-operation-flight');
-  const code = (await card.locator('strong').textContent()) ?? '';
+  await page.click('#operation-arrival-tab');
+  const arrival = page.locator('#arrival-events [data-operation-flight]').last();
+  await arrival.waitFor();
+  const id = await arrival.getAttribute('data-operation-flight');
+  const code = (await arrival.locator('strong').textContent()) ?? '';
+  const label = page.locator('.map-label.flight', { hasText: code });
+  const closeCard = () => page.click('.app-map-detail-dismiss');
 
-  const ways: Record<string, () => Promise<unknown>> = {
-    'its card in the bar': () => page.click(`[data-operation-flight="${id}"]`),
-    'its row in the list': async () => {
-      await page.click('#flights-button');
-      await page.click(`[data-flight="${id}"]`);
-    },
-    'a search result': async () => {
-      await page.click('#open-search');
-      await page.fill('#search', code);
-      await page.click('#search-results [data-result]');
-    },
-    // The camera looks at it by now.
-    'its label': () => page.locator('.map-label.flight', { hasText: code }).click(),
-    'the aircraft itself': () => page.mouse.click(SIZE.width / 2, SIZE.height / 2),
-  };
-  for (const [way, take] of Object.entries(ways)) {
-    await take();
+  async function expectCard(way: string): Promise<void> {
     const opened = await openedCard(page);
     expectThat(opened === code, `${way} opens the card of ${code}, not ${opened}`);
-    if (way === 'its row in the list') await picture(page, 'flight-card');
-    await page.waitForTimeout(1500); // the camera arrives
-    await page.click('.app-map-detail-dismiss');
   }
 
-  await page.locator('.map-label.flight', { hasText: code }).click();
+  await page.click(`[data-operation-flight="${id}"]`);
+  await expectCard('a card in the bar');
+  await page.click('#operations-toggle'); // the bar would hide the aircraft
+  await cameraArrives(page);
+  await picture(page, 'flight-card');
+  await closeCard();
+
+  for (const below of BELOW_LABEL) {
+    const { x, y, width } = (await label.boundingBox())!;
+    await page.mouse.click(x + width / 2, y + below);
+    if (await page.locator('.app-map-detail-shell').isVisible()) break;
+  }
+  await expectCard('the aircraft itself');
+  await closeCard();
+
+  await page.click('#flights-button');
+  await page.click(`[data-flight="${id}"]`);
+  await expectCard('a row in the list');
+  await closeCard();
+
+  await page.click('#open-search');
+  await page.fill('#search', code);
+  await page.click('#search-results [data-result]');
+  await expectCard('a search result');
+  await closeCard();
+
+  await label.click({ force: true }); // it never stands quite still
+  await expectCard('a label');
+
   const follow = page.locator('#follow-flight');
-  await page.waitForFunction(() => document.getElementById('follow-flight')?.textContent === '停止跟隨');
+  const buttonSays = (text: string) =>
+    page.waitForFunction((words) => document.getElementById('follow-flight')?.textContent === words, text);
+  await buttonSays('停止跟隨');
   await follow.click();
-  await page.waitForFunction(() => document.getElementById('follow-flight')?.textContent === '跟隨航機');
+  await buttonSays('跟隨航機');
   expectThat(await page.locator('#follow-status').isHidden(), 'the camera no longer follows');
   await follow.click();
-  const followed = (text: string) => document.getElementById('follow-target')?.textContent === text;
-  await page.waitForFunction(followed, `跟隨中 · ${code}`);
+  await buttonSays('停止跟隨');
+  expectThat((await page.textContent('#follow-target')) === `跟隨中 · ${code}`, `the camera follows ${code}`);
 }
 
 /** The flight whose card is open; empty when none opens. */
 async function openedCard(page: Page): Promise<string | null> {
   const shell = page.locator('.app-map-detail-shell');
-  await shell.waitFor({ timeout: 15_000 }).catch(() => {});
+  await shell.waitFor({ timeout: 10_000 }).catch(() => {});
   return (await shell.isVisible()) ? shell.locator('#selected-code').textContent() : '';
+}
+
+/** It travels for a second, and a busy machine draws few frames in that time. */
+async function cameraArrives(page: Page): Promise<void> {
+  await page.waitForTimeout(1200);
+  await page.evaluate(async () => {
+    for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
+  });
 }

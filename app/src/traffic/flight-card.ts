@@ -23,28 +23,28 @@ export const cardHeader = (code: string, tag: string): string =>
 
 // ── Aircraft ──
 
-const text = (field: string, first = '') => `<span id="selected-${field}">${first}</span>`;
-const note = (field: string) => `<p class="note" id="selected-${field}"></p>`;
-const technical = (label: string, field: string) => `<div><dt>${label}</dt><dd id="selected-${field}"></dd></div>`;
+const text = (id: string, first = '') => `<span id="${id}">${first}</span>`;
+const note = (id: string) => `<p class="note" id="${id}"></p>`;
+const technical = (label: string, id: string) => `<div><dt>${label}</dt><dd id="${id}"></dd></div>`;
 
 /** The frame of the card; `writeFlightCard` fills it. */
 export const flightCardMarkup = (id: string, hasGroundServices: boolean): string => `${cardHeader('', '即時位置觀測')}
-  <p class="flight-airline">${text('airline-logo')}${text('airline')}</p>
+  <p class="flight-airline">${text('selected-airline-logo')}${text('selected-airline')}</p>
   <div id="selected-codeshares"></div>
   <div id="selected-route"></div>
-  ${note('identity')}${note('appearance')}
+  ${note('selected-identity')}${note('selected-appearance')}
   <div class="detail-grid">
-    ${gridCell('航班狀態', text('flight-state'))}
-    ${gridCell(text('gate-label', '登機門（航班資料）'), text('gate'))}
-    ${gridCell('觀測狀態', text('phase'))}
-    ${gridCell(text('altitude-label', '氣壓高度 AMSL'), text('altitude'))}
-    ${gridCell(text('speed-label', '地速'), text('speed'))}
-    ${gridCell('航跡方向（真北）', text('track'))}
-    ${gridCell('跑道方向', text('runway'))}
-    ${gridCell('位置觀測時間', text('observed'))}
-    ${gridCell('畫面軌跡時間', text('render-time'))}
+    ${gridCell('航班狀態', text('selected-flight-state'))}
+    ${gridCell(text('selected-gate-label', '登機門（航班資料）'), text('selected-gate'))}
+    ${gridCell('觀測狀態', text('selected-phase'))}
+    ${gridCell(text('selected-altitude-label', '氣壓高度 AMSL'), text('selected-altitude'))}
+    ${gridCell(text('selected-speed-label', '地速'), text('selected-speed'))}
+    ${gridCell('航跡方向（真北）', text('selected-track'))}
+    ${gridCell('跑道方向', text('selected-runway'))}
+    ${gridCell('位置觀測時間', text('selected-observed'))}
+    ${gridCell('畫面軌跡時間', text('selected-render-time'))}
   </div>
-  ${note('gate-note')}
+  ${note('selected-gate-note')}
   ${hasGroundServices ? '<p class="note">機坪車輛與引導人員依班表推估，非即時追蹤。</p>' : ''}
   <details class="explanation"><summary>畫面說明</summary>
     <p>畫面緩衝 ${OBSERVATION_DISPLAY_DELAY} 秒，姿態為視覺估算；資料未提供實際 V1／VR。</p>
@@ -52,11 +52,11 @@ export const flightCardMarkup = (id: string, hasGroundServices: boolean): string
   </details>
   <details class="explanation flight-technical"><summary>航機技術資訊</summary>
     <dl class="readings">
-      ${technical('飛行呼號 FLT ID', 'callsign')}
-      ${technical('註冊編號', 'registration')}
-      ${technical('來源機型', 'source-model')}
+      ${technical('飛行呼號 FLT ID', 'selected-callsign')}
+      ${technical('註冊編號', 'selected-registration')}
+      ${technical('來源機型', 'selected-source-model')}
       <div><dt>ICAO 24-bit 位址</dt><dd>${escapeHtml(id.toUpperCase())}</dd></div>
-      ${technical('Squawk（四位碼）', 'squawk')}
+      ${technical('Squawk（四位碼）', 'selected-squawk')}
     </dl>
     <p>六碼是航機的電子識別位址；塔臺通話使用呼號，Squawk 則是另一組四位應答碼。</p>
   </details>

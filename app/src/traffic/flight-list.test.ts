@@ -7,7 +7,7 @@ import { NOON, openFlightPage, testAircraft, testSchedule, testService } from '.
 
 function open(page: Parameters<typeof openFlightPage>[0]) {
   const traffic = openFlightPage(page);
-  const panel = { select: vi.fn(), selectSchedule: vi.fn() };
+  const panel = { select: vi.fn(), selectScheduleService: vi.fn() };
   const pollSchedule = vi.fn(async () => {});
   const list = createFlightList({ traffic, panel: panel as never, pollSchedule });
   return { traffic, panel, list, pollSchedule };
@@ -60,7 +60,7 @@ test('the schedule asks anew when it opens, and names its source', async () => {
   expect(document.querySelector('.flight-row')!.textContent).toContain('聯營航班 JL9');
   expect(byId('traffic-source')).toMatchObject({ textContent: '班表：測試官方班表 ↗', href: 'https://example.org/' });
   document.querySelector<HTMLElement>('.flight-row')!.click();
-  expect(panel.selectSchedule).toHaveBeenCalledWith('S1');
+  expect(panel.selectScheduleService).toHaveBeenCalledWith('S1');
 });
 
 test('while nothing changes, ten draws change nothing in the document', async () => {

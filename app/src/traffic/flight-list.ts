@@ -123,7 +123,7 @@ export function createFlightList({ traffic, panel, pollSchedule }: FlightListOpt
     const id = flight ?? arrivedFlight;
     if (id !== undefined) panel.select(id);
     else if (parkedKey !== undefined) traffic.parking.select(parkedKey);
-    else if (schedule !== undefined) panel.selectSchedule(schedule);
+    else if (schedule !== undefined) panel.selectScheduleService(schedule);
   });
   if (frame) new MutationObserver(render).observe(frame, { attributeFilter: ['hidden'] });
 

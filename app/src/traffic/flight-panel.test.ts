@@ -44,12 +44,12 @@ test('a service opens the one aircraft that flies it; of two it cannot choose', 
   const first = testAircraft({ matchedService: row });
   const second = testAircraft({ id: '899002', matchedRows: [row] });
   const page = open({ aircraft: [first, second], schedule: testSchedule([row]) });
-  page.panel.selectSchedule('S1');
+  page.panel.selectScheduleService('S1');
   expect(page.onSelect.mock.calls).toEqual([['SCHEDULE-S1']]);
   expect([page.panel.selectedAircraft, card().querySelector('#selected-code')!.textContent]).toEqual([null, 'CI100']);
 
   page.traffic.flights.delete('899002');
-  page.panel.selectSchedule('S1');
+  page.panel.selectScheduleService('S1');
   expect(page.panel.selectedAircraft).toBe('899001');
   page.traffic.known.schedule = testSchedule([testService({ gate: 'B7' })]);
   page.panel.refresh();
@@ -65,7 +65,7 @@ test('the card of a service leaves out what is not known, and follows the schedu
     model: 'unknown',
   });
   const { panel, traffic } = open({ schedule: testSchedule([row]) });
-  panel.selectSchedule('S1');
+  panel.selectScheduleService('S1');
   const labels = () => [...card().querySelectorAll('.detail-grid small')].map(({ textContent }) => textContent);
   expect(labels()).toEqual(['表訂起飛', '報到櫃檯（非登機門）', '服務日期', '更新時間']);
 
@@ -82,7 +82,7 @@ test('a flight of a board without dates says how old its feed is, and when it is
   const row: Parameters<typeof testService>[0] = { date: '', scheduled_clock: '12:20', source_feed: 'INTDEP' };
   const clocks = { service_date_verified: false, feeds: [{ feed: 'INTDEP', status: 'stale', age_seconds: 90 }] };
   const { panel, traffic } = open({ schedule: testSchedule([testService(row)], clocks) });
-  panel.selectSchedule('S1');
+  panel.selectScheduleService('S1');
   const status = () => card().querySelector('#schedule-detail-status')!.textContent;
   expect(status()).toBe('國際線出發：更新延遲 · 90 秒前');
   traffic.known.schedule = testSchedule([], clocks);

@@ -18,7 +18,7 @@ export type FlightSelectOptions = { focus?: boolean; showDetails?: boolean };
 
 export type FlightPanel = {
   select(id: string, options?: FlightSelectOptions): void;
-  selectSchedule(serviceId: string): void;
+  selectScheduleService(serviceId: string): void;
   /** What a boarding notice or a boarding stand points to. */
   selectBoarding(key: string, row?: ScheduleRow): void;
   /** The aircraft, the schedule service and the parked aircraft. */
@@ -96,7 +96,7 @@ export function createFlightPanel({
   const serviceOf = (id: string | null, schedule: SchedulePayload | undefined): ScheduleRow | undefined =>
     schedule?.services?.find((row) => serviceIdOf(row) === id);
 
-  function selectSchedule(serviceId: string): void {
+  function selectScheduleService(serviceId: string): void {
     const row = serviceOf(serviceId, getSchedule());
     if (!row) return;
     const isThis = (other: ScheduleRow | undefined) => other !== undefined && serviceIdOf(other) === serviceId;
@@ -147,13 +147,13 @@ export function createFlightPanel({
     const notice = boards.find((board) => board.key === key);
     const isParked = parking.parked.has(key);
     const standsNowhere = data.meta.icao === 'RCSS' && !state?.flightId && !isParked;
-    if (notice && (!capabilities.ground || standsNowhere)) selectSchedule(serviceIdOf(notice));
+    if (notice && (!capabilities.ground || standsNowhere)) selectScheduleService(serviceIdOf(notice));
     else if (state?.flightId) select(state.flightId);
     else if (isParked) parking.select(key);
     else if (state?.gate) onGate(state.gate);
     else {
       const found = notice ?? parkedDepartureRows(getSchedule(), now()).find((entry) => entry.key === key) ?? row;
-      if (found) selectSchedule(serviceIdOf(found));
+      if (found) selectScheduleService(serviceIdOf(found));
     }
   }
 
@@ -165,7 +165,7 @@ export function createFlightPanel({
 
   return {
     select,
-    selectSchedule,
+    selectScheduleService,
     selectBoarding,
     clearSelection,
     clearFlight,

@@ -59,7 +59,7 @@ test('markup and scripts in what the sources send stay text, in cards, lists and
   look();
   panel.select(aircraft.id);
   look();
-  panel.selectSchedule('S2');
+  panel.selectScheduleService('S2');
   look();
   document.getElementById('flight-list')!.hidden = false;
   for (const tab of ['positions', 'stands', 'schedule']) {

@@ -215,7 +215,7 @@ export function createTrafficLayer({
     scheduleReady: capabilities.schedule,
     announcementsReady: capabilities.announcements,
     onFlight: panel.select,
-    onSchedule: panel.selectSchedule,
+    onSchedule: panel.selectScheduleService,
     onBoarding: panel.selectBoarding,
     parkingStates: parking.states,
     simulation: observedOnly ? null : operationsSimulation,
