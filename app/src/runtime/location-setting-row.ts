@@ -1,7 +1,7 @@
 import { getLocationSettings } from './device-location';
 import { setText } from './page-utilities';
 
-const ROW = `<label class="check-row"><span>使用裝置定位<small>啟用後切頁、鎖屏仍持續定位；可從系統通知或此處停止。</small></span><input type="checkbox" class="switch" role="switch" id="app-location-enabled" aria-describedby="app-location-status" /></label>`;
+const ROW = `<div class="sound-setting-row"><div><label for="app-location-enabled"><strong>使用裝置定位</strong></label><p>啟用後切頁、鎖屏仍持續定位；可從系統通知或此處停止。</p></div><input type="checkbox" class="switch" role="switch" id="app-location-enabled" aria-describedby="app-location-status" /></div>`;
 const STATUS = '<p id="app-location-status" class="app-setting-note" role="status" aria-live="polite" hidden></p>';
 
 /** Puts the switch for the device's position into the settings of the home page. */

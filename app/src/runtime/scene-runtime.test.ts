@@ -13,6 +13,9 @@ vi.mock('./native-bridge', () => ({
       uri: `file:///${airport}/${path}`,
     }),
     openExternal: vi.fn(async () => undefined),
+    addListener: async () => ({ remove: async () => undefined }),
+    status: async () => ({ initialized: false, enabled: false, background: false }),
+    setEnabled: async () => ({}),
   }),
   nativeHttp: { get: vi.fn(), request: vi.fn() },
   nativeApp: {
@@ -28,7 +31,8 @@ const CONFIG = {
   airports: {},
   rendererContract: 'v2',
   rendererContracts: {},
-} as AppConfig;
+  vehicleAssets: { bytes: 0 },
+} as Partial<AppConfig> as AppConfig;
 const FILES: Record<string, unknown> = {
   '/package/RCTP/airport.json': { meta: { icao: 'RCTP' }, features: [1], context: [{ id: 'house' }] },
   '/package/RCTP/metro.json': { lines: [] },

@@ -1,0 +1,36 @@
+import { type CheckTools, expectThat } from './check';
+
+export const name = 'A visitor finds himself on the map, and ends the tracking in the settings of the home page';
+
+/** A phone whose user walks from Terminal 2 to the metro, with the permission given beforehand. */
+const walk = () => {
+  if (!localStorage.getItem('host:device'))
+    localStorage.setItem('host:device', JSON.stringify({ locationSource: 'rctp-walk', locationPermission: 'precise' }));
+};
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('RCTP', { before: walk });
+  const text = (id: string) => page.locator(`#${id}`).textContent();
+  await page.locator('#locate-me').dispatchEvent('click');
+  await page.locator('quillbay-host button.main').dispatchEvent('click');
+  await page.locator('.user-location-dot').waitFor({ timeout: 30_000 });
+  await page.waitForFunction(() => document.getElementById('view-name')?.textContent === '目前位置');
+  await page.waitForTimeout(6000);
+  await picture(page, 'my-place');
+  const status = await text('location-status');
+  const heading = await text('location-heading');
+  expectThat(status === '持續定位中' && heading?.startsWith('行進方向：'), `it is followed, not ${status}, ${heading}`);
+
+  await page.locator('#open-settings').dispatchEvent('click');
+  await page.locator('#location-panel').scrollIntoViewIfNeeded();
+  await picture(page, 'my-place-settings');
+
+  await page.goto(new URL('/#more/scene', page.url()).href, { waitUntil: 'commit' });
+  const control = page.locator('#app-location-enabled');
+  await control.waitFor({ state: 'attached' });
+  expectThat(await control.isChecked(), 'the tracking goes on while pages change');
+  await control.scrollIntoViewIfNeeded();
+  await picture(page, 'my-place-switch');
+  await control.dispatchEvent('click');
+  await page.waitForFunction(() => !JSON.parse(localStorage.getItem('host:device')!).locationSession.enabled);
+}
