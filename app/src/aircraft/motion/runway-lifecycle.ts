@@ -88,8 +88,9 @@ const NOT_MODELLED = {
   runwayControlled: false,
 };
 const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
-const LINES_UP: ReadonlySet<RunwayPhase> = new Set(['entry', 'align']);
+const BEFORE_ROTATION: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll']);
 const ROLLS_KMH = 70;
+const FAR_BEHIND_M = 150;
 const NOBODY: readonly Footprint[] = [];
 
 /** Draws landings and take-offs between reports that come too seldom to show them. */
@@ -144,7 +145,7 @@ export function createRunwayLifecycle({
     dropState(aircraft);
   }
 
-  function abandon(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
+  function abandonLifecycle(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
     endLifecycle(aircraft, time, true);
     return Object.assign(copyPose(pose), NOT_MODELLED, {
       time,
@@ -157,7 +158,7 @@ export function createRunwayLifecycle({
     });
   }
 
-  function handBack(aircraft: ObservedAircraft, state: RunwayLifecycleState, time: number): AircraftPose {
+  function handBackToObservation(aircraft: ObservedAircraft, state: RunwayLifecycleState, time: number): AircraftPose {
     const { pose, kind, lastStamp } = state;
     // The track blends only when it has a newer report than this, and the last one may be the newest.
     seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
@@ -171,7 +172,12 @@ export function createRunwayLifecycle({
     });
   }
 
-  function recover(aircraft: ObservedAircraft, state: RunwayLifecycleState, observed: AircraftPose, time: number) {
+  function recoverGroundObservation(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    observed: AircraftPose,
+    time: number,
+  ) {
     const pose = Object.assign(copyPose(observed), NOT_MODELLED, {
       time,
       reanchored: true,
@@ -229,8 +235,8 @@ export function createRunwayLifecycle({
   }
 
   /**
-   * A model that still lines up when the reports show the take-off roll would never catch up: it begins again where the
-   * aircraft is, and what that moves on the screen is blended away.
+   * A model that is far behind the take-off roll of its aircraft would never catch up: it begins again where the aircraft
+   * is, and what that moves on the screen is blended away.
    */
   function catchUp(
     aircraft: ObservedAircraft,
@@ -240,12 +246,13 @@ export function createRunwayLifecycle({
     evidence: RunwayEvidence,
   ): void {
     const { b } = evidence;
-    if (!LINES_UP.has(behind.phase) || !b || b.observed_at <= behind.lastStamp) return;
-    if (!b.on_ground || !((b.speed_kmh ?? 0) >= ROLLS_KMH)) return;
+    if (!BEFORE_ROTATION.has(behind.phase) || !b || b.observed_at <= behind.lastStamp) return;
+    if (!((b.speed_kmh ?? 0) >= ROLLS_KMH)) return;
     const state = startLifecycle(aircraft, { pose, time, evidence, cutOff }, rules);
-    if (state?.kind !== 'departure' || state.along <= behind.along) return;
-    const { position, yaw } = behind.pose;
-    joinFrom(state, position[0], position[2], yaw ?? state.yaw);
+    const mayLag = behind.phase === 'roll' ? FAR_BEHIND_M : 0;
+    if (state?.kind !== 'departure' || state.along - behind.along <= mayLag) return;
+    if (state.phase !== 'climb') beginRoll(state);
+    joinFrom(state, behind);
     adopt(aircraft, state);
   }
 
@@ -337,23 +344,23 @@ export function createRunwayLifecycle({
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
-      if (time >= state.expires || time < state.lastTime - BACKWARDS_S) return abandon(aircraft, state, time);
+      if (time >= state.expires || time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
 
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
-      if (verdict === 'ground-recovery' && pose) return recover(aircraft, state, pose, time);
-      if (verdict === 'hand-back') return handBack(aircraft, state, time);
-      if (!followGoAround(aircraft, state, evidence, time)) return abandon(aircraft, state, time);
+      if (verdict === 'ground-recovery' && pose) return recoverGroundObservation(aircraft, state, pose, time);
+      if (verdict === 'hand-back') return handBackToObservation(aircraft, state, time);
+      if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
 
       advance(state, step);
-      if (isStuck(state, time)) return abandon(aircraft, state, time);
+      if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
       const modelled = phases.lifecyclePose(state, time);
       const isGone = state.along > state.runwayFrame.length + GONE.beyondM || state.height > GONE.heightM;
-      return modelled && !isGone ? modelled : abandon(aircraft, state, time);
+      return modelled && !isGone ? modelled : abandonLifecycle(aircraft, state, time);
     },
     end(aircraft, time) {
       const state = aircraft.runwayLifecycle;
-      return state ? abandon(aircraft, state, time) : null;
+      return state ? abandonLifecycle(aircraft, state, time) : null;
     },
     retain: ({ runwayLifecycle: state }, time) => state !== undefined && time < state.expires,
     forget: dropState,
@@ -377,6 +384,15 @@ export function createRunwayLifecycle({
       }
     },
   };
+}
+
+/** On the centre line at once: whoever rolls already has lined up. */
+function beginRoll(state: RunwayLifecycleState): void {
+  const { runwayFrame, along } = state;
+  [state.x, state.z] = runwayFrame.point(along);
+  state.yaw = runwayFrame.yaw;
+  state.entry = null;
+  state.phase = 'roll';
 }
 
 /** What was on the screen a moment ago is the better start, where it fits the track. */

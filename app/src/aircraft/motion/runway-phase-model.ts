@@ -75,14 +75,16 @@ export function createRunwayPhaseModel({
       const { kind, phase, pose, step, route } = state;
       const height = groundHeight(state.x, state.z);
       if (!Number.isFinite(height)) return null;
-      const y = height + Math.max(0, state.height);
+      const { join } = state;
+      const joining = join ? 1 - MathUtils.smootherstep((time - join.at) / join.duration, 0, 1) : 0;
+      const y = height + Math.max(0, state.height + (join?.height ?? 0) * joining);
       const climbed = step > 0 ? (y - pose.position[1]) / step : 0;
       const parked = phase === 'wait' && route?.destinationKind === 'stand';
       clearPose(pose);
-      pose.position[0] = state.x;
+      pose.position[0] = state.x + (join?.x ?? 0) * joining;
       pose.position[1] = y;
-      pose.position[2] = state.z;
-      pose.yaw = state.yaw;
+      pose.position[2] = state.z + (join?.z ?? 0) * joining;
+      pose.yaw = state.yaw + (join?.yaw ?? 0) * joining;
       pose.ground = !AIRBORNE_RUNWAY_PHASES.has(phase);
       pose.speed = state.speed * KMH_PER_MS;
       pose.time = time;
@@ -103,7 +105,6 @@ export function createRunwayPhaseModel({
       pose.modelDestinationKind = route?.destinationKind ?? null;
       pose.runwayClear = state.runwayClear;
       pose.modelObservedAt = state.lastStamp;
-      if (state.join) blendJoin(state, pose, time);
       return pose;
     },
   };
@@ -115,16 +116,6 @@ const STANDS_TEXT = markModelled(STANDS);
 const PHASE_TEXTS = Object.fromEntries(
   Object.entries(runwayPhaseLabels).map(([phase, label]) => [phase, markModelled(label)]),
 ) as Record<RunwayPhase, string>;
-
-function blendJoin(state: RunwayLifecycleState, pose: AircraftPose, time: number): void {
-  const { join } = state;
-  if (!join) return;
-  const left = 1 - MathUtils.smootherstep((time - join.at) / join.duration, 0, 1);
-  pose.position[0] += join.x * left;
-  pose.position[2] += join.z * left;
-  pose.yaw = state.yaw + join.yaw * left;
-  if (left === 0) state.join = undefined;
-}
 
 // ── Take-off ──
 

@@ -122,7 +122,7 @@ export type RunwayLifecycleState = {
   /** The way onto the runway. */
   entry: RunwayEntry | null;
   /** What a new start has moved, while it is blended away. */
-  join?: { x: number; z: number; yaw: number; at: number; duration: number };
+  join?: { x: number; height: number; z: number; yaw: number; at: number; duration: number };
   /** The pose drawn last. One record, written again with every step. */
   pose: AircraftPose;
 
@@ -219,10 +219,16 @@ export function moveAhead(state: RunwayLifecycleState, distance: number): void {
 
 const JOIN = { leastS: 4, ofSpeed: 0.35, peakSlope: 1.875 };
 
-/** The model is drawn from here on, and comes to where it is as quickly as its speed allows. */
-export function joinFrom(state: RunwayLifecycleState, x: number, z: number, yaw: number): void {
-  const [dx, dz] = [x - state.x, z - state.z];
+/** The model is drawn from where the earlier one was, and comes to its own place as quickly as its speed allows. */
+export function joinFrom(state: RunwayLifecycleState, { pose, height }: RunwayLifecycleState): void {
+  const [x, z] = [pose.position[0] - state.x, pose.position[2] - state.z];
   const fastest = Math.max(1, JOIN.ofSpeed * state.speed);
-  const duration = Math.max(JOIN.leastS, (JOIN.peakSlope * Math.hypot(dx, dz)) / fastest);
-  state.join = { x: dx, z: dz, yaw: wrapAngle(yaw - state.yaw), at: state.started, duration };
+  state.join = {
+    x,
+    height: height - state.height,
+    z,
+    yaw: wrapAngle((pose.yaw ?? state.yaw) - state.yaw),
+    at: state.started,
+    duration: Math.max(JOIN.leastS, (JOIN.peakSlope * Math.hypot(x, z)) / fastest),
+  };
 }

@@ -228,7 +228,9 @@ function kindOf(
   const touchedDown = b.on_ground === true && !a.on_ground && (a.vertical_rate ?? -1) < 0;
   const liftsOff = isLiftOff(scene);
   const rollsReportedAirborne = !arrives && isRollReportedAirborne(scene);
+  // After a go-around the first descent may be a slip: the model would climb away at once and never land.
   const arrival =
+    goAround?.phase !== 'climbing' &&
     !leaves &&
     !crossing &&
     !liftsOff &&

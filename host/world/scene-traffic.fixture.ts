@@ -1,0 +1,81 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Window } from 'happy-dom';
+import { Group, PerspectiveCamera } from 'three';
+import { vi } from 'vitest';
+import type { AirportSceneData } from '../../app/src/scene/scene-data';
+import { createTrafficLayer } from '../../app/src/traffic/traffic-layer';
+import { REPOSITORY } from '../../data/lib/sources';
+import { answerApi } from './answers';
+
+const POLL_S = 15;
+
+export type TrafficOptions = {
+  /** Unix seconds. */
+  start: number;
+  /** Landings whose reports end with the first one from the ground. */
+  isLostOnGround?(id: string): boolean;
+};
+type Report = { id: string; on_ground: boolean };
+type Snapshot = { aircraft: Report[]; last_seen: Report[] };
+
+/** The page's traffic layer over the host's answers, without anything that draws. */
+export function openTraffic(icao: string, { start, isLostOnGround = () => false }: TrafficOptions) {
+  const window = new Window({ width: 1200, height: 800 });
+  const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
+  for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
+  document.body.innerHTML = '<div id="labels"></div><button id="traffic-refresh"></button>';
+
+  const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
+  const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
+  let now = start;
+  const flown = new Map<string, 'flying' | 'landed'>();
+  function loseLanded(snapshot: Snapshot): Snapshot {
+    const aircraft = snapshot.aircraft.filter(({ id, on_ground }) => {
+      if (!on_ground) flown.set(id, 'flying');
+      else if (flown.get(id) === 'landed') return !isLostOnGround(id);
+      else if (flown.has(id)) flown.set(id, 'landed');
+      return true;
+    });
+    const last_seen = snapshot.last_seen.filter(({ id }) => flown.get(id) !== 'landed' || !isLostOnGround(id));
+    return { ...snapshot, aircraft, last_seen };
+  }
+
+  const layer = createTrafficLayer({
+    data,
+    group: new Group(),
+    camera: new PerspectiveCamera(),
+    async fetcher(asked) {
+      const { pathname: path, searchParams: query } = new URL(String(asked), 'http://host');
+      const request = { method: 'GET', path, query, body: undefined, headers: {}, weather: 'day' as const };
+      const { json } = await answerApi({ ...request, now: now * 1000 });
+      return Response.json(path.endsWith('/flights') ? loseLanded(json as Snapshot) : json);
+    },
+    deviceNow: () => now,
+    wallClock: () => now * 1000,
+    pause: async () => {},
+    moveCamera() {},
+    onClose() {},
+    onGate() {},
+    onSelect() {},
+    onFollow() {},
+  });
+
+  return {
+    data,
+    layer,
+    /** Plays on in frames of `step` seconds; `look` is called after each with the seconds since the start. */
+    async play(seconds: number, step: number, look: (time: number) => void): Promise<void> {
+      const perPoll = Math.round(POLL_S / step);
+      for (let frame = 0; frame < seconds / step; frame += 1) {
+        if (frame % perPoll === 0) {
+          document.getElementById('traffic-refresh')!.click();
+          for (let turn = 0; turn < 20; turn += 1) await new Promise((done) => setImmediate(done));
+        }
+        now += step;
+        layer.update(step);
+        look(now - start);
+      }
+    },
+  };
+}
