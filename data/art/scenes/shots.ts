@@ -62,7 +62,7 @@ const loadingShots: readonly Shot[] = [
       },
       {
         picture: loadingPicture('metro', 'portrait'),
-        view: { from: [3331, 14.4, 1027], to: [3232, 19, 972], fovDeg: 70 },
+        view: { from: [3331, 14.4, 1027], to: [3236, 2, 972], fovDeg: 70 },
       },
     ],
   },
@@ -81,7 +81,7 @@ const loadingShots: readonly Shot[] = [
       },
       {
         picture: loadingPicture('check-in', 'portrait'),
-        view: { from: inT3([48, 23.2, 45]), to: inT3([-20, 28, -20]), fovDeg: 74 },
+        view: { from: inT3([48, 23.2, 45]), to: inT3([-20, 16, -20]), fovDeg: 70 },
       },
     ],
   },
@@ -101,7 +101,7 @@ const loadingShots: readonly Shot[] = [
       },
       {
         picture: loadingPicture('duty-free', 'portrait'),
-        view: { from: [1087, 6, -411.5], to: [1089, 6.8, -440], fovDeg: 66 },
+        view: { from: [1087, 6, -411.5], to: [1086, 2.6, -440], fovDeg: 66 },
       },
     ],
   },
@@ -120,7 +120,7 @@ const loadingShots: readonly Shot[] = [
       },
       {
         picture: loadingPicture('gate', 'portrait'),
-        view: { from: [1078, 2.4, -364], to: [992, 25, -323], fovDeg: 62 },
+        view: { from: [1078, 2.4, -364], to: [979, -5, -333], fovDeg: 62 },
       },
     ],
   },
@@ -139,7 +139,7 @@ const loadingShots: readonly Shot[] = [
       },
       {
         picture: loadingPicture('cockpit', 'portrait'),
-        view: { from: [2020, 6, -854.55], to: [1000, -60, -772], fovDeg: 78 },
+        view: { from: [2020, 6, -854.55], to: [1000, -270, -772], fovDeg: 78 },
       },
     ],
   },
@@ -156,7 +156,7 @@ const loadingShots: readonly Shot[] = [
         picture: loadingPicture('tower', 'landscape'),
         view: { from: [438, 19, -178], to: [268, 50, -58], fovDeg: 46 },
       },
-      { picture: loadingPicture('tower', 'portrait'), view: { from: [438, 19, -178], to: [306, 46, -76], fovDeg: 62 } },
+      { picture: loadingPicture('tower', 'portrait'), view: { from: [438, 19, -178], to: [308, 22, -76], fovDeg: 62 } },
     ],
   },
   {
@@ -176,7 +176,7 @@ const loadingShots: readonly Shot[] = [
       },
       {
         picture: loadingPicture('spotters', 'portrait'),
-        view: { from: [-1897, 1.9, 702], to: [-1862, 25, 850], fovDeg: 62 },
+        view: { from: [-1897, 1.9, 702], to: [-1862, -4, 850], fovDeg: 64 },
       },
     ],
   },
@@ -240,12 +240,13 @@ const tripsShots = (['day', 'sunset', 'night'] as const).map((light): Shot => {
 const homeShot: Shot = {
   name: 'home',
   airport: 'RCTP',
-  light: 'day',
-  sunAzimuthDeg: 250,
+  light: 'sunset',
+  lamps: true,
+  sunAzimuthDeg: 258,
   parked: NOBODY,
   shadowReachM: 80,
   aircraft: [{ type: 'B789', iata: 'BR', at: [700, -440], headingDeg: 0 }],
-  pictures: [{ picture: homeHero, view: { from: [748, 4.6, -488], to: [726, 0.6, -440], fovDeg: 32 } }],
+  pictures: [{ picture: homeHero, view: { from: [748, 4.6, -488], to: [726, -1.4, -440], fovDeg: 34 } }],
 };
 
 const trainShot: Shot = {
