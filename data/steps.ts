@@ -5,6 +5,7 @@ import { modelExportStep } from './models/model-export-step';
 import { railStep } from './rail/rail-step';
 import { airportFilesStep } from './surroundings/airport-files-step';
 import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
+import { vehiclesStep } from './vehicles/vehicles-step';
 
 /** In the order in which they run. */
 export const steps: readonly DataStep[] = [
@@ -14,4 +15,5 @@ export const steps: readonly DataStep[] = [
   railStep,
   homeMapStep,
   modelExportStep,
+  vehiclesStep,
 ];

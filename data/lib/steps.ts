@@ -11,32 +11,52 @@ import { REPOSITORY } from './sources';
 export type DataStep = {
   name: string;
   inputs: readonly string[];
+  /** Made only when it is asked for by its name; from then on it is kept up to date like the others. */
+  optional?: boolean;
   run(output: StepOutput): void | Promise<void>;
 };
 
 export type StepOutput = {
   /** A file served under /static/, for example `data/taoyuan-surroundings.json`. */
   staticFile(path: string, content: Content): void;
-  /** A file of an airport's map package; `apiPath` is the request path that it answers, for example `/api/bus`. */
-  packageFile(icao: AirportCode, path: string, apiPath: string | null, content: Content): void;
+  /**
+   * A file of an airport's map package, or of the one that all airports share; `apiPath` is the request path that it
+   * answers, for example `/api/bus`. A package that needs a certain revision of the app names it with one of its files.
+   */
+  packageFile(
+    icao: PackageName,
+    path: string,
+    apiPath: string | null,
+    content: Content,
+    revision?: { engineRevision: string },
+  ): void;
   /** A result worth reading in the terminal. */
   note(text: string): void;
 };
 /** Text and bytes are written as they stand, anything else as compact JSON. */
 export type Content = unknown;
 
-type WrittenFile = { path: string; bytes: number; sha256: string; icao?: AirportCode; apiPath?: string };
+export type PackageName = AirportCode | 'VEHICLES';
+type WrittenFile = {
+  path: string;
+  bytes: number;
+  sha256: string;
+  icao?: PackageName;
+  apiPath?: string;
+  engineRevision?: string;
+};
 type StepRecord = { inputs: string; files: WrittenFile[] };
 
 const SHARED_INPUTS = ['data/lib', 'data/frames.ts'];
 const RECORDS = 'build/data-steps';
 
-// The scene contract that each airport's page expects of its package.
-const RENDERER_CONTRACTS: Record<AirportCode, string> = {
+// The contract that the pages expect of each package.
+const RENDERER_CONTRACTS: Record<PackageName, string> = {
   RCTP: 'airport-scene-v3',
   RCSS: 'airport-scene-v2',
   RCKH: 'airport-scene-v2',
   RCMQ: 'airport-scene-v2',
+  VEHICLES: 'airport-vehicles-v1',
 };
 
 /** `only`: names of the steps to look at; the others keep what they made last. */
@@ -49,7 +69,8 @@ export async function runSteps(steps: readonly DataStep[], options: RunOptions =
   for (const step of steps) {
     const started = performance.now();
     const known = readRecord(root, step.name);
-    if (only.length && !only.includes(step.name)) {
+    const isUnwanted = step.optional && !known && !only.includes(step.name);
+    if (isUnwanted || (only.length && !only.includes(step.name))) {
       if (known) records.push(known);
       continue;
     }
@@ -85,8 +106,8 @@ function collectOutput(log: (line: string) => void) {
   }
   const output: StepOutput = {
     staticFile: (path, content) => add(`build/static/${path}`, content),
-    packageFile: (icao, path, apiPath, content) =>
-      add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }) }),
+    packageFile: (icao, path, apiPath, content, revision) =>
+      add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }), ...revision }),
     note: (text) => log(`  ${text}`),
   };
   return { output, contents, files };
@@ -97,13 +118,14 @@ function writeManifests(root: string, records: readonly StepRecord[]): void {
   const packaged = records.flatMap((record) => record.files).filter((file) => file.icao);
   for (const icao of new Set(packaged.map((file) => file.icao!))) {
     const folder = `build/packages/${icao}/`;
-    const files = packaged
-      .filter((file) => file.icao === icao)
+    const own = packaged.filter((file) => file.icao === icao);
+    const engineRevision = own.find((file) => file.engineRevision)?.engineRevision;
+    const files = own
       .map(({ path, apiPath, bytes, sha256 }) => ({ path: path.slice(folder.length), apiPath, bytes, sha256 }))
       .sort((left, right) => (left.path < right.path ? -1 : 1));
     const rendererContract = RENDERER_CONTRACTS[icao];
     const packageVersion = `v1-${sha256(JSON.stringify([rendererContract, files])).slice(0, 16)}`;
-    const text = JSON.stringify({ icao, packageVersion, rendererContract, files }, null, 1);
+    const text = JSON.stringify({ icao, packageVersion, rendererContract, engineRevision, files }, null, 1);
     const path = join(root, folder, 'manifest.json');
     if (!existsSync(path) || readFileSync(path, 'utf8') !== text) writeWhole(path, text);
   }

@@ -16,7 +16,7 @@ import { createPackageData } from './package-data';
 import { publishRuntime } from './runtime-object';
 import { createSceneRouter } from './scene-router';
 import { installShareButton } from './share-dialog';
-import { installVehicleAssets } from './vehicle-geometry';
+import { installVehicleAssets } from './vehicle-assets';
 
 /** Pages that only the web has; inside the app they open outside of it. */
 const OUTSIDE_PATHS = ['/aircraft', '/metro-models', '/privacy', '/contribute'];

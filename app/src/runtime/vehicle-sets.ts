@@ -1,0 +1,25 @@
+import type { VehicleGeometryIndex } from './vehicle-bundle';
+
+/** Shapes that the app itself carries: their index, and their numbers as base64 text. */
+export type VehicleSet = { index: VehicleGeometryIndex; data: string };
+
+const emptySet = (engineRevision: string, keys: readonly string[]): VehicleSet => ({
+  index: {
+    contract: 'airport-vehicles-v1',
+    engineRevision,
+    binaryBytes: 0,
+    models: Object.fromEntries(keys.map((key) => [key, []])),
+    geometries: {},
+  },
+  data: '',
+});
+
+// Without shapes so far: a model that asks for one of these keys fails until its shapes are stored here.
+export const VEHICLE_SET = emptySet('android-signed-wheel-177', [
+  'coach:road',
+  'coach:apron',
+  'ground:牽引車',
+  'ground:燃油車',
+  'ground:行李拖車',
+]);
+export const BAGGAGE_TRAIN_SET = emptySet('0'.repeat(64), ['ground:行李拖車']);

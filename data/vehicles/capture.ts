@@ -1,0 +1,87 @@
+import { createHash } from 'node:crypto';
+import { type BufferAttribute, type BufferGeometry, Group } from 'three';
+import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
+import { aircraftProfiles } from '../../app/src/aircraft/profiles';
+import { addParkedCars } from '../../app/src/airports/taoyuan/parked-cars';
+import {
+  type StoredGeometry,
+  type StoredView,
+  VEHICLE_CONTRACT,
+  type VehicleGeometryIndex,
+  type ViewType,
+} from '../../app/src/runtime/vehicle-bundle';
+
+const CARS = 12; // enough for both types
+const ALIGNMENT = 4; // bytes: the widest numbers
+
+/** Builds every vehicle that the app builds, and writes down the shapes of its meshes. */
+export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer } {
+  const bundle = createWriter();
+  const models: Record<string, string[]> = {};
+  globalThis.airportVehicleAssetCapture = (key, meshes) => {
+    models[key] ??= meshes.map(({ geometry }) => bundle.add(geometry));
+  };
+  try {
+    for (const family of Object.keys(aircraftProfiles)) buildAircraftModel(family);
+    addParkedCars(
+      new Group(),
+      Array.from({ length: CARS }, (_, x) => ({ x, z: 0, angle: 0 })),
+    );
+  } finally {
+    globalThis.airportVehicleAssetCapture = undefined;
+  }
+  const { geometries, blob } = bundle.finish();
+  const content = { contract: VEHICLE_CONTRACT, binaryBytes: blob.length, models, geometries } as const;
+  const engineRevision = digest(Buffer.from(JSON.stringify(content) + digest(blob)));
+  return { index: { ...content, engineRevision }, blob };
+}
+
+const digest = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
+
+/** Equal numbers and equal shapes are stored once. */
+function createWriter() {
+  const geometries: Record<string, StoredGeometry> = {};
+  const places = new Map<string, number>();
+  const chunks: Buffer[] = [];
+  let end = 0;
+
+  function place(bytes: Buffer): number {
+    const id = digest(bytes);
+    const known = places.get(id);
+    if (known !== undefined) return known;
+    const offset = end;
+    places.set(id, offset);
+    const padding = (ALIGNMENT - (bytes.length % ALIGNMENT)) % ALIGNMENT;
+    chunks.push(Buffer.from(bytes), Buffer.alloc(padding)); // a copy: the builders may reuse their arrays
+    end += bytes.length + padding;
+    return offset;
+  }
+
+  function viewOf({ array, itemSize, normalized }: BufferAttribute): StoredView {
+    const bytes = Buffer.from(array.buffer, array.byteOffset, array.byteLength);
+    return {
+      type: array.constructor.name as ViewType,
+      offset: place(bytes),
+      length: array.length,
+      itemSize,
+      normalized,
+    };
+  }
+
+  function add({ attributes, index, groups, drawRange }: BufferGeometry): string {
+    const { start, count } = drawRange;
+    const geometry: StoredGeometry = {
+      attributes: Object.fromEntries(
+        Object.entries(attributes).map(([name, attribute]) => [name, viewOf(attribute as BufferAttribute)]),
+      ),
+      index: index && viewOf(index),
+      groups: groups.map((group) => ({ ...group, materialIndex: group.materialIndex ?? 0 })),
+      drawRange: start === 0 && count === Infinity ? null : { start, count: count === Infinity ? null : count },
+    };
+    const id = digest(Buffer.from(JSON.stringify(geometry)));
+    geometries[id] = geometry;
+    return id;
+  }
+
+  return { add, finish: () => ({ geometries, blob: Buffer.concat(chunks) }) };
+}

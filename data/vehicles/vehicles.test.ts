@@ -1,0 +1,67 @@
+import { Group, type Mesh } from 'three';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
+import { addParkedCars } from '../../app/src/airports/taoyuan/parked-cars';
+import type { AirportAppRuntime } from '../../app/src/runtime/runtime-object';
+import { installVehicleGeometry } from '../../app/src/runtime/vehicle-assets';
+import { captureVehicles } from './capture';
+
+// Types whose cockpit, engines or doors differ from those of their family's first member
+const DESIGNATORS = [
+  'A20N',
+  'A21N',
+  'A319',
+  'A321',
+  'A332',
+  'A339',
+  'A35K',
+  'A388',
+  'AT76',
+  'B732',
+  'B738',
+  'B739',
+  'B744',
+  'B748',
+  'B752',
+  'B763',
+  'B77W',
+  'B772',
+  'B78X',
+  'B789',
+  'E190',
+  'E195',
+  'GL7T',
+  'C30J',
+  'DHC6',
+  'A306',
+  'A343',
+  'A346',
+  'XYZ',
+];
+
+beforeAll(() => {
+  const { index, blob } = captureVehicles();
+  const bytes = new Uint8Array(blob).buffer;
+  installVehicleGeometry(index, bytes, index.engineRevision);
+  globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
+}, 120_000);
+afterAll(() => {
+  globalThis.airportAppRuntime = undefined;
+  globalThis.airportVehicleGeometry = undefined;
+});
+
+const bufferOf = ({ geometry }: Mesh) => (geometry.attributes['position']!.array as Float32Array).buffer;
+
+test.each(DESIGNATORS)('an %s fits the shapes that are stored for its family', (designator) => {
+  const model = buildAircraftModel(designator);
+  const stored = model.children.filter(
+    (part) => 'isMesh' in part && bufferOf(part as Mesh) === globalThis.airportVehicleGeometry!.blob,
+  );
+  expect(stored.length > 0).toBe(designator !== 'B732');
+});
+
+test('parked cars wear stored shapes', () => {
+  const spots = Array.from({ length: 12 }, (_, x) => ({ x, z: 0, angle: 0 }));
+  const cars = addParkedCars(new Group(), spots);
+  for (const part of cars.children) expect(bufferOf(part as Mesh)).toBe(globalThis.airportVehicleGeometry!.blob);
+});
