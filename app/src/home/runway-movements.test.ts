@@ -31,14 +31,14 @@ const aircraft = (fields: object) => ({
 });
 const flew = [{ observed_at: NOW - 90, on_ground: false, position: [0, 80, 0] }];
 const stood = [{ observed_at: NOW - 90, on_ground: true, position: [0, 5, 0] }];
-const snapshot = (list: object[], fields = {}) => ({
+const snapshot = (list: unknown[], fields = {}) => ({
   airport: 'RCTP',
   status: 'live',
   snapshot_at: NOW - 3,
   aircraft: list,
   ...fields,
 });
-const first = (list: object[], fields = {}) => classifyRunwayMovements('RCTP', snapshot(list, fields), NOW)[0]!;
+const first = (list: unknown[], fields = {}) => classifyRunwayMovements('RCTP', snapshot(list, fields), NOW)[0]!;
 
 test.each([
   ['rolls after a flight', { speed_kmh: 60, samples: flew }, '落地滑跑', 'arrival'],
