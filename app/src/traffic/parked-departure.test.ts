@@ -153,7 +153,11 @@ const songshan = { airport: 'RCSS', gate: '2', route_type: 'domestic', model: 'A
 const features = [{ id: 'STAND-2', kind: 'stand', ref: '2', center: [0, 0], route_types: ['domestic'] }] as never;
 
 test('without a route an aircraft is pushed straight back as far as there is room', () => {
-  vi.mocked(buildDepartureSegments).mockReturnValue({ segments: null, reason: 'invalid-route-envelope', station: null });
+  vi.mocked(buildDepartureSegments).mockReturnValue({
+    segments: null,
+    reason: 'invalid-route-envelope',
+    station: null,
+  });
   const stands = openStands({ icao: 'RCSS', features });
   const row = departure(10, songshan);
   stands.play(55, [row]);
@@ -185,7 +189,11 @@ test('at Kaohsiung a stand that cannot be left stays empty, and an estimate that
     features: [{ ...(features[0] as object), max_aircraft: 'A321' }] as never,
   } as const;
   const row = departure(10, { ...songshan, airport: 'RCKH' });
-  vi.mocked(buildDepartureSegments).mockReturnValue({ segments: null, reason: 'invalid-route-envelope', station: null });
+  vi.mocked(buildDepartureSegments).mockReturnValue({
+    segments: null,
+    reason: 'invalid-route-envelope',
+    station: null,
+  });
   const closed = openStands({ ...kaohsiung, route });
   closed.play(5, [row]);
   expect([closed.parked.size, [...closed.states.values()][0].short]).toEqual([0, '暫無相容機位']);
