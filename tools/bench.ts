@@ -17,7 +17,7 @@ ${SESSION_HELP}
 --source         the page from its sources, without a build (sizes then mean little)
 --out FILE       where the JSON goes as well`;
 
-const FRAMES_MS = 90_000; // pages are drawn in software: two or three frames a second
+const FRAMES_MS = 90_000;
 const LARGEST = 12;
 
 const { values, positionals } = parseArgs({

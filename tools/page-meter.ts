@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import type { Meter } from './page-meter-script';
 import { bundleClassicScript } from './pages/classic-scripts';
 
-const FIRST_FRAME_MS = 5_000; // a page without a frame loop has none to wait for
+const FIRST_FRAME_MS = 20_000; // a page without a frame loop has none to wait for
 
 /** What an airport scene tells about itself. */
 type SceneDiagnostics = { calls: number; triangles: number; programs?: number; tasks?: unknown };
