@@ -23,6 +23,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   const requests = await page.evaluate(async () => {
     Object.defineProperty(document, 'hidden', { configurable: true, value: true });
     document.dispatchEvent(new Event('visibilitychange'));
+    await new Promise((done) => setTimeout(done, 3000)); // an answer under way may still be written into a list
     const request = window.requestAnimationFrame;
     let count = 0;
     window.requestAnimationFrame = (callback) => {
