@@ -60,6 +60,7 @@ try {
     page: name,
     ready: ready ?? true,
     stagesMs: Object.fromEntries(measured.stages.map((stage) => [stage.name, Math.round(stage.ms)])),
+    buildMs: measured.buildMs === undefined ? null : Math.round(measured.buildMs),
     scriptMsPerFrame: { frames: frames.length, median: share(frames, 0.5), p95: share(frames, 0.95) },
     scene: measured.scene ?? null,
     ...(ground && { groundMs: ground }),
@@ -71,6 +72,7 @@ try {
   const { median, p95 } = report.scriptMsPerFrame;
   const rows: [string, unknown][] = [
     ...Object.entries(report.stagesMs).map(([stage, ms]): [string, string] => [stage, `${ms} ms`]),
+    ['building the airport in one piece', report.buildMs === null ? '-' : `${report.buildMs} ms`],
     ['script a frame', frames.length ? `${median} ms median, ${p95} ms p95 (${frames.length} frames)` : 'no frames'],
     ['draw calls', report.scene?.calls ?? '-'],
     ['triangles', report.scene?.triangles ?? '-'],

@@ -43,7 +43,8 @@ export async function meterPage(page: Page) {
       if (await waitForFrames(1, FIRST_FRAME_MS)) await waitForFrames(count, timeoutMs);
       const seen = await page.evaluate(() => {
         const { __meter, airportSceneDiagnostics } = window as unknown as MeteredWindow;
-        return { stages: __meter.stages, frames: __meter.frames, scene: airportSceneDiagnostics?.() };
+        const buildMs = performance.getEntriesByName('build the airport')[0]?.duration;
+        return { stages: __meter.stages, frames: __meter.frames, buildMs, scene: airportSceneDiagnostics?.() };
       });
       await session.send('HeapProfiler.collectGarbage');
       const { usedSize } = await session.send('Runtime.getHeapUsage');

@@ -1,6 +1,6 @@
-import { Box3, Group, type Material, type Object3D, Vector3 } from 'three';
+import { Box3, Group, type Object3D, Vector3 } from 'three';
 import type { SceneFeature } from '../../scene/scene-data';
-import type { BuildOperations } from './build-operations';
+import type { AddBox, BuildOperations } from './build-operations';
 import { namedMaterial } from './palette';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
 
@@ -15,16 +15,6 @@ const SIDES = [-1, 1] as const;
 type Side = (typeof SIDES)[number];
 
 type HeadquartersMaterials = ReturnType<typeof createHeadquartersMaterials>;
-/** Width, height and depth of a box and its centre. */
-type AddBox = (
-  width: number,
-  height: number,
-  depth: number,
-  x: number,
-  y: number,
-  z: number,
-  material: Material,
-) => void;
 /** The whole building's width and depth, and its roof's height. */
 type Block = { box: AddBox; mats: HeadquartersMaterials; width: number; depth: number; height: number };
 

@@ -19,6 +19,17 @@ import type { AirportSceneData } from '../../scene/scene-data';
 import type { SceneModel } from '../../scene/scene-model';
 import type { TaoyuanMaterials } from './palette';
 
+/** Width, height and depth of a box and its centre, in the frame of the structure. */
+export type AddBox = (
+  width: number,
+  height: number,
+  depth: number,
+  x: number,
+  y: number,
+  z: number,
+  material: Material,
+) => void;
+
 /** What every structure builder draws with. Sizes are metres, y is up, yaw turns about the vertical axis. */
 export type BuildOperations = {
   /** A box centred at (x, y, z), added to `parent`. */

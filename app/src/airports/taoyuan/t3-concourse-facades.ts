@@ -1,7 +1,7 @@
-import { BufferGeometry, Group, Line, LineBasicMaterial, type Material, type Object3D, Vector3 } from 'three';
+import { BufferGeometry, Group, Line, LineBasicMaterial, type Object3D, Vector3 } from 'three';
 import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import type { SceneFeature } from '../../scene/scene-data';
-import type { BuildOperations } from './build-operations';
+import type { AddBox, BuildOperations } from './build-operations';
 import { namedMaterial } from './palette';
 import { sceneToTerminal } from './terminal-frames';
 
@@ -19,16 +19,6 @@ const OPENING = { sill: 8.6, head: 11.7 };
 const STAIR = { leastBays: 7, afterBay: 5, treads: 36, run: 0.54, rise: 0.25, foot: 4.38 };
 
 type FacadeMaterials = ReturnType<typeof createFacadeMaterials>;
-/** Width, height and depth of a box and its centre, in the facade's frame. */
-type AddBox = (
-  width: number,
-  height: number,
-  depth: number,
-  x: number,
-  y: number,
-  z: number,
-  material: Material,
-) => void;
 type FacadeTools = { facade: Group; mats: FacadeMaterials; box: AddBox; height: number };
 type Stretch = { start: number; length: number };
 

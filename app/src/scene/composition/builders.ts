@@ -18,7 +18,12 @@ export function chooseBuilder(inputs: SceneInputs): () => SceneModel {
     taichung: inputs.taichung?.buildTaichung,
   };
   const build = requireProvider(inputs.capabilities.scene_builder, builders, '機場建模器');
-  return () => build(inputs.data, builderOptions(inputs));
+  return () => {
+    const start = performance.now();
+    const model = build(inputs.data, builderOptions(inputs));
+    performance.measure('build the airport', { start }); // it runs in one piece: the bench keeps it in view
+    return model;
+  };
 }
 
 function builderOptions({ airport, songshan, taichung, metroData }: SceneInputs): object | undefined {
