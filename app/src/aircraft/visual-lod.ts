@@ -12,6 +12,7 @@ import {
   Vector3,
 } from 'three';
 import type { RenderProfile } from '../scene/render-profile';
+import { restWhileHidden } from '../scene/resting-matrices';
 import type { GearState } from './gear-motion';
 import { drawCount, mergeInSteps, meshesOf, triangleCount } from './merged-meshes';
 import type { ReverserState } from './reversers';
@@ -290,6 +291,7 @@ const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tai
 function simplify(object: Object3D, shape: BufferGeometry): Simplified {
   const detail = new Group();
   detail.name = 'Full detail';
+  restWhileHidden(detail);
   const proxy = new Group();
   proxy.name = 'Distance simplified model';
   proxy.userData['visualLODProxy'] = true;

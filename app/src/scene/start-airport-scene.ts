@@ -15,6 +15,7 @@ import { createDistantBatches } from './distant-batches';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout, yieldToMain } from './load-status';
 import { renderProfileFor } from './render-profile';
 import { createSceneStage, drawGlassOnce, type SceneStage } from './renderer';
+import { holdStill } from './resting-matrices';
 import type { SceneContext } from './scene-context';
 import { createSceneDataLoader } from './scene-data-loader';
 import { publishSceneDiagnostics } from './scene-diagnostics';
@@ -132,6 +133,8 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   layers.environment?.update(0);
   controls.update();
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain });
+  const { terrain, airfield, roads, buildings } = model.groups; // only the gates have parts that move
+  for (const group of [terrain, airfield, roads, buildings]) holdStill(group);
   drawGlassOnce(scene);
   if (renderer.compileAsync) {
     await withTimeout(renderer.compileAsync(scene, camera), {

@@ -1,0 +1,35 @@
+import { Group, Object3D, Vector3 } from 'three';
+import { expect, it } from 'vitest';
+import { holdStill, restWhileHidden } from './resting-matrices';
+
+it('keeps what stands still where it stood, and places what is added later', () => {
+  const building = new Group();
+  const wall = new Object3D();
+  wall.position.x = 5;
+  building.add(wall);
+  holdStill(building);
+  const shell = new Object3D();
+  shell.position.x = 2;
+  wall.add(shell);
+  building.updateMatrixWorld();
+  expect(new Vector3().setFromMatrixPosition(wall.matrixWorld).x).toBe(5);
+  expect(new Vector3().setFromMatrixPosition(shell.matrixWorld).x).toBe(7);
+});
+
+it('places the parts of a hidden object when it shows again', () => {
+  const aircraft = new Group();
+  const detail = new Group();
+  const wheel = new Object3D();
+  detail.add(wheel);
+  aircraft.add(detail);
+  restWhileHidden(detail);
+  detail.visible = false;
+  aircraft.position.x = 30;
+  aircraft.updateMatrixWorld();
+  expect(wheel.matrixWorld.elements[12]).toBe(0);
+  aircraft.matrixAutoUpdate = false; // at rest since then, so nothing else has its parts placed
+  detail.matrixAutoUpdate = false;
+  detail.visible = true;
+  aircraft.updateMatrixWorld();
+  expect(wheel.matrixWorld.elements[12]).toBe(30);
+});
