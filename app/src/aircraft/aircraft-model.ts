@@ -19,6 +19,7 @@ import { buildFuselage, type Fuselage, type FuselageStation } from './fuselage-l
 import { clipGearBays, type GearBay } from './gear-bays';
 import { type GearLeg, gearLayoutFor } from './gear-layout';
 import type { GearState } from './gear-motion';
+import { joinCorners } from './joined-corners';
 import { buildLandingGear } from './landing-gear';
 import { applyMilitaryLivery } from './military-livery';
 import { holdGeometries } from './model-placement';
@@ -174,10 +175,13 @@ function addGear({ model, profile, family, wingPlan, materials, stations }: Airf
   return legs;
 }
 
-/** Cuts the gear bays out of the surfaces. */
+/** Cuts the gear bays out of the surfaces, and gives these their final form. */
 function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeometry][]) {
   const bays: GearBay[] = model.userData.gearBays ?? [];
-  return surfaces.map(([role, geometry]): [MaterialRole, BufferGeometry] => [role, clipGearBays(geometry, bays)]);
+  return surfaces.map(([role, geometry]): [MaterialRole, BufferGeometry] => [
+    role,
+    joinCorners(clipGearBays(geometry, bays)),
+  ]);
 }
 
 function addSurfaceMeshes({ model, materials, inferred }: AirframeBuild, surfaces: AirframeShape['surfaces']): void {
