@@ -55,8 +55,16 @@ const SIDES = [-1, 1] as const;
 type Point = readonly [x: number, y: number, z: number];
 type Pieces = Record<CarPart, BufferGeometry[]>;
 
-/** One geometry for each part, the same on every call. */
+const modelled = new Map<CarType, BufferGeometry[]>();
+
+/** One geometry for each part, the same on every call; the caller owns them. */
 export function buildCarParts(type: CarType): BufferGeometry[] {
+  let parts = modelled.get(type);
+  if (!parts) modelled.set(type, (parts = modelCar(type))); // every car park asks
+  return parts.map((part) => part.clone());
+}
+
+function modelCar(type: CarType): BufferGeometry[] {
   const pieces = Object.fromEntries(CAR_PARTS.map((part) => [part, []])) as unknown as Pieces;
   addBody(pieces, type);
   addWindows(pieces, type);

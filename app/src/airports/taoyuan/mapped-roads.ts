@@ -1,6 +1,13 @@
-import { BackSide, type BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
+import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
 import { type RoadSegment, registerDrivingSurface } from '../../scene/blocks/road-surfaces';
-import { buildPolygonGeometry, type PolygonSet, surfaceLayerHeights } from '../../scene/blocks/surface-geometry';
+import {
+  buildPolygonGeometry,
+  compactIndex,
+  type PolygonSet,
+  ribbonIndex,
+  smoothNormals,
+  surfaceLayerHeights,
+} from '../../scene/blocks/surface-geometry';
 import type { SurfaceLayout } from '../../scene/scene-data';
 import { mergeAndRelease, type TaoyuanSite } from './build-operations';
 import { createFlatStrips } from './flat-strips';
@@ -8,7 +15,7 @@ import { createMergedShapes } from './merged-shapes';
 import { paletteMaterial } from './palette';
 import { parkingPodiumOf } from './podiums';
 import { createRoadGrid } from './road-grid';
-import { planRoadCourse } from './road-lines';
+import { planRoadCourse, type RoadCourse } from './road-lines';
 import { paintEdgeLines, paintLaneChanges, paintLaneDividers } from './road-paint';
 import { buildRoadStructures } from './road-structures';
 import { sceneToTerminal, terminalToScene } from './terminal-frames';
@@ -79,8 +86,7 @@ export function buildTaoyuanRoads({
   for (const road of data.roads) {
     const course = planRoadCourse(road, ROAD_Y);
     if (course.points.length < 2) continue;
-    const { surface } = course;
-    if (layout) dropPreparedTriangles(surface, road, layout);
+    const surface = buildRoadSurface(course, layout);
     registerDrivingSurface(groups.roads, surface, road);
     if (surface.index!.count > 0) (road.parkingSurface ? parkingSurfaces : surfaces).push(surface);
     if (road.pavementOnly) continue;
@@ -101,19 +107,33 @@ function preparedSurface(polygons: PolygonSet, height: number): BufferGeometry {
   return buildPolygonGeometry(polygons, height).deleteAttribute('uv');
 }
 
-/** The prepared surfaces hold a road's flat parts already. */
-function dropPreparedTriangles(ribbon: BufferGeometry, road: RoadSegment, layout: SurfaceLayout): void {
-  const position = ribbon.getAttribute('position');
-  const corners = ribbon.index!.array;
+/** Prepared surfaces hold the flat parts of all roads already. */
+function buildRoadSurface({ road, edges }: RoadCourse, layout: SurfaceLayout | undefined): BufferGeometry {
+  const whole = ribbonIndex(edges.length / 6);
+  const drawn = layout ? withoutPreparedTriangles(edges, whole, road, layout) : whole;
+  const surface = new BufferGeometry();
+  surface.setAttribute('position', new BufferAttribute(edges, 3));
+  surface.setIndex(compactIndex(drawn, edges.length / 3));
+  if (drawn.length > 0) surface.setAttribute('normal', new BufferAttribute(smoothNormals(edges, whole), 3));
+  return surface;
+}
+
+function withoutPreparedTriangles(
+  edges: Float32Array,
+  corners: Uint32Array,
+  road: RoadSegment,
+  layout: SurfaceLayout,
+): number[] {
   const roofY = road.circulation && layout.t3_roof ? layout.t3_roof.elevation + ROAD_Y : Number.NaN;
   const kept: number[] = [];
   for (let i = 0; i < corners.length; i += 3) {
-    const triangle = [corners[i], corners[i + 1], corners[i + 2]];
-    const isFlat = triangle.every((corner) => Math.abs(position.getY(corner) - ROAD_Y) <= FLAT_M);
-    const isOnRoof = triangle.every((corner) => Math.abs(position.getY(corner) - roofY) < SAME_HEIGHT_M);
-    if (!isFlat && !isOnRoof) kept.push(...triangle);
+    const [a, b, c] = [edges[corners[i] * 3 + 1], edges[corners[i + 1] * 3 + 1], edges[corners[i + 2] * 3 + 1]];
+    const [low, high] = [Math.min(a, b, c), Math.max(a, b, c)];
+    const isFlat = ROAD_Y - low <= FLAT_M && high - ROAD_Y <= FLAT_M;
+    const isOnRoof = roofY - low < SAME_HEIGHT_M && high - roofY < SAME_HEIGHT_M;
+    if (!isFlat && !isOnRoof) kept.push(corners[i], corners[i + 1], corners[i + 2]);
   }
-  ribbon.setIndex(kept);
+  return kept;
 }
 
 function addSurface(group: Group, parts: BufferGeometry[], material: Material): void {

@@ -1,13 +1,4 @@
-import {
-  BufferAttribute,
-  BufferGeometry,
-  type Material,
-  Mesh,
-  type Object3D,
-  ShapeUtils,
-  Vector2,
-  Vector3,
-} from 'three';
+import { BufferAttribute, BufferGeometry, type Material, Mesh, type Object3D, ShapeUtils, Vector2 } from 'three';
 
 export type Point = readonly [x: number, y: number, z: number];
 /** An outline on any face of a building: whatever two directions suit that face. */
@@ -60,8 +51,7 @@ export type MergedShapes = {
 };
 export type TextureRectangle = readonly [left: number, bottom: number, right: number, top: number];
 
-const VERTEX_FLOATS = 8; // position, normal, texture coordinates
-const CHUNK_FLOATS = VERTEX_FLOATS * 1024;
+const CHUNK = { first: 96, most: 8192 }; // corners
 const STRUT_SIDES = 6;
 const OPEN_STRUT_RADIUS_M = 0.1; // nobody sees into the end of a thinner bar
 const WHOLE_TEXTURE: TextureRectangle = [0, 0, 1, 1];
@@ -83,25 +73,40 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     return store;
   };
 
-  const quad: MergedShapes['quad'] = (a, b, c, d, material, [left, bottom, right, top] = WHOLE_TEXTURE) => {
+  const quad: MergedShapes['quad'] = (a, b, c, d, material, uv = WHOLE_TEXTURE) => {
     const store = storeOf(material);
-    store.flatTriangle(a, b, c, [left, bottom], [right, bottom], [right, top]);
-    store.flatTriangle(a, c, d, [left, bottom], [right, top], [left, top]);
+    const left = uv[0];
+    const bottom = uv[1];
+    const right = uv[2];
+    const top = uv[3];
+    store.flatTriangle(a, b, c, left, bottom, right, bottom, right, top);
+    store.flatTriangle(a, c, d, left, bottom, right, top, left, top);
   };
 
+  function cube(corners: readonly Point[], material: Material): void {
+    const store = storeOf(material);
+    for (const [a, b, c, d] of CUBE_FACES) {
+      store.flatTriangle(corners[a], corners[b], corners[c], 0, 0, 1, 0, 1, 1);
+      store.flatTriangle(corners[a], corners[c], corners[d], 0, 0, 1, 1, 0, 1);
+    }
+  }
+
   const hexahedron: MergedShapes['hexahedron'] = (corner, material) => {
-    const corners = Array.from({ length: 8 }, (_, i) => corner(i & 1, (i >> 1) & 1, i >> 2));
-    for (const [a, b, c, d] of CUBE_FACES) quad(corners[a], corners[b], corners[c], corners[d], material);
+    const corners: Point[] = [];
+    for (let i = 0; i < 8; i++) corners.push(corner(i & 1, (i >> 1) & 1, i >> 2));
+    cube(corners, material);
   };
 
   const box: MergedShapes['box'] = (width, height, depth, x, y, z, material, yaw = 0) => {
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
-    hexahedron((cubeX, cubeY, cubeZ) => {
-      const dx = (cubeX - 0.5) * width;
-      const dz = (cubeZ - 0.5) * depth;
-      return [x + dx * cos + dz * sin, y + (cubeY - 0.5) * height, z - dx * sin + dz * cos];
-    }, material);
+    const corners: Point[] = [];
+    for (let i = 0; i < 8; i++) {
+      const dx = ((i & 1) - 0.5) * width;
+      const dz = ((i >> 2) - 0.5) * depth;
+      corners.push([x + dx * cos + dz * sin, y + (((i >> 1) & 1) - 0.5) * height, z - dx * sin + dz * cos]);
+    }
+    cube(corners, material);
   };
 
   const strut: MergedShapes['strut'] = (a, b, radius, material, sides = STRUT_SIDES) =>
@@ -122,7 +127,8 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     const laid = outline.map(([u, v]) => mapping(u, v));
     const flat = outline.map(([u, v]) => new Vector2(u, v));
     for (const [a, b, c] of ShapeUtils.triangulateShape(flat, [])) {
-      store.flatTriangle(laid[a], laid[b], laid[c], outline[a], outline[b], outline[c]);
+      const [uvA, uvB, uvC] = [outline[a], outline[b], outline[c]];
+      store.flatTriangle(laid[a], laid[b], laid[c], uvA[0], uvA[1], uvB[0], uvB[1], uvC[0], uvC[1]);
     }
   };
 
@@ -132,8 +138,16 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     const corners = geometry.index?.count ?? position.count;
     for (let corner = 0; corner < corners; corner++) {
       const i = geometry.index?.getX(corner) ?? corner;
-      const at: Point = [position.getX(i), position.getY(i), position.getZ(i)];
-      store.vertex(at, [normal.getX(i), normal.getY(i), normal.getZ(i)], uv?.getX(i) ?? 0, uv?.getY(i) ?? 0);
+      store.vertex(
+        position.getX(i),
+        position.getY(i),
+        position.getZ(i),
+        normal.getX(i),
+        normal.getY(i),
+        normal.getZ(i),
+        uv?.getX(i) ?? 0,
+        uv?.getY(i) ?? 0,
+      );
     }
     geometry.dispose();
   };
@@ -154,108 +168,145 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
   return { box, hexahedron, strut, rail, column, quad, mappedQuad, mappedPolygon, add, finish };
 }
 
-type TexturePoint = readonly [u: number, v: number];
 type VertexStore = ReturnType<typeof createVertexStore>;
 
 /** Triangles written straight into buffers: thousands of bars cost no geometry objects. */
 function createVertexStore() {
-  const full: Float32Array[] = [];
-  let chunk = new Float32Array(CHUNK_FLOATS);
-  let used = 0;
-  const along = new Vector3();
-  const across = new Vector3();
-  const third = new Vector3();
+  const full: Chunk[] = [];
+  let { positions, normals, uvs } = createChunk(CHUNK.first);
+  let count = 0; // in the last chunk
 
-  function vertex(point: Point, normal: Point, u: number, v: number): void {
-    if (used === CHUNK_FLOATS) {
-      full.push(chunk);
-      chunk = new Float32Array(CHUNK_FLOATS);
-      used = 0;
+  function vertex(x: number, y: number, z: number, nx: number, ny: number, nz: number, u: number, v: number): void {
+    if (count * 2 === uvs.length) {
+      full.push({ positions, normals, uvs });
+      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.most, count * 2)));
+      count = 0;
     }
-    chunk[used] = point[0];
-    chunk[used + 1] = point[1];
-    chunk[used + 2] = point[2];
-    chunk[used + 3] = normal[0];
-    chunk[used + 4] = normal[1];
-    chunk[used + 5] = normal[2];
-    chunk[used + 6] = u;
-    chunk[used + 7] = v;
-    used += VERTEX_FLOATS;
+    const at = count * 3;
+    positions[at] = x;
+    positions[at + 1] = y;
+    positions[at + 2] = z;
+    normals[at] = nx;
+    normals[at + 1] = ny;
+    normals[at + 2] = nz;
+    uvs[count * 2] = u;
+    uvs[count * 2 + 1] = v;
+    count++;
   }
 
-  function flatTriangle(a: Point, b: Point, c: Point, uvA: TexturePoint, uvB: TexturePoint, uvC: TexturePoint): void {
-    const [abX, abY, abZ] = [b[0] - a[0], b[1] - a[1], b[2] - a[2]];
-    const [acX, acY, acZ] = [c[0] - a[0], c[1] - a[1], c[2] - a[2]];
-    const [x, y, z] = [abY * acZ - abZ * acY, abZ * acX - abX * acZ, abX * acY - abY * acX];
-    const length = Math.hypot(x, y, z);
+  function flatTriangle(
+    a: Point,
+    b: Point,
+    c: Point,
+    uA: number,
+    vA: number,
+    uB: number,
+    vB: number,
+    uC: number,
+    vC: number,
+  ): void {
+    const abX = b[0] - a[0];
+    const abY = b[1] - a[1];
+    const abZ = b[2] - a[2];
+    const acX = c[0] - a[0];
+    const acY = c[1] - a[1];
+    const acZ = c[2] - a[2];
+    let x = abY * acZ - abZ * acY;
+    let y = abZ * acX - abX * acZ;
+    let z = abX * acY - abY * acX;
+    const length = Math.sqrt(x * x + y * y + z * z);
     if (length === 0) return;
-    const normal: Point = [x / length, y / length, z / length];
-    vertex(a, normal, uvA[0], uvA[1]);
-    vertex(b, normal, uvB[0], uvB[1]);
-    vertex(c, normal, uvC[0], uvC[1]);
+    x /= length;
+    y /= length;
+    z /= length;
+    vertex(a[0], a[1], a[2], x, y, z, uA, vA);
+    vertex(b[0], b[1], b[2], x, y, z, uB, vB);
+    vertex(c[0], c[1], c[2], x, y, z, uC, vC);
   }
 
   function tube(a: Point, b: Point, radiusA: number, radiusB: number, sides: number, closed: boolean): void {
-    along.set(b[0] - a[0], b[1] - a[1], b[2] - a[2]).normalize();
-    across.set(0, 1, 0);
-    if (Math.abs(along.y) > 0.9) across.set(1, 0, 0);
-    across.addScaledVector(along, -across.dot(along)).normalize();
-    third.crossVectors(along, across);
-    const outward = (side: number): Point => {
-      const cos = Math.cos((side / sides) * Math.PI * 2);
-      const sin = Math.sin((side / sides) * Math.PI * 2);
-      return [across.x * cos + third.x * sin, across.y * cos + third.y * sin, across.z * cos + third.z * sin];
-    };
-    const forward = along.toArray();
-    const backward: Point = [-along.x, -along.y, -along.z];
+    const [ax, ay, az] = a;
+    const [bx, by, bz] = b;
+    const long = Math.sqrt((bx - ax) ** 2 + (by - ay) ** 2 + (bz - az) ** 2) || 1;
+    const alongX = (bx - ax) / long;
+    const alongY = (by - ay) / long;
+    const alongZ = (bz - az) / long;
+    // two directions across the tube: what is upright of it, or of x where the tube itself is upright
+    const isUpright = Math.abs(alongY) > 0.9;
+    const lean = isUpright ? alongX : alongY;
+    let acrossX = (isUpright ? 1 : 0) - alongX * lean;
+    let acrossY = (isUpright ? 0 : 1) - alongY * lean;
+    let acrossZ = -alongZ * lean;
+    const wide = Math.sqrt(acrossX ** 2 + acrossY ** 2 + acrossZ ** 2) || 1;
+    acrossX /= wide;
+    acrossY /= wide;
+    acrossZ /= wide;
+    const thirdX = alongY * acrossZ - alongZ * acrossY;
+    const thirdY = alongZ * acrossX - alongX * acrossZ;
+    const thirdZ = alongX * acrossY - alongY * acrossX;
 
-    let normal0 = outward(0);
+    let x0 = acrossX;
+    let y0 = acrossY;
+    let z0 = acrossZ;
     for (let side = 0; side < sides; side++) {
-      const normal1 = outward(side + 1);
-      const [a0, a1] = [moved(a, normal0, radiusA), moved(a, normal1, radiusA)];
-      const [b0, b1] = [moved(b, normal0, radiusB), moved(b, normal1, radiusB)];
-      const [u0, u1] = [side / sides, (side + 1) / sides];
-      vertex(a0, normal0, u0, 0);
-      vertex(a1, normal1, u1, 0);
-      vertex(b1, normal1, u1, 1);
-      vertex(a0, normal0, u0, 0);
-      vertex(b1, normal1, u1, 1);
-      vertex(b0, normal0, u0, 1);
+      const cos = Math.cos(((side + 1) / sides) * Math.PI * 2);
+      const sin = Math.sin(((side + 1) / sides) * Math.PI * 2);
+      const x1 = acrossX * cos + thirdX * sin;
+      const y1 = acrossY * cos + thirdY * sin;
+      const z1 = acrossZ * cos + thirdZ * sin;
+      const u0 = side / sides;
+      const u1 = (side + 1) / sides;
+      vertex(ax + x0 * radiusA, ay + y0 * radiusA, az + z0 * radiusA, x0, y0, z0, u0, 0);
+      vertex(ax + x1 * radiusA, ay + y1 * radiusA, az + z1 * radiusA, x1, y1, z1, u1, 0);
+      vertex(bx + x1 * radiusB, by + y1 * radiusB, bz + z1 * radiusB, x1, y1, z1, u1, 1);
+      vertex(ax + x0 * radiusA, ay + y0 * radiusA, az + z0 * radiusA, x0, y0, z0, u0, 0);
+      vertex(bx + x1 * radiusB, by + y1 * radiusB, bz + z1 * radiusB, x1, y1, z1, u1, 1);
+      vertex(bx + x0 * radiusB, by + y0 * radiusB, bz + z0 * radiusB, x0, y0, z0, u0, 1);
       if (closed) {
-        for (const corner of [a, a1, a0]) vertex(corner, backward, u0, 0);
-        for (const corner of [b, b0, b1]) vertex(corner, forward, u0, 1);
+        vertex(ax, ay, az, -alongX, -alongY, -alongZ, u0, 0);
+        vertex(ax + x1 * radiusA, ay + y1 * radiusA, az + z1 * radiusA, -alongX, -alongY, -alongZ, u0, 0);
+        vertex(ax + x0 * radiusA, ay + y0 * radiusA, az + z0 * radiusA, -alongX, -alongY, -alongZ, u0, 0);
+        vertex(bx, by, bz, alongX, alongY, alongZ, u0, 1);
+        vertex(bx + x0 * radiusB, by + y0 * radiusB, bz + z0 * radiusB, alongX, alongY, alongZ, u0, 1);
+        vertex(bx + x1 * radiusB, by + y1 * radiusB, bz + z1 * radiusB, alongX, alongY, alongZ, u0, 1);
       }
-      normal0 = normal1;
+      x0 = x1;
+      y0 = y1;
+      z0 = z1;
     }
   }
 
   function toGeometry(): BufferGeometry {
-    const count = (full.length * CHUNK_FLOATS + used) / VERTEX_FLOATS;
-    const positions = new Float32Array(count * 3);
-    const normals = new Float32Array(count * 3);
-    const uvs = new Float32Array(count * 2);
-    let vertexIndex = 0;
-    for (const part of [...full, chunk]) {
-      const end = part === chunk ? used : CHUNK_FLOATS;
-      for (let at = 0; at < end; at += VERTEX_FLOATS, vertexIndex++) {
-        for (let axis = 0; axis < 3; axis++) {
-          positions[vertexIndex * 3 + axis] = part[at + axis];
-          normals[vertexIndex * 3 + axis] = part[at + 3 + axis];
-        }
-        uvs[vertexIndex * 2] = part[at + 6];
-        uvs[vertexIndex * 2 + 1] = part[at + 7];
-      }
-    }
+    const last = {
+      positions: positions.subarray(0, count * 3),
+      normals: normals.subarray(0, count * 3),
+      uvs: uvs.subarray(0, count * 2),
+    };
+    const chunks = [...full, last];
     const geometry = new BufferGeometry();
-    geometry.setAttribute('position', new BufferAttribute(positions, 3));
-    geometry.setAttribute('normal', new BufferAttribute(normals, 3));
-    geometry.setAttribute('uv', new BufferAttribute(uvs, 2));
+    geometry.setAttribute('position', new BufferAttribute(joined(chunks.map((chunk) => chunk.positions)), 3));
+    geometry.setAttribute('normal', new BufferAttribute(joined(chunks.map((chunk) => chunk.normals)), 3));
+    geometry.setAttribute('uv', new BufferAttribute(joined(chunks.map((chunk) => chunk.uvs)), 2));
     return geometry;
   }
 
   return { vertex, flatTriangle, tube, toGeometry };
 }
 
-function moved(point: Point, direction: Point, distance: number): Point {
-  return [point[0] + direction[0] * distance, point[1] + direction[1] * distance, point[2] + direction[2] * distance];
+type Chunk = ReturnType<typeof createChunk>;
+
+const createChunk = (corners: number) => ({
+  positions: new Float32Array(corners * 3),
+  normals: new Float32Array(corners * 3),
+  uvs: new Float32Array(corners * 2),
+});
+
+function joined(parts: readonly Float32Array[]): Float32Array {
+  const whole = new Float32Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    whole.set(part, at);
+    at += part.length;
+  }
+  return whole;
 }

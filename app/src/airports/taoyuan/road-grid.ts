@@ -112,17 +112,19 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
  */
 function leadsOn(span: RoadSpan, t: 0 | 1, near: readonly RoadSpan[]): boolean {
   const [x, z] = t === 0 ? span.a : span.b;
-  const way = wayFrom(span, t);
-  return near.some((other) => {
-    if (other.road === span.road) return false;
+  const y = heightAt(span, t);
+  for (const other of near) {
+    if (other.road === span.road) continue;
     const place = nearestOnSegment(other.a, other.b, x, z);
-    const isHere = isWithin({ ...other, width: 0 }, place, x, z, SAME_PLACE_M);
-    if (!isHere || Math.abs(heightAt(other, place) - heightAt(span, t)) >= SAME_LEVEL_M) return false;
-    const endsHere = [0, 1].find((end) => endsAt(other.road, end === 0 ? other.a : other.b) && place === end);
-    if (endsHere === undefined) return true;
-    const otherWay = wayFrom(other, endsHere);
-    return way[0] * otherWay[0] + way[1] * otherWay[1] < -STRAIGHT_ON;
-  });
+    if (!isWithin(other, place, x, z, SAME_PLACE_M - other.width / 2)) continue;
+    if (Math.abs(heightAt(other, place) - y) >= SAME_LEVEL_M) continue;
+    const endsHere = (place === 0 && endsAt(other.road, other.a)) || (place === 1 && endsAt(other.road, other.b));
+    if (!endsHere) return true;
+    const way = wayFrom(span, t);
+    const otherWay = wayFrom(other, place);
+    if (way[0] * otherWay[0] + way[1] * otherWay[1] < -STRAIGHT_ON) return true;
+  }
+  return false;
 }
 
 /** The direction that leads into a span from one of its ends. */
@@ -132,7 +134,9 @@ function wayFrom({ a, b }: RoadSpan, end: number): PlanPoint {
 }
 
 function endsAt({ points }: RoadSegment, place: PlanPoint): boolean {
-  return [points[0], points[points.length - 1]].some(([x, z]) => x === place[0] && z === place[1]);
+  const first = points[0];
+  const last = points[points.length - 1];
+  return (first[0] === place[0] && first[1] === place[1]) || (last[0] === place[0] && last[1] === place[1]);
 }
 
 function cellKey(column: number, row: number): number {

@@ -1,6 +1,5 @@
-import type { BufferGeometry } from 'three';
 import type { RoadSegment } from '../../scene/blocks/road-surfaces';
-import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../scene/blocks/surface-geometry';
+import { type PlanPoint, type Polyline, ribbonCorners } from '../../scene/blocks/surface-geometry';
 
 const USUAL_WIDTH_M = 8;
 const SAME_POINT_M = 0.001;
@@ -18,7 +17,7 @@ export function roadElevations({ points, elevations, height = 0 }: RoadSegment):
 export function offsetPolyline(points: Polyline, distance: number | readonly number[]): PlanPoint[] {
   const first = typeof distance === 'number' ? distance : distance[0];
   const width = typeof distance === 'number' ? 2 * Math.abs(distance) : distance.map((d) => 2 * Math.abs(d));
-  const { array } = buildRibbonGeometry(points, width, 0).getAttribute('position');
+  const array = ribbonCorners(points, width, 0);
   const line: PlanPoint[] = [];
   for (let i = first < 0 ? 3 : 0; i < array.length; i += 6) line.push([array[i], array[i + 2]]);
   return line;
@@ -31,8 +30,8 @@ export type RoadCourse = {
   elevations: readonly number[];
   /** How far along the road each point lies. */
   distances: readonly number[];
-  /** The road's surface, `above` its elevations. */
-  surface: BufferGeometry;
+  /** The corners of the road's surface, as of a ribbon, `above` its elevations. */
+  edges: Float32Array;
   /** A line along the road: `share` of its width from the middle, moved by `metres` towards the same side. */
   line(share: number, metres?: number): PlanPoint[];
 };
@@ -40,31 +39,37 @@ export type RoadCourse = {
 /** Leaves out points that repeat the one before, as ribbons do. */
 export function planRoadCourse(road: RoadSegment, above: number): RoadCourse {
   const heights = roadElevations(road);
-  const kept = road.points.flatMap(([x, z], i) => {
-    const before = road.points[i - 1];
-    return !before || Math.hypot(x - before[0], z - before[1]) > SAME_POINT_M ? [i] : [];
-  });
-  const points = kept.map((i) => road.points[i]);
-  const elevations = kept.map((i) => heights[i]);
-  const widths = kept.map((i) => road.widths?.[i] ?? roadWidth(road));
-  const surface = buildRibbonGeometry(
-    points,
-    widths,
-    elevations.map((y) => y + above),
-  );
-  const distances = [0];
-  for (let i = 1; i < points.length; i++) {
-    distances.push(distances[i - 1] + Math.hypot(points[i][0] - points[i - 1][0], points[i][1] - points[i - 1][1]));
+  const width = roadWidth(road);
+  const points: PlanPoint[] = [];
+  const elevations: number[] = [];
+  const surfaceHeights: number[] = [];
+  const widths: number[] = [];
+  const distances: number[] = [];
+  for (let i = 0; i < road.points.length; i++) {
+    const point = road.points[i];
+    const before = i > 0 ? road.points[i - 1] : undefined;
+    if (before && Math.hypot(point[0] - before[0], point[1] - before[1]) <= SAME_POINT_M) continue;
+    const last = points.length - 1;
+    const step = last < 0 ? 0 : Math.hypot(point[0] - points[last][0], point[1] - points[last][1]);
+    distances.push(last < 0 ? 0 : distances[last] + step);
+    points.push(point);
+    elevations.push(heights[i]);
+    surfaceHeights.push(heights[i] + above);
+    widths.push(road.widths?.[i] ?? width);
   }
+  const edges = ribbonCorners(points, widths, surfaceHeights);
 
-  // Every line along the road bends where the surface's edges do.
-  const { array: edges } = surface.getAttribute('position');
-  const line = (share: number, metres = 0) =>
-    points.map(([x, z], i): PlanPoint => {
+  /** Every line along the road bends where the surface's edges do. */
+  function line(share: number, metres = 0): PlanPoint[] {
+    const course: PlanPoint[] = [];
+    for (let i = 0, at = 0; i < points.length; i++, at += 6) {
       const reach = share + metres / widths[i];
-      return [x + (edges[i * 6] - edges[i * 6 + 3]) * reach, z + (edges[i * 6 + 2] - edges[i * 6 + 5]) * reach];
-    });
-  return { road, points, elevations, distances, surface, line };
+      const x = points[i][0] + (edges[at] - edges[at + 3]) * reach;
+      course.push([x, points[i][1] + (edges[at + 2] - edges[at + 5]) * reach]);
+    }
+    return course;
+  }
+  return { road, points, elevations, distances, edges, line };
 }
 
 export function pointBetween(a: PlanPoint, b: PlanPoint, t: number): PlanPoint {

@@ -21,26 +21,24 @@ export function createRoadProximity(
   const rows = Math.floor((maxZ - minZ) / CELL_M) + 1;
   const cells = Array.from({ length: Math.max(0, columns * rows) }, (): RoadSpan[] => []);
 
-  function enter(span: RoadSpan): void {
-    const { a, b, width } = span;
-    const reach = width / 2 + WIDEST_MARGIN_M;
-    const first = (u: number, v: number, from: number) =>
-      Math.max(0, Math.floor((Math.min(u, v) - reach - from) / CELL_M));
-    const last = (u: number, v: number, from: number, count: number) =>
-      Math.min(count - 1, Math.floor((Math.max(u, v) + reach - from) / CELL_M));
-    for (let row = first(a[1], b[1], minZ); row <= last(a[1], b[1], minZ, rows); row++) {
-      for (let column = first(a[0], b[0], minX); column <= last(a[0], b[0], minX, columns); column++) {
-        cells[row * columns + column].push(span);
-      }
-    }
-  }
-
   for (const road of roads) {
+    const { points } = road;
     const heights = roadElevations(road);
     const width = roadWidth(road);
-    for (let i = 1; i < road.points.length; i++) {
-      const span = { road, a: road.points[i - 1], b: road.points[i], ya: heights[i - 1], yb: heights[i], width };
-      if (counts(span)) enter(span);
+    const reach = width / 2 + WIDEST_MARGIN_M;
+    for (let i = 1; i < points.length; i++) {
+      const a = points[i - 1];
+      const b = points[i];
+      const firstRow = Math.max(0, Math.floor((Math.min(a[1], b[1]) - reach - minZ) / CELL_M));
+      const lastRow = Math.min(rows - 1, Math.floor((Math.max(a[1], b[1]) + reach - minZ) / CELL_M));
+      const firstColumn = Math.max(0, Math.floor((Math.min(a[0], b[0]) - reach - minX) / CELL_M));
+      const lastColumn = Math.min(columns - 1, Math.floor((Math.max(a[0], b[0]) + reach - minX) / CELL_M));
+      if (firstRow > lastRow || firstColumn > lastColumn) continue; // as most roads do
+      const span: RoadSpan = { road, a, b, ya: heights[i - 1], yb: heights[i], width };
+      if (!counts(span)) continue;
+      for (let row = firstRow; row <= lastRow; row++) {
+        for (let column = firstColumn; column <= lastColumn; column++) cells[row * columns + column].push(span);
+      }
     }
   }
 
