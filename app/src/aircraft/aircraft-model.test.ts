@@ -43,7 +43,7 @@ test('the support points are the lowest of each half-metre cell', () => {
     expect(cells.has(key)).toBe(false);
     cells.set(key, supportPoints[i + 1]);
   }
-  expect(cells.get('0,0')).toBeCloseTo(-2.07, 1); // the belly, not the roof
+  expect(cells.get('0,0')).toBeCloseTo(-2.25, 1); // the belly, not the roof
 });
 
 test('the artwork of the fin starts at its leading edge on the left face and runs the other way on the right', () => {

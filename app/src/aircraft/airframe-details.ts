@@ -8,7 +8,8 @@ import { wingRootHeight } from './wings';
 const SIDES: readonly Side[] = [-1, 1];
 
 export function addWingBodyFairing({ profile: { length, width }, parts }: AirframeBuild): void {
-  parts.add('secondary', () => new SphereGeometry(1, 20, 10), {
+  // Fine enough for the gear doors, which follow the true curve, to lie flush, and for a smooth seam along the body.
+  parts.add('secondary', () => new SphereGeometry(1, 64, 32), {
     position: [-0.035 * length, -0.275 * width, 0],
     scale: [0.19 * length, 0.3 * width, 0.605 * width],
   });

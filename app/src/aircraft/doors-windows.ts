@@ -42,6 +42,7 @@ export type CabinWindow = { x: number; y: number; width: number; height: number;
 
 const A330_LENGTH_M = 63.66; // the door stations of the A340-600 are those of the A330, moved aft by its plugs
 const PLUG_SHARES = [0, 0.52]; // of the first doors; all further aft move by the whole length
+const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 }; // its centre, from those of the cabin windows
 const HOLD_HEIGHT = -0.3; // share of the fuselage width
 const DOOR_CORNER_STEPS = 6;
 const WINDOW_CORNER_STEPS = 4;
@@ -59,6 +60,14 @@ export function aircraftDoorsFor(profile: AircraftProfile, family: AircraftFamil
     ...(outline && { outline: outline.map(([station, height]): SidePoint => [half - station, height]) }),
   }));
 }
+
+/** Height of the main deck's floor, at the sills of its doors. */
+export function cabinFloorFor(profile: AircraftProfile, family: AircraftFamily): number {
+  if (family === 'A380') return a380Doors[0].y - a380Doors[0].height / 2;
+  return cabinHeightOf(profile.baseFamily ?? family) + PASSENGER_DOOR.aboveWindows - PASSENGER_DOOR.height / 2;
+}
+
+const cabinHeightOf = (base: AircraftFamily) => cabinHeights[base] ?? DEFAULT_CABIN_HEIGHT;
 
 function doorRowsFor(profile: AircraftProfile, family: AircraftFamily): readonly DoorRow[] {
   if (family in max737Variants) return max737Doors(family as keyof typeof max737Variants);
@@ -85,14 +94,15 @@ function max737Doors(family: keyof typeof max737Variants): DoorRow[] {
 
 function commonDoors(profile: AircraftProfile, family: AircraftFamily): DoorRow[] {
   const base = profile.baseFamily ?? family;
-  const cabinY = cabinHeights[base] ?? DEFAULT_CABIN_HEIGHT;
+  const cabinY = cabinHeightOf(base);
   const plug = family === 'A346' ? profile.length - A330_LENGTH_M : 0;
   return (doorStations[base] ?? [0.25 * profile.length]).map((station, k) => {
     const door = { id: `D${k + 1}`, d: station + plug * (PLUG_SHARES[k] ?? 1) };
     if (overwingExits[base]?.includes(k)) {
       return { ...door, y: cabinY - 0.27, width: 0.58, height: 1.05, windowY: 0.27 };
     }
-    return { ...door, y: cabinY - 0.58, width: 0.82, height: base === 'Global' ? 1.75 : 1.88, windowY: 0.58 };
+    const { height, aboveWindows } = PASSENGER_DOOR;
+    return { ...door, y: cabinY + aboveWindows, width: 0.82, height: base === 'Global' ? 1.75 : height, windowY: 0.58 };
   });
 }
 

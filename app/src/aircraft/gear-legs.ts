@@ -2,10 +2,12 @@ import { BoxGeometry, type BufferGeometry, CylinderGeometry } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { Triple } from './airframe-build';
 import type { Underside, WingLookup } from './airframe-underside';
+import { cabinFloorFor } from './doors-windows';
 import type { AircraftFamily } from './families';
 import type { BayArea, GearBay } from './gear-bays';
 import type { GearLeg } from './gear-layout';
 import type { AircraftProfile } from './profiles';
+import { wingBottomAt } from './wings';
 
 /** Where one leg stands, where it is stowed, and the room that it needs. Metres, model frame. */
 export type LegPlan = {
@@ -39,9 +41,10 @@ export type DoorPlan = {
 const TYRE_HALF_WIDTH = 0.325; // of the wheel's radius
 const CLEARANCE_M = { x: 0.1, z: 0.1, above: 0.12, below: 0.08 };
 const OUTER_ROOM_M = 0.3; // for the strut of a wing leg
-const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1 };
+const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, stepM: 0.05, toleranceM: 0.005 };
 const ATR_CEILING_M = -0.36; // below the cabin, and where the pods still cover the fuselage
 const FOLDS = 3;
+const HIP_FROM_TRAILING_EDGE = 0.1; // share of the chord: a leg that stands behind the wing leans back from it
 const POD = { middle: -0.3, roomM: 0.45 }; // of the C-130: the wheels just fit between its lower and upper skin
 
 export type GearSite = { profile: AircraftProfile; family: AircraftFamily; underside: Underside; wingAt: WingLookup };
@@ -75,7 +78,7 @@ export function planLeg(leg: GearLeg, i: number, site: GearSite): LegPlan {
   const target = [targetX, inPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
 
   let hip: Triple = [leg.x, underside(leg.x, leg.z) + 0.15, leg.z];
-  if (jetMain) hip = [leg.x, wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
+  if (jetMain) hip = [hipInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
   else if (wingMain) hip = [leg.x, -0.02, side * 0.84 * half];
   else if (nose) hip = [leg.x, target[1] + leg.radius + 0.3, 0];
   const [braceX, braceY, braceZ] = nose ? [-0.55, 0.1, 0.15] : atr ? [0.3, 0.08, -0.1] : [0.5, 0.1, 0.15];
@@ -86,7 +89,12 @@ export function planLeg(leg: GearLeg, i: number, site: GearSite): LegPlan {
   const size = { halfLength, halfWidth, foldedY, foldedZ };
   if (profile.fixedGear) return { ...plan, ...size, bay: null, strutBay: null };
   const bay = planBay({ ...plan, ...size }, i, site);
-  return { ...plan, ...size, bay, strutBay: jetMain ? planStrutBay(leg, bay, i, wingAt) : null };
+  return { ...plan, ...size, bay, strutBay: jetMain ? planStrutBay(leg, bay, i, site) : null };
+}
+
+function hipInWing({ x, z }: GearLeg, wingAt: WingLookup): number {
+  const { leading, trailing } = wingAt(Math.abs(z));
+  return Math.max(x, trailing + HIP_FROM_TRAILING_EDGE * (leading - trailing));
 }
 
 const axlesOf = ({ n, single }: GearLeg) => (single ? n : n / 2);
@@ -103,6 +111,8 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, i: number, { profile, 
     ceiling: target[1] + foldedY + CLEARANCE_M.above,
     exposed: wingMain && (profile.baseFamily ?? family) === '737',
   };
+  // Higher up, a bay would cut through the side of the body, above the wing.
+  if (!profile.turboprop && !nose) bay.ceiling = Math.min(bay.ceiling, cabinFloorFor(profile, family));
   if (profile.cargo && side !== 0) bay.ceiling = target[1] + POD.roomM;
   if (family === 'ATR72' && side !== 0) {
     bay.ceiling = Math.min(bay.ceiling, ATR_CEILING_M);
@@ -115,17 +125,24 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, i: number, { profile, 
   return bay;
 }
 
-/** The slot in the wing between the wheels' bay and the leg. */
-function planStrutBay({ x, z }: GearLeg, bay: GearBay, i: number, wingAt: WingLookup): GearBay {
-  const side = Math.sign(z);
-  const edges = [side > 0 ? bay.z1 : bay.z0, z + side * STRUT_BAY.beyondLegM];
+/** The slot in the wing between the fairing, or the wheels' bay if that is wider, and the leg. */
+function planStrutBay(leg: GearLeg, bay: GearBay, i: number, { profile, underside, wingAt }: GearSite): GearBay {
+  const side = Math.sign(leg.z);
+  const middle = hipInWing(leg, wingAt);
+  const [x0, x1] = [middle - STRUT_BAY.halfLengthM, middle + STRUT_BAY.halfLengthM];
+  const isWing = (z: number) =>
+    [x0, x1].every((x) => underside(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.toleranceM);
+  const widest = side > 0 ? bay.z1 : -bay.z0;
+  let inner = Math.abs(leg.z);
+  while (inner > widest && isWing(inner - STRUT_BAY.stepM)) inner -= STRUT_BAY.stepM;
+  const edges = [side * Math.max(inner, widest), leg.z + side * STRUT_BAY.beyondLegM];
   return {
     id: `strut-${i}`,
-    x0: x - STRUT_BAY.halfLengthM,
-    x1: x + STRUT_BAY.halfLengthM,
+    x0,
+    x1,
     z0: Math.min(...edges),
     z1: Math.max(...edges),
-    ceiling: wingAt(Math.abs(z) - STRUT_BAY.ceilingInboardM).y,
+    ceiling: wingAt(Math.abs(leg.z) - STRUT_BAY.ceilingInboardM).y,
     exposed: false,
   };
 }
