@@ -41,6 +41,8 @@ const COWLING_TAIL = [
 ] as const;
 const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
 const FLAT_BOTTOM = -0.72; // of the radius
+/** Dark, around the exhaust cone: without it one would look into the empty nacelle. */
+const NOZZLE = { x: -0.45, radius: 0.7 };
 const BLADES = 12;
 const CHEVRONS = 14;
 const PROPELLER = { radiusM: 1.965, blades: 6, aheadM: 0.25, rimPoints: 32 };
@@ -162,6 +164,10 @@ function addJet({ model, profile, materials, parts }: AirframeBuild, { x, y, z }
   parts.add('metal', () => new ConeGeometry(0.45 * radius, 0.4 * length, 16), {
     position: [x - 0.54 * length, y, z],
     rotation: [0, 0, Math.PI / 2],
+  });
+  parts.add('fanFace', () => new CircleGeometry(NOZZLE.radius * radius, 24), {
+    position: [x + NOZZLE.x * length, y, z],
+    rotation: [0, -FORWARD, 0],
   });
   if (!profile.chevrons) return;
   for (let k = 0; k < CHEVRONS; k++) {

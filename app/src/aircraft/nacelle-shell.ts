@@ -2,11 +2,16 @@ import { BufferAttribute, BufferGeometry } from 'three';
 
 /** A ring of a nacelle: its x, its radii and its height above the engine's axis, metres. */
 export type NacelleRow = readonly [x: number, verticalRadius: number, lateralRadius: number, y?: number];
-/** Builds the surface through the rows, which run from aft to front; 24 segments unless told otherwise. */
+export const NACELLE_SEGMENTS = 24;
+/** Builds the surface through the rows, which run from aft to front. */
 export type NacelleShell = (rows: readonly NacelleRow[], segments?: number) => BufferGeometry;
 
 /** `floor` flattens the bottom: no point lies lower. */
-export function nacelleShell(rows: readonly NacelleRow[], segments = 24, floor = -Infinity): BufferGeometry {
+export function nacelleShell(
+  rows: readonly NacelleRow[],
+  segments = NACELLE_SEGMENTS,
+  floor = -Infinity,
+): BufferGeometry {
   const positions: number[] = [];
   for (const [x, vertical, lateral, y = 0] of rows) {
     for (let k = 0; k < segments; k++) {

@@ -8,7 +8,7 @@ import {
   TorusGeometry,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import type { NacelleRow, NacelleShell } from './nacelle-shell';
+import { NACELLE_SEGMENTS, type NacelleRow, type NacelleShell } from './nacelle-shell';
 import type { AircraftProfile } from './profiles';
 
 type ReverserSize = { profile: AircraftProfile; length: number; shell: NacelleShell };
@@ -22,7 +22,7 @@ const SLEEVE = [
 /** Where doors turn: x as a share of the nacelle's length, distance from its axis as one of its radius. */
 export const SHELL_HINGE = { x: -0.3, radius: 0.87 };
 const VANES = { rings: 6, bars: 20, radius: 0.94 };
-const PIVOT = { length: 0.38, width: 1.12, thickness: 0.08 }; // the width in radians
+const PIVOT = { length: 0.38, width: 1.12, thickness: 0.08, proud: 0.006, segments: 16 }; // the width in radians
 
 /** Shapes depend on the profile alone, so all aircraft of a family share them. */
 const shapes = new WeakMap<AircraftProfile, Map<string, BufferGeometry>>();
@@ -76,14 +76,14 @@ function raiseAbove({ attributes: { position } }: BufferGeometry, floor: number)
   for (let i = 0; i < position.count; i++) position.setY(i, Math.max(floor, position.getY(i)));
 }
 
-/** A plate in the curve of the nacelle, relative to its hinge; it reaches forward. */
-export function pivotDoor(size: ReverserSize): BufferGeometry {
+/** A plate in the curve of the nacelle, relative to its hinge; it reaches forward. For the top, or a quarter turn on. */
+export function pivotDoor(size: ReverserSize, quarter: number): BufferGeometry {
   const { profile, length } = size;
   const thickness = PIVOT.thickness * profile.engine;
-  return shapeOf(profile, 'pivot', () => {
-    const door = new BoxGeometry(PIVOT.length * length, thickness, PIVOT.width, 1, 1, 8);
-    door.translate((SHELL_HINGE.x + PIVOT.length / 2) * length, 0.012 * profile.engine - thickness / 2, 0);
-    return bendRound(door, size).translate(-SHELL_HINGE.x * length, -SHELL_HINGE.radius * profile.engine, 0);
+  return shapeOf(profile, `pivot ${quarter % 2}`, () => {
+    const door = new BoxGeometry(PIVOT.length * length, thickness, PIVOT.width, 1, 1, PIVOT.segments);
+    door.translate((SHELL_HINGE.x + PIVOT.length / 2) * length, PIVOT.proud * profile.engine - thickness / 2, 0);
+    return bendRound(door, size, quarter).translate(-SHELL_HINGE.x * length, -SHELL_HINGE.radius * profile.engine, 0);
   });
 }
 
@@ -91,26 +91,40 @@ export function pivotDoor(size: ReverserSize): BufferGeometry {
 export function pivotOpenings(size: ReverserSize): BufferGeometry {
   const { profile, length } = size;
   return shapeOf(profile, 'openings', () => {
-    const patch = new PlaneGeometry(PIVOT.length * length, PIVOT.width, 1, 8).rotateX(-Math.PI / 2);
-    patch.translate((SHELL_HINGE.x + PIVOT.length / 2) * length, 0.006 * profile.engine, 0);
-    bendRound(patch, size);
-    return mergeGeometries([0, 1, 2, 3].map((k) => patch.clone().rotateX((k * Math.PI) / 2)));
+    const patches = [0, 1, 2, 3].map((quarter) => {
+      const patch = new PlaneGeometry(PIVOT.length * length, PIVOT.width, 1, PIVOT.segments).rotateX(-Math.PI / 2);
+      patch.translate((SHELL_HINGE.x + PIVOT.length / 2) * length, 0.006 * profile.engine, 0);
+      return bendRound(patch, size, quarter).rotateX((quarter * Math.PI) / 2);
+    });
+    return mergeGeometries(patches);
   });
 }
 
 /** Lays a shape round the nacelle: its z is an angle, its y the height above the skin. */
-function bendRound(shape: BufferGeometry, { profile, length }: ReverserSize): BufferGeometry {
-  const [, [aftX, , aft], [frontX, , front]] = SLEEVE; // the wider radii, so that nothing sinks into the skin
-  const { position } = shape.attributes;
+function bendRound(shape: BufferGeometry, size: ReverserSize, quarter: number): BufferGeometry {
+  const { position, normal } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
-    const skin = MathUtils.mapLinear(position.getX(i) / length, aftX, frontX, aft, front) * profile.engine;
-    const [out, angle] = [skin + position.getY(i), position.getZ(i)];
-    position.setY(i, out * Math.cos(angle));
-    position.setZ(i, out * Math.sin(angle));
+    const angle = position.getZ(i);
+    const out = skinRadius(size, position.getX(i), angle + (quarter * Math.PI) / 2) + position.getY(i);
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+    position.setY(i, out * cos);
+    position.setZ(i, out * sin);
+    const [radial, round] = [normal.getY(i), normal.getZ(i)];
+    normal.setY(i, radial * cos - round * sin);
+    normal.setZ(i, radial * sin + round * cos);
   }
   shape.clearGroups();
-  shape.computeVertexNormals();
   return shape;
+}
+
+/** Of the nacelle as it is drawn, with flat faces between its ribs; the angle is measured from its top. */
+function skinRadius({ profile, length }: ReverserSize, x: number, angle: number): number {
+  const [, aft, front] = SLEEVE;
+  const at = (axis: 1 | 2) => MathUtils.mapLinear(x / length, aft[0], front[0], aft[axis], front[axis]);
+  const face = (2 * Math.PI) / NACELLE_SEGMENTS;
+  const fromMiddle = MathUtils.euclideanModulo(angle, face) - face / 2;
+  const flat = Math.cos(face / 2) / Math.cos(fromMiddle);
+  return profile.engine * flat * Math.hypot(at(1) * Math.cos(angle), at(2) * Math.sin(angle));
 }
 
 /** The upper (1) or lower (-1) half of the nacelle's end, relative to its hinge. */

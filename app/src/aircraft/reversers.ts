@@ -100,7 +100,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
       holder.rotation.x = (k * Math.PI) / 2;
       const hinge = new Group();
       hinge.position.set(SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine, 0);
-      hinge.add(part(pivotDoor(reverser)));
+      hinge.add(part(pivotDoor(reverser, k)));
       holder.add(hinge);
       root.add(holder);
       parts.push({ kind, hinge, openings });

@@ -256,6 +256,18 @@ function halfThickness(t: number, thickness: number): number {
 }
 
 const FLAP_TRACKS = [0.28, 0.42, 0.56]; // shares of the half span
+const FLAP_TRACK = { below: 0.18, depth: 0.16 }; // metres: its widest level below the wing's middle
+
+/** A ball whose upper half rises straight into the wing, so that it hangs from it like a boat. */
+function flapTrackFairing(): BufferGeometry {
+  const ball = new SphereGeometry(1, 16, 8);
+  const { position } = ball.attributes;
+  for (let i = 0; i < position.count; i++) {
+    if (position.getY(i) > 0.01) position.setY(i, FLAP_TRACK.below / FLAP_TRACK.depth);
+  }
+  ball.computeVertexNormals();
+  return ball;
+}
 
 /** One wing with its flap-track fairings and the lower part of its wing-tip device. */
 export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side): void {
@@ -264,9 +276,9 @@ export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side)
     for (const share of FLAP_TRACKS) {
       const z = share * wingPlan.half;
       const wing = wingAt(wingPlan, z);
-      parts.add('body', () => new SphereGeometry(1, 8, 6), {
-        position: [wing.trailing + 0.35, wing.y - 0.18, side * z],
-        scale: [0.027 * profile.length, 0.16, 0.22],
+      parts.add('body', flapTrackFairing, {
+        position: [wing.trailing + 0.35, wing.y - FLAP_TRACK.below, side * z],
+        scale: [0.027 * profile.length, FLAP_TRACK.depth, 0.22],
       });
     }
   }
