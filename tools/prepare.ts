@@ -17,8 +17,9 @@ export async function prepareData(log = console.log): Promise<void> {
   await runSteps(steps, { log: (line) => log(`  ${line}`) });
 }
 
-/** Builds the pages unless they already are what their sources say. */
+/** Builds the pages unless they already are what their sources say, and the vehicle shapes that their models wear. */
 export async function preparePages(log = console.log): Promise<void> {
+  await runSteps(steps, { only: ['vehicles'], log: (line) => log(`  ${line}`) });
   const digest = digestSources();
   const madeFrom = existsSync(PAGES_MADE_FROM) && readFileSync(PAGES_MADE_FROM, 'utf8');
   if (existsSync(PAGES) && madeFrom === digest) return log('The pages are up to date.');

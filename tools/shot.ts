@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';
+import { preparePages } from './prepare';
 
 const HELP = `npm run -s shot -- <page> [options]    saves a picture of a page, straight from its sources
 
@@ -10,7 +11,7 @@ ${SESSION_HELP}; the picture is taken anyway
 --click CSS      clicked when the page is ready; repeatable, in order
 --wait WHAT      a CSS selector or milliseconds to wait for before the picture, after the clicks; repeatable
 --eval JS        prints the value of an expression, after the picture; repeatable
---built          the pages of "npm run pages" in place of the sources`;
+--built          the page as it is built, with stored vehicle shapes`;
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -31,6 +32,7 @@ if (values.help || !name) {
 }
 const out = resolve(values.out ?? `build/pictures/${name.replace(/\W+/g, '-').replace(/^-|-$/g, '') || 'home'}.png`);
 
+if (values.built) await preparePages(console.error);
 const { page, faults, ready, close } = await openSession({ name, values, built: values.built });
 try {
   if (ready) console.log(`! ${ready}: the picture shows what is there`);

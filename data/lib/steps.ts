@@ -11,8 +11,6 @@ import { REPOSITORY } from './sources';
 export type DataStep = {
   name: string;
   inputs: readonly string[];
-  /** Made only when it is asked for by its name; from then on it is kept up to date like the others. */
-  optional?: boolean;
   run(output: StepOutput): void | Promise<void>;
 };
 
@@ -69,8 +67,7 @@ export async function runSteps(steps: readonly DataStep[], options: RunOptions =
   for (const step of steps) {
     const started = performance.now();
     const known = readRecord(root, step.name);
-    const isUnwanted = step.optional && !known && !only.includes(step.name);
-    if (isUnwanted || (only.length && !only.includes(step.name))) {
+    if (only.length && !only.includes(step.name)) {
       if (known) records.push(known);
       continue;
     }

@@ -13,6 +13,8 @@ import {
 
 const CARS = 12; // enough for both types
 const ALIGNMENT = 4; // bytes: the widest numbers
+// Far below what a picture shows. Numbers with short fractions halve what a phone downloads.
+const STEPS_PER_UNIT: Record<string, number> = { position: 8192, normal: 4096 };
 
 /** Builds every vehicle that the app builds, and writes down the shapes of its meshes. */
 export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer } {
@@ -57,7 +59,9 @@ function createWriter() {
     return offset;
   }
 
-  function viewOf({ array, itemSize, normalized }: BufferAttribute): StoredView {
+  function viewOf({ array: built, itemSize, normalized }: BufferAttribute, steps?: number): StoredView {
+    const array =
+      steps && built instanceof Float32Array ? built.map((value) => Math.round(value * steps) / steps) : built;
     const bytes = Buffer.from(array.buffer, array.byteOffset, array.byteLength);
     return {
       type: array.constructor.name as ViewType,
@@ -72,7 +76,10 @@ function createWriter() {
     const { start, count } = drawRange;
     const geometry: StoredGeometry = {
       attributes: Object.fromEntries(
-        Object.entries(attributes).map(([name, attribute]) => [name, viewOf(attribute as BufferAttribute)]),
+        Object.entries(attributes).map(([name, attribute]) => [
+          name,
+          viewOf(attribute as BufferAttribute, STEPS_PER_UNIT[name]),
+        ]),
       ),
       index: index && viewOf(index),
       groups: groups.map((group) => ({ ...group, materialIndex: group.materialIndex ?? 0 })),

@@ -1,27 +1,21 @@
+import { gzipSync } from 'node:zlib';
 import type { DataStep } from '../lib/steps';
-import { captureVehicles } from './capture';
+import { importedFiles } from './imported-files';
 
-/**
- * The package of vehicle shapes that all airports share. The app builds the same shapes by itself, and the package is
- * many times as large as an airport's, so that a deployment has it only on request.
- */
+/** The package of vehicle shapes that all airports share. One that is older than the models stops their pages. */
 export const vehiclesStep: DataStep = {
   name: 'vehicles',
-  optional: true,
-  inputs: [
-    'data/vehicles',
-    'app/src/aircraft',
-    'app/src/airports/taoyuan',
-    'app/src/runtime/vehicle-bundle.ts',
-    'app/src/runtime/vehicle-geometry.ts',
-    'app/src/scene/blocks',
-    'app/src/scene/render-profile.ts',
-  ],
-  run(output) {
+  get inputs() {
+    return ['package-lock.json', 'data/vehicles/vehicles-step.ts', ...importedFiles('data/vehicles/capture.ts')];
+  },
+  async run(output) {
+    const { captureVehicles } = await import('./capture'); // now: the models may have changed since the steps began
     const { index, blob } = captureVehicles();
     const { engineRevision, models } = index;
-    output.packageFile('VEHICLES', 'index.json', '/assets/vehicles/index', index, { engineRevision });
-    output.packageFile('VEHICLES', 'geometry.bin', '/assets/vehicles/geometry', blob);
-    output.note(`${Object.keys(models).length} models, ${(blob.length / 1e6).toFixed(0)} MB`);
+    const packed = gzipSync(blob);
+    const indexText = gzipSync(JSON.stringify(index));
+    output.packageFile('VEHICLES', 'index.json.gz', '/assets/vehicles/index', indexText, { engineRevision });
+    output.packageFile('VEHICLES', 'geometry.bin.gz', '/assets/vehicles/geometry', packed);
+    output.note(`${Object.keys(models).length} models, ${(blob.length / 1e6).toFixed(0)} MB unpacked`);
   },
 };

@@ -1,10 +1,16 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { gunzipSync } from 'node:zlib';
 import { Group, type Mesh } from 'three';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { addParkedCars } from '../../app/src/airports/taoyuan/parked-cars';
 import type { AirportAppRuntime } from '../../app/src/runtime/runtime-object';
 import { installVehicleGeometry } from '../../app/src/runtime/vehicle-assets';
-import { captureVehicles } from './capture';
+import type { VehicleGeometryIndex } from '../../app/src/runtime/vehicle-bundle';
+import { REPOSITORY } from '../lib/sources';
+import { runSteps } from '../lib/steps';
+import { vehiclesStep } from './vehicles-step';
 
 // Types whose cockpit, engines or doors differ from those of their family's first member
 const DESIGNATORS = [
@@ -39,10 +45,13 @@ const DESIGNATORS = [
   'XYZ',
 ];
 
-beforeAll(() => {
-  const { index, blob } = captureVehicles();
-  const bytes = new Uint8Array(blob).buffer;
-  installVehicleGeometry(index, bytes, index.engineRevision);
+const readPackaged = (name: string) =>
+  gunzipSync(readFileSync(join(REPOSITORY, 'build/packages/VEHICLES', `${name}.gz`)));
+
+beforeAll(async () => {
+  await runSteps([vehiclesStep]);
+  const index = JSON.parse(readPackaged('index.json').toString()) as VehicleGeometryIndex;
+  installVehicleGeometry(index, new Uint8Array(readPackaged('geometry.bin')).buffer, index.engineRevision);
   globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
 }, 120_000);
 afterAll(() => {

@@ -21,8 +21,15 @@ function airport(icao: string, iata: string, name: string, city: string, lat: nu
   return { icao, iata, name, short_name: name, city, lat, lon };
 }
 
+type AppConfigOptions = {
+  packages: string;
+  keys: string;
+  /** Whether pages may wear stored vehicle shapes: pages from their sources can have models that are newer. */
+  vehicles: boolean;
+};
+
 /** The record of /app-config.json for this deployment. */
-export function buildAppConfig({ packages, keys }: { packages: string; keys: string }) {
+export function buildAppConfig({ packages, keys, vehicles }: AppConfigOptions) {
   const { keyId, trustedKeys } = loadSigningKeys(keys);
   return {
     airports: AIRPORTS,
@@ -31,7 +38,7 @@ export function buildAppConfig({ packages, keys }: { packages: string; keys: str
     rendererContracts: SCENE_CONTRACTS,
     centralTransitContract: 1,
     centralTransitWebVersion: '1',
-    vehicleAssets: describeVehicles(join(packages, 'VEHICLES/manifest.json')),
+    vehicleAssets: describeVehicles(vehicles ? join(packages, 'VEHICLES/manifest.json') : undefined),
     mapBaseUrl: `${API_BASE_URL}/__host/packages/`,
     publicKey: trustedKeys[keyId],
     trustedKeys,
@@ -42,9 +49,9 @@ export function buildAppConfig({ packages, keys }: { packages: string; keys: str
 
 type VehicleManifest = { packageVersion: string; engineRevision: string; files: { bytes: number }[] };
 
-/** Until a vehicle package is made, the record names a version that no store can have. */
-function describeVehicles(file: string) {
-  const source = existsSync(file) ? readFileSync(file) : undefined;
+/** Without a vehicle package the record names a version that no store can have. */
+function describeVehicles(file: string | undefined) {
+  const source = file && existsSync(file) ? readFileSync(file) : undefined;
   const manifest: VehicleManifest = source
     ? JSON.parse(source.toString('utf8'))
     : { packageVersion: `v1-${'0'.repeat(16)}`, engineRevision: '0'.repeat(64), files: [] };

@@ -75,7 +75,10 @@ export async function startHost(options: HostOptions) {
 
     if (path === '/__host/bridge.js') return sendText(response, '.js', await bridgeScript());
     if (path === '/app-config.json')
-      return send(response, { status: 200, json: buildAppConfig({ ...folders, keys: join(ROOT, 'build/keys') }) });
+      return send(response, {
+        status: 200,
+        json: buildAppConfig({ packages: PACKAGES, keys: join(ROOT, 'build/keys'), vehicles: !fromSource }),
+      });
     if (path === '/static/data/airport-timezones.json')
       return send(response, { status: 200, json: timeZonesByAirport() });
     const file =

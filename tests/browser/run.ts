@@ -1,10 +1,12 @@
 import { parseArgs } from 'node:util';
 import { provideChromium } from '../../tools/chromium';
+import { preparePages } from '../../tools/prepare';
 import { runBrowserChecks } from './runner';
 
 // npm run browser -- [words of check names] [--source]: checks built pages, or with --source what the sources say now
 const { values, positionals } = parseArgs({ allowPositionals: true, options: { source: { type: 'boolean' } } });
 provideChromium();
+if (!values.source) await preparePages();
 const results = await runBrowserChecks({
   pages: values.source ? 'source' : 'built',
   only: positionals,

@@ -109,14 +109,16 @@ export function buildAircraftModel(
   const propellerRims = addAirframe(build);
   const gearLayout = addGear(build);
   const surfaces = known?.surfaces ?? cutBays(build, parts.merge());
-  addSurfaceMeshes(build, surfaces);
+  const skin = addSurfaceMeshes(build, surfaces);
   if (profile.cargo) paintMilitary(build);
   addLights(build, gearLayout);
   const supportPoints = known?.supportPoints ?? [...lowestPoints(model), ...propellerRims.flat()];
   describeModel(build, gearLayout, supportPoints);
-  keepShape(shapeKey, { stations, surfaces, supportPoints });
 
   if (fitsStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
+  // Later models start from what this one wears now, so that no second copy stays; paint needs the bare shape.
+  const worn = profile.cargo ? surfaces : skin.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
+  keepShape(shapeKey, { stations, surfaces: worn, supportPoints });
   holdGeometries(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
@@ -184,12 +186,11 @@ function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeomet
   ]);
 }
 
-function addSurfaceMeshes({ model, materials, inferred }: AirframeBuild, surfaces: AirframeShape['surfaces']): void {
-  for (const [role, geometry] of surfaces) {
-    const mesh = new Mesh(geometry, materials[role]);
-    mesh.castShadow = !inferred;
-    model.add(mesh);
-  }
+function addSurfaceMeshes({ model, materials, inferred }: AirframeBuild, surfaces: AirframeShape['surfaces']): Mesh[] {
+  const meshes = surfaces.map(([role, geometry]) => new Mesh(geometry, materials[role]));
+  for (const mesh of meshes) mesh.castShadow = !inferred;
+  if (meshes.length) model.add(...meshes);
+  return meshes;
 }
 
 function paintMilitary({ model, profile, materials, stations }: AirframeBuild): void {

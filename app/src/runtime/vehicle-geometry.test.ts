@@ -55,6 +55,11 @@ test('models wear the stored shapes, which all read one block of numbers', () =>
   expect((body.geometry.attributes['position']!.array as Float32Array).buffer).toBe(blob);
   expect([lamp.geometry === ownLamp, disposed.mock.calls.length]).toEqual([true, 1]);
 
+  const worn = body.geometry;
+  worn.addEventListener('dispose', disposed);
+  useBundledGeometry(model, 'car:sedan'); // as for a model that was built from stored shapes
+  expect([body.geometry === worn, disposed.mock.calls.length]).toEqual([true, 1]);
+
   const list = [createShape(), createShape()];
   useBundledGeometry(list, 'car:sedan');
   expect(list).toEqual([body.geometry, body.geometry]);

@@ -26,6 +26,7 @@ export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(mo
   const replaced = new Set(meshes.map(({ geometry }) => geometry));
   meshes.forEach((mesh, i) => {
     mesh.geometry = storedGeometry(ids[i]!, bundle);
+    replaced.delete(mesh.geometry); // a model that was built from stored shapes
   });
   for (const geometry of replaced) geometry.dispose();
   return model;
