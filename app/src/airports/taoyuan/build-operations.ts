@@ -1,20 +1,22 @@
 import {
   BoxGeometry,
-  type BufferGeometry,
+  BufferAttribute,
+  BufferGeometry,
   ExtrudeGeometry,
   InstancedMesh,
   type Material,
-  Matrix4,
   Mesh,
   type Object3D,
   Path,
-  Quaternion,
   Shape,
   Vector2,
-  Vector3,
 } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { buildPolygonGeometry, buildRibbonGeometry, type Polyline } from '../../scene/blocks/surface-geometry';
+import {
+  buildPolygonGeometry,
+  buildRibbonGeometry,
+  compactIndex,
+  type Polyline,
+} from '../../scene/blocks/surface-geometry';
 import type { AirportSceneData } from '../../scene/scene-data';
 import type { SceneModel } from '../../scene/scene-model';
 import type { TaoyuanMaterials } from './palette';
@@ -83,9 +85,7 @@ export type TaoyuanSite = BuildOperations & {
   jetBridgeWindows: Material;
 };
 
-type Batch = { parent: Object3D; material: Material; matrices: Matrix4[] };
-
-const UP = new Vector3(0, 1, 0);
+type Batch = { parent: Object3D; material: Material; matrices: number[] };
 
 /** `paint` is the material of flat lines, which take no shadows. */
 export function createBuildOperations(paint: Material): BuildOperations & { finishBatches(): InstancedMesh[] } {
@@ -112,8 +112,15 @@ export function createBuildOperations(paint: Material): BuildOperations & { fini
       ofParent.set(material, batch);
       inOrder.push(batch);
     }
-    const turn = new Quaternion().setFromAxisAngle(UP, yaw);
-    batch.matrices.push(new Matrix4().compose(new Vector3(x, y, z), turn, new Vector3(width, height, depth)));
+    const cos = Math.cos(yaw);
+    const sin = Math.sin(yaw);
+    // biome-ignore format: a matrix, column by column
+    batch.matrices.push(
+      width * cos, 0, -width * sin, 0,
+      0, height, 0, 0,
+      depth * sin, 0, depth * cos, 0,
+      x, y, z, 1,
+    );
   };
 
   const polygon: BuildOperations['polygon'] = (points, material, depth = 0, y = 0) => {
@@ -135,10 +142,8 @@ export function createBuildOperations(paint: Material): BuildOperations & { fini
   function finishBatches(): InstancedMesh[] {
     const unitBox = new BoxGeometry(1, 1, 1);
     return inOrder.splice(0).map(({ parent, material, matrices }) => {
-      const mesh = new InstancedMesh(unitBox, material, matrices.length);
-      matrices.forEach((matrix, i) => {
-        mesh.setMatrixAt(i, matrix);
-      });
+      const mesh = new InstancedMesh(unitBox, material, matrices.length / 16);
+      mesh.instanceMatrix.array.set(matrices);
       parent.add(mesh);
       return mesh;
     });
@@ -161,8 +166,35 @@ export function extrudeOutline(
 }
 
 /** One geometry out of many, which are released. All must have the same attributes, and all or none an index. */
-export function mergeAndRelease(parts: BufferGeometry[]): BufferGeometry {
-  const merged = mergeGeometries(parts);
+export function mergeAndRelease(parts: readonly BufferGeometry[]): BufferGeometry {
+  const merged = new BufferGeometry();
+  for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {
+    const arrays = parts.map((part) => part.getAttribute(name).array as Float32Array);
+    merged.setAttribute(name, new BufferAttribute(joinArrays(arrays), itemSize, normalized));
+  }
+  if (parts[0].index) merged.setIndex(joinedIndex(parts));
   for (const part of parts) part.dispose();
   return merged;
+}
+
+export function joinArrays(arrays: readonly Float32Array[]): Float32Array {
+  const whole = new Float32Array(arrays.reduce((sum, array) => sum + array.length, 0));
+  let at = 0;
+  for (const array of arrays) {
+    whole.set(array, at);
+    at += array.length;
+  }
+  return whole;
+}
+
+function joinedIndex(parts: readonly BufferGeometry[]): BufferAttribute {
+  const whole = new Uint32Array(parts.reduce((sum, { index }) => sum + index!.count, 0));
+  let at = 0;
+  let corners = 0;
+  for (const { index, attributes } of parts) {
+    const { array } = index!;
+    for (let i = 0; i < array.length; i++) whole[at++] = corners + array[i];
+    corners += attributes.position.count;
+  }
+  return compactIndex(whole, corners);
 }

@@ -1,5 +1,6 @@
 import { Group, Mesh, type Object3D } from 'three';
 import { computeCityLighting } from '../../scene/blocks/city-lighting';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/context-buildings';
 import { buildRunwayMarkings } from '../../scene/blocks/runway-markings';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/surface-geometry';
@@ -9,12 +10,12 @@ import { buildT1BusStation } from '../../transit/t1-bus-station';
 import { addRunwayEdgeLights, buildTaoyuanRunwayEndPaving } from './airfield-details';
 import { addAirfieldNightLights } from './airfield-lights';
 import { createBuildOperations, type TaoyuanSite } from './build-operations';
-import { BUILDING_KINDS, buildBuilding, findReplacedBuildings } from './dispatch-table';
+import { BUILDING_KINDS, buildBuildingSteps, findReplacedBuildings } from './dispatch-table';
 import { plantForecourtTrees } from './forecourt-trees';
 import { buildAprons, buildStands, buildTaxiways, buildTerrain } from './ground-surfaces';
 import { buildGateGroups, buildJetBridges } from './jet-bridges';
-import { buildLandside } from './landside-parking';
-import { buildTaoyuanRoads, patchT2ForecourtRoads } from './mapped-roads';
+import { buildLandsideSteps } from './landside-parking';
+import { buildTaoyuanRoadSteps, patchT2ForecourtRoads } from './mapped-roads';
 import { applyTransparentGlazing, collectNightMaterials, switchNightGlow } from './night-glow';
 import { createTaoyuanMaterials, paletteMaterial, tagForNight } from './palette';
 import { buildParkingPodium } from './podiums';
@@ -23,8 +24,11 @@ import { createScenarioSwitch } from './scenarios';
 const RUNWAY_PAINT_Y = 0.32;
 const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
 
-/** The whole airport in one piece: ground, runways, buildings and gates, in the planned scenario by day. */
-export function buildTaoyuan(source: AirportSceneData): SceneModel {
+/** The whole airport: ground, runways, buildings and gates, in the planned scenario by day. */
+export const buildTaoyuan = atOnce(buildTaoyuanSteps);
+
+/** The same build for a page that has to go on moving meanwhile. */
+export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneModel> {
   if (source.meta.icao !== 'RCTP') throw new Error('桃園建模器無法處理此機場');
   const data = { ...source, roads: patchT2ForecourtRoads(source.roads) };
   const root = new Group();
@@ -48,18 +52,25 @@ export function buildTaoyuan(source: AirportSceneData): SceneModel {
     jetBridgeWindows,
   };
 
+  yield;
   buildTerrain(site);
-  buildLandside({ ...site, terminalOwnsP4: true });
+  yield* buildLandsideSteps({ ...site, terminalOwnsP4: true });
   buildAprons(site, plannedApron);
+  yield;
   buildParkingPodium(site);
+  yield;
   buildTaxiways(site);
+  yield;
   buildStands(site);
-  buildTaoyuanRoads(site);
+  yield* buildTaoyuanRoadSteps(site);
   const context = buildContext(site);
+  yield;
   buildRunways(site);
-  buildBuildings(site);
+  yield* buildBuildings(site);
   buildJetBridges(site);
+  yield;
   buildGateGroups(site);
+  yield;
   groups.buildings.traverse((object) => {
     if (object instanceof Mesh) object.receiveShadow = false;
   });
@@ -69,6 +80,7 @@ export function buildTaoyuan(source: AirportSceneData): SceneModel {
     mesh.receiveShadow = mesh.castShadow && !isWithin(mesh, groups.buildings);
   }
 
+  yield;
   const nightMaterials = collectNightMaterials(root); // before the lights come, which switch their own
   const airfieldLights = addAirfieldNightLights({
     data: { ...data, features: data.features.map(displacedInPointOrder) },
@@ -77,6 +89,7 @@ export function buildTaoyuan(source: AirportSceneData): SceneModel {
     apronMaterials: [mats.concrete, plannedApron],
   });
   applyTransparentGlazing(nightMaterials);
+  yield;
 
   const model: SceneModel = {
     root,
@@ -153,14 +166,14 @@ function buildRunways(site: TaoyuanSite): void {
   }
 }
 
-function buildBuildings(site: TaoyuanSite): void {
+function* buildBuildings(site: TaoyuanSite): BuildSteps<void> {
   const replaced = findReplacedBuildings(site.data);
   for (const feature of site.data.features) {
     if (!BUILDING_KINDS.has(feature.kind) || replaced.has(feature.id)) continue;
     const group = addFeatureGroup(site, site.groups.buildings, feature);
     if (feature.status === 'planned') site.planned.push(group);
     group.position.y = feature.base_height ?? 0;
-    buildBuilding(site, group, feature);
+    yield* buildBuildingSteps(site, group, feature);
   }
 }
 

@@ -1,15 +1,16 @@
 import type { Object3D } from 'three';
+import type { BuildSteps } from '../../scene/blocks/build-steps';
 import type { AirportSceneData, SceneFeature } from '../../scene/scene-data';
 import { buildAirportHeadquarters } from './airport-headquarters';
 import type { TaoyuanSite } from './build-operations';
 import { buildCanopy } from './canopies';
 import { buildControlTower } from './control-tower';
-import { buildGenericBuilding } from './generic-buildings';
+import { buildGenericBuildingSteps } from './generic-buildings';
 import { buildT3LinkBridge } from './link-bridges';
 import { buildObservationTerrace } from './observation-terraces';
 import { buildT1Link } from './t1-links';
-import { buildT3WaveRoof } from './t3-terminal';
-import { buildTerminalBody } from './terminals';
+import { buildT3WaveRoofSteps } from './t3-terminal';
+import { buildTerminalBodySteps } from './terminals';
 import { buildTowerCompoundBuilding } from './tower-compound';
 
 export const BUILDING_KINDS: ReadonlySet<string> = new Set([
@@ -44,7 +45,9 @@ const LONE_CANOPY_ID = 'OSM-1461638614';
 
 type BuildingRow = {
   when(feature: SceneFeature): boolean;
-  build(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void;
+  build?(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void;
+  /** In place of `build` for what takes long. */
+  steps?(site: TaoyuanSite, group: Object3D, feature: SceneFeature): BuildSteps<unknown>;
 };
 
 // The first row that fits builds the feature.
@@ -58,7 +61,7 @@ const BUILDERS: readonly BuildingRow[] = [
     when: ({ id }) => towerCompoundIds.has(id),
     build: (_, group, feature) => buildTowerCompoundBuilding(group, feature),
   },
-  { when: ({ id }) => id === 'T3', build: (_, group, feature) => buildT3WaveRoof(group, feature) },
+  { when: ({ id }) => id === 'T3', steps: (_, group, feature) => buildT3WaveRoofSteps(group, feature) },
   {
     when: ({ id }) => id === 'MFB',
     build: ({ batchBox }, group, feature) => buildAirportHeadquarters(group, feature, batchBox),
@@ -69,12 +72,18 @@ const BUILDERS: readonly BuildingRow[] = [
     when: ({ id }) => terraceFeatureIds.has(id),
     build: (_, group, feature) => buildObservationTerrace(group, feature),
   },
-  { when: ({ id }) => id === 'T1' || id === 'T2', build: (_, group, feature) => buildTerminalBody(group, feature) },
-  { when: () => true, build: buildGenericBuilding },
+  {
+    when: ({ id }) => id === 'T1' || id === 'T2',
+    steps: (_, group, feature) => buildTerminalBodySteps(group, feature),
+  },
+  { when: () => true, steps: buildGenericBuildingSteps },
 ];
 
-export function buildBuilding(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
-  BUILDERS.find((row) => row.when(feature))!.build(site, group, feature);
+export function* buildBuildingSteps(site: TaoyuanSite, group: Object3D, feature: SceneFeature): BuildSteps<void> {
+  const { build, steps } = BUILDERS.find((row) => row.when(feature))!;
+  build?.(site, group, feature);
+  if (steps) yield* steps(site, group, feature);
+  yield;
 }
 
 /** Mapped buildings that another builder draws. */

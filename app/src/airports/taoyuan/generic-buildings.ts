@@ -1,4 +1,5 @@
 import type { Mesh, Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import type { SceneFeature } from '../../scene/scene-data';
 import { addHangarDoor } from './airfield-details';
 import type { TaoyuanSite } from './build-operations';
@@ -32,16 +33,28 @@ const FRAME = {
 const FINS = { leastEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
 
 /** The body of a building that has no builder of its own: podium, walls, lit floors, roof, frame. */
-export function buildGenericBuilding(site: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
+export const buildGenericBuilding = atOnce(buildGenericBuildingSteps);
+
+export function* buildGenericBuildingSteps(
+  site: TaoyuanSite,
+  group: Object3D,
+  feature: SceneFeature,
+): BuildSteps<void> {
   if (!feature.points || feature.points.length < 3) return;
   const isPassenger = PASSENGER_KINDS.has(feature.kind);
-  if (isPassenger) buildPodium(site, group, feature);
+  if (isPassenger) {
+    buildPodium(site, group, feature);
+    yield;
+  }
   const isLegacy = isPassenger && buildLegacyConcourseGlazing(group, feature, site.mats);
+  if (isPassenger) yield;
   let isFacadeCandidate = false;
   if (!isPassenger) isFacadeCandidate = buildSolidWalls(site, group, feature);
   else if (isLegacy) addFloors(group, feature, [LEGACY_UPPER_FLOOR_Y]);
   else buildCurtainWall(site, group, feature);
+  if (isPassenger) yield;
   buildRoof(site, group, feature, isFacadeCandidate);
+  if (isPassenger) yield;
 
   const edges = outlineEdges(feature.points);
   const roadSide = T3_CONCOURSES.has(feature.id) ? findRoadSideEdge(feature, edges) : undefined;

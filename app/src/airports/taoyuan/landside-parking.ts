@@ -1,4 +1,5 @@
 import { Group, type Material, Mesh } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import { buildPolygonGeometry } from '../../scene/blocks/surface-geometry';
 import type { AirportSceneData, ParkingArea, PlanPoint } from '../../scene/scene-data';
 import type { TaoyuanSite } from './build-operations';
@@ -44,9 +45,11 @@ type CarPark = LandsideOptions & {
 };
 
 /** What lies between the terminals besides roads: green, water and car parks. */
-export function buildLandside(options: LandsideOptions): void {
+export const buildLandside = atOnce(buildLandsideSteps);
+
+export function* buildLandsideSteps(options: LandsideOptions): BuildSteps<void> {
   const { data, groups, features, selectables } = options;
-  addLandCover(options);
+  yield* addLandCover(options);
   if (data.parking.length === 0) return;
   const area = boundsOf(data.parking.map(({ points }) => points));
   const shared = {
@@ -59,19 +62,20 @@ export function buildLandside(options: LandsideOptions): void {
     nearThroughRoad: createRoadProximity(data.roads, area, (span) => isAtGround(span) && !isCarParkRoad(span)),
   };
   for (const parking of data.parking) {
+    yield;
     const group = new Group();
     group.name = parking.name;
     groups.roads.add(group);
     features.set(parking.id, group);
     selectables.push(group);
-    buildCarPark({ ...options, ...shared, parking, group });
+    yield* buildCarPark({ ...options, ...shared, parking, group });
     group.traverse((object) => {
       object.userData.featureId = parking.id;
     });
   }
 }
 
-function addLandCover({ data, groups: { terrain }, polygon }: LandsideOptions): void {
+function* addLandCover({ data, groups: { terrain }, polygon }: LandsideOptions): BuildSteps<void> {
   const materials = new Map(
     Object.entries(LAND_COVER).map(([type, look]) => [type, paletteMaterial(look.color, look)]),
   );
@@ -90,6 +94,7 @@ function addLandCover({ data, groups: { terrain }, polygon }: LandsideOptions): 
     mesh.name = `Disjoint mapped ${type}`;
     mesh.receiveShadow = true;
     terrain.add(mesh);
+    yield;
   }
 }
 
@@ -99,7 +104,7 @@ const isAtGround = ({ road, ya, yb }: RoadSpan): boolean =>
 
 const isCarParkRoad = ({ road }: RoadSpan): boolean => road.parkingSurface === true || road.service === 'parking_aisle';
 
-function buildCarPark(park: CarPark): void {
+function* buildCarPark(park: CarPark): BuildSteps<void> {
   const { data, parking, group, groups, materials, nearAnyRoad, nearThroughRoad } = park;
   group.add(pave(park));
   const strips = parking.annex ? plantParkingStrips(groups.roads, parking, park) : [];
@@ -111,6 +116,7 @@ function buildCarPark(park: CarPark): void {
     closeToRoad: (x, z) => nearThroughRoad(x, z, ROAD_ROOM_M),
   });
   if (parking.id === P3_ID && coachBays) return; // for coaches alone
+  yield;
 
   const isBuilding = parking.type === 'multi-storey';
   if (isBuilding) addDecks(park);
@@ -126,7 +132,9 @@ function buildCarPark(park: CarPark): void {
       !isExcluded(x, z) &&
       (isBuilding || !nearAnyRoad(x, z, ROAD_ROOM_M)),
   );
+  yield;
   addParkedCars(group, chooseCarSpots(stalls, angle, lineY));
+  yield;
   if (stalls.length > 0) group.add(drawStallLines(stalls, materials.lines, lineY));
 }
 

@@ -1,4 +1,5 @@
 import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import { type RoadSegment, registerDrivingSurface } from '../../scene/blocks/road-surfaces';
 import {
   buildPolygonGeometry,
@@ -24,6 +25,7 @@ const ROAD_Y = surfaceLayerHeights.road;
 /** Surfaces no further than this from the usual height are part of the prepared ones. */
 const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
+const POLYGONS_PER_STEP = 100;
 /** The name of their material: the car parks' lamps light them, too. */
 export const CAR_PARK_DRIVES = 'Car park drives';
 
@@ -46,13 +48,15 @@ export function patchT2ForecourtRoads(roads: RoadSegment[]): RoadSegment[] {
 }
 
 /** All roads of the airport, with what makes their levels readable: decks, piers, parapets, walls, portals, paint. */
-export function buildTaoyuanRoads({
+export const buildTaoyuanRoads = atOnce(buildTaoyuanRoadSteps);
+
+export function* buildTaoyuanRoadSteps({
   data,
   groups,
   mats,
   box,
   batchBox,
-}: Pick<TaoyuanSite, 'data' | 'groups' | 'mats' | 'box' | 'batchBox'>): void {
+}: Pick<TaoyuanSite, 'data' | 'groups' | 'mats' | 'box' | 'batchBox'>): BuildSteps<void> {
   const group = new Group();
   group.name = 'Mapped roads · ramps and underground crossings';
   groups.roads.add(group);
@@ -65,14 +69,20 @@ export function buildTaoyuanRoads({
   const layout = data.surfaceLayout;
   if (layout) {
     const { t3_roof: roof, parkingAisles } = layout;
-    const prepared = [preparedSurface(layout.roads, ROAD_Y)];
+    const prepared: BufferGeometry[] = [];
+    for (let first = 0; first < layout.roads.length; first += POLYGONS_PER_STEP) {
+      prepared.push(preparedSurface(layout.roads.slice(first, first + POLYGONS_PER_STEP), ROAD_Y));
+      yield;
+    }
     if (roof?.polygons.length) prepared.push(preparedSurface(roof.polygons, roof.elevation + ROAD_Y));
     for (const surface of prepared) registerDrivingSurface(groups.roads, surface);
     surfaces.push(...prepared);
     parkingSurfaces.push(preparedSurface(parkingAisles, ROAD_Y));
   }
 
+  yield;
   const grid = createRoadGrid(data.roads);
+  yield;
   const paint = createFlatStrips();
   const structures = {
     parent: group,
@@ -94,9 +104,11 @@ export function buildTaoyuanRoads({
     paintLaneDividers(course, grid, paint);
     paintLaneChanges(course, grid, paint);
     buildRoadStructures(course, grid, structures);
+    yield;
   }
 
   addSurface(group, surfaces, mats.road);
+  yield;
   addSurface(group, parkingSurfaces, parkingMaterial);
   addSurface(group, [paint.toGeometry()], mats.white);
   structures.decks.finish();

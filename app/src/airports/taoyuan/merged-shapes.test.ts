@@ -12,7 +12,7 @@ test.each<[string, (shapes: MergedShapes) => void, volume: number]>([
 ])('a %s is closed and faces outward on all sides', (_, draw, volume) => {
   const shapes = createMergedShapes(new Group());
   draw(shapes);
-  const { position, normal } = shapes.finish()[0].geometry.attributes;
+  const { position, normal } = shapes.finish()[0].geometry.toNonIndexed().attributes;
   const triangle = new Triangle();
   const [facing, middle, stored] = [new Vector3(), new Vector3(), new Vector3()];
   let measured = 0;
@@ -34,7 +34,8 @@ test('shapes share one mesh a material, however many there are', () => {
   shapes.box(1, 1, 1, 0, 0, 0, glass);
   const [solid, pane] = shapes.finish();
   expect(group.children).toEqual([solid, pane]);
-  expect(solid.geometry.attributes.position.count).toBe(3600);
+  expect(solid.geometry.index!.count).toBe(100 * 6 * 2 * 3);
+  expect(solid.geometry.attributes.position.count).toBe(100 * 6 * 4); // a face's two triangles share their corners
   solid.geometry.computeBoundingBox();
   expect(solid.geometry.boundingBox!.max.x).toBe(99.5);
   expect([solid.castShadow, pane.castShadow]).toEqual([true, false]);

@@ -1,4 +1,6 @@
 import { BufferAttribute, BufferGeometry, type Material, Mesh, type Object3D, ShapeUtils, Vector2 } from 'three';
+import { compactIndex } from '../../scene/blocks/surface-geometry';
+import { joinArrays } from './build-operations';
 
 export type Point = readonly [x: number, y: number, z: number];
 /** An outline on any face of a building: whatever two directions suit that face. */
@@ -54,6 +56,7 @@ export type TextureRectangle = readonly [left: number, bottom: number, right: nu
 const CHUNK = { first: 96, most: 8192 }; // corners
 const STRUT_SIDES = 6;
 const OPEN_STRUT_RADIUS_M = 0.1; // nobody sees into the end of a thinner bar
+const FLAT = 0.99999; // cosine of the sharpest bend between two triangles that count as one face
 const WHOLE_TEXTURE: TextureRectangle = [0, 0, 1, 1];
 // Corners of the unit cube by number (1: x, 2: y, 4: z), each face counter-clockwise from outside.
 const CUBE_FACES = [
@@ -73,22 +76,12 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     return store;
   };
 
-  const quad: MergedShapes['quad'] = (a, b, c, d, material, uv = WHOLE_TEXTURE) => {
-    const store = storeOf(material);
-    const left = uv[0];
-    const bottom = uv[1];
-    const right = uv[2];
-    const top = uv[3];
-    store.flatTriangle(a, b, c, left, bottom, right, bottom, right, top);
-    store.flatTriangle(a, c, d, left, bottom, right, top, left, top);
-  };
+  const quad: MergedShapes['quad'] = (a, b, c, d, material, uv = WHOLE_TEXTURE) =>
+    storeOf(material).flatQuad(a, b, c, d, uv[0], uv[1], uv[2], uv[3]);
 
   function cube(corners: readonly Point[], material: Material): void {
     const store = storeOf(material);
-    for (const [a, b, c, d] of CUBE_FACES) {
-      store.flatTriangle(corners[a], corners[b], corners[c], 0, 0, 1, 0, 1, 1);
-      store.flatTriangle(corners[a], corners[c], corners[d], 0, 0, 1, 1, 0, 1);
-    }
+    for (const [a, b, c, d] of CUBE_FACES) store.flatQuad(corners[a], corners[b], corners[c], corners[d], 0, 0, 1, 1);
   }
 
   const hexahedron: MergedShapes['hexahedron'] = (corner, material) => {
@@ -133,22 +126,7 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
   };
 
   const add: MergedShapes['add'] = (geometry, material) => {
-    const { position, normal, uv } = geometry.attributes;
-    const store = storeOf(material);
-    const corners = geometry.index?.count ?? position.count;
-    for (let corner = 0; corner < corners; corner++) {
-      const i = geometry.index?.getX(corner) ?? corner;
-      store.vertex(
-        position.getX(i),
-        position.getY(i),
-        position.getZ(i),
-        normal.getX(i),
-        normal.getY(i),
-        normal.getZ(i),
-        uv?.getX(i) ?? 0,
-        uv?.getY(i) ?? 0,
-      );
-    }
+    storeOf(material).copy(geometry);
     geometry.dispose();
   };
 
@@ -174,24 +152,41 @@ type VertexStore = ReturnType<typeof createVertexStore>;
 function createVertexStore() {
   const full: Chunk[] = [];
   let { positions, normals, uvs } = createChunk(CHUNK.first);
-  let count = 0; // in the last chunk
+  let inChunk = 0;
+  let count = 0;
+  let index = new Uint32Array(CHUNK.first * 2);
+  let named = 0;
 
-  function vertex(x: number, y: number, z: number, nx: number, ny: number, nz: number, u: number, v: number): void {
-    if (count * 2 === uvs.length) {
+  /** Returns the corner's number. */
+  function corner(x: number, y: number, z: number, nx: number, ny: number, nz: number, u: number, v: number): number {
+    if (inChunk * 2 === uvs.length) {
       full.push({ positions, normals, uvs });
-      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.most, count * 2)));
-      count = 0;
+      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.most, inChunk * 2)));
+      inChunk = 0;
     }
-    const at = count * 3;
+    const at = inChunk * 3;
     positions[at] = x;
     positions[at + 1] = y;
     positions[at + 2] = z;
     normals[at] = nx;
     normals[at + 1] = ny;
     normals[at + 2] = nz;
-    uvs[count * 2] = u;
-    uvs[count * 2 + 1] = v;
-    count++;
+    uvs[inChunk * 2] = u;
+    uvs[inChunk * 2 + 1] = v;
+    inChunk++;
+    return count++;
+  }
+
+  function triangle(a: number, b: number, c: number): void {
+    if (named + 3 > index.length) {
+      const larger = new Uint32Array(index.length * 2);
+      larger.set(index);
+      index = larger;
+    }
+    index[named] = a;
+    index[named + 1] = b;
+    index[named + 2] = c;
+    named += 3;
   }
 
   function flatTriangle(
@@ -205,12 +200,8 @@ function createVertexStore() {
     uC: number,
     vC: number,
   ): void {
-    const abX = b[0] - a[0];
-    const abY = b[1] - a[1];
-    const abZ = b[2] - a[2];
-    const acX = c[0] - a[0];
-    const acY = c[1] - a[1];
-    const acZ = c[2] - a[2];
+    const [abX, abY, abZ] = [b[0] - a[0], b[1] - a[1], b[2] - a[2]];
+    const [acX, acY, acZ] = [c[0] - a[0], c[1] - a[1], c[2] - a[2]];
     let x = abY * acZ - abZ * acY;
     let y = abZ * acX - abX * acZ;
     let z = abX * acY - abY * acX;
@@ -219,78 +210,141 @@ function createVertexStore() {
     x /= length;
     y /= length;
     z /= length;
-    vertex(a[0], a[1], a[2], x, y, z, uA, vA);
-    vertex(b[0], b[1], b[2], x, y, z, uB, vB);
-    vertex(c[0], c[1], c[2], x, y, z, uC, vC);
+    const first = corner(a[0], a[1], a[2], x, y, z, uA, vA);
+    corner(b[0], b[1], b[2], x, y, z, uB, vB);
+    corner(c[0], c[1], c[2], x, y, z, uC, vC);
+    triangle(first, first + 1, first + 2);
+  }
+
+  /** Two triangles that share their corners, unless the quad is bent. */
+  function flatQuad(
+    a: Point,
+    b: Point,
+    c: Point,
+    d: Point,
+    left: number,
+    bottom: number,
+    right: number,
+    top: number,
+  ): void {
+    const abX = b[0] - a[0];
+    const abY = b[1] - a[1];
+    const abZ = b[2] - a[2];
+    const acX = c[0] - a[0];
+    const acY = c[1] - a[1];
+    const acZ = c[2] - a[2];
+    const adX = d[0] - a[0];
+    const adY = d[1] - a[1];
+    const adZ = d[2] - a[2];
+    let x = abY * acZ - abZ * acY;
+    let y = abZ * acX - abX * acZ;
+    let z = abX * acY - abY * acX;
+    const otherX = acY * adZ - acZ * adY;
+    const otherY = acZ * adX - acX * adZ;
+    const otherZ = acX * adY - acY * adX;
+    const length = Math.sqrt(x * x + y * y + z * z);
+    const otherLength = Math.sqrt(otherX * otherX + otherY * otherY + otherZ * otherZ);
+    const alike = x * otherX + y * otherY + z * otherZ;
+    if (length === 0 || otherLength === 0 || alike < FLAT * length * otherLength) {
+      flatTriangle(a, b, c, left, bottom, right, bottom, right, top);
+      flatTriangle(a, c, d, left, bottom, right, top, left, top);
+      return;
+    }
+    x /= length;
+    y /= length;
+    z /= length;
+    const first = corner(a[0], a[1], a[2], x, y, z, left, bottom);
+    corner(b[0], b[1], b[2], x, y, z, right, bottom);
+    corner(c[0], c[1], c[2], x, y, z, right, top);
+    corner(d[0], d[1], d[2], x, y, z, left, top);
+    triangle(first, first + 1, first + 2);
+    triangle(first, first + 2, first + 3);
   }
 
   function tube(a: Point, b: Point, radiusA: number, radiusB: number, sides: number, closed: boolean): void {
     const [ax, ay, az] = a;
     const [bx, by, bz] = b;
-    const long = Math.sqrt((bx - ax) ** 2 + (by - ay) ** 2 + (bz - az) ** 2) || 1;
-    const alongX = (bx - ax) / long;
-    const alongY = (by - ay) / long;
-    const alongZ = (bz - az) / long;
-    // two directions across the tube: what is upright of it, or of x where the tube itself is upright
+    const length = Math.sqrt((bx - ax) ** 2 + (by - ay) ** 2 + (bz - az) ** 2) || 1;
+    const alongX = (bx - ax) / length;
+    const alongY = (by - ay) / length;
+    const alongZ = (bz - az) / length;
+    // the first direction across is as upright as it can be; across an upright tube it is that of x
     const isUpright = Math.abs(alongY) > 0.9;
     const lean = isUpright ? alongX : alongY;
     let acrossX = (isUpright ? 1 : 0) - alongX * lean;
     let acrossY = (isUpright ? 0 : 1) - alongY * lean;
     let acrossZ = -alongZ * lean;
-    const wide = Math.sqrt(acrossX ** 2 + acrossY ** 2 + acrossZ ** 2) || 1;
-    acrossX /= wide;
-    acrossY /= wide;
-    acrossZ /= wide;
+    const reach = Math.sqrt(acrossX ** 2 + acrossY ** 2 + acrossZ ** 2) || 1;
+    acrossX /= reach;
+    acrossY /= reach;
+    acrossZ /= reach;
     const thirdX = alongY * acrossZ - alongZ * acrossY;
     const thirdY = alongZ * acrossX - alongX * acrossZ;
     const thirdZ = alongX * acrossY - alongY * acrossX;
 
-    let x0 = acrossX;
-    let y0 = acrossY;
-    let z0 = acrossZ;
+    const wall = count;
+    const caps = wall + 2 * (sides + 1);
+    for (let side = 0; side <= sides; side++) {
+      const cos = Math.cos((side / sides) * Math.PI * 2);
+      const sin = Math.sin((side / sides) * Math.PI * 2);
+      const x = acrossX * cos + thirdX * sin;
+      const y = acrossY * cos + thirdY * sin;
+      const z = acrossZ * cos + thirdZ * sin;
+      corner(ax + x * radiusA, ay + y * radiusA, az + z * radiusA, x, y, z, side / sides, 0);
+      corner(bx + x * radiusB, by + y * radiusB, bz + z * radiusB, x, y, z, side / sides, 1);
+      if (side === sides) continue;
+      const next = wall + 2 * side;
+      triangle(next, next + 2, next + 3);
+      triangle(next, next + 3, next + 1);
+    }
+    if (!closed) return;
     for (let side = 0; side < sides; side++) {
-      const cos = Math.cos(((side + 1) / sides) * Math.PI * 2);
-      const sin = Math.sin(((side + 1) / sides) * Math.PI * 2);
-      const x1 = acrossX * cos + thirdX * sin;
-      const y1 = acrossY * cos + thirdY * sin;
-      const z1 = acrossZ * cos + thirdZ * sin;
-      const u0 = side / sides;
-      const u1 = (side + 1) / sides;
-      vertex(ax + x0 * radiusA, ay + y0 * radiusA, az + z0 * radiusA, x0, y0, z0, u0, 0);
-      vertex(ax + x1 * radiusA, ay + y1 * radiusA, az + z1 * radiusA, x1, y1, z1, u1, 0);
-      vertex(bx + x1 * radiusB, by + y1 * radiusB, bz + z1 * radiusB, x1, y1, z1, u1, 1);
-      vertex(ax + x0 * radiusA, ay + y0 * radiusA, az + z0 * radiusA, x0, y0, z0, u0, 0);
-      vertex(bx + x1 * radiusB, by + y1 * radiusB, bz + z1 * radiusB, x1, y1, z1, u1, 1);
-      vertex(bx + x0 * radiusB, by + y0 * radiusB, bz + z0 * radiusB, x0, y0, z0, u0, 1);
-      if (closed) {
-        vertex(ax, ay, az, -alongX, -alongY, -alongZ, u0, 0);
-        vertex(ax + x1 * radiusA, ay + y1 * radiusA, az + z1 * radiusA, -alongX, -alongY, -alongZ, u0, 0);
-        vertex(ax + x0 * radiusA, ay + y0 * radiusA, az + z0 * radiusA, -alongX, -alongY, -alongZ, u0, 0);
-        vertex(bx, by, bz, alongX, alongY, alongZ, u0, 1);
-        vertex(bx + x0 * radiusB, by + y0 * radiusB, bz + z0 * radiusB, alongX, alongY, alongZ, u0, 1);
-        vertex(bx + x1 * radiusB, by + y1 * radiusB, bz + z1 * radiusB, alongX, alongY, alongZ, u0, 1);
-      }
-      x0 = x1;
-      y0 = y1;
-      z0 = z1;
+      const cos = Math.cos((side / sides) * Math.PI * 2);
+      const sin = Math.sin((side / sides) * Math.PI * 2);
+      const x = acrossX * cos + thirdX * sin;
+      const y = acrossY * cos + thirdY * sin;
+      const z = acrossZ * cos + thirdZ * sin;
+      corner(ax + x * radiusA, ay + y * radiusA, az + z * radiusA, -alongX, -alongY, -alongZ, side / sides, 0);
+      corner(bx + x * radiusB, by + y * radiusB, bz + z * radiusB, alongX, alongY, alongZ, side / sides, 1);
+      if (side < 2) continue;
+      triangle(caps, caps + 2 * side, caps + 2 * side - 2);
+      triangle(caps + 1, caps + 2 * side - 1, caps + 2 * side + 1);
+    }
+  }
+
+  function copy({ attributes, index: order }: BufferGeometry): void {
+    const { array: places } = attributes.position;
+    const { array: facing } = attributes.normal;
+    const picture = attributes.uv?.array;
+    const first = count;
+    for (let i = 0, at = 0; i < attributes.position.count; i++, at += 3) {
+      const [u, v] = picture ? [picture[i * 2], picture[i * 2 + 1]] : [0, 0];
+      corner(places[at], places[at + 1], places[at + 2], facing[at], facing[at + 1], facing[at + 2], u, v);
+    }
+    const corners = order?.array;
+    const last = order?.count ?? attributes.position.count;
+    for (let i = 0; i < last; i += 3) {
+      if (corners) triangle(first + corners[i], first + corners[i + 1], first + corners[i + 2]);
+      else triangle(first + i, first + i + 1, first + i + 2);
     }
   }
 
   function toGeometry(): BufferGeometry {
     const last = {
-      positions: positions.subarray(0, count * 3),
-      normals: normals.subarray(0, count * 3),
-      uvs: uvs.subarray(0, count * 2),
+      positions: positions.subarray(0, inChunk * 3),
+      normals: normals.subarray(0, inChunk * 3),
+      uvs: uvs.subarray(0, inChunk * 2),
     };
     const chunks = [...full, last];
     const geometry = new BufferGeometry();
-    geometry.setAttribute('position', new BufferAttribute(joined(chunks.map((chunk) => chunk.positions)), 3));
-    geometry.setAttribute('normal', new BufferAttribute(joined(chunks.map((chunk) => chunk.normals)), 3));
-    geometry.setAttribute('uv', new BufferAttribute(joined(chunks.map((chunk) => chunk.uvs)), 2));
+    geometry.setAttribute('position', new BufferAttribute(joinArrays(chunks.map((chunk) => chunk.positions)), 3));
+    geometry.setAttribute('normal', new BufferAttribute(joinArrays(chunks.map((chunk) => chunk.normals)), 3));
+    geometry.setAttribute('uv', new BufferAttribute(joinArrays(chunks.map((chunk) => chunk.uvs)), 2));
+    geometry.setIndex(compactIndex(index.subarray(0, named), count));
     return geometry;
   }
 
-  return { vertex, flatTriangle, tube, toGeometry };
+  return { flatTriangle, flatQuad, tube, copy, toGeometry };
 }
 
 type Chunk = ReturnType<typeof createChunk>;
@@ -300,13 +354,3 @@ const createChunk = (corners: number) => ({
   normals: new Float32Array(corners * 3),
   uvs: new Float32Array(corners * 2),
 });
-
-function joined(parts: readonly Float32Array[]): Float32Array {
-  const whole = new Float32Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    whole.set(part, at);
-    at += part.length;
-  }
-  return whole;
-}

@@ -1,4 +1,5 @@
 import { DoubleSide, ExtrudeGeometry, Group, type Mesh, Shape } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import type { DistanceFlags } from '../../scene/distance-culling';
 import { addInteriorFloors, createInteriorLightMaterial } from './interior-floors';
@@ -35,7 +36,9 @@ export function t1RoofHeight(x: number): number {
 type T1Materials = ReturnType<typeof createT1Materials>;
 type T1Tools = MergedShapes & { mats: T1Materials };
 
-export function buildT1Terminal(featureId: string): Group {
+export const buildT1Terminal = atOnce(buildT1TerminalSteps);
+
+export function* buildT1TerminalSteps(featureId: string): BuildSteps<Group> {
   const root = new Group();
   root.name = 'T1 · 懸鏈屋頂與外擴翼棚';
   const mats = createT1Materials();
@@ -44,13 +47,17 @@ export function buildT1Terminal(featureId: string): Group {
 
   shapes.box(162, 6.4, 208.8, 1, 3.4, 0, mats.stone);
   buildInterior(root, tools);
+  yield;
   buildCentralRoof(tools);
   for (const side of SIDES) {
+    yield;
     buildWingCanopy(tools, side);
+    yield;
     buildEndWall(tools, side);
     buildLongSide(tools, side);
   }
   buildKerb(tools);
+  yield;
 
   const flat = new Set([mats.seam, mats.frame, mats.white, mats.steel]);
   const unshaded = new Set([mats.seam, mats.frame, mats.glass]);

@@ -1,4 +1,5 @@
 import { Group, Mesh } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import { extrudeOutline } from './build-operations';
 import type { Point } from './merged-shapes';
 import { buildCoachStation, buildP3Face } from './t2-coach-station';
@@ -25,7 +26,9 @@ import { buildT2Wings } from './t2-wings';
 export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
 /** Terminal 2 in its own frame: always the same, built from fixed dimensions. */
-export function buildT2Terminal(): T2Terminal {
+export const buildT2Terminal = atOnce(buildT2TerminalSteps);
+
+export function* buildT2TerminalSteps(): BuildSteps<T2Terminal> {
   const root = namedGroup('T2 · 寬十字屋頂、折收鋼構與落地 APM 站');
   const original = namedGroup('原主體 · 肥十字屋頂');
   const expansion = namedGroup('兩側擴建翼樓');
@@ -36,22 +39,33 @@ export function buildT2Terminal(): T2Terminal {
 
   buildMainRoof(body);
   buildUpperRoof(body);
+  yield;
   buildUpperGlassRing(body);
-  const supports = SIDES.flatMap((side) => {
+  yield;
+  const supports: SkirtSupport[] = [];
+  for (const side of SIDES) {
     buildSkirt(body, side);
-    return buildSkirtSupports(body, side);
-  });
+    supports.push(...buildSkirtSupports(body, side));
+    yield;
+  }
   for (const side of SIDES) buildCrossArm(body, side);
+  yield;
   buildP3Face(body);
+  yield;
   buildCoachStation(body);
+  yield;
   buildP4Face(body);
   buildDepartureDeck(body);
+  yield;
   buildShoulderTrusses(body);
   const { observationFacades, podiumPortals } = buildT2Wings(wings);
+  yield;
   buildEndBlock(body);
   buildP4Annex(body);
   buildP4Link(body);
+  yield;
   body.finish();
+  yield;
   wings.finish();
   buildT2Frontage(root);
 

@@ -1,4 +1,5 @@
 import { DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import type { SceneFeature } from '../../scene/scene-data';
 import { addInteriorFloors } from './interior-floors';
@@ -28,7 +29,9 @@ type T3Materials = ReturnType<typeof createT3Materials>;
 type T3Tools = MergedShapes & { mats: T3Materials };
 
 /** The hall as planned. Its dimensions are fixed; the feature's outline plays no part. */
-export function buildT3WaveRoof(group: Object3D, feature: SceneFeature): void {
+export const buildT3WaveRoof = atOnce(buildT3WaveRoofSteps);
+
+export function* buildT3WaveRoofSteps(group: Object3D, feature: SceneFeature): BuildSteps<void> {
   const hall = placeInTerminalFrame(new Group(), 'T3');
   hall.name = '第三航廈 · 密集銀白波浪屋頂與通透端面';
   group.add(hall);
@@ -38,13 +41,17 @@ export function buildT3WaveRoof(group: Object3D, feature: SceneFeature): void {
 
   shapes.box(459, 5.6, 255, 0, 2.8, 0, mats.base);
   buildFloors(hall);
+  yield;
   buildT3CloudCeiling(hall, t3RoofHeight, feature.id);
-  buildRoof(tools);
+  yield;
+  yield* buildRoof(tools);
   buildWalls(tools);
+  yield;
   buildTreeColumns(tools);
   buildEdgeTrusses(tools);
   buildEndPortals(tools);
 
+  yield;
   const casting = new Set<unknown>([mats.roof, mats.ribs, mats.base]);
   for (const mesh of shapes.finish()) {
     mesh.castShadow = casting.has(mesh.material);
@@ -92,7 +99,7 @@ function buildFloors(hall: Group): void {
 }
 
 /** A skin under raised ribs that leave a strip of it in sight between them. */
-function buildRoof({ add, quad, mats }: T3Tools): void {
+function* buildRoof({ add, quad, mats }: T3Tools): BuildSteps<void> {
   const [z0, z1] = [-ROOF.halfDepth, ROOF.halfDepth];
   const skin = { x0: -233.7, x1: 233.7, z0, z1, segmentsX: 160, segmentsZ: 48 };
   add(
@@ -100,6 +107,7 @@ function buildRoof({ add, quad, mats }: T3Tools): void {
     mats.roof,
   );
   for (let middle = RIB.first; middle < RIB.last; middle += RIB.every) {
+    yield;
     const [x0, x1] = [middle - RIB.halfWidth, middle + RIB.halfWidth];
     const crowned = (x: number, z: number) =>
       t3RoofHeight(x, z) + RIB.crown * Math.cos((Math.PI * (x - middle)) / (2 * RIB.halfWidth));

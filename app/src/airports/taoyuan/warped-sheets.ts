@@ -1,4 +1,5 @@
-import { type BufferGeometry, type Material, PlaneGeometry } from 'three';
+import { BufferAttribute, BufferGeometry, type Material } from 'three';
+import { smoothNormals } from '../../scene/blocks/surface-geometry';
 import type { MergedShapes, Point } from './merged-shapes';
 
 /** A rectangle in the plan and how finely it is cut along each axis. Metres. */
@@ -10,12 +11,33 @@ export function warpedGrid(
   { x0, x1, z0, z1, segmentsX, segmentsZ }: SheetPlan,
   height: HeightFunction,
 ): BufferGeometry {
-  const grid = new PlaneGeometry(x1 - x0, z1 - z0, segmentsX, segmentsZ)
-    .rotateX(-Math.PI / 2)
-    .translate((x0 + x1) / 2, 0, (z0 + z1) / 2);
-  const { position } = grid.attributes;
-  for (let i = 0; i < position.count; i++) position.setY(i, height(position.getX(i), position.getZ(i)));
-  grid.computeVertexNormals();
+  const columns = segmentsX + 1;
+  const positions = new Float32Array(columns * (segmentsZ + 1) * 3);
+  const uvs = new Float32Array(columns * (segmentsZ + 1) * 2);
+  const index = new Uint32Array(segmentsX * segmentsZ * 6);
+  let used = 0;
+  for (let row = 0, corner = 0; row <= segmentsZ; row++) {
+    const z = z0 + ((z1 - z0) * row) / segmentsZ;
+    for (let column = 0; column < columns; column++, corner++) {
+      const x = x0 + ((x1 - x0) * column) / segmentsX;
+      positions[corner * 3] = x;
+      positions[corner * 3 + 1] = height(x, z);
+      positions[corner * 3 + 2] = z;
+      uvs[corner * 2] = column / segmentsX;
+      uvs[corner * 2 + 1] = 1 - row / segmentsZ;
+      if (row === segmentsZ || column === segmentsX) continue;
+      index[used] = corner;
+      index[used + 1] = index[used + 3] = corner + columns;
+      index[used + 2] = index[used + 5] = corner + 1;
+      index[used + 4] = corner + columns + 1;
+      used += 6;
+    }
+  }
+  const grid = new BufferGeometry();
+  grid.setAttribute('position', new BufferAttribute(positions, 3));
+  grid.setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3));
+  grid.setAttribute('uv', new BufferAttribute(uvs, 2));
+  grid.setIndex(new BufferAttribute(index, 1));
   return grid;
 }
 

@@ -1,27 +1,28 @@
 import { buildKaohsiung } from '../../airports/kaohsiung/build-kaohsiung';
 import { buildSongshan } from '../../airports/songshan/build-songshan';
-import { buildTaoyuan } from '../../airports/taoyuan/build-taoyuan';
+import { buildTaoyuanSteps } from '../../airports/taoyuan/build-taoyuan';
+import { finishInSlices } from '../blocks/build-steps';
 import type { SceneBuilderName } from '../capabilities';
 import { requireProvider } from '../providers';
 import type { AirportSceneData } from '../scene-data';
 import type { SceneInputs } from '../scene-inputs';
-import type { SceneBuilder, SceneModel } from '../scene-model';
+import type { SceneModel } from '../scene-model';
 
-type AnyBuilder = SceneBuilder<AirportSceneData, object>;
+type AnyBuilder = (data: AirportSceneData, options?: object) => SceneModel | Promise<SceneModel>;
 
 /** Throws the sentence for the page when the airport's scene cannot be built. */
-export function chooseBuilder(inputs: SceneInputs): () => SceneModel {
+export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
   const builders: Record<SceneBuilderName, AnyBuilder | undefined> = {
-    taoyuan: buildTaoyuan as AnyBuilder,
+    taoyuan: (data) => finishInSlices(buildTaoyuanSteps(data)), // seconds on a phone: the loading screen moves on
     songshan: buildSongshan,
     kaohsiung: buildKaohsiung,
     taichung: inputs.taichung?.buildTaichung,
   };
   const build = requireProvider(inputs.capabilities.scene_builder, builders, '機場建模器');
-  return () => {
+  return async () => {
     const start = performance.now();
-    const model = build(inputs.data, builderOptions(inputs));
-    performance.measure('build the airport', { start }); // it runs in one piece: the bench keeps it in view
+    const model = await build(inputs.data, builderOptions(inputs));
+    performance.measure('build the airport', { start }); // the bench keeps it in view
     return model;
   };
 }

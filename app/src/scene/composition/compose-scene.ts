@@ -47,7 +47,7 @@ export type ComposeOptions = {
   inputs: SceneInputs;
   stage: SceneStage;
   featureIndex: Map<string, SceneFeature>;
-  build(): SceneModel;
+  build(): Promise<SceneModel>;
   status: SceneLoadStatus;
   towerPreparation: TowerPreparationSession | undefined;
 };
@@ -80,7 +80,7 @@ export async function composeScene({
     },
   );
 
-  const model = build();
+  const model = await build();
   const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };
   const { standLayout } = attachToModel(foundation);
   const context = createSceneContext(foundation);
