@@ -5,6 +5,7 @@ import {
   buildApronMasts,
   planGateFloodlightPool,
 } from '../../scene/blocks/apron-floodlight-pools';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import { createSoftLights, type SoftLightSource } from '../../scene/blocks/soft-lights';
 import type { AirportSceneData, PlanPoint, SceneFeature, Taxiway } from '../../scene/scene-data';
 import type { SceneModel } from '../../scene/scene-model';
@@ -30,9 +31,14 @@ export type AirfieldNightLightOptions = {
 };
 
 /** Everything that lights the airfield at night; dark until `night(true)`. */
-export function addAirfieldNightLights({ data, groups, features, apronMaterials }: AirfieldNightLightOptions): {
-  night(on: boolean): void;
-} {
+export const addAirfieldNightLights = atOnce(addAirfieldNightLightSteps);
+
+export function* addAirfieldNightLightSteps({
+  data,
+  groups,
+  features,
+  apronMaterials,
+}: AirfieldNightLightOptions): BuildSteps<{ night(on: boolean): void }> {
   const runways = data.features.filter((feature) => feature.kind === 'runway' && (feature.points?.length ?? 0) > 1);
   const strips = runways.map(runwayLine);
   const lights = new Group();
@@ -47,10 +53,12 @@ export function addAirfieldNightLights({ data, groups, features, apronMaterials 
     }),
   );
   groups.airfield.add(lights);
+  yield;
 
   const switches: ((on: boolean) => void)[] = [];
   const shown: Object3D[] = [lights];
   const pools = planPools(data);
+  yield;
   apronMaterials.forEach((material, i) => {
     const planned = i === 1;
     switches.push(
@@ -68,6 +76,7 @@ export function addAirfieldNightLights({ data, groups, features, apronMaterials 
       pools.filter((pool) => pool.concourse === concourse),
     );
     switches.push(masts.night);
+    yield;
   }
   for (const build of [lightT2Arrivals, lightT1Roof]) {
     const group = build(features);

@@ -8,12 +8,12 @@ import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/scen
 import type { SceneModel } from '../../scene/scene-model';
 import { buildT1BusStation } from '../../transit/t1-bus-station';
 import { addRunwayEdgeLights, buildTaoyuanRunwayEndPaving } from './airfield-details';
-import { addAirfieldNightLights } from './airfield-lights';
+import { addAirfieldNightLightSteps } from './airfield-lights';
 import { createBuildOperations, type TaoyuanSite } from './build-operations';
 import { BUILDING_KINDS, buildBuildingSteps, findReplacedBuildings } from './dispatch-table';
 import { plantForecourtTrees } from './forecourt-trees';
 import { buildAprons, buildStands, buildTaxiways, buildTerrain } from './ground-surfaces';
-import { buildGateGroups, buildJetBridges } from './jet-bridges';
+import { buildGateGroups, buildJetBridgeSteps } from './jet-bridges';
 import { buildLandsideSteps } from './landside-parking';
 import { buildTaoyuanRoadSteps, patchT2ForecourtRoads } from './mapped-roads';
 import { applyTransparentGlazing, collectNightMaterials, switchNightGlow } from './night-glow';
@@ -67,8 +67,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   yield;
   buildRunways(site);
   yield* buildBuildings(site);
-  buildJetBridges(site);
-  yield;
+  yield* buildJetBridgeSteps(site);
   buildGateGroups(site);
   yield;
   groups.buildings.traverse((object) => {
@@ -82,7 +81,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
 
   yield;
   const nightMaterials = collectNightMaterials(root); // before the lights come, which switch their own
-  const airfieldLights = addAirfieldNightLights({
+  const airfieldLights = yield* addAirfieldNightLightSteps({
     data: { ...data, features: data.features.map(displacedInPointOrder) },
     groups,
     features: site.features,

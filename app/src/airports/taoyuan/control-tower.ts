@@ -9,6 +9,7 @@ import {
   type Object3D,
   SphereGeometry,
 } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import type { DistanceFlags } from '../../scene/distance-culling';
 import type { SceneFeature } from '../../scene/scene-data';
@@ -41,7 +42,9 @@ type TowerMaterials = ReturnType<typeof createTowerMaterials>;
 type TowerTools = MergedShapes & { mats: TowerMaterials };
 
 /** The new control tower. `bearing` is the airport's, in degrees. */
-export function buildControlTower(group: Object3D, feature: SceneFeature, bearing = 53): Group {
+export const buildControlTower = atOnce(buildControlTowerSteps);
+
+export function* buildControlTowerSteps(group: Object3D, feature: SceneFeature, bearing = 53): BuildSteps<Group> {
   const tower = new Group();
   tower.name = '新塔臺 · 對稱灰面、雙層窗帶與外傾管制室';
   tower.position.set(feature.center[0], 0, feature.center[1]);
@@ -51,10 +54,12 @@ export function buildControlTower(group: Object3D, feature: SceneFeature, bearin
   const mats = createTowerMaterials();
   const shapes = createMergedShapes(tower);
   const tools: TowerTools = { ...shapes, mats };
-  buildLattice(tools);
+  yield* buildLattice(tools);
   buildCab(tools);
+  yield;
   const shaft = new Mesh(shaftGeometry(), [mats.concrete, mats.greyFace, mats.bandGlass]);
   tower.add(shaft);
+  yield;
   for (const mesh of [shaft, ...shapes.finish()]) {
     mesh.castShadow = mesh.material !== mats.cabGlass;
     mesh.receiveShadow = false;
@@ -64,6 +69,7 @@ export function buildControlTower(group: Object3D, feature: SceneFeature, bearin
     if (mesh.material === mats.cabFrame) flags.maxDistance = CAB_FRAME_SEEN_M;
   }
 
+  yield;
   addInteriorFloors(tower, ellipse(10.7, 9.5), 44.3, 56.8, [49.7, 53]);
   addInteriorFloors(tower, ellipse(10.6, 9.4), 57.6, 61.9);
   return tower;
@@ -135,17 +141,19 @@ function shaftGeometry(): BufferGeometry {
 }
 
 /** Thin rods over the grey face, and the mullions of the window bands. */
-function buildLattice({ strut, mats }: TowerTools): void {
+function* buildLattice({ strut, mats }: TowerTools): BuildSteps<void> {
   const { firstRing, ringEvery, rodRadius, offset, mullionRadius, mullionOffset } = LATTICE;
   const rod = (a: Point, b: Point) => strut(a, b, rodRadius, mats.lattice, THIN_BAR_SIDES);
   for (let height = firstRing; height < SHAFT.height; height += ringEvery) {
     if (isInBand(height)) continue;
+    yield;
     for (let segment = 0; segment < SHAFT.segments; segment++) {
       if (!isOnGreyFace(height, angleAt(segment + 0.5))) continue;
       rod(shaftPoint(height, angleAt(segment), offset), shaftPoint(height, angleAt(segment + 1), offset));
     }
   }
   for (let segment = 0; segment < SHAFT.segments; segment += 4) {
+    yield;
     const angle = angleAt(segment);
     for (let height = 1; height < SHAFT.height; height++) {
       if (isInBand(height + 0.5) || !isOnGreyFace(height + 0.5, angle)) continue;

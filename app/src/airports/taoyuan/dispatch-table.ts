@@ -4,7 +4,7 @@ import type { AirportSceneData, SceneFeature } from '../../scene/scene-data';
 import { buildAirportHeadquarters } from './airport-headquarters';
 import type { TaoyuanSite } from './build-operations';
 import { buildCanopy } from './canopies';
-import { buildControlTower } from './control-tower';
+import { buildControlTowerSteps } from './control-tower';
 import { buildGenericBuildingSteps } from './generic-buildings';
 import { buildT3LinkBridge } from './link-bridges';
 import { buildObservationTerrace } from './observation-terraces';
@@ -55,7 +55,7 @@ const BUILDERS: readonly BuildingRow[] = [
   { when: ({ id, structure }) => structure === 'driveway-canopy' || id === LONE_CANOPY_ID, build: buildCanopy },
   {
     when: ({ kind }) => kind === 'tower',
-    build: ({ data }, group, feature) => buildControlTower(group, feature, data.meta.bearing),
+    steps: ({ data }, group, feature) => buildControlTowerSteps(group, feature, data.meta.bearing),
   },
   {
     when: ({ id }) => towerCompoundIds.has(id),

@@ -1,6 +1,7 @@
 import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasicMaterial } from 'three';
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../aircraft/taoyuan-gate-plans';
 import { bridgePointKey, bridgeSegmentKey } from '../../scene/blocks/bridge-keys';
+import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import { surfaceLayerHeights } from '../../scene/blocks/surface-geometry';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/scene-data';
 import type { TaoyuanSite } from './build-operations';
@@ -27,7 +28,9 @@ type BridgeParts = {
 };
 
 /** The mapped bridges as fixed chains of tunnels. Those that move hide the ends that they replace. */
-export function buildJetBridges(site: TaoyuanSite): void {
+export const buildJetBridges = atOnce(buildJetBridgeSteps);
+
+export function* buildJetBridgeSteps(site: TaoyuanSite): BuildSteps<void> {
   const { data, groups, mats, planned, selectables } = site;
   const rotunda = new CylinderGeometry(ROTUNDA.radius, ROTUNDA.radius, ROTUNDA.height, ROTUNDA.sides);
   const rotundaRoof = new CylinderGeometry(
@@ -60,6 +63,7 @@ export function buildJetBridges(site: TaoyuanSite): void {
       object.userData.featureId = gate.id;
     });
     selectables.push(group);
+    yield;
   }
 }
 

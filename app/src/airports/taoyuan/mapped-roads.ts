@@ -110,9 +110,12 @@ export function* buildTaoyuanRoadSteps({
   addSurface(group, surfaces, mats.road);
   yield;
   addSurface(group, parkingSurfaces, parkingMaterial);
+  yield;
   addSurface(group, [paint.toGeometry()], mats.white);
+  yield;
   structures.decks.finish();
   structures.walls.finish();
+  yield;
 }
 
 function preparedSurface(polygons: PolygonSet, height: number): BufferGeometry {

@@ -37,11 +37,12 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
       const [a, b] = [road.points[i - 1], road.points[i]];
       const span: RoadSpan = { road, a, b, ya: heights[i - 1], yb: heights[i], width };
       if (i === 1 || i === last) ends.push(span);
-      for (const key of cellsAlong(a, b, width / 2 + MARGIN_M)) {
+      const enter = (key: number) => {
         const cell = cells.get(key);
         if (cell) cell.push(span);
         else cells.set(key, [span]);
-      }
+      };
+      visitCells(a, b, width / 2 + MARGIN_M, enter);
     }
   }
   for (const span of ends) {
@@ -82,9 +83,9 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
 
   function spansAlong(a: PlanPoint, b: PlanPoint, margin: number): Set<RoadSpan> {
     const found = new Set<RoadSpan>();
-    for (const key of cellsAlong(a, b, margin)) {
+    visitCells(a, b, margin, (key) => {
       for (const span of cells.get(key) ?? NONE) found.add(span);
-    }
+    });
     return found;
   }
 
@@ -144,22 +145,20 @@ function cellKey(column: number, row: number): number {
 }
 
 /** The cells that lie within `margin` of a line. */
-function cellsAlong(a: PlanPoint, b: PlanPoint, margin: number): number[] {
+function visitCells(a: PlanPoint, b: PlanPoint, margin: number, visit: (key: number) => void): void {
   const firstColumn = Math.floor((Math.min(a[0], b[0]) - margin) / CELL_M);
   const lastColumn = Math.floor((Math.max(a[0], b[0]) + margin) / CELL_M);
   const firstRow = Math.floor((Math.min(a[1], b[1]) - margin) / CELL_M);
   const lastRow = Math.floor((Math.max(a[1], b[1]) + margin) / CELL_M);
   const isLong = lastColumn > firstColumn + 1 && lastRow > firstRow + 1;
   const reach = CELL_M * Math.SQRT1_2 + margin;
-  const keys: number[] = [];
   for (let column = firstColumn; column <= lastColumn; column++) {
     for (let row = firstRow; row <= lastRow; row++) {
       // a long slanting road would enter every cell of a wide field
       if (isLong && distanceToSegment(a, b, (column + 0.5) * CELL_M, (row + 0.5) * CELL_M) > reach) continue;
-      keys.push(cellKey(column, row));
+      visit(cellKey(column, row));
     }
   }
-  return keys;
 }
 
 function heightAt(span: RoadSpan, t: number): number {
