@@ -2,6 +2,8 @@ import { MathUtils } from 'three';
 
 /** A wrong server clock moves the page no further than this from the device's. */
 const MAX_OFFSET_S = 15;
+/** Servers tell whole seconds, and answers take their time: to follow each of them would stop and start the scene. */
+const UNSURE_S = 1.5;
 
 export type PageClock = {
   /** Unix seconds, as the server counts them. */
@@ -15,7 +17,8 @@ export function createPageClock(deviceNow = () => Date.now() / 1000): PageClock 
   return {
     now: () => deviceNow() + offset,
     follow(serverTime) {
-      offset = MathUtils.clamp(serverTime - deviceNow(), -MAX_OFFSET_S, MAX_OFFSET_S);
+      const next = MathUtils.clamp(serverTime - deviceNow(), -MAX_OFFSET_S, MAX_OFFSET_S);
+      if (Math.abs(next - offset) > UNSURE_S) offset = next;
     },
   };
 }

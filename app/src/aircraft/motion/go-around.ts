@@ -171,10 +171,11 @@ export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>):
 
 /** An aircraft that climbs away is no longer on its way to a stand. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
+  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0;
   aircraft.groundContinuation = undefined;
   if (aircraft.runwayLifecycle) return;
   aircraft.landingSimulation = undefined;
-  aircraft.motionJoin = undefined;
+  if (wasTaxiing) aircraft.motionJoin = undefined; // in the air it goes on: the aircraft would jump
 }

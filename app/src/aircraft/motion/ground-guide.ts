@@ -2,7 +2,8 @@ import { MathUtils } from 'three';
 import { distanceToSegment, nearestOnSegment } from '../../airports/taoyuan/plan-functions';
 import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import { type AircraftPose, copyPose, createPose } from './aircraft-pose';
-import { createGuideLines, type GuideRoute, type GuideSegment, measured } from './guide-lines';
+import { createGuideLines, type GuideRoute, type GuideSegment } from './guide-lines';
+import { driftOf, offsetLeft, settlingTime } from './join-curve';
 import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from './motion-units';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
 import { taxiTurnRadius } from './path-fillets';
@@ -46,6 +47,8 @@ const ROLL = {
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
   behindM: 250, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
+  joinsS: 4,
+  joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
   nose: MathUtils.degToRad(15),
   turnPerS: MathUtils.degToRad(3),
 };
@@ -67,6 +70,19 @@ const GIVE_UP_S = 30;
 // Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
 const SIDEWAYS_PER_M = 0.25;
 const TURN_PER_S = 0.5; // rad
+/** The nose turns with the wheels; what is left of a turn at the end goes by unseen. Radians. */
+const TURN = { perM: 0.12, standing: 0.01 };
+
+/** How an aircraft that is drawn elsewhere comes to its place on the runway. Render time, seconds, metres, m/s. */
+type RollJoin = {
+  /** The frame drawn last. */
+  time: number;
+  at: number;
+  away: PlanPoint;
+  drift: PlanPoint;
+  duration: number;
+  settles: number;
+};
 
 type Between = { from: ObservationSample; to: ObservationSample };
 type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
@@ -81,7 +97,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   /** Aircraft for which there was no way, and since when. */
   const refused = new WeakMap<ObservedAircraft, Between & { since: number; until: number }>();
 
-  const offsets = new WeakMap<ObservedAircraft, { time: number; away: [number, number] }>();
+  const joins = new WeakMap<ObservedAircraft, RollJoin>();
 
   /** False when the aircraft is not between two reports that belong together. */
   function findReports(history: readonly ObservationSample[], time: number): boolean {
@@ -133,30 +149,49 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return undefined;
   }
 
-  /** The way from the centre line to where an aircraft is drawn: it gets there while it rolls, not at once. */
-  function rollOffset(aircraft: ObservedAircraft, { speed }: AircraftPose, [x, z]: PlanPoint, time: number) {
-    let offset = offsets.get(aircraft);
-    if (!offset || Math.abs(time - offset.time) > LONGEST_SPAN_S) {
-      const { renderState: drawn } = aircraft;
-      const away: [number, number] = drawn ? [drawn.position[0] - x, drawn.position[2] - z] : [0, 0];
-      const isNear = drawn && !drawn.lastObserved && Math.hypot(...away) < (wasGuided(drawn) ? ROLL.behindM : ASIDE_M);
-      offsets.set(aircraft, (offset = { time, away: isNear ? away : [0, 0] }));
-    }
-    shorten(offset.away, SIDEWAYS_PER_M * (speed / KMH_PER_MS) * Math.max(0, time - offset.time));
-    offset.time = time;
-    return offset.away;
+  /** From where an aircraft was drawn, and as fast, it gets to its place on the runway while it rolls. */
+  function joinRunway(
+    aircraft: ObservedAircraft,
+    { speed, yaw }: AircraftPose,
+    { direction }: GuideSegment,
+    [x, z]: PlanPoint,
+    { time, dt }: { time: number; dt: number },
+  ): RollJoin {
+    const known = joins.get(aircraft);
+    if (known && Math.abs(time - known.time) <= LONGEST_SPAN_S) return known;
+    const join: RollJoin = { time, at: time, away: [0, 0], drift: [0, 0], duration: 1, settles: 1 };
+    joins.set(aircraft, join);
+    const { renderState: drawn } = aircraft;
+    if (!drawn || drawn.lastObserved) return join;
+    const [is, was] = [speed / KMH_PER_MS, drawn.speed / KMH_PER_MS];
+    const [course, before] = [yaw ?? direction, drawn.yaw ?? direction];
+    const [wasX, wasZ] = [was * Math.cos(before), -was * Math.sin(before)];
+    const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
+    const aside = Math.abs(away[0] * Math.sin(direction) + away[1] * Math.cos(direction));
+    if (aside > ASIDE_M || Math.hypot(...away) > (wasDriven(drawn) ? ROLL.behindM : ASIDE_M)) return join;
+    join.away = away;
+    join.drift = [wasX - is * Math.cos(course), wasZ + is * Math.sin(course)];
+    join.settles = settlingTime(Math.hypot(...join.drift));
+    join.duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
+    return join;
   }
 
   function roll(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
-    { a, b, direction }: GuideSegment,
+    runway: GuideSegment,
     { time, dt }: { time: number; dt: number },
   ): AircraftPose {
+    const { a, b, direction } = runway;
     const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
     const onLine: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
-    const [awayX, awayZ] = rollOffset(aircraft, pose, onLine, time);
-    draw(pose, onLine[0] + awayX, onLine[1] + awayZ, false);
+    const join = joinRunway(aircraft, pose, runway, onLine, { time, dt });
+    join.time = time;
+    const left = offsetLeft((time - join.at) / join.duration);
+    const carried = join.settles * driftOf((time - join.at) / join.settles);
+    const [awayX, awayZ] = join.away;
+    const [driftX, driftZ] = join.drift;
+    draw(pose, onLine[0] + awayX * left + driftX * carried, onLine[1] + awayZ * left + driftZ * carried, false);
     const { renderState } = aircraft;
     const { yaw, speed } = pose;
     if (!isNumber(yaw)) return guided;
@@ -191,9 +226,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     let covered = route.length;
     if (covered < SAME_PLACE_M) {
       covered = 0;
-      const { a, b, direction } = found.end.segment;
-      const yaw = isNumber(to.track) ? yawOfCourse(to.track, bearing) : (pose.yaw ?? direction);
-      route = measured([found.end.point, Math.cos(yaw - direction) >= 0 ? b : a]);
+      const yaw = isNumber(to.track) ? yawOfCourse(to.track, bearing) : (pose.yaw ?? found.end.segment.direction);
+      route = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MS.taxi);
     }
 
     const start = afresh ? null : (groundGuide ?? drawnStart(renderState, time - dt));
@@ -237,8 +271,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return state;
   }
 
+  /** Returns how far the nose may turn meanwhile. */
   function advance(state: GroundGuideState, pose: AircraftPose, time: number, dt: number, onRunway: boolean): number {
-    const { route, from, to } = state;
+    const { route, from, to, distance: before } = state;
     const predicted = MathUtils.clamp(time - to.observed_at, 0, LONGEST_PREDICTION_S);
     const ahead =
       from === to ? ((to.speed_kmh ?? 0) / KMH_PER_MS) * predicted : state.covered * shareOf(from, to, time);
@@ -253,19 +288,24 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const limit = turn > CURVE.fromRad ? Math.min(fastest, CURVE.speedPerTurn / turn) : fastest;
       const wanted = pose.speed / KMH_PER_MS + CATCH_UP_PER_S * (target - state.distance);
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
-      state.speed += MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
-      const furthest = Math.max(target, state.distance);
-      const next = MathUtils.clamp(state.distance + state.speed * slice, 0, furthest);
+      const speed = state.speed + MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
+      // Never ahead of its reports; but whoever is brakes, and doesn't stop at once.
+      const braked = Math.max(0, state.speed - ACCELERATION_MS2.down * slice);
+      const furthest = Math.max(target, state.distance + braked * slice);
+      const next = MathUtils.clamp(
+        state.distance + speed * slice,
+        0,
+        from === to ? Math.min(route.length, furthest) : furthest,
+      );
+      state.speed = (next - state.distance) / slice;
       shorten(state.offset, SIDEWAYS_PER_M * (next - state.distance));
       state.distance = next;
-      // At a report that another one follows it rolls on.
-      if (from === to && state.distance >= route.length - SAME_PLACE_M) state.speed = 0;
     }
     state.time = time;
-    return span;
+    return Math.min(TURN_PER_S * span, TURN.perM * (state.distance - before)) + TURN.standing * span;
   }
 
-  function taxi(state: GroundGuideState, pose: AircraftPose, span: number): AircraftPose {
+  function taxi(state: GroundGuideState, pose: AircraftPose, mostTurn: number): AircraftPose {
     const { route, distance, speed, point } = state;
     writePoint(state);
     const along = yawAt(route, distance, pose.yaw ?? 0);
@@ -273,7 +313,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       isNumber(pose.yaw) && pose.speed < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
     const stands = speed < STOPPED_MS && pose.speed < STANDING_KMH;
     const yaw = stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0);
-    state.yaw = Number.isNaN(state.yaw) ? wrapAngle(yaw) : steer(state.yaw, yaw, TURN_PER_S * span);
+    state.yaw = Number.isNaN(state.yaw) ? wrapAngle(yaw) : steer(state.yaw, yaw, mostTurn);
     draw(pose, point[0], point[1], false);
     guided.yaw = state.yaw;
     guided.speed = speed * KMH_PER_MS;
@@ -285,12 +325,14 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     update(aircraft, pose, { time, dt = 0, lost = false }) {
       if (!lines.segments.length || !pose) return pose;
       const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredArrival || pose.inferredGround;
-      if (!pose.ground || lost || elsewhere || pose.modelTakeoff) {
+      if (!pose.ground || lost || elsewhere || pose.modelTakeoff || pose.landingHandoff) {
         aircraft.groundGuide = null;
         return pose;
       }
       const reported = aircraft.speed_kmh ?? pose.speed;
-      if (pose.speed < STANDING_KMH && reported < STANDING_KMH && !aircraft.groundGuide) return pose;
+      const { renderState: drawn, groundGuide } = aircraft;
+      const isAtItsPlace = !groundGuide && !(drawn && !wasGuided(drawn) && wasDriven(drawn));
+      if (pose.speed < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace) return pose;
       if (!findReports(aircraft.history, time)) return pose;
       if (!lines.contains(pose.position[0], pose.position[2])) return pose;
 
@@ -325,8 +367,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         state.from = from;
         state.to = to;
       }
-      const span = advance(state, pose, time, dt, toSnap.segment.runway);
-      return taxi(state, pose, span);
+      const mostTurn = advance(state, pose, time, dt, toSnap.segment.runway);
+      return taxi(state, pose, mostTurn);
     },
   };
 }
@@ -343,9 +385,15 @@ const steer = (from: number, to: number, most: number): number =>
 const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
   ground && groundGuided === true && !lastObserved;
 
+/** By the guide or a model. */
+function wasDriven(drawn: AircraftPose): boolean {
+  const { ground, lastObserved, inferredArrival, inferredGround, landingHandoff } = drawn;
+  return wasGuided(drawn) || (ground && !lastObserved && Boolean(inferredArrival || inferredGround || landingHandoff));
+}
+
 /** Whoever drew the aircraft on the ground before, the way begins there. */
 function drawnStart(drawn: AircraftPose | undefined, time: number): GuideStart | null {
-  if (!drawn?.ground || !(drawn.inferredArrival || drawn.inferredGround || wasGuided(drawn))) return null;
+  if (!drawn || !wasDriven(drawn)) return null;
   const [x, , z] = drawn.position;
   return { time, speed: drawn.speed / KMH_PER_MS, point: [x, z], yaw: drawn.yaw ?? 0 };
 }
@@ -353,7 +401,8 @@ function drawnStart(drawn: AircraftPose | undefined, time: number): GuideStart |
 function writePoint({ route: { stations }, distance, point, offset }: GroundGuideState): void {
   const index = stationAfter(stations, distance);
   const [before, after] = [stations[Math.max(0, index - 1)], stations[index]];
-  const part = MathUtils.clamp((distance - before.distance) / (after.distance - before.distance || 1), 0, 1);
+  // Past its end the way leads straight on.
+  const part = Math.max(0, (distance - before.distance) / (after.distance - before.distance || 1));
   point[0] = MathUtils.lerp(before.point[0], after.point[0], part) + offset[0];
   point[1] = MathUtils.lerp(before.point[1], after.point[1], part) + offset[1];
 }

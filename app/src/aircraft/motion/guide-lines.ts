@@ -35,6 +35,7 @@ const SNAP = { besideM: 8, farthestM: 35 };
 const ACROSS_COSTS_M = 5; // a line across the nose counts as this much farther away
 const BESIDE_PAVING_M = 2;
 const TRIED = 4; // lines at either end of a way
+const AHEAD_COSINE = 0.85; // whoever must turn more sharply may as well turn elsewhere
 const DETOUR = { alwaysM: 250, times: 3 };
 
 export type GuideLines = ReturnType<typeof createGuideLines>;
@@ -151,6 +152,36 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return null;
   }
 
+  /** On from a place in the direction `yaw`, always where the way bends least; at most `metres` far. */
+  function wayAhead({ segment, point, t }: Snap, yaw: number, metres: number): GuideRoute {
+    const { nodes: along, length, direction, a, b } = segment;
+    const forward = Math.cos(yaw - direction) >= 0;
+    const next = forward
+      ? along.find((place) => place.along > t * length)
+      : along.findLast((place) => place.along < t * length);
+    const points: PlanPoint[] = [point, next?.node.point ?? (forward ? b : a)];
+    let node = next?.node;
+    let left = metres - distanceOf(point, points[1]);
+    while (node && left > 0) {
+      const [from, to] = points.slice(-2);
+      const came = yawOfDirection([to[0] - from[0], to[1] - from[1]]);
+      let best: GuideNode | undefined;
+      let straightest = AHEAD_COSINE;
+      for (const { to: other } of node.links) {
+        const straight = Math.cos(yawOfDirection([other.point[0] - to[0], other.point[1] - to[1]]) - came);
+        if (straight <= straightest) continue;
+        straightest = straight;
+        best = other;
+      }
+      if (best) {
+        left -= distanceOf(to, best.point);
+        points.push(best.point);
+      }
+      node = best;
+    }
+    return measured(points);
+  }
+
   const isBesideLine = ([x, z]: PlanPoint): boolean => {
     for (const { a, b, width } of near.at(x, z)) {
       const t = nearestOnSegment(a, b, x, z);
@@ -160,7 +191,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return false;
   };
 
-  return { segments, snap, snaps, routeBetween, contains };
+  return { segments, snap, snaps, routeBetween, wayAhead, contains };
 }
 
 /** A line that ends on another one, or touches it between its ends, can be left there. */

@@ -67,6 +67,9 @@ export type MotionJoin = {
   /** Render time at which it began. */
   at: number;
   offset: ScenePoint;
+  /** m/s by which the drawn motion differed from the track, and the seconds in which that fades. */
+  drift: ScenePoint;
+  settles: number;
   yaw: number;
   pitch: number;
   roll: number;

@@ -1,7 +1,8 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from './aircraft-pose';
 import { observedPitch } from './attitude';
-import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from './motion-units';
+import { driftOf, offsetLeft, settlingTime } from './join-curve';
+import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle, yawOfCourse } from './motion-units';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
 import { type AcceptedEntry, filteredTrack, isConnected, MAX_GAP_S } from './track-filter';
@@ -36,7 +37,9 @@ const JOIN = {
   minCorrectionMs: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
   peakSlope: 1.875, // of the blend curve
+  measuredS: 0.05, // over which the track's own speed is taken
 };
+const earlier = createPose();
 
 // ── History ──
 
@@ -330,7 +333,8 @@ export function observedMotionPose(
 
   const moved = newest.sample.observed_at !== track.motionStamp;
   if (previous && continuous && !pose.ground && reacquired === null && !pose.reacquisitionPending && moved) {
-    startJoin(track, pose, previous, time, Math.min(elapsed, JOIN.maxStepS), leapsAhead(accepted, track.motionStamp));
+    const mayLeap = leapsAhead(accepted, track.motionStamp);
+    startJoin(track, pose, previous, { time, bearing, step: Math.min(elapsed, JOIN.maxStepS), mayLeap });
   }
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -375,9 +379,7 @@ function startJoin(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
-  time: number,
-  step: number,
-  mayLeap: boolean,
+  { time, bearing, step, mayLeap }: { time: number; bearing: number; step: number; mayLeap: boolean },
 ): void {
   const velocity = track.motionVelocity;
   const offset = previous.position.map(
@@ -388,28 +390,44 @@ function startJoin(
     pose.reanchored = true;
     return;
   }
+  const drift: ScenePoint = [0, 0, 0];
+  const before = velocity && smoothedPose(track, time - JOIN.measuredS, bearing, earlier);
+  if (before) {
+    for (let axis = 0; axis < 3; axis += 1) {
+      drift[axis] = velocity[axis] - (pose.position[axis] - before.position[axis]) / JOIN.measuredS;
+    }
+  }
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const turnedAtOnce = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const fastest = Math.max(JOIN.minCorrectionMs, (JOIN.correctionShare * pose.speed) / KMH_PER_MS);
   track.motionJoin = {
     at: time,
     offset,
+    drift,
+    settles: settlingTime(Math.hypot(...drift)),
     yaw: turnedAtOnce ? 0 : turn,
     pitch: previous.pitch - pose.pitch,
     roll: previous.roll - pose.roll,
-    duration: Math.max(JOIN.minSeconds, (JOIN.peakSlope * distance) / fastest),
+    duration: Math.max(
+      JOIN.minSeconds,
+      (JOIN.peakSlope * distance) / fastest,
+      (JOIN.peakSlope * Math.abs(offset[1])) / JOIN.minCorrectionMs, // up and down it is never faster
+    ),
   };
 }
 
 function applyJoin(track: ObservationTrack, join: MotionJoin, pose: AircraftPose, time: number): void {
-  const k = MathUtils.clamp((time - join.at) / join.duration, 0, 1);
-  const weight = 1 - MathUtils.smootherstep(k, 0, 1);
-  for (let axis = 0; axis < 3; axis += 1) pose.position[axis] += join.offset[axis] * weight;
+  const elapsed = time - join.at;
+  const weight = offsetLeft(elapsed / join.duration);
+  const carried = join.settles * driftOf(elapsed / join.settles);
+  for (let axis = 0; axis < 3; axis += 1) {
+    pose.position[axis] += join.offset[axis] * weight + join.drift[axis] * carried;
+  }
   pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
   if (pose.yaw !== null) pose.yaw += join.yaw * weight;
   pose.pitch += join.pitch * weight;
   pose.roll += join.roll * weight;
-  if (k === 1) track.motionJoin = undefined;
+  if (elapsed >= Math.max(join.duration, join.settles)) track.motionJoin = undefined;
 }
 
 /** Makes a modelled pose the start of the way back to the observed track. `stamp`: the newest report it knows. */
@@ -420,7 +438,8 @@ export function seedMotionOutput(track: ObservationTrack, pose: AircraftPose, ti
   track.motionTime = time;
   track.motionStamp = stamp;
   track.motionJoin = undefined;
-  track.motionVelocity = [Math.cos(yaw) * speed, 0, -Math.sin(yaw) * speed];
+  const climb = pose.ground ? 0 : (pose.visualVerticalRate ?? 0) * MS_PER_FPM;
+  track.motionVelocity = [Math.cos(yaw) * speed, climb, -Math.sin(yaw) * speed];
 }
 
 export function resetMotion(track: ObservationTrack): void {

@@ -12,7 +12,7 @@ import { resetMotion, seedMotionOutput } from './observed-track';
 import { isOnApron, nearPavedSurface } from './paved-surface';
 import { OBSERVATION_DISPLAY_DELAY } from './render-clock';
 import { type RunwayEvidence, runwayEvidence } from './runway-evidence';
-import { updateLifecycleEvidence } from './runway-observations';
+import { isSeenElsewhere, updateLifecycleEvidence } from './runway-observations';
 import { createRunwayPhaseModel, LONGEST_PHASE_STEP_S } from './runway-phase-model';
 import {
   crossOf,
@@ -72,6 +72,7 @@ const LONGEST_FRAME_S = 0.1;
 const BLOCKED = { slowerMs: 0.05, seconds: 90 };
 const GONE = { beyondM: 6500, heightM: 1000 };
 const RECOVERY_NOTICE_S = 8;
+const BESIDE_M = 35;
 const RESUME_OVERLAP_S = 2;
 const JUST_BEFORE_S = 0.001;
 
@@ -158,10 +159,23 @@ export function createRunwayLifecycle({
     });
   }
 
-  function handBackToObservation(aircraft: ObservedAircraft, state: RunwayLifecycleState, time: number): AircraftPose {
+  /** Where the model is now, so that the aircraft doesn't stand still for a frame. */
+  function handBackToObservation(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    step: LifecycleStep,
+  ): AircraftPose {
+    const { time } = step;
     const { pose, kind, lastStamp } = state;
+    const [x, y, z] = pose.position;
+    advance(state, step);
+    phases.lifecyclePose(state, time);
     // The track blends only when it has a newer report than this, and the last one may be the newest.
     seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
+    const [toX, toY, toZ] = pose.position;
+    if (state.step > JUST_BEFORE_S) {
+      aircraft.motionVelocity = [(toX - x) / state.step, (toY - y) / state.step, (toZ - z) / state.step];
+    }
     endLifecycle(aircraft, time, false);
     return Object.assign(copyPose(pose), NOT_MODELLED, {
       time,
@@ -178,9 +192,11 @@ export function createRunwayLifecycle({
     observed: AircraftPose,
     time: number,
   ) {
+    const [x, , z] = state.pose.position;
+    const apart = Math.hypot(observed.position[0] - x, observed.position[2] - z);
     const pose = Object.assign(copyPose(observed), NOT_MODELLED, {
       time,
-      reanchored: true,
+      reanchored: apart > BESIDE_M, // from nearby it goes over by itself as soon as it moves
       waiting: false,
       phase: PHASE.recovered,
     });
@@ -219,7 +235,9 @@ export function createRunwayLifecycle({
     const pose = observed && drawnOrObserved(aircraft, observed, time);
     const ended = endings.get(observationKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff }, rules);
-    return state && adopt(aircraft, state);
+    if (!state) return null;
+    if (pose !== observed) state.lastTime = aircraft.renderState!.time; // it goes on from the last frame's place
+    return adopt(aircraft, state);
   }
 
   function adopt(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
@@ -242,9 +260,10 @@ export function createRunwayLifecycle({
     aircraft: ObservedAircraft,
     behind: RunwayLifecycleState,
     pose: AircraftPose | null,
-    time: number,
+    step: LifecycleStep,
     evidence: RunwayEvidence,
   ): void {
+    const { time } = step;
     const { b } = evidence;
     if (!BEFORE_ROTATION.has(behind.phase) || !b || b.observed_at <= behind.lastStamp) return;
     if (!((b.speed_kmh ?? 0) >= ROLLS_KMH)) return;
@@ -252,7 +271,12 @@ export function createRunwayLifecycle({
     const mayLag = behind.phase === 'roll' ? FAR_BEHIND_M : 0;
     if (state?.kind !== 'departure' || state.along - behind.along <= mayLag) return;
     if (state.phase !== 'climb') beginRoll(state);
-    joinFrom(state, behind);
+    const [x, , z] = behind.pose.position;
+    advance(behind, step);
+    phases.lifecyclePose(behind, time);
+    const moved = behind.pose.position;
+    const seconds = behind.step || Infinity;
+    joinFrom(state, behind, [(moved[0] - x) / seconds, (moved[2] - z) / seconds]);
     adopt(aircraft, state);
   }
 
@@ -338,7 +362,7 @@ export function createRunwayLifecycle({
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
       } else if (running) {
-        catchUp(aircraft, running, pose, time, evidence);
+        catchUp(aircraft, running, pose, step, evidence);
       }
       const state = aircraft.runwayLifecycle ?? begin(aircraft, pose, time, evidence);
       if (!state) return null;
@@ -348,7 +372,9 @@ export function createRunwayLifecycle({
 
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
       if (verdict === 'ground-recovery' && pose) return recoverGroundObservation(aircraft, state, pose, time);
-      if (verdict === 'hand-back') return handBackToObservation(aircraft, state, time);
+      if (verdict === 'hand-back' || (pose && isSeenElsewhere(state, pose, aircraft))) {
+        return handBackToObservation(aircraft, state, step);
+      }
       if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
 
       advance(state, step);

@@ -3,7 +3,7 @@ import type { PlanPoint } from '../../scene/scene-data';
 import type { AircraftPose } from './aircraft-pose';
 import { isClearOfRunway } from './landing-rollout';
 import { wrapAngle } from './motion-units';
-import type { ObservationSample } from './observed-aircraft';
+import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { onRunwayCorridor, type RunwayEvidence, runwayProjection, sampleYaw } from './runway-evidence';
 import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './runway-phases';
 import { isConnected } from './track-filter';
@@ -142,6 +142,30 @@ function isBackOnGround(
 /** The model stopped a take-off that the reports show in the air. */
 const isRefuted = ({ kind, phase, airEvidence }: RunwayLifecycleState): boolean =>
   kind === 'departure' && STOPPING.has(phase) && airEvidence >= CONSISTENT;
+
+const ELSEWHERE_M = 120;
+/** With less in hand, the reports may be ending: then the model is needed for what comes. */
+const KNOWN_AHEAD_S = 10;
+
+/**
+ * Between two reports the place of an aircraft is as good as seen. No model can guess where it turns off a runway, so on
+ * the ground the model ends there; in the air it ends when the two part.
+ */
+export function isSeenElsewhere(
+  { kind, phase, pose }: RunwayLifecycleState,
+  { position, yaw, ground, predicted, waiting, reanchored, time }: AircraftPose,
+  { history }: Pick<ObservationTrack, 'history'>,
+): boolean {
+  if (predicted || waiting || reanchored || ground !== pose.ground) return false;
+  const apart = Math.hypot(position[0] - pose.position[0], position[2] - pose.position[2]);
+  if (ground) {
+    const newest = history[history.length - 1];
+    const goesOn = newest?.on_ground === true && newest.observed_at - time > KNOWN_AHEAD_S;
+    return kind === 'arrival' && goesOn && phase !== 'touchdown' && (phase !== 'wait' || apart > ELSEWHERE_M);
+  }
+  const turned = Math.abs(wrapAngle((yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) > AGREES.yaw;
+  return turned || apart > AGREES.m || Math.abs(position[1] - pose.position[1]) > AGREES.heightM;
+}
 
 /** The observed aircraft is where the model is, and surely does the same. */
 function agrees(

@@ -2,6 +2,7 @@ import { MathUtils } from 'three';
 import type { Footprint } from '../footprints';
 import { type AircraftPose, clearPose, POSE_GROUND_Y } from './aircraft-pose';
 import { attitudeProfileFor } from './attitude-profiles';
+import { driftOf, offsetLeft } from './join-curve';
 import { createLandingRollout } from './landing-rollout';
 import { KMH_PER_MS, MS_PER_FPM, wrapAngle } from './motion-units';
 import { followEntry } from './runway-entry';
@@ -36,6 +37,8 @@ const ROLL = { leastM: 25, seconds: 2, leastS: 2 };
 const ROTATION_S = 2;
 const LIFTED_M = 0.05;
 const CLIMB = { overTargetMs: 35, slowsMs2: 0.6, ofAcceleration: 0.3, leastMs: 2, ofSpeed: 0.08, changesMs2: 0.8 };
+/** Off the runway an aircraft begins to climb gently, but soon does. */
+const LIFT_OFF = { forS: 4, changesMs2: 2 };
 const STOPPED_MS = 0.05;
 
 type Step = (state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]) => void;
@@ -76,14 +79,15 @@ export function createRunwayPhaseModel({
       const height = groundHeight(state.x, state.z);
       if (!Number.isFinite(height)) return null;
       const { join } = state;
-      const joining = join ? 1 - MathUtils.smootherstep((time - join.at) / join.duration, 0, 1) : 0;
+      const joining = join ? offsetLeft((time - join.at) / join.duration) : 0;
+      const carried = join ? join.settles * driftOf((time - join.at) / join.settles) : 0;
       const y = height + Math.max(0, state.height + (join?.height ?? 0) * joining);
       const climbed = step > 0 ? (y - pose.position[1]) / step : 0;
       const parked = phase === 'wait' && route?.destinationKind === 'stand';
       clearPose(pose);
-      pose.position[0] = state.x + (join?.x ?? 0) * joining;
+      pose.position[0] = state.x + (join ? join.x * joining + join.speedX * carried : 0);
       pose.position[1] = y;
-      pose.position[2] = state.z + (join?.z ?? 0) * joining;
+      pose.position[2] = state.z + (join ? join.z * joining + join.speedZ * carried : 0);
       pose.yaw = state.yaw + (join?.yaw ?? 0) * joining;
       pose.ground = !AIRBORNE_RUNWAY_PHASES.has(phase);
       pose.speed = state.speed * KMH_PER_MS;
@@ -124,12 +128,13 @@ function stepEntry(state: RunwayLifecycleState, dt: number): void {
   state.height = 0;
   if (entry) {
     state.speed = Math.max(1, Math.min(state.speed, entry.maxSpeed));
-    entry.distance = Math.min(entry.length, entry.distance + state.speed * dt);
+    const ahead = entry.distance + state.speed * dt;
+    entry.distance = Math.min(entry.length, ahead);
     followEntry(entry, state);
     locateAlong(state);
     if (entry.distance < entry.length) return;
-    [state.x, state.z] = runwayFrame.point(entry.endAlong);
-    state.along = entry.endAlong;
+    state.along = entry.endAlong + ahead - entry.length;
+    [state.x, state.z] = runwayFrame.point(state.along);
     state.yaw = runwayFrame.yaw;
   }
   enterPhase(state, 'align');
@@ -177,6 +182,7 @@ function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
     if (phaseTime < ROTATION_S) return;
     enterPhase(state, 'climb');
     state.height = LIFTED_M;
+    state.climbRate = 0;
   } else if (phase !== 'rtoCandidate' && speed <= STOPPED_MS) {
     enterWait(state, time, false);
   }
@@ -188,7 +194,8 @@ function stepClimb(state: RunwayLifecycleState, dt: number): void {
   state.speed += gain;
   const goal = state.goalClimb ?? Math.max(CLIMB.leastMs, CLIMB.ofSpeed * state.speed);
   const rate = state.climbRate ?? goal;
-  state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMs2 * dt, CLIMB.changesMs2 * dt);
+  const change = (state.phaseTime < LIFT_OFF.forS ? LIFT_OFF.changesMs2 : CLIMB.changesMs2) * dt;
+  state.climbRate = rate + MathUtils.clamp(goal - rate, -change, change);
   moveAhead(state, state.speed * dt);
   state.height += state.climbRate * dt;
 }

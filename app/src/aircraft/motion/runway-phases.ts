@@ -5,6 +5,7 @@ import type { RunwayApproachMatch } from './approach-alignment';
 import { type AttitudeType, attitudeTypeOf } from './attitude-profiles';
 import type { GroundOccupancy } from './ground-occupancy';
 import type { TaxiRoute } from './ground-planner';
+import { settlingTime } from './join-curve';
 import { wrapAngle } from './motion-units';
 import type { ObservedAircraft } from './observed-aircraft';
 import type { RunwayEntry } from './runway-entry';
@@ -64,6 +65,20 @@ export const takeoffPerformance = (designator: string | null | undefined): Takeo
 export const accelerationDistance = ({ speed, target, acceleration }: TakeoffPerformance & { speed: number }): number =>
   Math.max(0, (target ** 2 - speed ** 2) / (2 * acceleration));
 
+/** Offsets of what was drawn before from the model, and how much faster it moved. */
+export type PhaseJoin = {
+  x: number;
+  height: number;
+  z: number;
+  yaw: number;
+  speedX: number;
+  speedZ: number;
+  at: number;
+  /** Seconds in which the offset and the difference in speed fade. */
+  duration: number;
+  settles: number;
+};
+
 /** One modelled landing or take-off. Metres, m/s, radians, seconds of the render clock. */
 export type RunwayLifecycleState = {
   /** Which flight of which aircraft it belongs to. */
@@ -122,7 +137,7 @@ export type RunwayLifecycleState = {
   /** The way onto the runway. */
   entry: RunwayEntry | null;
   /** What a new start has moved, while it is blended away. */
-  join?: { x: number; height: number; z: number; yaw: number; at: number; duration: number };
+  join?: PhaseJoin;
   /** The pose drawn last. One record, written again with every step. */
   pose: AircraftPose;
 
@@ -219,16 +234,28 @@ export function moveAhead(state: RunwayLifecycleState, distance: number): void {
 
 const JOIN = { leastS: 4, ofSpeed: 0.35, peakSlope: 1.875 };
 
-/** The model is drawn from where the earlier one was, and comes to its own place as quickly as its speed allows. */
-export function joinFrom(state: RunwayLifecycleState, { pose, height }: RunwayLifecycleState): void {
+/**
+ * The model is drawn from where the earlier one was and as fast as that moved, and comes to its own place as quickly as
+ * its speed allows. `velocity` in m/s along x and z.
+ */
+export function joinFrom(
+  state: RunwayLifecycleState,
+  { pose, height }: RunwayLifecycleState,
+  [velocityX, velocityZ]: PlanPoint,
+): void {
   const [x, z] = [pose.position[0] - state.x, pose.position[2] - state.z];
   const fastest = Math.max(1, JOIN.ofSpeed * state.speed);
+  const speedX = velocityX - state.speed * Math.cos(state.yaw);
+  const speedZ = velocityZ + state.speed * Math.sin(state.yaw);
   state.join = {
     x,
     height: height - state.height,
     z,
     yaw: wrapAngle((pose.yaw ?? state.yaw) - state.yaw),
+    speedX,
+    speedZ,
     at: state.started,
     duration: Math.max(JOIN.leastS, (JOIN.peakSlope * Math.hypot(x, z)) / fastest),
+    settles: settlingTime(Math.hypot(speedX, speedZ)),
   };
 }

@@ -31,7 +31,7 @@ const LEFT_AFTER_TOUCHDOWN_M = 200;
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
 /** Off the axis of its runway an aircraft is turning off already. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
-const EXIT = { besideRunwayM: 15, backwards: -0.65, leastM: 35, exitMs: 10, brakeMs2: 1.35, beforeEndM: 20 };
+const EXIT = { besideRunwayM: 15, backwards: -0.65, leastM: 35, exitMs: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12 };
 
 const LIMIT_MS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };
@@ -163,7 +163,10 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
   /** Turn-offs that are reached at taxi speed; `d` is the direction of travel, `end` where the runway ends there. */
   function exitLinks(start: Start, runway: Runway, d: PlanPoint, end: PlanPoint, model: string): RouteLink[] {
     const { touchdown, speed, point, flying } = start;
-    const braking = Math.max(EXIT.leastM, (speed ** 2 - EXIT.exitMs ** 2) / (2 * EXIT.brakeMs2));
+    // Turning off is a bend of the aircraft's own radius: whoever comes too fast must take a later one.
+    const bend = curveLimit(1 / taxiTurnRadius(aircraftProfileFor(model).length));
+    const turnOffMs = Math.min(EXIT.exitMs, bend);
+    const braking = Math.max(EXIT.leastM, (speed ** 2 - turnOffMs ** 2) / (2 * BRAKE_MS2));
     const left = (end[0] - touchdown[0]) * d[0] + (end[1] - touchdown[1]) * d[1];
     return turnOffsOf(ground, runway, d, EXIT).flatMap(({ node, edge, exit }) => {
       const ahead = (exit[0] - touchdown[0]) * d[0] + (exit[1] - touchdown[1]) * d[1];
