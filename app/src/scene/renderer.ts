@@ -1,6 +1,6 @@
 import {
-  ACESFilmicToneMapping,
   Color,
+  CustomToneMapping,
   DirectionalLight,
   DoubleSide,
   Fog,
@@ -17,6 +17,7 @@ import {
 } from 'three';
 import { measureViewport } from '../runtime/viewport-size';
 import { type ScenePoint, solveCameraFraming } from './camera-framing';
+import { installToneCurve } from './environment/tone-mapping';
 import { createSceneControls, type SceneControls } from './orbit-controls';
 import type { RenderProfile } from './render-profile';
 
@@ -116,7 +117,8 @@ function createRenderer(
   });
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
-  renderer.toneMapping = ACESFilmicToneMapping;
+  installToneCurve();
+  renderer.toneMapping = CustomToneMapping;
   renderer.toneMappingExposure = EXPOSURE;
   renderer.shadowMap.enabled = shadows;
   renderer.shadowMap.type = PCFShadowMap;

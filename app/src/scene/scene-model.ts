@@ -1,5 +1,6 @@
 import type { Group, Material, Object3D } from 'three';
 import type { CityLightingInput } from './blocks/city-lighting';
+import type { GroundLook } from './blocks/ground-look';
 import type { LampPost } from './blocks/lamp-posts';
 import type { RoadSegment } from './blocks/road-surfaces';
 import type { ScenarioName } from './capabilities';
@@ -55,6 +56,8 @@ export type SceneModel = {
   surroundings?: SceneSurroundings;
   city?: SceneSurroundings & { streetLights?: { poles: unknown[] }; landmarks?: { features: SceneFeature[] } };
   roadSurface?: RoadSurface;
+  /** What all ground surfaces share; surfaces that are added later wear it, too. */
+  groundLook?: GroundLook;
   t1BusStation?: { station: Object3D; heightAt: GroundHeight } | null;
   staticBatches?: StaticBatches;
   parkingLighting?: { lamps: readonly LampPost[] };

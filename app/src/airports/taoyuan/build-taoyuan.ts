@@ -1,7 +1,9 @@
-import { Group, Mesh, type Object3D } from 'three';
-import { computeCityLighting } from '../../scene/blocks/city-lighting';
+import { Group, type Material, Mesh, type Object3D } from 'three';
+import { standGuideSegments } from '../../aircraft/taoyuan-gate-plans';
 import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
+import { computeCityLighting } from '../../scene/blocks/city-lighting';
 import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/context-buildings';
+import { createGroundLook, type GroundLook } from '../../scene/blocks/ground-look';
 import { buildRunwayMarkings } from '../../scene/blocks/runway-markings';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/surface-geometry';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/scene-data';
@@ -12,14 +14,16 @@ import { addAirfieldNightLightSteps } from './airfield-lights';
 import { createBuildOperations, type TaoyuanSite } from './build-operations';
 import { BUILDING_KINDS, buildBuildingSteps, findReplacedBuildings } from './dispatch-table';
 import { plantForecourtTrees } from './forecourt-trees';
+import { pictureAirport, pictureWear } from './ground-pictures';
 import { buildAprons, buildStands, buildTaxiways, buildTerrain } from './ground-surfaces';
 import { buildGateGroups, buildJetBridgeSteps } from './jet-bridges';
 import { buildLandsideSteps } from './landside-parking';
 import { buildTaoyuanRoadSteps, patchT2ForecourtRoads } from './mapped-roads';
 import { applyTransparentGlazing, collectNightMaterials, switchNightGlow } from './night-glow';
-import { createTaoyuanMaterials, paletteMaterial, tagForNight } from './palette';
+import { createTaoyuanMaterials, paletteMaterial, type TaoyuanMaterials, tagForNight } from './palette';
 import { buildParkingPodium } from './podiums';
 import { createScenarioSwitch } from './scenarios';
+import { COUNTRYSIDE } from './terrain';
 
 const RUNWAY_PAINT_Y = 0.32;
 const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
@@ -36,6 +40,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   const groups = addLayerGroups(root);
   const mats = createTaoyuanMaterials();
   const plannedApron = paletteMaterial(0xb5b9be);
+  const groundLook = dressGround(data, mats, plannedApron);
   const buildingSteel = mats.steel.clone();
   const jetBridgeWindows = tagForNight(mats.glass.clone(), { glazingNightGlow: 0.45 });
   jetBridgeWindows.name = 'Jet bridge illuminated windows';
@@ -97,6 +102,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
     planned: site.planned,
     selectables: site.selectables,
     materials: mats,
+    groundLook,
     scenario: createScenarioSwitch(site.planned, () => site.features.get('T3')),
     night(on) {
       context.night(on);
@@ -105,11 +111,35 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
       airfieldLights.night(on);
       mats.light.emissiveIntensity = on ? 0.8 : 0.05;
       switchNightGlow(nightMaterials, on);
+      groundLook.light(on ? 1 : 0);
     },
-    setCityLightingState: (input) => context.lighting(computeCityLighting(input)),
+    setCityLightingState(input) {
+      const state = computeCityLighting(input);
+      context.lighting(state);
+      groundLook.light(state.street);
+    },
   };
   model.t1BusStation = data.surfaceLayout?.t1_bus_opening ? buildT1BusStation(model, data) : null;
   return model;
+}
+
+/** Grass, concrete and asphalt with their grain, their wear and the light that strays over them at night. */
+function dressGround(data: AirportSceneData, mats: TaoyuanMaterials, plannedApron: Material): GroundLook {
+  const runway = data.features.find(({ kind, points }) => kind === 'runway' && (points?.length ?? 0) > 1)?.points;
+  const [start, end] = runway
+    ? [runway[0], runway.at(-1)!]
+    : [
+        [0, 0],
+        [1, 0],
+      ];
+  const look = createGroundLook({ countryside: COUNTRYSIDE, axis: [end[0] - start[0], end[1] - start[1]] });
+  look.dress(mats.grass, 'open');
+  for (const material of [mats.concrete, plannedApron]) look.dress(material, 'concrete');
+  for (const material of [mats.taxi, mats.asphalt, mats.road]) look.dress(material, 'paving');
+  const wear = pictureWear(data, standGuideSegments(data));
+  if (wear) look.showWear(wear);
+  look.showSurroundings(pictureAirport(data));
+  return look;
 }
 
 function addLayerGroups(root: Group): SceneModel['groups'] {

@@ -1,5 +1,5 @@
 import { DataTexture, LinearFilter, type Material, Vector4 } from 'three';
-import { addShaderPatch } from '../../scene/blocks/shader-patch';
+import { addShaderPatch, passScenePlace } from '../../scene/blocks/shader-patch';
 import type { ParkingLamp } from './parking-lamps';
 
 /** The light of many lamps as a picture of the ground: red for lamps on the ground, green for those on raised roads. */
@@ -88,24 +88,11 @@ export function applyParkingLightField(
       parkingField: { value: texture },
       parkingBounds: { value: new Vector4(...bounds) },
     });
-    shader.vertexShader = shader.vertexShader
-      .replace('#include <common>', '#include <common>\nvarying vec3 parkingWorld;\nvarying vec3 parkingNormal;')
-      .replace(
-        '#include <project_vertex>',
-        /* glsl */ `#include <project_vertex>
-        mat4 parkingMatrix = modelMatrix;
-        #ifdef USE_INSTANCING
-          parkingMatrix = parkingMatrix * instanceMatrix;
-        #endif
-        parkingWorld = (parkingMatrix * vec4(transformed, 1.0)).xyz;
-        parkingNormal = normalize(mat3(parkingMatrix) * objectNormal);`,
-      );
+    passScenePlace(shader);
     shader.fragmentShader = shader.fragmentShader
       .replace(
         '#include <common>',
         /* glsl */ `#include <common>
-        varying vec3 parkingWorld;
-        varying vec3 parkingNormal;
         uniform float parkingNight;
         uniform sampler2D parkingField;
         uniform vec4 parkingBounds;`,
@@ -114,12 +101,12 @@ export function applyParkingLightField(
         '#include <lights_fragment_end>',
         /* glsl */ `#if defined( RE_IndirectDiffuse )
           if (parkingNight > 0.001) {
-            vec2 parkingPlace = (parkingWorld.xz - parkingBounds.xy) / parkingBounds.zw;
+            vec2 parkingPlace = (vScenePlace.xz - parkingBounds.xy) / parkingBounds.zw;
             if (all(greaterThanEqual(parkingPlace, vec2(0.0))) && all(lessThanEqual(parkingPlace, vec2(1.0)))) {
               vec2 parkingLayers = texture2D(parkingField, parkingPlace).rg;
-              float parkingLight = mix(parkingLayers.r, parkingLayers.g, smoothstep(3.0, 5.0, parkingWorld.y));
+              float parkingLight = mix(parkingLayers.r, parkingLayers.g, smoothstep(3.0, 5.0, vScenePlace.y));
               irradiance += vec3(1.0, 0.91, 0.77) * parkingLight * parkingNight * 1.8
-                * (0.24 + 0.76 * max(0.0, parkingNormal.y));
+                * (0.24 + 0.76 * max(0.0, normalize(vSceneNormal).y));
             }
           }
         #endif

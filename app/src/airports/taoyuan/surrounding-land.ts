@@ -1,5 +1,7 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import { addShaderPatch } from '../../scene/blocks/shader-patch';
+import type { GroundLook } from '../../scene/blocks/ground-look';
+import type { GroundKind } from '../../scene/blocks/ground-shader';
+import { addShaderPatch, passScenePlace } from '../../scene/blocks/shader-patch';
 import { buildPolygonGeometry, type PolygonSet } from '../../scene/blocks/surface-geometry';
 import type { SceneProgress } from '../../scene/load-status';
 import { drapePolygonsOnTerrain } from './draped-polygons';
@@ -11,9 +13,20 @@ const WATER_Y = -0.025;
 const LANDCOVER_COLORS: Record<string, number> = { forest: 0x637b50, farmland: 0x93916b };
 const OTHER_LANDCOVER = 0x7d8d61;
 
+/** What the ground wears: nothing more than its colour where the scene has no look for it. */
+export type DressGround = GroundLook['dress'];
+
+const LANDCOVER_KINDS: Record<string, GroundKind> = { forest: 'woods', farmland: 'fields' };
+
 /** Land and sea from the edge of the detailed map to the horizon, where they dissolve in the haze. */
-export function addHorizon(group: Group, { horizon }: TaoyuanSurroundingsData, grass: Material): void {
-  const [land, water] = [horizonFadeMaterial(grass), horizonFadeMaterial(createWaterMaterial())];
+export function addHorizon(
+  group: Group,
+  { horizon }: TaoyuanSurroundingsData,
+  grass: Material,
+  dress: DressGround,
+): void {
+  const land = horizonFadeMaterial(dress(grass.clone(), 'open'));
+  const water = horizonFadeMaterial(dress(createWaterMaterial(), 'water'));
   addSurface(group, horizon.landSurface, LAND_Y, land, 'Distant mapped Taoyuan coastal land');
   addSurface(group, horizon.waterSurface, WATER_Y, water, 'Distant mapped Taiwan Strait');
 }
@@ -23,20 +36,24 @@ export function* addLandSteps(
   group: Group,
   data: TaoyuanSurroundingsData,
   grass: Material,
-  { terrain }: Pick<TaoyuanTerrainPair, 'terrain'>,
+  { terrain, dress }: Pick<TaoyuanTerrainPair, 'terrain'> & { dress: DressGround },
 ): Generator<SceneProgress, void, void> {
   const progress: SceneProgress = { phase: 'terrain', message: '建立土地與水面…' };
-  const water = createWaterMaterial();
+  const water = dress(createWaterMaterial(), 'water');
   addSurface(group, data.landSurface, LAND_Y, grass, 'Mapped Taoyuan surrounding land');
   addSurface(group, data.coreSurface, LAND_Y, grass, 'Preserved airport ground and road excavations');
   addSurface(group, data.waterSurface, WATER_Y, water, 'Mapped Taoyuan coast, ponds and river water');
   yield progress;
-  terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
+  const hills = terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
+  dress(hills.material as Material, 'fields');
   yield progress;
 
   for (const { kind, polygons } of data.landcover) {
     const color = LANDCOVER_COLORS[kind] ?? OTHER_LANDCOVER;
-    const material = kind === 'water' ? water : new MeshStandardMaterial({ color, roughness: 1 }); // ponds on the hills
+    const material =
+      kind === 'water' // ponds on the hills
+        ? water
+        : dress(new MeshStandardMaterial({ color, roughness: 1 }), LANDCOVER_KINDS[kind] ?? 'park');
     addMesh(group, new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material), `Mapped ${kind}`);
     yield progress;
   }
@@ -54,24 +71,16 @@ function addMesh(group: Object3D, mesh: Mesh, name: string): void {
   group.add(mesh);
 }
 
-/** A copy that dissolves with the distance from the airport, so that the world has no edge. */
-function horizonFadeMaterial(material: Material): Material {
-  const fading = material.clone();
+/** Lets a material dissolve with the distance from the airport, so that the world has no edge. */
+function horizonFadeMaterial(fading: Material): Material {
   fading.transparent = true;
   fading.depthWrite = false;
   addShaderPatch(fading, 'tpe-mapped-coastal-horizon-v1', (shader) => {
-    shader.vertexShader = shader.vertexShader
-      .replace('#include <common>', '#include <common>\nvarying vec2 vHorizonPlan;')
-      .replace(
-        '#include <project_vertex>',
-        '#include <project_vertex>\nvHorizonPlan = (modelMatrix * vec4(transformed, 1.0)).xz;',
-      );
-    shader.fragmentShader = shader.fragmentShader
-      .replace('#include <common>', '#include <common>\nvarying vec2 vHorizonPlan;')
-      .replace(
-        '#include <opaque_fragment>',
-        'diffuseColor.a *= 1.0 - smoothstep(60000.0, 95000.0, length(vHorizonPlan));\n#include <opaque_fragment>',
-      );
+    passScenePlace(shader);
+    shader.fragmentShader = shader.fragmentShader.replace(
+      '#include <opaque_fragment>',
+      'diffuseColor.a *= 1.0 - smoothstep(60000.0, 95000.0, length(vScenePlace.xz));\n#include <opaque_fragment>',
+    );
   });
   return fading;
 }

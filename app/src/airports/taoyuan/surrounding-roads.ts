@@ -29,6 +29,7 @@ import type { SceneProgress } from '../../scene/load-status';
 import type { GroundHeight } from '../../scene/scene-model';
 import { mergeAndRelease } from './build-operations';
 import { planRoadRamps, roadPointKey } from './road-ramps';
+import type { DressGround } from './surrounding-land';
 
 export type SurroundingRoadOptions = {
   /** The roads with the patch already applied. */
@@ -42,6 +43,8 @@ export type SurroundingRoadOptions = {
   unlit: readonly Polyline[];
   /** Remembers where coaches can drive. */
   drivingGroup: Object3D;
+  /** Gives the pavement the look of the scene's ground. */
+  dress: DressGround;
 };
 
 const SAMPLE_M = 12;
@@ -61,7 +64,7 @@ type Pier = { point: PlanPoint; ground: number; height: number };
 /** Lays the roads over the terrain, tile by tile, and returns the places of their lamps. */
 export function* buildSurroundingRoadSteps(
   group: Group,
-  { roads, railings, heightAt, lampBounds, unlit, drivingGroup }: SurroundingRoadOptions,
+  { roads, railings, heightAt, lampBounds, unlit, drivingGroup, dress }: SurroundingRoadOptions,
 ): Generator<SceneProgress, RoadLampSite[], void> {
   const liftOf = planRoadRamps(roads);
   yield progress('建立周邊道路', 0, roads.length);
@@ -105,7 +108,10 @@ export function* buildSurroundingRoadSteps(
     if (++joined % JOINTS_PER_STEP === 0) yield progress('整理道路接點', joined, ends.size);
   }
 
-  const pavement = new MeshStandardMaterial({ color: 0x535e63, roughness: 1, side: DoubleSide }); // seen under bridges
+  const pavement = dress(
+    new MeshStandardMaterial({ color: 0x535e63, roughness: 1, side: DoubleSide }), // seen under bridges
+    'paving',
+  );
   const markings = new MeshStandardMaterial({ color: 0xd9d9cf, roughness: 1 });
   let merged = 0;
   for (const [key, tile] of tiles) {

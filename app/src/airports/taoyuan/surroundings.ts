@@ -10,9 +10,10 @@ import type { SourceLink } from '../../scene/capabilities';
 import type { SceneProgress } from '../../scene/load-status';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/scene-data';
 import { chainLighting, type SceneModel, type SceneSurroundings } from '../../scene/scene-model';
+import { pictureAroundSteps } from './ground-pictures';
 import { taoyuanRoadPatch } from './road-patch';
 import { taoyuanSportsParkFeatures } from './sports-park';
-import { addHorizon, addLandSteps } from './surrounding-land';
+import { addHorizon, addLandSteps, type DressGround } from './surrounding-land';
 import { buildSurroundingRoadSteps } from './surrounding-roads';
 import { type ElevationGrid, type TaoyuanTerrain, type TaoyuanTerrainPair, taoyuanTerrainPair } from './terrain';
 
@@ -72,19 +73,22 @@ export function* taoyuanSurroundingSteps(
 
   const { groups } = model;
   const grass = model.materials['grass']!;
+  const look = model.groundLook;
+  const dress: DressGround = look?.dress ?? ((material) => material);
   removePlainGround(groups.terrain, grass);
   const distant = addGroup(groups.terrain, 'Taoyuan continuous mapped coastal horizon');
   distant.userData['contextOnly'] = true;
-  addHorizon(distant, data, grass);
+  addHorizon(distant, data, grass, dress);
   yield { phase: 'terrain', message: '建立海岸與遠方地形…' };
 
   const { farTerrain, terrain } = terrainPair ?? taoyuanTerrainPair(data);
-  farTerrain.add(distant, grass, 'Taoyuan distant hills · 500m DEM');
+  const hills = farTerrain.add(distant, grass, 'Taoyuan distant hills · 500m DEM');
+  dress(hills.material as Material, 'fields');
   yield { phase: 'terrain', message: '建立機場周邊地形…' };
 
   const root = addGroup(groups.terrain, 'Taoyuan mapped surroundings, coast and hills');
   root.userData['cityContext'] = true;
-  yield* addLandSteps(root, data, grass, { terrain });
+  yield* addLandSteps(root, data, grass, { terrain, dress });
 
   const places = data.places.filter(({ kind }) => kind === 'place');
   const buildings = yield* addBuildingSteps(model, data, places, { facadePilot, terrain });
@@ -99,7 +103,24 @@ export function* taoyuanSurroundingSteps(
     ...(facadePilot && { lampBounds: facadePilot.bounds }),
     unlit: boundary ? [boundary] : [],
     drivingGroup: groups.roads,
+    dress,
   });
+  if (look) {
+    const water = [data.waterSurface, data.horizon.waterSurface];
+    const around = pictureAroundSteps(airport, {
+      bounds: data.meta.bounds,
+      water,
+      lamps: lamps.map((lamp) => lamp.center),
+    });
+    for (;;) {
+      const step = around.next();
+      if (step.done) {
+        look.showSurroundings(step.value);
+        break;
+      }
+      yield { phase: 'terrain', message: '建立土地與水面…' };
+    }
+  }
   let roadLights: RoadLampNetwork | undefined;
   if (facadePilot) {
     roadLights = yield* buildRoadLampSteps(roadGroup, lamps);

@@ -8,6 +8,7 @@ import {
   type Object3D,
 } from 'three';
 import { smoothstep } from '../../scene/blocks/city-lighting';
+import { markInside } from '../../scene/blocks/plan-map';
 import type { PlanBounds, PolygonSet } from '../../scene/blocks/surface-geometry';
 import type { GroundHeight } from '../../scene/scene-model';
 
@@ -59,8 +60,9 @@ const BLEND_M = 1000; // into the terrain around
 const SINK_M = 2000; // to nothing, where no terrain is around
 const FLAT_M = 0.05; // lower ground is left to the flat land
 const MESH_Y = -0.035; // above the flat land, below what is draped on the terrain
-const GREENS = { low: new Color(0x7c8b65), lowM: 50, high: new Color(0x586d47), highM: 400 };
-const FOOT_M = 12; // by eye: up to here the hills take on the colour of the flat land, or it would end at a line
+/** The plain round the airport, and the foot of the hills: one colour, or a line would part them. */
+export const COUNTRYSIDE = 0x7c8b65;
+const GREENS = { low: new Color(COUNTRYSIDE), lowM: 50, high: new Color(0x586d47), highM: 400 };
 
 /** The hills to the horizon, and around the airport the finer terrain that blends into them. */
 export function taoyuanTerrainPair(surroundings: TerrainSource): TaoyuanTerrainPair {
@@ -101,7 +103,7 @@ export function createTaoyuanTerrain(
 
   function add(group: Object3D, material: Material, name: string): Mesh {
     const ground = material.clone() as MeshStandardMaterial;
-    const geometry = buildTerrainGeometry(grid, height, ground.color.clone(), excludeBounds);
+    const geometry = buildTerrainGeometry(grid, height, excludeBounds);
     ground.color.set(0xffffff);
     ground.vertexColors = true;
     const mesh = new Mesh(geometry, ground);
@@ -126,8 +128,9 @@ function settleHeights(
   const [coreMinX, coreMaxX, coreMinZ, coreMaxZ] = meta.core_bounds;
   const values = medianHeights(grid);
   const wet = new Uint8Array(values.length);
-  markInside(wet, grid, waterSurface);
-  markInside(wet, grid, horizon.waterSurface);
+  const samples = { left: minX, top: minZ, step, columns, rows };
+  markInside(wet, samples, waterSurface);
+  markInside(wet, samples, horizon.waterSurface);
 
   for (let row = 0, at = 0; row < rows; row++) {
     const z = minZ + row * step;
@@ -169,53 +172,10 @@ function medianHeights({ columns, rows, heights, airport_elevation: level }: Ele
   return medians;
 }
 
-/**
- * Marks the samples inside the polygons, by the rule of `pointInPolygon`. Whole rows at a time: the coast has thousands
- * of corners, and testing every sample against them would hold up the page.
- */
-function markInside(marks: Uint8Array, { bounds, columns, rows, step }: ElevationGrid, polygons: PolygonSet): void {
-  const [minX, , minZ] = bounds;
-  const inside = new Uint8Array(columns);
-  const crossings: number[] = [];
-  for (const [outline, ...holes] of polygons) {
-    if (!outline) continue;
-    let top = Infinity;
-    let bottom = -Infinity;
-    for (const [, z] of outline) {
-      top = Math.min(top, z);
-      bottom = Math.max(bottom, z);
-    }
-    const lastRow = Math.min(rows - 1, Math.floor((bottom - minZ) / step));
-    for (let row = Math.max(0, Math.ceil((top - minZ) / step)); row <= lastRow; row++) {
-      inside.fill(0);
-      fillRow(outline, row, 1);
-      for (const hole of holes) fillRow(hole, row, 0);
-      for (let column = 0; column < columns; column++) marks[row * columns + column] |= inside[column];
-    }
-  }
-
-  function fillRow(ring: PolygonSet[number][number], row: number, mark: 0 | 1): void {
-    const z = minZ + row * step;
-    crossings.length = 0;
-    for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-      const [xi, zi] = ring[i];
-      const [xj, zj] = ring[j];
-      if (zi > z !== zj > z) crossings.push(((xj - xi) * (z - zi)) / (zj - zi) + xi);
-    }
-    crossings.sort((a, b) => a - b);
-    for (let pair = 0; pair + 1 < crossings.length; pair += 2) {
-      const first = Math.max(0, Math.ceil((crossings[pair] - minX) / step));
-      const end = Math.min(columns, Math.ceil((crossings[pair + 1] - minX) / step));
-      if (first < end) inside.fill(mark, first, end);
-    }
-  }
-}
-
 /** Quads with corners of their own, so that each is lit as a flat piece of ground. */
 function buildTerrainGeometry(
   { bounds: [minX, , minZ], columns, rows, step }: ElevationGrid,
   heightAt: GroundHeight,
-  plain: Color,
   hole?: PlanBounds,
 ): BufferGeometry {
   const positions: number[] = [];
@@ -235,7 +195,6 @@ function buildTerrainGeometry(
     for (let i = 0; i < 4; i++) {
       positions.push(i & 1 ? x1 : x0, corner[i] + MESH_Y, i & 2 ? z1 : z0);
       shade.lerpColors(GREENS.low, GREENS.high, smoothstep(GREENS.lowM, GREENS.highM, corner[i]));
-      if (corner[i] < FOOT_M) shade.lerpColors(plain, GREENS.low, smoothstep(0, FOOT_M, corner[i]));
       colors.push(shade.r, shade.g, shade.b);
     }
     index.push(first, first + 2, first + 1, first + 1, first + 2, first + 3);

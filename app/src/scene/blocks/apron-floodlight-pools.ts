@@ -15,7 +15,7 @@ import {
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { distanceToSegment, nearestOnSegment, pointInPolygon } from '../../airports/taoyuan/plan-functions';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../scene-data';
-import { addShaderPatch } from './shader-patch';
+import { addShaderPatch, passScenePlace } from './shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
 /** An ellipse of light on the ground, fed by a lamp on a mast. Scene metres. */
@@ -58,34 +58,21 @@ export function applyApronIllumination(
   addShaderPatch(material, key, (shader) => {
     shader.uniforms.apronNight = night;
     shader.uniforms.apronPools = places;
-    shader.vertexShader = shader.vertexShader
-      .replace('#include <common>', '#include <common>\nvarying vec3 vApronPosition;\nvarying vec3 vApronNormal;')
-      .replace(
-        '#include <project_vertex>',
-        /* glsl */ `#include <project_vertex>
-        mat4 apronMatrix = modelMatrix;
-        #ifdef USE_INSTANCING
-          apronMatrix = apronMatrix * instanceMatrix;
-        #endif
-        vApronPosition = (apronMatrix * vec4(transformed, 1.0)).xyz;
-        vApronNormal = mat3(apronMatrix) * objectNormal;`,
-      );
+    passScenePlace(shader);
     shader.fragmentShader = shader.fragmentShader
       .replace(
         '#include <common>',
         /* glsl */ `#include <common>
-        varying vec3 vApronPosition;
-        varying vec3 vApronNormal;
         uniform float apronNight;
         uniform vec4 apronPools[${places.value.length}];`,
       )
       .replace(
         '#include <emissivemap_fragment>',
         /* glsl */ `#include <emissivemap_fragment>
-        if (apronNight > 0.5 && normalize(vApronNormal).y > 0.9 && abs(vApronPosition.y) < 0.4) {
+        if (apronNight > 0.5 && normalize(vSceneNormal).y > 0.9 && abs(vScenePlace.y) < 0.4) {
           float apronLight = 0.0;
           for (int i = 0; i < ${pools.length}; i++) {
-            vec2 d = vApronPosition.xz - apronPools[i].xy;
+            vec2 d = vScenePlace.xz - apronPools[i].xy;
             vec2 axis = apronPools[i].zw;
             vec2 u = vec2(dot(d, axis) / ${length.toFixed(1)}, dot(d, vec2(-axis.y, axis.x)) / ${width.toFixed(1)});
             float r = dot(u, u);

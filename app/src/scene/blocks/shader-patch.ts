@@ -19,3 +19,25 @@ export function addShaderPatch(
   material.customProgramCacheKey = () => earlierKey + key;
   material.needsUpdate = true;
 }
+
+const SCENE_PLACE = 'varying vec3 vScenePlace;\nvarying vec3 vSceneNormal;';
+
+/**
+ * Tells fragments where in the scene they lie (`vScenePlace`, metres) and which way their surface faces
+ * (`vSceneNormal`, of any length). Every change to a shader that needs it may ask.
+ */
+export function passScenePlace(shader: WebGLProgramParametersWithUniforms): void {
+  if (shader.vertexShader.includes(SCENE_PLACE)) return;
+  const declared = `#include <common>\n${SCENE_PLACE}`;
+  shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declared);
+  shader.vertexShader = shader.vertexShader.replace('#include <common>', declared).replace(
+    '#include <project_vertex>',
+    /* glsl */ `#include <project_vertex>
+    mat4 sceneMatrix = modelMatrix;
+    #ifdef USE_INSTANCING
+      sceneMatrix = sceneMatrix * instanceMatrix;
+    #endif
+    vScenePlace = (sceneMatrix * vec4(transformed, 1.0)).xyz;
+    vSceneNormal = mat3(sceneMatrix) * objectNormal;`,
+  );
+}

@@ -40,6 +40,7 @@ attribute vec3 lightColor;
 attribute vec3 lightDirection;
 varying vec3 vLightColor;
 varying float vOpacity;
+varying float vSmall;
 void main() {
   vLightColor = lightColor;
   vec4 worldPosition = modelMatrix * vec4(position, 1.0);
@@ -55,6 +56,8 @@ void main() {
   // Too small to draw at its true size: dimmed instead, so that it never flickers between pixels.
   float fade = min(1.0, diameter / smallest);
 
+  vSmall = 1.0 - smoothstep(3.0, 8.0, gl_PointSize / pixelRatio);
+
   float sector = 1.0;
   if (length(lightDirection) > 0.1) {
     vec3 axis = normalize(mat3(modelMatrix) * lightDirection);
@@ -69,6 +72,7 @@ const FRAGMENT_SHADER = /* glsl */ `
 uniform float brightness;
 varying vec3 vLightColor;
 varying float vOpacity;
+varying float vSmall;
 void main() {
   float r = length(gl_PointCoord - 0.5) * 2.0;
   if (r > 1.0 || vOpacity <= 0.0) discard;
@@ -76,8 +80,11 @@ void main() {
   float core = 1.0 - smoothstep(0.12, 0.4, r);
   float halo = exp(-2.7 * r * r) * (1.0 - smoothstep(0.8, 1.0, r));
   vec3 light = vLightColor * brightness * 1.5;
-  light /= max(1.0, max(light.r, max(light.g, light.b))); // a blue lamp stays blue however bright it is
-  gl_FragColor = vec4(light, min(1.0, core + 0.8 * halo) * vOpacity);
+  // A screen shows no colour brighter than 1: a blue lamp stays blue however bright it is. The few pixels of a small
+  // light miss its core, so there the rest of the brightness makes up for it.
+  float strength = max(1.0, max(light.r, max(light.g, light.b)));
+  float glow = min(1.0, core + 0.8 * halo) * vOpacity * mix(1.0, strength, vSmall);
+  gl_FragColor = vec4(light / strength, min(1.0, glow));
   #include <colorspace_fragment>
 }`;
 

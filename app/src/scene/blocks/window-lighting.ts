@@ -7,7 +7,7 @@ import {
 } from 'three';
 import type { CityLightingState } from './city-lighting';
 import { FACADE_FRAGMENT, FACADE_VERTEX } from './facade-shader';
-import { addShaderPatch } from './shader-patch';
+import { addShaderPatch, passScenePlace } from './shader-patch';
 
 export type WindowLightingOptions = {
   /** Windows fade out between these distances from the middle of the city, metres. */
@@ -46,7 +46,7 @@ export function applyWindowLighting(
       cityFade: fade,
       cityStrength: brightness,
     });
-    passWorldPlace(shader);
+    addWindowGrid(shader);
     if (windowUse === null) {
       shader.vertexShader = shader.vertexShader
         .replace('#include <common>', '#include <common>\nattribute float cityUse;\nvarying float vCityUse;')
@@ -115,7 +115,7 @@ export function applySteadyFacadeWindows(material: MeshStandardMaterial): (on: b
   material.userData['facadeLighting'] = true;
   material.precision = PRECISION;
   material.onBeforeCompile = (shader) => {
-    passWorldPlace(shader);
+    addWindowGrid(shader);
     shader.fragmentShader = shader.fragmentShader.replace(
       '#include <emissivemap_fragment>',
       `#include <emissivemap_fragment>\n${STEADY_WINDOWS}`,
@@ -128,39 +128,29 @@ export function applySteadyFacadeWindows(material: MeshStandardMaterial): (on: b
   };
 }
 
-/** Gives the fragment shader the place and the normal in the world, and a grid of windows over every wall. */
-function passWorldPlace(shader: WebGLProgramParametersWithUniforms): void {
-  const varyings = '#include <common>\nvarying vec3 vCityPosition;\nvarying vec3 vCityNormal;';
-  shader.vertexShader = shader.vertexShader.replace('#include <common>', varyings).replace(
-    '#include <project_vertex>',
-    /* glsl */ `#include <project_vertex>
-    mat4 cityMatrix = modelMatrix;
-    #ifdef USE_INSTANCING
-      cityMatrix = cityMatrix * instanceMatrix;
-    #endif
-    vCityPosition = (cityMatrix * vec4(transformed, 1.0)).xyz;
-    vCityNormal = mat3(cityMatrix) * objectNormal;`,
-  );
+/** Lays a grid of windows over every wall, wherever in the world it stands. */
+function addWindowGrid(shader: WebGLProgramParametersWithUniforms): void {
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <common>',
-    /* glsl */ `${varyings}
-    vec2 cityWindowGrid(vec3 normal, vec2 window) {
+    /* glsl */ `#include <common>
+    vec2 cityWindowGrid(vec3 place, vec3 normal, vec2 window) {
       vec2 along = normalize(vec2(normal.z + 0.00001, -normal.x));
-      return vec2(dot(vCityPosition.xz, along), vCityPosition.y) / window;
+      return vec2(dot(place.xz, along), place.y) / window;
     }
     float cityHash(vec2 cell) {
       return fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453);
     }`,
   );
+  passScenePlace(shader);
 }
 
 // The middle of the city is the scene's point (0, 260). A facade with windows of its own shows only those.
 const OCCUPIED_WINDOWS = /* glsl */ `
 {
-  vec3 normal = normalize(vCityNormal);
-  vec2 grid = cityWindowGrid(normal, vec2(5.6, 3.4));
+  vec3 normal = normalize(vSceneNormal);
+  vec2 grid = cityWindowGrid(vScenePlace, normal, vec2(5.6, 3.4));
   vec2 blur = fwidth(grid);
-  bool shown = cityDarkness > 0.0 && abs(normal.y) <= 0.2 && vCityPosition.y >= 2.0;
+  bool shown = cityDarkness > 0.0 && abs(normal.y) <= 0.2 && vScenePlace.y >= 2.0;
   #ifdef CONTEXT_FACADE
     shown = shown && vFacade.x < 0.001;
   #endif
@@ -176,7 +166,7 @@ const OCCUPIED_WINDOWS = /* glsl */ `
     float detail = 1.0 - smoothstep(0.22, 0.65, max(blur.x, blur.y));
     float pane = smoothstep(0.26, 0.32, cell.x) * (1.0 - smoothstep(0.67, 0.73, cell.x))
       * smoothstep(0.31, 0.37, cell.y) * (1.0 - smoothstep(0.66, 0.72, cell.y));
-    float fade = 1.0 - smoothstep(cityFade.x, cityFade.y, distance(vCityPosition.xz, vec2(0.0, 260.0)));
+    float fade = 1.0 - smoothstep(cityFade.x, cityFade.y, distance(vScenePlace.xz, vec2(0.0, 260.0)));
     // close by single windows, far away an even glow
     float glow = fade * (pane * lit * detail + (1.0 - detail) * density * 0.055);
     bool isOffice = vCityUse > 0.5 && vCityUse < 1.5;
@@ -189,10 +179,10 @@ const OCCUPIED_WINDOWS = /* glsl */ `
 
 const STEADY_WINDOWS = /* glsl */ `
 {
-  vec3 normal = normalize(vCityNormal);
-  vec2 grid = cityWindowGrid(normal, vec2(3.2, 3.4));
+  vec3 normal = normalize(vSceneNormal);
+  vec2 grid = cityWindowGrid(vScenePlace, normal, vec2(3.2, 3.4));
   vec2 cell = fract(grid);
   bool pane = cell.x >= 0.2 && cell.x <= 0.76 && cell.y >= 0.3 && cell.y <= 0.73;
-  bool lit = pane && cityHash(floor(grid)) >= 0.24 && abs(normal.y) <= 0.2 && vCityPosition.y >= 1.5;
+  bool lit = pane && cityHash(floor(grid)) >= 0.24 && abs(normal.y) <= 0.2 && vScenePlace.y >= 1.5;
   totalEmissiveRadiance *= lit ? 1.0 : 0.0;
 }`;

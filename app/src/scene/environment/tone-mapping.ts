@@ -1,20 +1,35 @@
-import { type Color, Matrix3, Vector3 } from 'three';
+import { type Color, ShaderChunk } from 'three';
 
-// The toolkit's ACES filmic curve (a fit by Stephen Hill), as its shaders have it
-const INTO = new Matrix3(0.59719, 0.35458, 0.04823, 0.076, 0.90834, 0.01566, 0.0284, 0.13383, 0.83777);
-const OUT_OF = new Matrix3(1.60475, -0.53108, -0.07367, -0.10208, 1.10813, -0.00605, -0.00327, -0.07276, 1.07602);
-const WHITE = 0.6;
+// The toolkit's filmic curves crush what is darker than a lit road at dusk: by night the whole land would be black. This
+// one leaves colours as they are up to the shoulder and bends only what is brighter, all channels alike, so that hues
+// stay. Values by eye.
+const SHOULDER = 0.72;
+/** How soon a light that is too bright for the screen turns white. */
+const BLEACH = 0.22;
 
-const channels = new Vector3();
+const CURVE = /* glsl */ `vec3 CustomToneMapping( vec3 color ) {
+  color = max( color * toneMappingExposure, 0.0 );
+  float peak = max( color.r, max( color.g, color.b ) );
+  if ( peak <= ${SHOULDER} ) return color;
+  float room = 1.0 - ${SHOULDER};
+  float bent = 1.0 - room * room / ( peak - ${SHOULDER} + room );
+  return mix( vec3( bent ), color * bent / peak, 1.0 / ( 1.0 + ${BLEACH} * ( peak - bent ) ) );
+}`;
+const PLACE = 'vec3 CustomToneMapping( vec3 color ) { return color; }';
+
+/** Gives the toolkit's `CustomToneMapping` the scene's curve. Shaders that are compiled later have it. */
+export function installToneCurve(): void {
+  ShaderChunk.tonemapping_pars_fragment = ShaderChunk.tonemapping_pars_fragment.replace(PLACE, CURVE);
+}
 
 /** Turns a colour of the scene into what the renderer makes of it on the screen. */
 export function toneMap(colour: Color, exposure: number): Color {
-  channels.set(colour.r, colour.g, colour.b).multiplyScalar(exposure / WHITE);
-  channels.applyMatrix3(INTO);
-  channels.set(curve(channels.x), curve(channels.y), curve(channels.z)).applyMatrix3(OUT_OF).clampScalar(0, 1);
-  return colour.setRGB(channels.x, channels.y, channels.z);
-}
-
-function curve(value: number): number {
-  return (value * (value + 0.0245786) - 0.000090537) / (value * (0.983729 * value + 0.432951) + 0.238081);
+  colour.multiplyScalar(exposure);
+  const peak = Math.max(colour.r, colour.g, colour.b);
+  if (peak <= SHOULDER) return colour;
+  const room = 1 - SHOULDER;
+  const bent = 1 - (room * room) / (peak - SHOULDER + room);
+  const kept = 1 / (1 + BLEACH * (peak - bent));
+  const mix = (channel: number) => bent + ((channel * bent) / peak - bent) * kept;
+  return colour.setRGB(mix(colour.r), mix(colour.g), mix(colour.b));
 }

@@ -1,0 +1,102 @@
+import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RedFormat, RGBAFormat } from 'three';
+import type { PlanBounds, PolygonSet, Polyline } from './surface-geometry';
+
+/** Samples on the ground plan, row by row from (left, top). */
+export type PlanGrid = { left: number; top: number; step: number; columns: number; rows: number };
+
+export function gridOver([minX, maxX, minZ, maxZ]: PlanBounds, step: number): PlanGrid {
+  const count = (from: number, to: number) => Math.max(2, Math.ceil((to - from) / step) + 1);
+  return { left: minX, top: minZ, step, columns: count(minX, maxX), rows: count(minZ, maxZ) };
+}
+
+/**
+ * Marks the samples inside the polygons, by the rule of `pointInPolygon`. Whole rows at a time: a coast has thousands
+ * of corners, and testing every sample against them would hold up the page.
+ */
+export function markInside(marks: Uint8Array | Float32Array, grid: PlanGrid, polygons: PolygonSet): void {
+  const { left, top: firstZ, step, columns, rows } = grid;
+  const inside = new Uint8Array(columns);
+  const crossings: number[] = [];
+  for (const [outline, ...holes] of polygons) {
+    if (!outline) continue;
+    let top = Infinity;
+    let bottom = -Infinity;
+    for (const [, z] of outline) {
+      top = Math.min(top, z);
+      bottom = Math.max(bottom, z);
+    }
+    const lastRow = Math.min(rows - 1, Math.floor((bottom - firstZ) / step));
+    for (let row = Math.max(0, Math.ceil((top - firstZ) / step)); row <= lastRow; row++) {
+      inside.fill(0);
+      fillRow(outline, row, 1);
+      for (const hole of holes) fillRow(hole, row, 0);
+      for (let column = 0; column < columns; column++) if (inside[column]) marks[row * columns + column] = 1;
+    }
+  }
+
+  function fillRow(ring: Polyline, row: number, mark: 0 | 1): void {
+    const z = firstZ + row * step;
+    crossings.length = 0;
+    for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
+      const [xi, zi] = ring[i]!;
+      const [xj, zj] = ring[j]!;
+      if (zi > z !== zj > z) crossings.push(((xj - xi) * (z - zi)) / (zj - zi) + xi);
+    }
+    crossings.sort((a, b) => a - b);
+    for (let pair = 0; pair + 1 < crossings.length; pair += 2) {
+      const first = Math.max(0, Math.ceil((crossings[pair]! - left) / step));
+      const end = Math.min(columns, Math.ceil((crossings[pair + 1]! - left) / step));
+      if (first < end) inside.fill(mark, first, end);
+    }
+  }
+}
+
+/** Adds `amount` at a place, shared among the four samples around it. */
+export function addAt(values: Float32Array, grid: PlanGrid, x: number, z: number, amount: number): void {
+  const u = (x - grid.left) / grid.step;
+  const v = (z - grid.top) / grid.step;
+  const column = Math.floor(u);
+  const row = Math.floor(v);
+  if (column < 0 || row < 0 || column > grid.columns - 2 || row > grid.rows - 2) return;
+  const at = row * grid.columns + column;
+  const [right, below] = [u - column, v - row];
+  values[at]! += amount * (1 - right) * (1 - below);
+  values[at + 1]! += amount * right * (1 - below);
+  values[at + grid.columns]! += amount * (1 - right) * below;
+  values[at + grid.columns + 1]! += amount * right * below;
+}
+
+/** Spreads the values over their surroundings, about as a bell curve does. */
+export function spread(values: Float32Array, { columns, rows, step }: PlanGrid, reachM: number): void {
+  const reach = Math.max(1, Math.round(reachM / step / 2));
+  const line = new Float32Array(Math.max(columns, rows));
+  const average = (first: number, stride: number, count: number) => {
+    let sum = values[first]! * reach;
+    for (let i = 0; i < count; i++) line[i] = values[first + i * stride]!;
+    for (let i = 0; i <= reach; i++) sum += line[Math.min(i, count - 1)]!;
+    for (let i = 0; i < count; i++) {
+      values[first + i * stride] = sum / (2 * reach + 1);
+      sum += line[Math.min(i + reach + 1, count - 1)]! - line[Math.max(i - reach, 0)]!;
+    }
+  };
+  for (let pass = 0; pass < 2; pass++) {
+    for (let row = 0; row < rows; row++) average(row * columns, 1, columns);
+    for (let column = 0; column < columns; column++) average(column, columns, rows);
+  }
+}
+
+/** One layer, or four, of values from 0 to 1 as a picture that shaders can read. */
+export function planTexture({ columns, rows }: PlanGrid, layers: readonly Float32Array[]): DataTexture {
+  const channels = layers.length;
+  const pixels = new Uint8Array(columns * rows * channels);
+  layers.forEach((values, channel) => {
+    for (let i = 0; i < values.length; i++) pixels[i * channels + channel] = 255 * Math.min(1, values[i]!) + 0.5;
+  });
+  const texture = new DataTexture(pixels, columns, rows, channels === 1 ? RedFormat : RGBAFormat);
+  texture.unpackAlignment = 1;
+  texture.magFilter = LinearFilter;
+  texture.minFilter = LinearMipmapLinearFilter;
+  texture.generateMipmaps = true;
+  texture.needsUpdate = true;
+  return texture;
+}
