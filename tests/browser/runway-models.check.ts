@@ -1,19 +1,82 @@
+import type { Page } from 'playwright-core';
+import { dateAt, HOUR, midnightOf } from '../../host/world/taipei';
+import { flightsOf } from '../../host/world/world';
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'Taoyuan draws take-offs and landings between two reports, and says that they are modelled';
+export const name =
+  'Taoyuan carries on what no report shows: a take-off or landing, and the way of a landed aircraft to its gate';
 
-const MODELLED = ['起飛滑跑', '離地爬升', '最後進場', '落地減速', '脫離跑道'].map((phase) => `模擬 · ${phase}`);
+/** Each kind of model has phases of its own, which the labels show behind this mark. */
+const MARK = '模擬 · ';
+const MODELS = {
+  'the model of take-offs and landings': ['起飛滑跑', '離地爬升', '最後進場', '落地減速', '脫離跑道'],
+  'the runway model of a landing without further reports': ['落地減速', '脫離跑道'],
+  'the model of the way to the gate': ['落地減速推定', '脫離跑道推定', '滑行推定', '進入機位推定'],
+};
+const SPEED = 2; // host seconds in a second: a landing and its way to the gate take minutes
+const LANDINGS = 4;
+const BEFORE_S = 60;
+/** Half of the reports end at the touchdown, half on the way out of the runway. */
+const HEARD_ON_GROUND_S = [0, 40];
 
-export async function run({ open }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { clock: { hour: 9.03 } });
-  const label = await page.waitForFunction(
-    (phases) => {
-      const labels = [...document.querySelectorAll('.map-label.flight')].map(({ textContent }) => textContent ?? '');
-      return labels.find((text) => phases.some((phase) => text.includes(phase)));
-    },
-    MODELLED,
-    { timeout: 120_000 },
-  );
-  const text = await label.jsonValue();
-  expectThat(text && !text.includes('模型推估'), `the mark stands in front of the phase: ${text}`);
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('RCTP', { clock: { hour: busiestHour(), speed: SPEED } });
+  await loseLanded(page);
+  await page.evaluate(() => {
+    const texts = new Set<string>();
+    Object.assign(window, { texts });
+    setInterval(() => {
+      for (const { textContent } of document.querySelectorAll('.map-label.flight')) texts.add(textContent ?? '');
+    }, 250);
+  });
+  for (const [model, phases] of Object.entries(MODELS)) {
+    const isShown = (endings: string[]) =>
+      [...(window as unknown as { texts: Set<string> }).texts].some((text) =>
+        endings.some((end) => text.endsWith(end)),
+      );
+    const endings = phases.map((phase) => MARK + phase);
+    await page
+      .waitForFunction(isShown, endings, { timeout: 200_000 })
+      .catch(() => expectThat(false, `${model} is seen`));
+  }
+  await picture(page, 'runway-models');
+  const labels = await page.evaluate(() => [...(window as unknown as { texts: Set<string> }).texts]);
+  expectThat(!labels.some((text) => text.includes('模型推估')), `the mark stands in front of the phase: ${labels}`);
+}
+
+/** Shortly before several aircraft land within minutes, today. */
+function busiestHour(): number {
+  const today = dateAt(Date.now() / 1000);
+  const landings = flightsOf(today)
+    .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
+    .map(({ landing }) => (landing - midnightOf(today)) / HOUR)
+    .filter((hour) => hour > 8 && hour < 22)
+    .sort((left, right) => left - right);
+  const spans = landings.map((hour, index) => (landings[index + LANDINGS - 1] ?? Infinity) - hour);
+  return landings[spans.indexOf(Math.min(...spans))]! - BEFORE_S / HOUR;
+}
+
+type Fix = { observed_at: number; on_ground: boolean };
+type Report = Fix & { id: string; samples?: Fix[] };
+
+/** The receivers lose every aircraft that lands. */
+async function loseLanded(page: Page): Promise<void> {
+  const landed = new Map<string, { lostAt: number }>();
+  function cut(report: Report): Report[] {
+    const { id, samples = [] } = report;
+    const fixes = [...samples, report];
+    const touch = fixes.findIndex(({ on_ground }, index) => on_ground && fixes[index - 1]?.on_ground === false);
+    if (touch > 0 && !landed.has(id)) {
+      const heard = HEARD_ON_GROUND_S[landed.size % HEARD_ON_GROUND_S.length]!;
+      landed.set(id, { lostAt: fixes[touch]!.observed_at + heard });
+    }
+    const lostAt = landed.get(id)?.lostAt ?? Infinity;
+    const heard = fixes.filter(({ observed_at }) => observed_at <= lostAt);
+    return heard.length ? [{ ...report, ...heard.at(-1), samples: heard.slice(0, -1) }] : [];
+  }
+  await page.route('**/api/flights?*', async (route) => {
+    const response = await route.fetch();
+    const snapshot = (await response.json()) as { aircraft: Report[] };
+    await route.fulfill({ response, json: { ...snapshot, aircraft: snapshot.aircraft.flatMap(cut), last_seen: [] } });
+  });
 }

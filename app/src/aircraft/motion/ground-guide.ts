@@ -48,6 +48,7 @@ const ROLL = {
   movedM: 10,
   behindM: 250, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
   joinsS: 4,
+  peakSlope: 1.875, // of the blend curve
   joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
   nose: MathUtils.degToRad(15),
   turnPerS: MathUtils.degToRad(3),
@@ -169,10 +170,13 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
     const aside = Math.abs(away[0] * Math.sin(direction) + away[1] * Math.cos(direction));
     if (aside > ASIDE_M || Math.hypot(...away) > (wasDriven(drawn) ? ROLL.behindM : ASIDE_M)) return join;
+    const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
+    const ahead = away[0] * Math.cos(course) - away[1] * Math.sin(course);
+    if ((ROLL.peakSlope * ahead) / duration > is + 1) return join; // nobody rolls back: it is drawn anew
     join.away = away;
+    join.duration = duration;
     join.drift = [wasX - is * Math.cos(course), wasZ + is * Math.sin(course)];
     join.settles = settlingTime(Math.hypot(...join.drift));
-    join.duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
     return join;
   }
 

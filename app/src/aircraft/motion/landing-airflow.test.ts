@@ -114,6 +114,8 @@ test('one touchdown gives one burst, which is over after five seconds', () => {
 const modelled = { ...touchdown, inferredArrival: true, touchdownVerified: false };
 test.each<[why: string, shown: number, aircraft: ObservedAircraft, options?: object]>([
   ['an approach', 1, landing('A', 2300)],
+  ['an approach by the model of landings', 1, landing('A', 100, { inferredArrival: true, modelLanding: true })],
+  ['an approach that is guessed', 0, landing('A', 100, { inferredArrival: true })],
   ['one too far away', 0, landing('A', 2500)],
   ['one too high', 0, landing('A', 100, { position: [0, 190, 0] })],
   ['one that taxis', 0, landing('A', 100, { speed: 60 })],

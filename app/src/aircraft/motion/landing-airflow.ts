@@ -47,10 +47,11 @@ export function showsLandingAirflow(
   return isLanding(aircraft, lost) && leavesTrails(aircraft, distance);
 }
 
+/** The model of landings carries an approach on that was seen; other models only guess. */
 function leavesTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   return (
     pose !== undefined &&
-    !pose.inferredArrival &&
+    (!pose.inferredArrival || pose.modelLanding === true) &&
     !pose.inferredGround &&
     distance < SEEN_TO_M.trails &&
     TRAIL_PHASES.includes(pose.attitudePhase) &&

@@ -3,6 +3,7 @@ import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import type { StandPlacer } from '../stand-placement';
 import { type AircraftPose, POSE_GROUND_Y } from './aircraft-pose';
 import { EASTWARD_BEARING, observed, report } from './flight-reports.fixture';
+import { createGroundGuide } from './ground-guide';
 import { createGroundOccupancy } from './ground-occupancy';
 import { createGroundPlanner } from './ground-planner';
 import { KMH_PER_MS } from './motion-units';
@@ -51,12 +52,14 @@ const at = (time: number, { x, y, z = 0, ms, ...change }: Report): PositionRepor
 
 function open(options: Partial<RunwayLifecycleOptions> = {}) {
   const lifecycle = createRunwayLifecycle({ data: AIRPORT, modelFor: () => 'A321', ...options });
+  const guide = createGroundGuide(AIRPORT);
   /** Plays as the frames of a page do, and returns what they draw. */
   function play(aircraft: ObservedAircraft, from: number, to: number): AircraftPose[] {
     const poses: AircraftPose[] = [];
-    for (let time = START + from; time < START + to; time += FRAME_S) {
+    for (let time = START + from; time < START + to - 1e-6; time += FRAME_S) {
       const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING)!;
-      const drawn = structuredClone(lifecycle.sample(aircraft, pose, { time, dt: FRAME_S }) ?? pose);
+      const modelled = lifecycle.sample(aircraft, pose, { time, dt: FRAME_S });
+      const drawn = structuredClone(guide.update(aircraft, modelled ?? pose, { time, dt: FRAME_S }))!;
       aircraft.renderState = drawn;
       poses.push(drawn);
     }
@@ -206,6 +209,41 @@ test('a landing comes down on the centre line, brakes, leaves the runway, and st
   expect(last).toMatchObject({ lastObserved: true, phase: '最後模型位置・等待觀測', modelLanding: false });
   expect(aircraft.lastPositionPose!.position).toEqual(last!.position);
   expect(occupancy.snapshot()).toEqual([]);
+});
+
+/** Brakes harder than the model, from its touchdown at 58 s on. */
+const braking = (time: number) => {
+  const since = Math.min(33, time - 58);
+  const crawled = 4 * Math.max(0, time - 58 - since);
+  return at(time, { x: 820 + 70 * since - since ** 2 + crawled, ms: 70 - 2 * since });
+};
+
+test('reports that go on after the touchdown take over from the model without a jump', () => {
+  const { play } = open();
+  const aircraft = observed(approaching());
+  const poses = play(aircraft, 5, 60);
+  for (let time = 60; time < 85; time += 5) {
+    for (let ahead = 0; ahead <= 20; ahead += 5) hear(aircraft, braking(time + ahead));
+    poses.push(...play(aircraft, time, time + 5));
+  }
+  expect(phasesOf(poses)).toEqual(['final', 'flare', 'touchdown', 'rollout']);
+  expect(poses.at(-1)!.runwayControlled).toBeFalsy();
+  expect(poses.at(-1)!.position[0]).toBeCloseTo(braking(85).position[0], -1.3);
+  const steps = stepsOf(poses);
+  const changes = steps.slice(1).map((step, index) => Math.abs(step - steps[index]!) / FRAME_S);
+  expect(Math.max(...changes)).toBeLessThan(1); // m/s from one frame to the next
+});
+
+test('a report wins over a model that has gone far away from it', () => {
+  const { play } = open();
+  const aircraft = observed(approaching());
+  const silent = play(aircraft, 5, 95);
+  const fixes = [95, 100, 105, 110, 115].map(braking);
+  expect(silent.at(-1)!.position[0] - fixes[0]!.position[0]).toBeGreaterThan(250);
+  hear(aircraft, ...fixes);
+  const heard = play(aircraft, 100, 101).at(-1)!;
+  expect(heard.runwayControlled).toBeFalsy();
+  expect(heard.position[0]).toBeCloseTo(fixes[1]!.position[0], -1);
 });
 
 test('without a way off the runway it stands 80 m before the end at the latest', () => {
