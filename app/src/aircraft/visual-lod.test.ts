@@ -121,6 +121,20 @@ test('a far aircraft keeps its fin and lamps, and its gear while it is down', ()
   expect((proxy.children[1] as Mesh).geometry).toBe(fin.geometry);
 });
 
+test('the fans of a jet go when they would be no more than a pixel', () => {
+  const root = new Group();
+  const model = buildAircraftModel('A320');
+  root.add(model);
+  const { step } = open(root);
+  const fans = model.children.find(({ userData }) => userData['runtimeEngineFans'])!;
+  const shownAt = (metres: number) => {
+    model.position.z = metres;
+    step();
+    return fans.visible;
+  };
+  expect([900, 3000, 900].map(shownAt)).toEqual([true, false, true]);
+});
+
 test('a merged mesh leaves out what cannot be seen, what has shrunk away and what is there twice', () => {
   const triangles = (...corners: number[][]) =>
     new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners.flat(), 3));

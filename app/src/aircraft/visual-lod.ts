@@ -50,6 +50,8 @@ export type VisualLodContext = {
 const NEAR_M = { large: 220, small: 40 };
 const LEAST_PX = { usual: 76, at30: 110 };
 const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
+/** An aircraft smaller than this has fans of about a pixel, which cost as many draws as all the rest of it. */
+const FANS_PX = 30;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
@@ -73,12 +75,17 @@ export function prefersDistanceProxy(
   if (!context || forceNear) return false;
   const profile = context.profile();
   if (profile.detailCulling === false) return false;
-  const distance = Math.max(1, eye.setFromMatrixPosition(context.camera.matrixWorld).distanceTo(position));
+  const distance = viewDistance(context, position);
   if (distance < (extent > SMALL_M ? NEAR_M.large : NEAR_M.small)) return false;
-  const pixels = extent * pixelsPerMetre(context.camera, context.height(), distance);
   const limit = profile.fps === 30 ? LEAST_PX.at30 : LEAST_PX.usual;
-  return pixels < (wasFar ? RETURN_FACTOR * limit : limit);
+  return pixelSize(context, distance, extent) < (wasFar ? RETURN_FACTOR * limit : limit);
 }
+
+const viewDistance = ({ camera }: VisualLodContext, position: Vector3): number =>
+  Math.max(1, eye.setFromMatrixPosition(camera.matrixWorld).distanceTo(position));
+
+const pixelSize = ({ camera, height }: VisualLodContext, distance: number, extent: number): number =>
+  extent * pixelsPerMetre(camera, height(), distance);
 
 function pixelsPerMetre(camera: Camera, height: number, distance: number): number {
   const { isOrthographicCamera, top, bottom } = camera as OrthographicCamera;
@@ -134,6 +141,7 @@ type Simplified = {
   body: Mesh;
   fin: Mesh | undefined;
   tail: Mesh | undefined;
+  fans: Object3D | undefined;
   /** Null when nothing of the gear can be seen; absent until it is needed. */
   gear?: Mesh | null;
   fullDraws: number;
@@ -215,7 +223,12 @@ export function createVisualLodManager({
         }
       }
       stats.registered++;
-      if (entry.simplified) show(entry, entry.simplified);
+      if (entry.simplified) {
+        show(entry, entry.simplified);
+        const { fans } = entry.simplified;
+        if (fans)
+          fans.visible = !entry.far || pixelSize(context, viewDistance(context, position), spec.extent) >= FANS_PX;
+      }
       if (entry.far && entry.simplified) count(entry.simplified);
       else stats.near++;
     }
@@ -319,6 +332,7 @@ function simplify(object: Object3D, shape: BufferGeometry): Simplified {
     body,
     fin,
     tail,
+    fans: object.children.find((part) => part.userData['runtimeEngineFans']),
     fullDraws: meshes.reduce((sum, mesh) => sum + drawCount(mesh), 0),
     fullTriangles: meshes.reduce((sum, mesh) => sum + triangleCount(mesh), 0),
   };
@@ -335,7 +349,8 @@ function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, mat
   return mesh;
 }
 
-function restore(object: Object3D, { detail, proxy, material }: Simplified): void {
+function restore(object: Object3D, { detail, proxy, material, fans }: Simplified): void {
+  if (fans) fans.visible = true;
   material.dispose();
   proxy.removeFromParent();
   detail.removeFromParent();
