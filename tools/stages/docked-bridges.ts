@@ -1,5 +1,6 @@
 import { Vector3 } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
+import { aircraftDoorsFor } from '../../app/src/aircraft/doors-windows';
 import { settleAircraftOnGround } from '../../app/src/aircraft/model-placement';
 import { createStandPlacer } from '../../app/src/aircraft/stand-placement';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
@@ -40,10 +41,20 @@ export default async function dockedBridgesStage({
   for (let seconds = 0; seconds < 6; seconds += 0.1) bridges.update(0.1);
   model.night(night);
 
-  const views = aircraft.map(({ object, model: type }) => {
-    const nose = object.localToWorld(new Vector3(18, 0, 0));
-    const from = object.localToWorld(new Vector3(30, 16, -45));
-    return { name: type, position: from.toArray(), target: nose.toArray() };
+  const views = aircraft.flatMap(({ object, model: type }) => {
+    const view = (name: string, from: Vector3, at: Vector3) => ({
+      name,
+      position: object.localToWorld(from.clone()).toArray(),
+      target: object.localToWorld(at.clone()).toArray(),
+    });
+    const { profile, family } = object.userData;
+    const [door] = aircraftDoorsFor(profile, family);
+    const beside = new Vector3(door.x, door.y, -profile.width / 2 - 1);
+    return [
+      view(type, new Vector3(30, 16, -45), new Vector3(18, 0, 0)),
+      view(`${type}-door`, beside.clone().add(new Vector3(-9, 3, -3)), beside),
+      view(`${type}-nose`, beside.clone().add(new Vector3(10, -1, -1)), beside),
+    ];
   });
   const focus = aircraft[0].object.position;
   const camera = { position: focus } as never;

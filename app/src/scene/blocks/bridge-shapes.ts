@@ -18,14 +18,16 @@ const COLORS = {
 export const ROUND_CABIN = { radius: 2.25, z: 0.35 };
 const ROUND_WALL = { panels: 28, opening: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
 const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, plate: 0.22 };
-const CANOPY = { frames: 5, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
+/** The folds reach a little into the curved skin of an aircraft, and on a round cabin back to its wall. */
+const CANOPY = { frames: 8, behindRound: 4, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
 
 export type CabinShape = 'round' | 'rectangular';
 type Size = readonly [width: number, height: number, depth: number];
 type Place = readonly [x: number, y: number, z: number];
 
 export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: CabinShape } = {}): BufferGeometry {
-  return merged([...(shape === 'round' ? roundRoom() : rectangularRoom()), ...floorAndCanopy()]);
+  const round = shape === 'round';
+  return merged([...(round ? roundRoom() : rectangularRoom()), ...floorAndCanopy(round ? CANOPY.behindRound : 0)]);
 }
 
 /** One metre long, along z, around its middle. */
@@ -81,10 +83,10 @@ function roundRoom(): BufferGeometry[] {
   return [...walls, disc(CABIN.floorY, COLORS.floor), disc(CABIN.roofY, COLORS.roof)];
 }
 
-function floorAndCanopy(): BufferGeometry[] {
+function floorAndCanopy(framesBehind: number): BufferGeometry[] {
   const { frames, firstZ, pitch, thickness } = CANOPY;
-  const folds = Array.from({ length: frames }, (_, k) => {
-    const z = firstZ - pitch * k;
+  const folds = Array.from({ length: framesBehind + frames }, (_, k) => {
+    const z = firstZ - pitch * (k - framesBehind);
     return [
       box([0.23, 2.8, thickness], [-1.58, 1.45, z], COLORS.canopy),
       box([0.23, 2.8, thickness], [1.58, 1.45, z], COLORS.canopy),
