@@ -1,5 +1,6 @@
 import { CylinderGeometry, Quaternion, SphereGeometry, TorusGeometry, Vector3 } from 'three';
 import type { AirframeBuild, Triple } from './airframe-build';
+import { wingBodyFairing } from './airframe-underside';
 import { extrudedPlate } from './extruded-plate';
 import type { AircraftProfile } from './profiles';
 import type { Side } from './skin-surfaces';
@@ -7,12 +8,10 @@ import { wingRootHeight } from './wings';
 
 const SIDES: readonly Side[] = [-1, 1];
 
-export function addWingBodyFairing({ profile: { length, width }, parts }: AirframeBuild): void {
+export function addWingBodyFairing({ profile, parts }: AirframeBuild): void {
+  const { middle, radii } = wingBodyFairing(profile);
   // Fine enough for the gear doors, which follow the true curve, to lie flush, and for a smooth seam along the body.
-  parts.add('secondary', () => new SphereGeometry(1, 64, 32), {
-    position: [-0.035 * length, -0.275 * width, 0],
-    scale: [0.19 * length, 0.3 * width, 0.605 * width],
-  });
+  parts.add('secondary', () => new SphereGeometry(1, 64, 32), { position: middle, scale: radii });
 }
 
 /** The struts that hold up the wing of the Twin Otter. */

@@ -1,3 +1,4 @@
+import type { Triple } from './airframe-build';
 import type { AircraftFamily } from './families';
 import type { FuselageStation } from './fuselage-loft';
 import type { GearLeg } from './gear-layout';
@@ -74,10 +75,17 @@ function fuselageBottom(rings: readonly FuselageStation[], x: number, z: number)
   return Infinity;
 }
 
-/** Where wing and fuselage meet. */
-function fairingBottom({ length, width }: AircraftProfile, x: number, z: number): number {
-  const [u, v] = [(x + 0.035 * length) / (0.19 * length), z / (0.605 * width)];
-  return ellipsoidBottom(u, v, -0.275 * width, 0.3 * width);
+/** The ellipsoid round the joint of wing and fuselage; a deeper fuselage has a deeper one, which covers its belly. */
+export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfile): { middle: Triple; radii: Triple } {
+  return {
+    middle: [-0.035 * length, -0.275 * width, 0],
+    radii: [0.19 * length, 0.3 * width * bodyAspect, 0.605 * width],
+  };
+}
+
+function fairingBottom(profile: AircraftProfile, x: number, z: number): number {
+  const { middle, radii } = wingBodyFairing(profile);
+  return ellipsoidBottom((x - middle[0]) / radii[0], z / radii[2], middle[1], radii[1]);
 }
 
 function wingBottom(profile: AircraftProfile, wingAt: WingLookup, x: number, z: number): number {

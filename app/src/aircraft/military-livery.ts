@@ -22,7 +22,7 @@ const PALETTE = {
   tan: new Color(0xab9980),
   underside: new Color(0x9eaeb0),
 };
-const MAX_EDGE_M = 1.1;
+const MAX_EDGE_M = 0.4; // so that the patches have no teeth
 
 /** Painted shapes by the unpainted ones, which all models of a type share. */
 const painted = new WeakMap<BufferGeometry, BufferGeometry>();

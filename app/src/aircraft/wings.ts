@@ -256,14 +256,15 @@ function halfThickness(t: number, thickness: number): number {
 }
 
 const FLAP_TRACKS = [0.28, 0.42, 0.56]; // shares of the half span
-const FLAP_TRACK = { below: 0.18, depth: 0.16 }; // metres: its widest level below the wing's middle
+/** Metres: its widest level and its top below the wing's middle, and how deep it hangs below the widest level. */
+const FLAP_TRACK = { below: 0.18, top: 0.02, depth: 0.16 };
 
 /** A ball whose upper half rises straight into the wing, so that it hangs from it like a boat. */
 function flapTrackFairing(): BufferGeometry {
   const ball = new SphereGeometry(1, 16, 8);
   const { position } = ball.attributes;
   for (let i = 0; i < position.count; i++) {
-    if (position.getY(i) > 0.01) position.setY(i, FLAP_TRACK.below / FLAP_TRACK.depth);
+    if (position.getY(i) > 0.01) position.setY(i, (FLAP_TRACK.below - FLAP_TRACK.top) / FLAP_TRACK.depth);
   }
   ball.computeVertexNormals();
   return ball;
