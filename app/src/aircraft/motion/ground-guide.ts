@@ -234,7 +234,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       route = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MS.taxi);
     }
 
-    const start = afresh ? null : (groundGuide ?? drawnStart(renderState, time - dt));
+    const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
+    const start = afresh ? null : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
     const state: GroundGuideState = {
       stamp,
       from,
@@ -395,11 +396,15 @@ function wasDriven(drawn: AircraftPose): boolean {
   return wasGuided(drawn) || (ground && !lastObserved && Boolean(inferredArrival || inferredGround || landingHandoff));
 }
 
-/** Whoever drew the aircraft on the ground before, the way begins there. */
-function drawnStart(drawn: AircraftPose | undefined, time: number): GuideStart | null {
-  if (!drawn || !wasDriven(drawn)) return null;
-  const [x, , z] = drawn.position;
-  return { time, speed: drawn.speed / KMH_PER_MS, point: [x, z], yaw: drawn.yaw ?? 0 };
+/** Whoever drove the aircraft before, the way begins there; one that only stood must stand beside it. */
+const isOnItsWay = (drawn: AircraftPose, route: GuideRoute): boolean =>
+  wasDriven(drawn) ||
+  (drawn.ground &&
+    !drawn.lastObserved &&
+    nearestOnRoute(route, [drawn.position[0], drawn.position[2]]).away < OFF_ROUTE_M);
+
+function startAt({ position: [x, , z], speed, yaw }: AircraftPose, time: number): GuideStart {
+  return { time, speed: speed / KMH_PER_MS, point: [x, z], yaw: yaw ?? 0 };
 }
 
 function writePoint({ route: { stations }, distance, point, offset }: GroundGuideState): void {
