@@ -5,16 +5,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { findFile, safePath, sendFile } from './http';
+import { findFile, safePath, send, sendFile } from './http';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillbay-http-test-'));
 let server: Server;
 let base = '';
+const BOARD = Array.from({ length: 500 }, (_, row) => ({ row, remark: '準時ON TIME' }));
 
 beforeAll(async () => {
   writeFileSync(join(folder, 'tune.mp3'), '0123456789');
   writeFileSync(join(folder, 'plan.json.gz'), gzipSync('{"stops":[]}'));
   server = createServer((request, response) => {
+    if (request.url === '/board') return send(response, { status: 200, json: BOARD });
     sendFile(request, response, findFile([folder], safePath(request.url!)!)!);
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
@@ -31,6 +33,17 @@ test('a packed file arrives unpacked, and not twice', async () => {
   expect(await first.json()).toEqual({ stops: [] });
   const again = await fetch(`${base}/plan.json.gz`, { headers: { 'if-none-match': first.headers.get('etag')! } });
   expect(again.status).toBe(304);
+});
+
+test('a long answer travels packed to those who can unpack it', async () => {
+  for (const [accepted, encoding] of [
+    ['gzip, br', 'gzip'],
+    ['identity', null],
+  ] as const) {
+    const answer = await fetch(`${base}/board`, { headers: { 'accept-encoding': accepted } });
+    expect(answer.headers.get('content-encoding')).toBe(encoding);
+    expect(await answer.json()).toEqual(BOARD);
+  }
 });
 
 test.each([

@@ -2,6 +2,7 @@ import { createReadStream, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { constants, gzip } from 'node:zlib';
 import type { HostAnswer } from './router';
 
 const MAX_BODY_BYTES = 1024 * 1024;
@@ -81,16 +82,27 @@ export class BodyError extends Error {
   }
 }
 
+const PACKED_FROM_BYTES = 4096; // a day's board is 600 kB, and phones ask for it every half minute
+
 export function send(response: ServerResponse, answer: HostAnswer): void {
-  const { status, json, bytes, headers = {} } = answer;
+  const { status, json, bytes } = answer;
   const body = json === undefined ? bytes : Buffer.from(JSON.stringify(json));
   const contentType = answer.contentType ?? (json === undefined ? 'application/octet-stream' : CONTENT_TYPES['.json']!);
-  response.writeHead(status, {
-    'Cache-Control': 'no-store',
-    ...(body ? { 'Content-Type': contentType, 'Content-Length': body.length } : {}),
-    ...headers,
-  });
-  response.end(response.req.method === 'HEAD' ? undefined : body);
+  const finish = (content: Uint8Array | undefined, headers: Record<string, string> = {}) => {
+    response.writeHead(status, {
+      'Cache-Control': 'no-store',
+      ...(content ? { 'Content-Type': contentType, 'Content-Length': content.length } : {}),
+      ...headers,
+      ...answer.headers,
+    });
+    response.end(response.req.method === 'HEAD' ? undefined : content);
+  };
+  const isAccepted = /\bgzip\b/.test(String(response.req.headers['accept-encoding']));
+  if (json !== undefined && isAccepted && body!.length >= PACKED_FROM_BYTES) {
+    gzip(body!, { level: constants.Z_BEST_SPEED }, (error, packed) =>
+      error ? finish(body) : finish(packed, { 'Content-Encoding': 'gzip', Vary: 'Accept-Encoding' }),
+    );
+  } else finish(body);
 }
 
 export function sendText(response: ServerResponse, extension: '.html' | '.js', text: string): void {

@@ -4,6 +4,7 @@ import { type Aircraft, createFleet, type Performance, performanceOf, typeFor } 
 import type { AirportCall, Flight } from './flight';
 import { PLACES } from './places';
 import { seedOf } from './random';
+import type { Stay } from './stand-book';
 import { HOUR, MINUTE } from './taipei';
 import type { Service } from './timetable';
 
@@ -23,7 +24,11 @@ export type Leg = {
   next?: Leg;
   flight?: Flight;
   waiting?: Leg[];
+  /** From which it leaves, when it did not come with `before`. */
   stand?: Stand;
+  /** There, before it leaves, and on its stand after it has come. */
+  wait?: Stay;
+  stay?: Stay;
 };
 
 /**
@@ -41,7 +46,7 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
       [from, to].every((airport) => !airport || fits(airport, service, wanted)),
     );
     const performance = performanceOf(type);
-    const seed = seedOf(date, service.code, service.from);
+    const seed = legSeed(date, service);
     const leg: Leg = {
       service,
       performance,
@@ -72,6 +77,9 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
   }
   return legs.sort((left, right) => timeOf(left.service) - timeOf(right.service));
 }
+
+/** What luck a service has on a traffic day. */
+export const legSeed = (date: string, { code, from }: Service): number => seedOf(date, code, from);
 
 function fits(airport: AirportCode, { kind }: Service, type: string): boolean {
   const { length, span } = performanceOf(type);

@@ -66,11 +66,23 @@ export function boardEntries(icao: string, service: Service, flight?: Flight): B
   });
 }
 
-export const rowOf = (entry: BoardEntry, now: number): ScheduleRow => ({
-  ...entry.fixed,
-  ...stateAt(entry, now),
-  ...placesAt(entry, now),
-});
+type Changing = Partial<ScheduleRow>;
+const written = new WeakMap<BoardEntry, { changing: Changing; row: ScheduleRow }>();
+
+/** The row at an instant. Most rows of a day stay as they are for hours, and are the same record again. */
+export function rowOf(entry: BoardEntry, now: number): ScheduleRow {
+  const changing: Changing = { ...stateAt(entry, now), ...placesAt(entry, now) };
+  const last = written.get(entry);
+  if (last && isSame(last.changing, changing)) return last.row;
+  const row = { ...entry.fixed, ...changing };
+  written.set(entry, { changing, row });
+  return row;
+}
+
+function isSame(one: Changing, other: Changing): boolean {
+  const names = Object.keys(one) as (keyof Changing)[];
+  return names.length === Object.keys(other).length && names.every((name) => one[name] === other[name]);
+}
 
 function fixedRow(icao: string, service: Service, kind: ScheduleKind, scheduled: number, flight?: Flight): ScheduleRow {
   const airline = AIRLINES.get(service.airline)!;

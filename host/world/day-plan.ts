@@ -1,20 +1,23 @@
 import { createAgenda } from './agenda';
 import { type Leg, linkAircraft, stayOf, staysAtStand, turnaroundOf } from './aircraft-links';
-import { AIRPORTS, type Airfield, airfieldOf, type RunwayEnd, type Stand } from './airfield';
-import { performanceOf } from './fleet';
+import { AIRPORTS, airfieldOf } from './airfield';
+import { delayOf } from './delays';
 import { airTime, cancelledFlight, type Flight, flightOf } from './flight';
-import { arrivalMove, departureMove, type GroundMove } from './ground-moves';
-import { chance, deviation } from './random';
+import { moveFor, runwayOptions } from './ground-ways';
+import { listenTo, TOWED_AFTER_S } from './listening';
+import { nightStopsBefore } from './night-stops';
+import { chance } from './random';
 import { createGroundBook, createRunwayBook, GRID_S } from './reservations';
 import { createStandBook } from './stand-book';
-import { HOUR, MINUTE, midnightOf } from './taipei';
+import { HOUR, MINUTE, midnightOf, nextDate } from './taipei';
 import { DAY_STARTS, servicesOf } from './timetable';
 import { durationOf } from './track';
-import { isHeadwind, prevailingWind } from './weather';
 
-const STAY_AFTER_ARRIVAL_S = 40 * MINUTE;
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
 const TAXI_IN_S = 7 * MINUTE;
+const LATE_OUT_S = 20 * MINUTE; // a stand is given away again this long after the next departure
+const KEPT_BEFORE_S = 30 * MINUTE;
+const PATIENCE_S = 40 * MINUTE; // then an aircraft takes another stand for the night
 const SEARCH_S = 15;
 const LATEST_SEARCH_S = 90 * MINUTE;
 const QUIET_BEFORE_END_S = 14 * MINUTE;
@@ -29,13 +32,27 @@ export function planDay(date: string): Flight[] {
   const end = start + 24 * HOUR;
   const runways = createRunwayBook();
   const ground = new Map(AIRPORTS.map((airport) => [airport, createGroundBook()]));
-  const stands = new Map(AIRPORTS.map((airport) => [airport, createStandBook(airfieldOf(airport).stands)]));
+  const stands = new Map(AIRPORTS.map((airport) => [airport, createStandBook(airfieldOf(airport))]));
   const legs = linkAircraft(date, servicesOf(date));
   const flights: Flight[] = [];
   const agenda = createAgenda();
 
+  const lastNight = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
+  const tonight = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
+  for (const { airport, stand, performance, arrival } of tonight.values())
+    stands.get(airport)!.keep(stand, performance, arrival.arrives - KEPT_BEFORE_S);
+
   for (const leg of legs) {
-    if (chance(leg.seed, 9) < CANCELLED_SHARE && !leg.before && !leg.next) {
+    const slept = lastNight.get(leg.service);
+    if (slept) {
+      leg.aircraft = slept.aircraft;
+      leg.stand = slept.stand;
+      stands.get(leg.from!)!.hold(slept.stand, leg.performance, start, Number.POSITIVE_INFINITY);
+      agenda.add(wantedTime(leg), () => settle(leg));
+      continue;
+    }
+    const isAlone = !leg.before && !leg.next && !tonight.has(leg.service);
+    if (chance(leg.seed, 9) < CANCELLED_SHARE && isAlone) {
       flights.push(cancelledFlight(leg));
       continue;
     }
@@ -44,6 +61,7 @@ export function planDay(date: string): Flight[] {
     agenda.add(wantedTime(leg), () => settle(leg));
   }
   agenda.run();
+  listenTo(legs, date, tonight);
   return flights.sort((left, right) => left.start - right.start);
 
   function wantedTime(leg: Leg): number {
@@ -55,8 +73,8 @@ export function planDay(date: string): Flight[] {
   /** Tows an aircraft to a free stand; when there is none it waits elsewhere and is tried again before it leaves. */
   function bringToStand(leg: Leg, time = leg.service.departs - standTimeBefore(leg)): void {
     const book = stands.get(leg.from!)!;
-    [leg.stand] = book.free(leg.performance, leg.service, time);
-    if (leg.stand) book.hold(leg.stand, leg.performance, Number.POSITIVE_INFINITY);
+    [leg.stand] = book.free(leg.performance, leg.service, time, leg.service.departs + LATE_OUT_S, 1);
+    if (leg.stand) leg.wait = book.hold(leg.stand, leg.performance, time, Number.POSITIVE_INFINITY);
   }
 
   function settle(leg: Leg, notBefore = 0): void {
@@ -96,7 +114,7 @@ export function planDay(date: string): Flight[] {
     }
     const book = ground.get(leg.from!)!;
     const options = runwayOptions(airfield, earliest, 'departure').flatMap((runwayEnd) => {
-      const move = moveFor(airfield, stand, runwayEnd, leg.aircraft.type, 'departure');
+      const move = moveFor(airfield, { stand, performance }, runwayEnd, 'departure');
       return move ? [{ runwayEnd, move }] : [];
     });
     for (let late = 0; late < LATEST_SEARCH_S; late += SEARCH_S) {
@@ -108,37 +126,47 @@ export function planDay(date: string): Flight[] {
         if (!book.isClear(move, begin, performance)) continue;
         runways.take(runwayEnd, begin + move.runwayFrom, begin + move.runwayTo + wake);
         book.take(move, begin, performance);
-        stands.get(leg.from!)!.hold(stand, performance, begin + 2 * MINUTE);
+        stands.get(leg.from!)!.leave(stand, begin + 2 * MINUTE);
         const takeOff = begin + durationOf(move.track);
         return flightOf(leg, {
           departure: { airport: leg.from!, stand, end: runwayEnd, move, runwayTime: takeOff, blockTime: begin },
         });
       }
     }
-    stands.get(leg.from!)!.hold(stand, performance, earliest);
+    stands.get(leg.from!)!.leave(stand, earliest);
     return cancelledFlight(leg);
   }
 
-  function arrive(leg: Leg, earliest: number, ready: number): Flight {
+  /** Nothing when somebody else still stands where the aircraft is to spend the night. */
+  function arrive(leg: Leg, earliest: number, ready: number): Flight | undefined {
     if (!leg.to) return flightOf(leg, { takeOff: Math.max(earliest, ready) });
     const airfield = airfieldOf(leg.to);
-    const { performance } = leg;
+    const { performance, service } = leg;
     const flying = leg.before ? airTime(leg, runwayOptions(airfield, earliest, 'arrival')[0]) : 0;
     const first = Math.ceil(Math.max(earliest, ready + flying) / GRID_S) * GRID_S;
     const book = ground.get(leg.to)!;
     const standBook = stands.get(leg.to)!;
+    const next = leg.next && staysAtStand(leg, leg.next) ? leg.next : undefined;
+    const own = tonight.get(service)?.stand;
+    const hasOwn = own !== undefined && standBook.takeKept(own, performance, first + 2 * MINUTE);
+    if (own && !hasOwn) {
+      if (earliest < wantedTime(leg) + PATIENCE_S) return undefined;
+      standBook.giveUp(own);
+    }
     for (let late = 0; late < LATEST_SEARCH_S; late += SEARCH_S) {
       const touchdown = first + late;
-      const stay = leg.next && staysAtStand(leg, leg.next) ? Number.POSITIVE_INFINITY : STAY_AFTER_ARRIVAL_S;
-      for (const stand of standBook.free(performance, leg.service, touchdown + 2 * MINUTE).slice(0, 4)) {
+      const from = touchdown + 2 * MINUTE;
+      const until = next ? next.service.departs + LATE_OUT_S : from + TOWED_AFTER_S;
+      for (const stand of hasOwn ? [own] : standBook.free(performance, service, from, until, 4)) {
         for (const runwayEnd of runwayOptions(airfield, touchdown, 'arrival')) {
-          const move = moveFor(airfield, stand, runwayEnd, leg.aircraft.type, 'arrival');
+          const move = moveFor(airfield, { stand, performance }, runwayEnd, 'arrival');
           if (!move || !runways.isFree(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo)) continue;
           if (!book.isClear(move, touchdown, performance)) continue;
           runways.take(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo);
           book.take(move, touchdown, performance);
           const blockTime = touchdown + durationOf(move.track);
-          standBook.hold(stand, performance, blockTime + stay);
+          const leaves = next || hasOwn ? Number.POSITIVE_INFINITY : blockTime + TOWED_AFTER_S;
+          leg.stay = standBook.hold(stand, performance, touchdown, leaves);
           return flightOf(leg, {
             arrival: { airport: leg.to, stand, end: runwayEnd, move, runwayTime: touchdown, blockTime },
           });
@@ -150,30 +178,3 @@ export function planDay(date: string): Flight[] {
 }
 
 const standTimeBefore = ({ service }: Leg): number => AT_STAND_BEFORE_S[service.kind];
-
-/** Seconds that a flight is later than planned, before anything else holds it up. */
-function delayOf({ service, seed, from }: Leg): number {
-  const luck = chance(seed, 1);
-  const spread = service.kind === 'domestic' ? 3 : from ? 4 : 9;
-  const usual = (from ? Math.abs(deviation(seed, 1)) + 0.3 : deviation(seed, 1)) * spread * MINUTE;
-  const long = luck > 0.985 ? 75 : luck > 0.95 ? 38 : luck > 0.88 ? 18 : 0;
-  return usual + long * MINUTE * (0.7 + 0.6 * chance(seed, 2));
-}
-
-const moves = new Map<string, GroundMove | null>();
-function moveFor(airfield: Airfield, stand: Stand, end: RunwayEnd, type: string, kind: 'arrival' | 'departure') {
-  const key = [airfield.icao, stand.ref, end.name, type, kind].join(' ');
-  let move = moves.get(key);
-  if (move === undefined) {
-    move = (kind === 'arrival' ? arrivalMove : departureMove)(airfield, stand, end, performanceOf(type)) ?? null;
-    moves.set(key, move);
-  }
-  return move;
-}
-
-/** The runway ends that face the wind; where there are two, arrivals and departures each prefer their own. */
-function runwayOptions({ icao, runways }: Airfield, seconds: number, kind: 'arrival' | 'departure'): RunwayEnd[] {
-  const wind = prevailingWind(icao, seconds);
-  const facing = runways.map((ends) => ends.find(({ course }) => isHeadwind(course, wind)) ?? ends[0]);
-  return kind === 'arrival' ? facing : facing.reverse();
-}

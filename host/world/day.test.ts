@@ -1,9 +1,17 @@
 import { beforeAll, describe, expect, test } from 'vitest';
-import { acceptSchedulePayload, type ScheduleRow, uniqueServices } from '../../app/src/flights/schedule-payload';
+import {
+  acceptSchedulePayload,
+  type SchedulePayload,
+  type ScheduleRow,
+  uniqueServices,
+} from '../../app/src/flights/schedule-payload';
 import { parseTaipeiTime } from '../../app/src/flights/taipei-time';
+import { parkedDepartureRows } from '../../app/src/ground/turnaround';
 import type { AirportCode } from '../../app/src/scene/capabilities';
 import { AIRPORTS, airfieldOf } from './airfield';
 import type { Flight } from './flight';
+import { distanceToPiece } from './ground-ways';
+import { sceneAnswer } from './position-answers';
 import { apart, moved, type RegionPoint } from './region';
 import { fixesBefore, transponderOf } from './reports';
 import { scheduleAnswer } from './schedule-answers';
@@ -64,7 +72,9 @@ const placeOf = ({ east, north }: Pose): RegionPoint => [east, north];
 describe('a whole day at the four airports', () => {
   test('has the traffic of a normal day, and hardly a flight is lost', () => {
     const all = flightsOf(DATE);
-    expect(all.length).toBeGreaterThan(800);
+    const atTaoyuan = all.filter(({ departure, arrival }) => (departure ?? arrival)?.airport === 'RCTP');
+    expect(atTaoyuan.length).toBeGreaterThan(650);
+    expect(atTaoyuan.length).toBeLessThan(750);
     expect(all.filter(({ cancelled }) => cancelled).length).toBeLessThan(all.length * 0.02);
   });
 
@@ -187,12 +197,21 @@ describe('a whole day at the four airports', () => {
 const piecesOf = (line: readonly RegionPoint[]): [RegionPoint, RegionPoint][] =>
   line.slice(1).map((point, index) => [line[index], point]);
 
-function distanceToPiece(point: RegionPoint, from: RegionPoint, to: RegionPoint): number {
-  const length = apart(from, to) || 1;
-  const along = ((point[0] - from[0]) * (to[0] - from[0]) + (point[1] - from[1]) * (to[1] - from[1])) / length;
-  const share = Math.min(1, Math.max(0, along / length));
-  return apart(point, [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
-}
+test('aircraft fill the stands at every hour, and stay where they are when one day becomes the next', () => {
+  type Heard = { id: string; on_ground: boolean; speed_kmh: number; position: number[] };
+  const standingAt = (time: number) =>
+    (sceneAnswer('RCTP', time).aircraft as Heard[]).filter(({ on_ground, speed_kmh }) => on_ground && speed_kmh < 1);
+  for (let time = START + HOUR / 2; time < START + 24 * HOUR; time += HOUR) {
+    const prepared = parkedDepartureRows(scheduleAnswer('RCTP', time, true) as SchedulePayload, time);
+    const hour = (time - midnightOf(DATE)) / HOUR;
+    expect(standingAt(time).length + prepared.length, `at ${hour}`).toBeGreaterThan(15);
+  }
+  const before = standingAt(START - 30);
+  const after = new Map(standingAt(START + 30).map((aircraft) => [aircraft.id, aircraft]));
+  expect(before.length).toBeGreaterThan(10);
+  const gone = before.filter(({ id, position }) => after.get(id)?.position.join() !== position.join());
+  expect(gone.length).toBeLessThan(3); // a receiver may miss one
+});
 
 test('a board tells each flight in the order in which it happens, and only what has happened', () => {
   const faults = new Set<string>();

@@ -74,7 +74,7 @@ const KNOWN_AIRCRAFT = readTable('aviation/fleet-taiwan.csv');
 /** Gives out aircraft for one day: known ones first, then made-up marks from the airline's register. */
 export function createFleet(date: string) {
   const taken = new Set<string>();
-  // neighbouring days share no known aircraft, so that none is in two places round the change of day
+  // neighbouring days share no aircraft, so that none is in two places round the change of day
   const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   return (airline: string, type: string): Aircraft => {
@@ -91,7 +91,7 @@ export function createFleet(date: string) {
     const [block, mark] = REGISTERS[airline] ?? [0x8f0000, ''];
     for (let attempt = 0; ; attempt++) {
       const seed = seedOf(date, airline, type, attempt);
-      const address = (block + 0x400 + Math.floor(chance(seed) * 0xb00)).toString(16);
+      const address = (block + 0x400 + 2 * Math.floor(chance(seed) * 0x580) + parity).toString(16);
       if (taken.has(address)) continue;
       taken.add(address);
       const number = String(Math.floor(chance(seed, 1) * 1000)).padStart(3, '0');

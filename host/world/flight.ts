@@ -37,6 +37,9 @@ export type Flight = {
   /** When its track begins and ends. */
   start: number;
   end: number;
+  /** Since when and until when it is heard at its stands, if that is longer than usual. */
+  sendsFrom?: number;
+  sendsUntil?: number;
   track(): Track;
 };
 

@@ -2,13 +2,15 @@ import type { AirportCode } from '../../app/src/scene/capabilities';
 import { AIRCRAFT_DATABASE, POSITION_SOURCES } from '../../app/src/traffic/sources';
 import { airfieldOf } from './airfield';
 import { boardEntries, rowOf } from './board';
+import type { Flight } from './flight';
 import { DEMONSTRATION } from './labels';
 import { overflightsAround } from './overflights';
 import { AIRLINES } from './places';
 import { apart, latitudeOf, longitudeOf } from './region';
 import { type Fix, fixesBefore, type Transponder, transponderOf } from './reports';
+import { SEEN_PARKED_S } from './reservations';
 import { displayRow } from './schedule-answers';
-import { dateAt, HOUR } from './taipei';
+import { dateAt, MINUTE } from './taipei';
 import { flightsAround } from './world';
 
 const HEARD_S = 120; // how far back an answer lists the fixes of an aircraft
@@ -17,6 +19,7 @@ const LOST_S = 170; // and after this it is forgotten
 const SCENE_REACH_M = 45_000;
 const SCENE_CEILING_M = 6500;
 const FIELD_REACH_M = 6000; // receivers at one airport hear nothing of the pavement of another
+const CREW_LEAVES_S = 40 * MINUTE; // then the aircraft still sends, but no longer as the flight that it was
 const GROUND_Y = 5.2; // height of an aircraft's reference point on the ground, in the scenes' frames
 
 const SOURCES = [
@@ -35,10 +38,7 @@ function heardAt(now: number): Heard[] {
     const fixes = recent.length ? recent : fixesBefore(transponder, now, LOST_S);
     if (fixes.length) heard.push({ transponder, fixes });
   };
-  for (const flight of flightsAround(now)) {
-    const isNear = now > flight.start - HOUR / 2 && now < flight.end + HOUR / 2;
-    if (isNear && !flight.cancelled) add(transponderOf(flight));
-  }
+  for (const flight of flightsAround(now)) if (!flight.cancelled) add(transponderOf(flight));
   for (const transponder of overflightsAround(now)) add(transponder);
   return heard;
 }
@@ -132,34 +132,50 @@ function motionOf(fix: Fix) {
   };
 }
 
+/** Nobody needs the earlier positions of an aircraft that has not moved. */
+const isParked = ({ point: [east, north] }: Fix, earlier: readonly Fix[]): boolean =>
+  earlier.every(({ point }) => point[0] === east && point[1] === north);
+
 function observation(icao: AirportCode, { transponder, fixes }: Heard, now: number) {
   const [latest, ...earlier] = fixes;
   return {
-    ...identityOf(transponder),
+    ...identityOf(transponder, now),
     position: scenePosition(icao, latest),
     ...motionOf(latest),
     altitude_m: rounded(latest.height, 1),
-    samples: earlier.reverse().map((fix) => ({ position: scenePosition(icao, fix), ...motionOf(fix) })),
+    samples: isParked(latest, earlier)
+      ? []
+      : earlier.reverse().map((fix) => ({ position: scenePosition(icao, fix), ...motionOf(fix) })),
     schedule_candidates: candidatesOf(icao, transponder, now),
   };
 }
 
-function identityOf({ address, callsign, registration, type, flight }: Transponder) {
+/** The flight that an aircraft flies or has just flown. Left alone, it sends its registration for a call sign. */
+function flightNow({ flight }: Transponder, now: number): Flight | undefined {
+  if (!flight || now < flight.end + SEEN_PARKED_S.afterArrival) return flight;
+  // after midnight its code means another flight
+  return now < flight.end + CREW_LEAVES_S && dateAt(now) === dateAt(flight.end) ? flight : undefined;
+}
+
+function identityOf(transponder: Transponder, now: number) {
+  const { address, registration, type, flight } = transponder;
+  const isKnown = !flight || flightNow(transponder, now) !== undefined;
   return {
     id: address,
-    callsign,
+    callsign: isKnown ? transponder.callsign : (registration?.replace('-', '') ?? ''),
     ...(registration && { registration }),
     model: type,
     model_source: AIRCRAFT_DATABASE.source,
     ...(flight && {
-      flight_code: flight.service.code,
+      flight_code: isKnown ? flight.service.code : '',
       airline: AIRLINES.get(flight.service.airline)!.name,
       operator_iata: flight.service.airline,
     }),
   };
 }
 
-function candidatesOf(icao: AirportCode, { flight }: Transponder, now: number) {
+function candidatesOf(icao: AirportCode, transponder: Transponder, now: number) {
+  const flight = flightNow(transponder, now);
   if (!flight) return [];
   return boardEntries(icao, flight.service, flight)
     .map((entry) => rowOf(entry, now))
@@ -187,7 +203,7 @@ export function taichungAnswer(now: number) {
       const position = scenePosition('RCMQ', latest);
       const [match] = candidatesOf('RCMQ', transponder, now);
       return {
-        ...identityOf(transponder),
+        ...identityOf(transponder, now),
         ...place(latest),
         horizontal_position: [position[0], position[2]],
         candidate_position: position,

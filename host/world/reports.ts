@@ -4,7 +4,7 @@ import { chance, deviation, seedOf } from './random';
 import { isCovered, type RegionPoint, turnBetween } from './region';
 import { SEEN_PARKED_S } from './reservations';
 import { MINUTE } from './taipei';
-import { createPose, poseAt, type Track } from './track';
+import { createPose, durationOf, poseAt, type Track } from './track';
 
 /** Anything that sends its position: a flight of the plan, or one that only passes by. */
 export type Transponder = {
@@ -45,16 +45,24 @@ export type Fix = {
 
 const SLOT_S = 8; // one fix in each, 5 to 11 s after the one before
 const FOOT_M = 0.3048;
-const DRIFT_M = 2; // error that a receiver keeps for minutes
-const JITTER_M = 0.7;
+const OFFSET_M = 1; // error that an aircraft's receiver keeps
+const JITTER_M = 0.6; // and one that comes and goes while it moves
 const BLOCK_S = 4 * MINUTE; // silences and changes of source are drawn for such spans
 const SILENT_SHARE = { ground: 0.12, air: 0.02 };
 const SILENCE_S = 30;
 const BACKUP_SHARE = { aircraft: 0.08, block: 0.001 };
 const OUTLIER = { share: 0.0015, awayM: 9000 };
 
-/** A flight's transponder is on from shortly before the pushback until shortly after it has parked. */
+const transponders = new WeakMap<Flight, Transponder>();
+
+/** A flight's transponder is on from shortly before the pushback until some time after it has parked. */
 export function transponderOf(flight: Flight): Transponder {
+  let known = transponders.get(flight);
+  if (!known) transponders.set(flight, (known = newTransponder(flight)));
+  return known;
+}
+
+function newTransponder(flight: Flight): Transponder {
   return {
     address: flight.aircraft.address,
     callsign: flight.service.callsign,
@@ -62,8 +70,8 @@ export function transponderOf(flight: Flight): Transponder {
     ...(flight.aircraft.registration && { registration: flight.aircraft.registration }),
     start: flight.start,
     track: flight.track,
-    from: flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
-    to: flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
+    from: flight.sendsFrom ?? flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
+    to: flight.sendsUntil ?? flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
     takeOff: flight.takeOff,
     landing: flight.landing,
     flight,
@@ -103,18 +111,19 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
   const silent = chance(blockSeed, 2) < (onGround ? SILENT_SHARE.ground : SILENT_SHARE.air);
   if (silent && at > silentFrom && at < silentFrom + SILENCE_S) return undefined;
 
-  poseAt(transponder.track(), at - transponder.start, pose);
+  const track = transponder.track();
+  poseAt(track, at - transponder.start, pose);
+  if (at < transponder.start || at - transponder.start > durationOf(track)) pose.speed = 0;
   if (!isCovered([pose.east, pose.north])) return undefined;
   const wrong = !onGround && chance(seed, slot + 31) < OUTLIER.share;
   const off = wrong ? OUTLIER.awayM : 0;
-  const error = (axis: number) =>
-    deviation(blockSeed, axis) * DRIFT_M * 0.5 + deviation(seed + slot, axis) * JITTER_M + off;
   const moving = pose.speed > 1;
+  const error = (axis: number) =>
+    deviation(seed, axis) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0) + off;
   const isBackup = chance(seed, 12) < BACKUP_SHARE.aircraft || chance(blockSeed, 3) < BACKUP_SHARE.block;
-  const still = { east: deviation(seed, 5) * 1.2, north: deviation(seed, 6) * 1.2 }; // parked receivers hardly drift
   return {
     at,
-    point: [pose.east + (moving ? error(7) : still.east), pose.north + (moving ? error(8) : still.north)],
+    point: [pose.east + error(7), pose.north + error(8)],
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
     // some transponders leave out the nose's course in the air, others the track on the ground

@@ -1,13 +1,14 @@
 import type { RunwayEnd } from './airfield';
 import type { Performance } from './fleet';
 import type { GroundMove } from './ground-moves';
+import type { RegionPoint } from './region';
 import { createPose, durationOf, poseAt } from './track';
 
 const TURN_ROUND_S = 300; // between traffic one way and the other way on a runway
 export const GRID_S = 3; // all moves start on this grid, so that their places can be compared
 const FAR_APART_M = 150;
 const MARGIN_MOVING = { alongM: 14, asideM: 4 };
-const MARGIN_PARKED = { alongM: 3, asideM: 2 };
+const MARGIN_PARKED = { alongM: 4.6, asideM: 4.6 };
 
 type RunwayUse = { from: number; to: number; name: string };
 
@@ -107,6 +108,22 @@ function touch(a: Trace, i: number, b: Trace, j: number): boolean {
   if (standing === 2) return false; // the stands have room for both
   const margin = standing ? MARGIN_PARKED : MARGIN_MOVING;
   return boxesTouch(one, two, east, north, margin.alongM, margin.asideM);
+}
+
+/** Whether an aircraft on its way would touch one that stands there. */
+export function meetsOnTheWay(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
+  const { points, length, span } = traceOf(move, performance);
+  one.length = length;
+  one.span = span;
+  for (let at = 0; at < points.length; at += WIDTH) {
+    const east = parked.point[0] - points[at];
+    const north = parked.point[1] - points[at + 1];
+    if (points[at + 4] || east * east + north * north > FAR_APART_M * FAR_APART_M) continue;
+    one.sin = points[at + 2];
+    one.cos = points[at + 3];
+    if (boxesTouch(one, parked.box, east, north, MARGIN_PARKED.alongM, MARGIN_PARKED.asideM)) return true;
+  }
+  return false;
 }
 
 /** An aircraft from above, as a box; `sin` and `cos` are the nose's direction to the east and to the north. */

@@ -87,16 +87,26 @@ export function scheduleAnswer(
  * One short row for each code under which a service is sold: enough to recognise an aircraft. The rest stands in the
  * service's own row, and phones fetch a whole day of these every half minute.
  */
-const codeRows = (service: ScheduleRow): ScheduleRow[] =>
-  rowsByCode(service).map(({ service_id, kind, date, code, operating_code, airline, gate }) => ({
+const knownCodeRows = new WeakMap<ScheduleRow, ScheduleRow[]>();
+function codeRows(service: ScheduleRow): ScheduleRow[] {
+  let rows = knownCodeRows.get(service);
+  if (!rows) knownCodeRows.set(service, (rows = newCodeRows(service)));
+  return rows;
+}
+
+function newCodeRows({ service_id, kind, date, code, operating_code, airline, gate, codeshares = [] }: ScheduleRow) {
+  const rowOfCode = (one: string | undefined, seller: string | undefined): ScheduleRow => ({
     service_id,
     kind,
     date,
-    code,
+    code: one,
     operating_code,
-    airline,
+    airline: seller,
     ...(gate && { gate }),
-  }));
+  });
+  const partners = codeshares as readonly Exclude<(typeof codeshares)[number], string>[];
+  return [rowOfCode(code, airline), ...partners.map((partner) => rowOfCode(partner.code, partner.airline))];
+}
 
 function rowsByCode(service: ScheduleRow): ScheduleRow[] {
   return [

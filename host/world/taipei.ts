@@ -1,5 +1,3 @@
-import { taipeiDateFormat, taipeiTimeFormat } from '../../app/src/flights/taipei-time';
-
 export const MINUTE = 60;
 export const HOUR = 3600;
 export const DAY = 24 * HOUR;
@@ -8,7 +6,10 @@ export const DAY = 24 * HOUR;
 export const midnightOf = (date: string): number => Date.parse(`${date}T00:00:00+08:00`) / 1000;
 
 /** The Taipei calendar date at an instant in Unix seconds. */
-export const dateAt = (seconds: number): string => taipeiDateFormat.format(seconds * 1000);
+export const dateAt = (seconds: number): string => localText(seconds).slice(0, 10);
+
+/** Taiwan's clocks are always eight hours ahead; a day's board has thousands of times, and formatters are slow. */
+const localText = (seconds: number): string => new Date((seconds + 8 * HOUR) * 1000).toISOString();
 
 export const nextDate = (date: string, days = 1): string => dateAt(midnightOf(date) + days * DAY);
 
@@ -16,12 +17,9 @@ export const nextDate = (date: string, days = 1): string => dateAt(midnightOf(da
 export const weekdayOf = (date: string): number => (new Date(`${date}T00:00:00Z`).getUTCDay() + 6) % 7;
 
 /** Whole minutes, as airports publish them: 2026-03-09T07:05:00+08:00. */
-export function isoMinute(seconds: number): string {
-  const whole = Math.floor(seconds / MINUTE) * MINUTE * 1000;
-  return `${taipeiDateFormat.format(whole)}T${taipeiTimeFormat.format(whole)}:00+08:00`;
-}
+export const isoMinute = (seconds: number): string => `${localText(seconds).slice(0, 16)}:00+08:00`;
 
-export const clockAt = (seconds: number): string => taipeiTimeFormat.format(seconds * 1000);
+export const clockAt = (seconds: number): string => localText(seconds).slice(11, 16);
 
 /** Seconds after midnight of "07:05". */
 export const clockSeconds = (clock: string): number =>

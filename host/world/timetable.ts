@@ -1,6 +1,7 @@
 import { readTable } from '../../data/lib/sources';
 import { CARGO_SERVICES } from './cargo-services';
 import { domesticServices } from './domestic-services';
+import { newerServices } from './newer-services';
 import { AIRLINES, instantIn, PLACES } from './places';
 import { clockSeconds, DAY, dateAt, HOUR, MINUTE, midnightOf, nextDate, weekdayOf } from './taipei';
 
@@ -35,9 +36,12 @@ const LONGEST_FLIGHT_S = 20 * HOUR;
 export function servicesOf(date: string): readonly Service[] {
   let services = timetables.get(date);
   if (!services) {
-    services = [...internationalServices(date), ...domesticServices(date), ...cargoServices(date)].sort(
-      (left, right) => localTime(left) - localTime(right) || (left.code < right.code ? -1 : 1),
-    );
+    services = [
+      ...internationalServices(date),
+      ...newerServices(date, DAY_STARTS),
+      ...domesticServices(date),
+      ...cargoServices(date),
+    ].sort((left, right) => localTime(left) - localTime(right) || (left.code < right.code ? -1 : 1));
     timetables.set(date, services);
     for (const old of timetables.keys()) if (timetables.size > KEPT_DAYS) timetables.delete(old);
   }

@@ -19,13 +19,12 @@ export function flightsOf(date: string): readonly Flight[] {
   return plan;
 }
 
-/** The flights that may be moving at an instant, Unix seconds. */
+/** The flights that may be sending at an instant, Unix seconds: some have stood at their stands since the day before. */
 export function flightsAround(seconds: number): readonly Flight[] {
   const date = trafficDateAt(seconds);
-  const since = seconds - midnightOf(date) - DAY_STARTS;
-  if (since < OVERLAP_S) return [...flightsOf(nextDate(date, -1)), ...flightsOf(date)];
-  if (since > 24 * HOUR - OVERLAP_S) return [...flightsOf(date), ...flightsOf(nextDate(date))];
-  return flightsOf(date);
+  const known = flightsOnDate(date);
+  const left = midnightOf(date) + DAY_STARTS + 24 * HOUR - seconds;
+  return left < OVERLAP_S ? [...known, ...flightsOf(nextDate(date))] : known;
 }
 
 /** The flights whose planned times can lie on a calendar date: its early hours belong to the traffic day before. */
