@@ -1,5 +1,4 @@
 import {
-  BoxGeometry,
   BufferAttribute,
   type BufferGeometry,
   CircleGeometry,
@@ -11,6 +10,7 @@ import {
   MeshBasicMaterial,
   type MeshStandardMaterial,
   type Object3D,
+  PlaneGeometry,
   SphereGeometry,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
@@ -43,6 +43,8 @@ const fanRigs = rigStore<FanRig>('airport.aircraftEngineFans');
 const propellerRigs = rigStore<PropellerRig>('airport.aircraftPropellers');
 
 const FAN_BLADES = 12;
+/** Shares of the engine's radius, and metres along its axis: the blades turn in front of the fixed vanes. */
+const FAN_BLADE = { from: 0.13, reach: 0.79, root: 0.12, tip: 0.3, sweep: -0.14, depthM: 0.06, aheadM: 0.05, steps: 4 };
 // Speeds in rad/s, far below the real ones: a screen shows faster blades as standing or turning back.
 const FAN = { airborne: 12, idle: 6, perTakeoffSpeed: 8, takeoffKmh: 150, spinUp: 1.5, spinDown: 0.7, stopped: 0.02 };
 const FAN_RUNS_ON_S = 30;
@@ -61,10 +63,17 @@ function shapeOf(key: string, create: () => BufferGeometry): BufferGeometry {
   return shape;
 }
 
-export function addJetFanRotor(model: Group, position: Triple, radius: number, material: Material): Mesh {
+/** `reach` is the length of the blades as a share of the radius. */
+export function addJetFanRotor(
+  model: Group,
+  position: Triple,
+  radius: number,
+  material: Material,
+  reach = FAN_BLADE.reach,
+): Mesh {
   const rig = fanRigs.of(model) ?? createFanRig(model);
   const rotor = new Mesh(
-    shapeOf(`fan ${radius}`, () => fanBlades(radius)),
+    shapeOf(`fan ${radius} ${reach}`, () => fanBlades(radius, reach)),
     material,
   );
   rotor.name = 'Jet engine rotating fan';
@@ -84,13 +93,21 @@ function createFanRig(model: Group): FanRig {
   return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedFor: 0 });
 }
 
-function fanBlades(radius: number): BufferGeometry {
-  const blades = Array.from({ length: FAN_BLADES }, (_, k) =>
-    new BoxGeometry(0.07, 0.59 * radius, 0.08 * radius)
-      .translate(0, 0.42 * radius, 0)
-      .rotateX((k / FAN_BLADES) * 2 * Math.PI),
+/** Curved plates that widen outwards, as a fan shows them from the front. */
+function fanBlades(radius: number, reach: number): BufferGeometry {
+  const { from, root, tip, sweep, depthM, aheadM, steps } = FAN_BLADE;
+  const blade = new PlaneGeometry(1, 1, 1, steps);
+  const { position } = blade.attributes;
+  for (let i = 0; i < position.count; i++) {
+    const [across, out] = [position.getX(i), position.getY(i) + 0.5]; // -0.5 … 0.5 and 0 … 1
+    const width = MathUtils.lerp(root, tip, out);
+    const side = (across * width + sweep * out ** 2) * radius;
+    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(from, reach, out) * radius, side);
+  }
+  blade.computeVertexNormals();
+  return mergeGeometries(
+    Array.from({ length: FAN_BLADES }, (_, k) => blade.clone().rotateX((k / FAN_BLADES) * 2 * Math.PI)),
   );
-  return mergeGeometries(blades);
 }
 
 export function addPropellerRotor(

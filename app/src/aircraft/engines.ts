@@ -156,7 +156,7 @@ function addJet({ model, profile, materials, parts }: AirframeBuild, { x, y, z }
       rotation: [angle, 0, 0],
     });
   }
-  addJetFanRotor(model, [front - 0.15, y, z], radius, materials.metal);
+  addJetFanRotor(model, [front - 0.15, y, z], radius, materials.metal, profile.flatEngine ? -FLAT_BOTTOM : undefined);
   parts.add('metal', () => new SphereGeometry(1, 10, 6), {
     position: [front - 0.08, y, z],
     scale: [0.3 * radius, 0.22 * radius, 0.22 * radius],
