@@ -3,7 +3,7 @@ import type { AirportCode } from '../../app/src/scene/capabilities';
 import type { ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
 import { projectorOf } from '../frames';
 import { mapId } from '../lib/map-ids';
-import { distance, openRing, round2, roundPoint } from '../lib/plan';
+import { distance, nearestOnLine, openRing, round2, roundPoint } from '../lib/plan';
 import { readMap } from '../lib/sources';
 import { type AirfieldProperties, airfieldFile } from './grounds';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
@@ -37,7 +37,9 @@ export type AirfieldLines = {
   opened?: (line: PlacedLine) => PlacedLine[];
   /** Leaves out what belongs to another airfield or is gone. */
   keep?: (line: PlacedLine) => boolean;
-  /** Lines that the map lacks, in scene metres. One that begins where a mapped line ends goes on with it. */
+  /** Taxiways that the map shows but no chart does: a place on each. */
+  unconfirmed?: readonly PlanPoint[];
+  /** Lines that the map lacks, in scene metres. One that begins where a mapped line of that name ends goes on with it. */
   added?: readonly PlacedLine[];
 };
 
@@ -61,12 +63,19 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
     }
   }
   for (const [index, { ref, points }] of (options.added ?? []).entries()) {
-    if (lines.some((line) => goOn(line.points, points))) continue;
+    if (lines.some((line) => (line.ref ?? '') === ref && goOn(line.points, points))) continue;
     lines.push({ id: `TWY-ADDED-${index + 1}`, ref, points, width: options.widths?.[ref] ?? options.width });
+  }
+  for (const line of lines) {
+    const isUnconfirmed = options.unconfirmed?.some((place) => nearestOnLine(place, line.points).distance < 2);
+    if (isUnconfirmed) line.current_status = UNCONFIRMED;
   }
   const runways = runwayGeometry[icao].runways.map(({ points }) => points.map((point) => [...point] as PlanPoint));
   return joinTaxiways(lines, runways);
 }
+
+/** The mark by which the app knows a taxiway that it neither draws nor uses. */
+export const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 
 const SAME_END_M = 1;
 

@@ -7,7 +7,9 @@ import { type AirportSceneData, loadAirportSceneData } from '../../app/src/scene
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';
+import { UNCONFIRMED } from './airfield';
 import { checkGates } from './gate-check';
+import { kaohsiungWays } from './kaohsiung/taxiways';
 import { placeTaoyuanGates } from './taoyuan/gates';
 import { taoyuanTaxiways } from './taoyuan/taxiways';
 
@@ -30,10 +32,18 @@ const IDS: Record<AirportCode, string[]> = {
     ...[1222881669, 1222882827, 1222882830, 1222882831, 1222882832, 429086433, 285658185].map((way) => `OSM-${way}`),
     ...['GATE-A1', 'GATE-A9', 'GATE-B9', 'GATE-C10', 'GATE-D10', 'GATE-D11', 'GATE-D18', 'GATE-S01', 'GATE-S08'],
   ],
-  RCSS: ['T1', 'T2', 'TOWER', 'CAA', 'AIRBASE', 'RWY-10'],
-  RCKH: ['TOWER', 'RWY-09-27', 'STAND-21', 'STAND-516'],
+  RCSS: ['T1', 'T2', 'TOWER', 'CAA', 'AIRBASE', 'RWY-10', 'STAND-3A', 'STAND-3B', 'STAND-9', 'STAND-12'],
+  RCKH: [
+    ...['INT', 'DOM', 'TOWER', 'RWY-09-27', 'STAND-D1'],
+    ...[4, 5, 6, 7, 8, 12, 13, 14, 15, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36].map(standId),
+    ...[511, 512, 516, 522, 526, 527].map(standId),
+  ],
   RCMQ: ['RCMQ-DOM', 'RCMQ-RWY'],
 };
+
+function standId(ref: number): string {
+  return `STAND-${ref}`;
+}
 
 describe.each(AIRPORT_CODES)('%s', (icao) => {
   test('passes the checks of its page, with every id that is looked up and none twice', async () => {
@@ -64,6 +74,19 @@ test('Taoyuan builds, every surface is there, and the core answer stays small', 
   for (const id of ['T1', 'T2', 'T3', 'TOWER', 'GATE-A1', 'RWY-05L']) {
     expect(model.features.has(id), id).toBe(true);
   }
+});
+
+test('Kaohsiung has the taxiways that routes and reviews refer to, with the points that they count', () => {
+  const { taxiways } = airports.get('RCKH')!;
+  const byId = new Map(taxiways.map((taxiway) => [taxiway.id, taxiway]));
+  for (const { id, nodes, ref, width } of kaohsiungWays) {
+    const taxiway = byId.get(id)!;
+    expect(taxiway, id).toMatchObject({ ...(ref && { ref }), ...(width && { width }) });
+    const near = nodes.filter(([index]) => index <= nodes[0][0] + 1);
+    expect(near.map(([index]) => taxiway.points[index])).toEqual(near.map(([, x, z]) => [x, z]));
+  }
+  expect(byId.get('TWY-OSM-102244714')!.points.length).toBeGreaterThan(10);
+  expect(taxiways.filter(({ current_status }) => current_status === UNCONFIRMED)).toHaveLength(1);
 });
 
 test('a gate too narrow for its aircraft is found', () => {

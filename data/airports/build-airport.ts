@@ -1,15 +1,17 @@
 import { type AirportCode, SCENE_CAPABILITIES } from '../../app/src/scene/capabilities';
-import type { AirportSceneData, PlanPoint } from '../../app/src/scene/scene-data';
+import type { AirportSceneData, ApronArea, PlanPoint } from '../../app/src/scene/scene-data';
 import { FRAMES } from '../frames';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { insideRing, round2 } from '../lib/plan';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { type AirfieldLines, type RunwayExtras, readAprons, readTaxiways, runwayFeatures } from './airfield';
-import type { ParkedGate } from './gate-check';
+import { FILLED_GAP, type ParkedGate } from './gate-check';
 import { readGrounds } from './grounds';
+import { type KnownWay, moveToKnownNodes, nameKnownWays } from './known-ways';
 import { readBuildings } from './mapped-buildings';
 import { readRoads, thinRoads } from './mapped-roads';
 import { buildingFeatures, type KnownBuilding } from './named-buildings';
+import { findGaps, withoutHoles } from './pavements';
 import { liftBridges } from './road-levels';
 import { MAP_SOURCES } from './sources';
 import { type GateRow, placeStands, type StandRow } from './stand-rows';
@@ -23,6 +25,10 @@ export type AirportPlan = {
   note: string;
   runways?: Record<string, RunwayExtras>;
   taxiways: AirfieldLines;
+  /** Taxiways that the app knows by their ids. */
+  ways?: readonly KnownWay[];
+  /** Outlines of pavements that the map lacks. */
+  aprons?: readonly PlanPoint[][];
   buildings: readonly KnownBuilding[];
   /** Whether mapped names are shown; those of a military base are not. */
   showsName?: (center: PlanPoint) => boolean;
@@ -44,8 +50,18 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     .filter(({ center }) => insideRing(center, grounds))
     .map((building) => (plan.showsName?.(building.center) === false ? { ...building, name: '' } : building));
   const near = all.filter(({ center }) => isWithin(center, bounds) && !insideRing(center, grounds));
-  const taxiways = readTaxiways(icao, plan.taxiways);
-  const stands = placeStands(plan.stands(taxiways), plan.gates, taxiways);
+  const lines = readTaxiways(icao, plan.taxiways);
+  moveToKnownNodes(lines, plan.ways ?? []);
+  const inUse = lines.filter(({ current_status }) => !current_status);
+  const stands = placeStands(plan.stands(inUse), plan.gates, inUse);
+  const runways = runwayFeatures(icao, plan.runways);
+  const mapped = [...readAprons(icao), ...estimatedAprons('ADDED', plan.aprons ?? [])];
+  const gaps = findGaps({
+    aprons: mapped.map(({ points }) => [points]),
+    lines: [...inUse, ...runways.map(({ points, width }) => ({ points: points!, width: width! }))],
+    leadIns: stands.stands,
+    parked: stands.parked,
+  });
   const data: AirportSceneData = {
     meta: {
       icao,
@@ -57,13 +73,9 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
       airport_boundary: { points: grounds },
     },
     capabilities: SCENE_CAPABILITIES[icao],
-    features: [
-      ...runwayFeatures(icao, plan.runways),
-      ...buildingFeatures(onGrounds, plan.buildings),
-      ...stands.features,
-    ],
-    taxiways,
-    aprons: readAprons(icao),
+    features: [...runways, ...buildingFeatures(onGrounds, plan.buildings), ...stands.features],
+    taxiways: nameKnownWays(lines, plan.ways ?? []),
+    aprons: [...mapped, ...estimatedAprons('GAP', withoutHoles([...gaps.aprons, ...gaps.taxiways]))],
     stands: stands.stands,
     bridges: stands.bridges,
     roads: liftBridges(thinRoads(readRoads(icao, bounds).filter((road) => !road.tunnel))),
@@ -74,6 +86,15 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     bridge_runtime: { cabin_shape: 'rectangular' },
   };
   return { data, parked: stands.parked };
+}
+
+/** Pavements that the map doesn't show; a check of the stands doesn't rely on those that were made to fill gaps. */
+export function estimatedAprons(kind: 'ADDED' | 'GAP', outlines: readonly PlanPoint[][]): ApronArea[] {
+  return outlines.map((points, index) => ({
+    id: `APRON-${kind}-${index + 1}`,
+    points,
+    status: kind === 'GAP' ? FILLED_GAP : 'estimate',
+  }));
 }
 
 function boundsAround(ring: readonly PlanPoint[]): [number, number, number, number] {

@@ -14,6 +14,8 @@ const FREE_AHEAD_M = 9; // a tug with its bar
 const PUSH_STEPS_M = [3, 6, 9, 12, 25, 40];
 const LEAD_IN_HALF_M = 11.5;
 const TAXIWAY_CLEAR_M = 22; // half a taxiway and a margin
+/** Status of the pavement that closes gaps of the map, also below parked aircraft: it proves nothing about a stand. */
+export const FILLED_GAP = 'filled-gap';
 const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'tower']);
 // Where an aircraft waits before a runway, and how much of it a landing needs before it can leave.
 const HOLDING = { side: [65, 220], along: [-40, 350] } as const;
@@ -137,7 +139,7 @@ function ringsMeet(
 function isPaved(data: AirportSceneData, wheel: readonly number[], gate: SceneFeature): boolean {
   const planned = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
   return (
-    data.aprons.some(({ points }) => insideRing(wheel, points)) ||
+    data.aprons.some(({ points, status }) => status !== FILLED_GAP && insideRing(wheel, points)) ||
     planned.some(([outline]) => insideRing(wheel, outline)) ||
     data.stands.some(({ points }) => nearestOnLine(wheel, points).distance <= LEAD_IN_HALF_M)
   );

@@ -44,7 +44,7 @@ export function leadIn(
   for (const side of [-1, 1]) {
     const place = pointAlong(nearest.line.points, joint, side * bend);
     if (distance(place, joint) < SHORTEST_BEND_M) continue;
-    const join = insertPoint(nearest.line, place);
+    const join = insertPoint(nearest.line, place, side);
     const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
       const share = step / BEND_STEPS;
       const rest = 1 - share;
@@ -78,11 +78,18 @@ function pointAlong(line: readonly PlanPoint[], from: PlanPoint, offset: number)
   return line[line.length - 1];
 }
 
-/** The line's point there: a new one, or one that is so near that the line can't have both. */
-function insertPoint(line: TaxiLine, point: PlanPoint): PlanPoint {
+/**
+ * The line's point there: a new one, or one that is so near that the line can't have both. Where nothing may be added
+ * it is the next point to that side.
+ */
+function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
   const near = line.points.filter((known) => distance(known, point) < SHORTEST_STEP_M);
   if (near.length) return near.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
-  line.points.splice(nearestOnLine(point, line.points).segment + 1, 0, point);
+  const { segment } = nearestOnLine(point, line.points);
+  const ends = line.points.slice(segment, segment + 2);
+  const isWhole = ends.every((end) => line.whole?.some((known) => distance(known, end) === 0));
+  if (isWhole) return ends[side < 0 ? 0 : 1];
+  line.points.splice(segment + 1, 0, point);
   return point;
 }
 

@@ -20,6 +20,8 @@ export type StandRow = {
   routes: readonly RouteType[];
   /** Metres from the nose wheel to the building whose bridge serves the stand; none: passengers come by bus. */
   bridgeFrom?: number;
+  /** Too near its neighbours to be used beside them. */
+  alternate?: boolean;
 };
 
 /** A lounge or door with the stands whose aircraft board there; the first one is where it stands. */
@@ -34,7 +36,10 @@ export type PlacedStands = {
 
 const ESTIMATE = '停機位與空橋依航廈輪廓及停機坪推估，非實際配位';
 
-/** Stands as features with lead-in lines, their bridges, and the gates that lead to them. */
+/**
+ * Stands as features with lead-in lines, their bridges, and the gates that lead to them. `parked` has every place that
+ * can be taken at the same time as the others.
+ */
 export function placeStands(
   rows: readonly StandRow[],
   gates: readonly GateRow[],
@@ -46,7 +51,10 @@ export function placeStands(
     row.refs.forEach((ref, index) => {
       const pose = poseInRow(row, index);
       poses.set(ref, { pose, row });
-      placed.features.push(standFeature(ref, pose, row));
+      const stand = standFeature(ref, pose, row);
+      placed.features.push(stand);
+      const isAtGate = gates.some((gate) => gate.stands[0] === ref);
+      if (!isAtGate && !row.alternate) placed.parked.push({ gate: stand, ...pose, largest: row.largest });
       placed.stands.push(...leadIn(`LEAD-${ref}`, ref, pose, taxiways));
     });
   }
@@ -121,7 +129,7 @@ export function rowOfLine(
   ref: string,
   line: readonly PlanPoint[],
   taxiways: readonly TaxiLine[],
-  { setBack = 0, ...rest }: Pick<StandRow, 'largest' | 'routes' | 'bridgeFrom'> & { setBack?: number },
+  { setBack = 0, ...rest }: Pick<StandRow, 'largest' | 'routes' | 'bridgeFrom' | 'alternate'> & { setBack?: number },
 ): StandRow {
   const first = line[0];
   const last = line[line.length - 1];

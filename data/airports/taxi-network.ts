@@ -10,7 +10,11 @@ export const SHORTEST_STEP_M = 4;
 // Long straights get points between, so that a route can turn, hold and be tested along them.
 const LONGEST_STEP_M = 80;
 
-export type TaxiLine = Omit<Taxiway, 'points'> & { points: PlanPoint[] };
+export type TaxiLine = Omit<Taxiway, 'points'> & {
+  points: PlanPoint[];
+  /** Points between which nothing may be added, see `known-ways.ts`. */
+  whole?: readonly PlanPoint[];
+};
 
 /**
  * Joins mapped centre lines into one network: lines that meet, cross or end on one another share a point exactly to

@@ -99,7 +99,7 @@ function readAirfield(icao: AirportCode) {
     runways,
     stands: readStands(data, line),
     taxiways: createTaxiNetwork(
-      data.taxiways.filter(({ current_status }) => current_status !== 'planned').map(({ points }) => line(points)),
+      data.taxiways.filter(({ current_status }) => !current_status).map(({ points }) => line(points)),
       runways.map(([end]) => end),
     ),
   };

@@ -1,14 +1,17 @@
+import type { PlanPoint } from '../../../app/src/scene/scene-data';
 import { projectorOf } from '../../frames';
-import { roundPoint } from '../../lib/plan';
+import { distance, roundPoint } from '../../lib/plan';
 import { readMap } from '../../lib/sources';
-import { type AirportPlan, buildAirport } from '../build-airport';
+import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
+import { checkGates } from '../gate-check';
+import { besideStop } from '../gate-geometry';
 import { type AirfieldProperties, airfieldFile } from '../grounds';
 import { rowOfLine, type StandRow } from '../stand-rows';
 import type { TaxiLine } from '../taxi-network';
 
 // Songshan is the one airport whose lead-in lines are mapped. The stands before the terminals carry their numbers from
 // east to west; three of them have none on the map. Those in the middle of the apron are numbered here.
-const NUMBERED: readonly { ref: string; near: readonly [number, number] }[] = [
+const NUMBERED: readonly { ref: string; near: PlanPoint }[] = [
   { ref: '5', near: [105, 572] },
   { ref: '6', near: [37, 574] },
   { ref: '7', near: [7, 574] },
@@ -16,33 +19,51 @@ const NUMBERED: readonly { ref: string; near: readonly [number, number] }[] = [
 const INTERNATIONAL = new Set(['4', '5', '6', '7', '8']);
 const DOMESTIC = new Set(['9', '10', '11', '12', '13', '14']);
 const WIDE_BODY = new Set(['4', '5', '6', '8']);
+const LONG_787 = 'B78X';
+// These two lie too near their neighbours to be used beside them.
+const ALTERNATES = new Set(['7', '9']);
+const TURBOPROPS_ONLY = new Set(['14']);
+const FIRST_UNNUMBERED = 51;
+
 const FROM_BRIDGE_M = 20;
 // The mapped lines run on below the noses; wheels stop this far before their ends.
 const SET_BACK_M = 14;
 const APRON_FRONT_Z = 560; // where the terminals' bridges reach
 
+// Two turboprops use the place of stand 3 together: metres to the right of its line. The map lacks their lines.
+const SHARING_STAND_3: Record<string, number> = { '3A': 19, '3B': -11 };
+
 function songshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
   const project = projectorOf('RCSS');
-  let remote = 50;
-  return readMap<AirfieldProperties>(airfieldFile('RCSS')).flatMap(({ properties, geometry }) => {
+  let unnumbered = FIRST_UNNUMBERED;
+  const rows = readMap<AirfieldProperties>(airfieldFile('RCSS')).flatMap(({ properties, geometry }) => {
     if (properties.class !== 'parking_position' || geometry.type !== 'LineString') return [];
     const line = geometry.coordinates.map((position) => roundPoint(project(position)));
     const end = line.reduce((south, point) => (point[1] > south[1] ? point : south));
-    const known = NUMBERED.find(({ near }) => Math.hypot(near[0] - end[0], near[1] - end[1]) < 12);
-    const ref = properties.ref ?? known?.ref ?? String(++remote);
+    const known = properties.ref ?? NUMBERED.find(({ near }) => distance(near, end) < 12)?.ref;
+    const ref = known ?? String(unnumbered++);
     const served = end[1] > APRON_FRONT_Z && (INTERNATIONAL.has(ref) || DOMESTIC.has(ref));
     return [
       rowOfLine(ref, line, taxiways, {
-        largest: WIDE_BODY.has(ref) ? 'A333' : remote > 50 && !properties.ref && !known ? 'AT76' : 'A321',
+        largest: WIDE_BODY.has(ref) ? 'A333' : known && !TURBOPROPS_ONLY.has(ref) ? 'A321' : 'AT76',
         routes: INTERNATIONAL.has(ref)
           ? ['international']
           : DOMESTIC.has(ref)
             ? ['domestic']
             : ['domestic', 'international'],
+        alternate: ALTERNATES.has(ref),
         ...(served && { bridgeFrom: FROM_BRIDGE_M, setBack: SET_BACK_M }),
       }),
     ];
   });
+  const third = rows.find(({ refs }) => refs[0] === '3')!;
+  const shared = Object.entries(SHARING_STAND_3).map(([ref, right]): StandRow => {
+    const length = Math.hypot(...third.facing);
+    const heading: PlanPoint = [third.facing[0] / length, third.facing[1] / length];
+    const stop = besideStop({ stop: third.from, heading }, 0, right);
+    return { ...third, refs: [ref], from: stop, to: stop, largest: 'AT76', routes: ['domestic'], alternate: true };
+  });
+  return [...rows, ...shared];
 }
 
 const plan: AirportPlan = {
@@ -50,7 +71,28 @@ const plan: AirportPlan = {
   name: '臺北松山機場',
   shortName: '松山機場',
   note: '機場平面與停機線依 2021 年 10 月 OpenStreetMap；空橋、登機門對應與建築高度為估計。',
-  taxiways: { width: 23 },
+  taxiways: {
+    width: 23,
+    // S1 goes on past its last stand; the map stops before it.
+    added: [
+      {
+        ref: 'S1',
+        points: [
+          [430.96, 529.8],
+          [436.5, 552],
+        ],
+      },
+    ],
+  },
+  aprons: [
+    // below the three mapped stands beside S1
+    [
+      [335, 450],
+      [364.5, 564.8],
+      [420.9, 550.8],
+      [391.5, 435.6],
+    ],
+  ],
   buildings: [
     { at: [-29, 629], id: 'T1', kind: 'terminal', name: '第一航廈（國際線）', height: 20 },
     { at: [-235, 644], id: 'T2', kind: 'terminal', name: '第二航廈（國內線）', height: 18 },
@@ -72,14 +114,24 @@ const plan: AirportPlan = {
   ],
   stands: songshanStands,
   gates: [
-    // Stands 7 and 9 lie too near their neighbours to be used beside them.
-    ...['4', '5', '6', '8'].map((stand, index) => ({ ref: String(6 + index), terminal: 'T1', stands: [stand] })),
-    ...['10', '11', '12', '13'].map((stand, index) => ({
-      ref: String(1 + index),
-      terminal: 'T2',
-      stands: [stand],
-    })),
+    { ref: '6', terminal: 'T1', stands: ['4'] },
+    { ref: '7', terminal: 'T1', stands: ['5'] },
+    { ref: '8', terminal: 'T1', stands: ['6'] },
+    { ref: '9', terminal: 'T1', stands: ['8'] },
+    { ref: '1', terminal: 'T2', stands: ['10'] },
+    { ref: '2', terminal: 'T2', stands: ['11'] },
+    { ref: '3', terminal: 'T2', stands: ['12', '3A', '3B'] },
+    { ref: '4', terminal: 'T2', stands: ['13', '14'] },
   ],
 };
 
-export const buildSongshanData = () => buildAirport(plan);
+export function buildSongshanData(): BuiltAirport {
+  const { data, parked } = buildAirport(plan);
+  const takesLong787 = (ref: string) => {
+    const with787 = parked.map((place) =>
+      place.gate.candidate_stands?.[0] === ref ? { ...place, largest: LONG_787 } : place,
+    );
+    return checkGates(data, with787).faults.length === 0;
+  };
+  return { data: { ...data, stand_compatibility: { long_787: [...WIDE_BODY].filter(takesLong787) } }, parked };
+}

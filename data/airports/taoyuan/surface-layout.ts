@@ -8,9 +8,12 @@ import type {
   SurfaceLayout,
 } from '../../../app/src/scene/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
-import { intersect, nearestOnLine, ringArea, subtract, unite, widenLine } from '../../lib/plan';
+import { merge, without } from '../../lib/offset';
+import { intersect, subtract } from '../../lib/plan';
 import { readInlandWater, rectangle, uniteLandcover } from '../../surroundings/land-and-water';
 import { readLand } from '../../surroundings/land-use';
+import type { ParkedGate } from '../gate-check';
+import { findGaps, type Gaps } from '../pavements';
 import { excavate, flatRoads, paveLines } from '../surfaces';
 import type { TaxiLine } from '../taxi-network';
 import { inScene, rectangle as localRectangle } from './structures';
@@ -36,35 +39,43 @@ const T2_PORTALS = [localRectangle(-53, 53, -146.5, -114.5), localRectangle(-53,
 
 const LANDCOVER_TYPES = { forest: 'forest', farmland: 'grass', park: 'park' } as const;
 
-// Between aprons, stands and taxiways the map leaves slivers of grass that are paved in truth.
-const LARGEST_SLIVER_M2 = 3000;
-const STAND_WIDTH_M = 23;
-
 type Ground = {
   grounds: PlanPoint[];
   aprons: readonly ApronArea[];
   taxiways: readonly TaxiLine[];
   roads: readonly RoadSegment[];
   parking: readonly ParkingArea[];
-  stands?: readonly StandLine[];
+  gates: { stands: readonly StandLine[]; parked: readonly ParkedGate[] };
 };
 
+/** What the map leaves green between the aprons, those of Terminal 3 included, and the taxiways. */
+export function taoyuanGaps({ aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>): Gaps {
+  return findGaps({
+    aprons: [...aprons.map(({ points }) => [points]), ...PLANNED_APRONS.map((points) => [points])],
+    lines: taxiways,
+    leadIns: gates.stands,
+    parked: gates.parked,
+  });
+}
+
 /** Everything flat on Taoyuan's ground as surfaces that do not overlap their like. */
-export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking, stands = [] }: Ground): SurfaceLayout {
+export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }: Ground, gaps: Gaps): SurfaceLayout {
   const cuttings = excavate(roads, TAOYUAN_CORE);
   const core = rectangle(TAOYUAN_CORE);
-  const taxiSurface = paveLines(taxiways, TAOYUAN_CORE);
-  const paved = paveSlivers(unite(aprons.map(({ points }) => [points])), taxiSurface, stands);
+  const paved = merge(
+    aprons.map(({ points }) => [points]),
+    gaps.aprons,
+  );
   const roadSurface = paveLines(flatRoads(roads, false), TAOYUAN_CORE);
   const green = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
   return {
     terrain: subtract(core, cuttings),
     aprons: paved,
-    plannedAprons: subtract(
+    plannedAprons: without(
       PLANNED_APRONS.map((points) => [points]),
       paved,
     ),
-    taxiways: taxiSurface,
+    taxiways: [...paveLines(taxiways, TAOYUAN_CORE), ...gaps.taxiways],
     roads: [...roadSurface, ...T2_PORTALS.flatMap((portal) => subtract([[inScene('T2', portal)]], roadSurface))],
     parkingAisles: paveLines(flatRoads(roads, true), TAOYUAN_CORE),
     landcover: [
@@ -76,13 +87,4 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking, 
     ],
     parking: Object.fromEntries(parking.map(({ id, points }) => [id, subtract([[points]], roadSurface)])),
   };
-}
-
-function paveSlivers(aprons: PolygonSet, taxiSurface: PolygonSet, stands: readonly StandLine[]): PolygonSet {
-  const leadIns = stands.flatMap(({ points }) => widenLine(points, STAND_WIDTH_M));
-  const islands = unite([...aprons, ...taxiSurface, ...leadIns]).flatMap(([, ...holes]) => holes);
-  const touchesApron = (ring: PlanPoint[]) =>
-    ring.some((point) => aprons.some(([outline]) => nearestOnLine(point, [...outline, outline[0]]).distance < 0.5));
-  const slivers = islands.filter((ring) => Math.abs(ringArea(ring)) < LARGEST_SLIVER_M2 && touchesApron(ring));
-  return unite([...aprons, ...slivers.map((ring) => [ring])]);
 }

@@ -7,10 +7,11 @@ import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { insideRing } from '../../lib/plan';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { readAprons, runwayFeatures } from '../airfield';
-import type { BuiltAirport } from '../build-airport';
+import { type BuiltAirport, estimatedAprons } from '../build-airport';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { buildingFeatures } from '../named-buildings';
+import { withoutHoles } from '../pavements';
 import { MAP_SOURCES, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
 import { taoyuanBuildings } from './buildings';
@@ -19,7 +20,7 @@ import { parkingFeatures, taoyuanParking } from './parking';
 import { taoyuanRemoteStands } from './remote-stands';
 import { taoyuanRoads } from './roads';
 import { inScene, rectangle, taoyuanStructures } from './structures';
-import { layTaoyuanSurfaces } from './surface-layout';
+import { layTaoyuanSurfaces, taoyuanGaps } from './surface-layout';
 import { taoyuanTaxiways } from './taxiways';
 
 const ICAO = 'RCTP';
@@ -41,6 +42,10 @@ export function buildTaoyuanData(): BuiltAirport {
   const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
   const parking = taoyuanParking(mapped);
   const roads = taoyuanRoads();
+  const parked = [...gates.parked, ...remote.parked];
+  const stands = [...gates.stands, ...remote.stands];
+  const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
+  const gaps = taoyuanGaps(ground);
   const data: AirportSceneData = {
     meta: {
       icao: ICAO,
@@ -61,8 +66,8 @@ export function buildTaoyuanData(): BuiltAirport {
       ...remote.features,
     ],
     taxiways,
-    aprons,
-    stands: [...gates.stands, ...remote.stands],
+    aprons: [...aprons, ...estimatedAprons('GAP', withoutHoles(gaps.aprons))],
+    stands,
     bridges: gates.bridges,
     roads,
     parking,
@@ -70,20 +75,14 @@ export function buildTaoyuanData(): BuiltAirport {
     context: taoyuanContext(),
     sources: [...MAP_SOURCES, TERRAIN_SOURCE],
     bridge_runtime: { cabin_shape: 'round' },
-    surfaceLayout: layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking, stands: gates.stands }),
+    surfaceLayout: layTaoyuanSurfaces(ground, gaps),
     parkingPodium: {
       points: inScene('T3', PODIUM),
       height: PODIUM_HEIGHT_M,
       clearanceCorridors: corridorsThrough(inScene('T3', PODIUM), roads),
     },
   };
-  const atStands = remote.features.map((stand) => ({
-    gate: stand,
-    stop: stand.center,
-    heading: stand.stand_heading!,
-    largest: stand.max_aircraft!,
-  }));
-  return { data, parked: [...gates.parked, ...atStands] };
+  return { data, parked };
 }
 
 function isOnT3Site([x, z]: PlanPoint): boolean {

@@ -1,0 +1,124 @@
+import type { PlanPoint } from '../../../app/src/scene/scene-data';
+import type { RouteType, StandRow } from '../stand-rows';
+
+const WEST: PlanPoint = [-1, 0.018];
+const EAST: PlanPoint = [1, -0.018];
+const SOUTH: PlanPoint = [0.018, 1];
+const FROM_PIER_M = 17;
+
+const ANY: RouteType[] = ['international', 'domestic'];
+const NARROW = 'A321';
+
+type Place = readonly [ref: string, x: number, z: number, largest?: string];
+
+const stands = (facing: PlanPoint, routes: readonly RouteType[], places: readonly Place[], bridgeFrom?: number) =>
+  places.map(
+    ([ref, x, z, largest = NARROW]): StandRow => ({
+      refs: [ref],
+      from: [x, z],
+      to: [x, z],
+      facing,
+      largest,
+      routes,
+      ...(bridgeFrom && { bridgeFrom }),
+    }),
+  );
+
+/** Nose wheel stops. The mapped fixed bridges of the piers and of the domestic terminal give the places of the gates. */
+export const kaohsiungStands: readonly StandRow[] = [
+  // The international terminal's two piers run north. Their stands are numbered from the east: 21 to 26 round the
+  // eastern pier, 27 to 32 round the western one.
+  ...stands(
+    WEST,
+    ['international'],
+    [
+      ['21', -826, 416],
+      ['22', -828, 480, 'B77W'],
+      ['23', -830, 552, 'B77W'],
+    ],
+    FROM_PIER_M,
+  ),
+  ...stands(
+    EAST,
+    ['international'],
+    [
+      ['24', -925, 398],
+      ['25', -926, 460],
+      ['26', -927, 522],
+    ],
+    FROM_PIER_M,
+  ),
+  ...stands(
+    WEST,
+    ['international'],
+    [
+      ['27', -1096, 418],
+      ['28', -1097, 478],
+      ['29', -1098, 524],
+    ],
+    FROM_PIER_M,
+  ),
+  ...stands(
+    EAST,
+    ['international'],
+    [
+      ['30', -1194, 392],
+      ['31', -1196, 460, 'B77W'],
+      ['32', -1198, 526],
+    ],
+    FROM_PIER_M,
+  ),
+  // The apron between them and the maintenance hangar.
+  ...stands(
+    SOUTH,
+    ['international'],
+    [
+      ['33', -1357, 406],
+      ['34', -1398, 406],
+      ['35', -1439, 406],
+      ['36', -1480, 406],
+    ],
+  ),
+  {
+    refs: ['4', '5', '6', '7', '8', '12', '13'],
+    from: [-692, 590],
+    to: [-432, 597],
+    facing: SOUTH,
+    largest: NARROW,
+    routes: ['domestic'],
+    bridgeFrom: FROM_PIER_M,
+  },
+  // East of the domestic terminal's taxiway.
+  ...stands(
+    EAST,
+    ['domestic'],
+    [
+      ['14', -346, 402],
+      ['15', -346, 361],
+    ],
+  ),
+  // In the middle of the domestic apron.
+  {
+    refs: ['D1', 'D2', 'D3', 'D4', 'D5', 'D6'],
+    from: [-675, 425],
+    to: [-470, 432],
+    facing: SOUTH,
+    largest: NARROW,
+    routes: ['domestic'],
+  },
+  // The northern aprons.
+  ...stands(SOUTH, ANY, [
+    ['511', -510, 292, 'B77W'],
+    ['512', -566, 290],
+    ['513', -607, 289],
+    ['514', -648, 287],
+    ['515', -760, 283],
+    ['516', -812, 281, 'B77W'],
+    ['517', -864, 279],
+    ['520', -1025, 275, 'B77W'],
+    ['521', -1096, 273, 'B77W'],
+    ['522', -1167, 270, 'B77W'],
+    ['526', -1224, 268],
+    ['527', -1265, 267],
+  ]),
+];

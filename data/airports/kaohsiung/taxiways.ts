@@ -1,0 +1,119 @@
+import type { AirfieldLines } from '../airfield';
+import type { KnownWay } from '../known-ways';
+
+export const kaohsiungTaxiways: AirfieldLines = {
+  width: 23,
+  widths: { S: 30 },
+  // A has been straightened; the old bend round the corner of the apron is still on the map.
+  unconfirmed: [[-1448, 276]],
+  // The lanes between the international piers go on past the last stands there; the map stops before them.
+  added: [
+    {
+      ref: '',
+      points: [
+        [-1009, 538.1],
+        [-1009.2, 544],
+      ],
+    },
+    {
+      ref: '',
+      points: [
+        [-1290.2, 521.6],
+        [-1291.7, 566],
+      ],
+    },
+    {
+      ref: 'A1',
+      points: [
+        [-722.28, 506.67],
+        [-724, 585],
+      ],
+    },
+    // The eastern end of the parallel taxiway.
+    {
+      ref: 'F',
+      points: [
+        [1487.79, 220.46],
+        [1476.87, 221.41],
+      ],
+    },
+    // A1 leads on between the stands of the northern apron.
+    {
+      ref: '',
+      points: [
+        [-703, 148],
+        [-707.72, 305.6],
+        [-708.3, 324.5],
+      ],
+    },
+  ],
+};
+
+/** Taxiways that routes and reviews of the airport refer to. */
+export const kaohsiungWays: readonly KnownWay[] = [
+  {
+    id: 'TWY-OSM-102244703',
+    nodes: [
+      [5, -506.84, 331.39],
+      [6, -517.81, 331.01],
+    ],
+  },
+  {
+    id: 'TWY-OSM-526614738',
+    nodes: [
+      [14, -1245.56, 306.76],
+      [15, -1266.66, 306.13],
+    ],
+  },
+  {
+    id: 'TWY-OSM-367302545',
+    nodes: [
+      [24, -432.89, 447.42],
+      [25, -432.07, 423.9],
+    ],
+  },
+  // The lane between the piers. Jets may not pass from the tenth point of this line to the next.
+  {
+    id: 'TWY-OSM-102244714',
+    nodes: [
+      [8, -1008.23, 419.04],
+      [9, -1010.05, 477.98],
+    ],
+    parts: true,
+  },
+  {
+    id: 'TWY-OSM-102244742',
+    nodes: [
+      [3, -993.26, 335.21],
+      [4, -1000.03, 344.12],
+    ],
+  },
+  // The lane west of the international terminal, and A from there to the runway.
+  { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], through: [-1288, 430] },
+  { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], through: [-1470, 201] },
+  { id: 'TWY-OSM-1491029879', nodes: [[9, -707.72, 305.6]] },
+  // The charts of 2026 call the taxiway at the eastern end J and what follows it H.
+  {
+    id: 'TWY-OSM-501300389',
+    ref: 'J',
+    width: 35,
+    nodes: [
+      [12, 1490.12, 220.99],
+      [13, 1476.87, 221.41],
+    ],
+    through: [1541, 148],
+    ends: true,
+  },
+  {
+    id: 'TWY-OSM-526614741',
+    ref: 'H',
+    width: 30,
+    nodes: [
+      [0, 1476.87, 221.41],
+      [1, 1456.92, 220.81],
+      [3, 1353.24, 215.56],
+    ],
+    through: [1400, 217],
+    ends: true,
+  },
+];

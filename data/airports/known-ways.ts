@@ -1,0 +1,127 @@
+import type { PlanPoint } from '../../app/src/scene/scene-data';
+import { distance, nearestOnLine, roundPoint } from '../lib/plan';
+import { SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
+
+/**
+ * A taxiway that the app looks up by its id. `nodes` are points of it whose place and number are fixed, in rising
+ * order; the map's centre line is moved to them. Neighbouring numbers have nothing between them.
+ */
+export type KnownWay = {
+  id: string;
+  nodes: readonly (readonly [index: number, x: number, z: number])[];
+  ref?: string;
+  width?: number;
+  /** The line ends with its last node. */
+  ends?: boolean;
+  /** What follows its last node is a taxiway of its own as well: the app doesn't let everybody go on with this one. */
+  parts?: boolean;
+  /** Another place on it, where several lines meet at its nodes. */
+  through?: PlanPoint;
+};
+
+const REACH_M = 9; // how far the map's line may lie from a known node
+const BENDS_WITHIN_M = 110; // a line is moved that far round a known node, so that it keeps its shape
+
+/** Moves the mapped lines to the known nodes. */
+export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly KnownWay[]): void {
+  const fixed = new Set<PlanPoint | string>();
+  for (const { id, nodes, through } of ways) {
+    const known = nodes.map(([, x, z]): PlanPoint => [x, z]);
+    const line = nearestLineTo(through ? [...known, through] : known, lines);
+    if (!line) throw new Error(`No mapped taxiway runs where ${id} is known to run`);
+    for (const node of known) moveLineTo(node, line, lines, fixed);
+    dropBetween(nodes, line, lines);
+    line.whole = [...(line.whole ?? []), ...known];
+  }
+}
+
+function nearestLineTo(nodes: readonly PlanPoint[], lines: readonly TaxiLine[]): TaxiLine | null {
+  const away = (line: TaxiLine) => Math.max(...nodes.map((node) => nearestOnLine(node, line.points).distance));
+  const best = lines.reduce((near, line) => (away(line) < away(near) ? line : near));
+  return away(best) < REACH_M ? best : null;
+}
+
+function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[], fixed: Set<unknown>): void {
+  if (indexOf(node, line) >= 0 && fixed.has(String(node))) return;
+  const free = line.points.filter((point) => !fixed.has(String(point)) && distance(point, node) < REACH_M);
+  let from = free.sort((one, other) => distance(one, node) - distance(other, node))[0];
+  if (!from) {
+    const near = nearestOnLine(node, line.points);
+    from = roundPoint(near.point);
+    line.points.splice(near.segment + 1, 0, from);
+  }
+  const [dx, dz] = [node[0] - from[0], node[1] - from[1]];
+  const moved = (point: PlanPoint): PlanPoint => {
+    if (point[0] === from[0] && point[1] === from[1]) return [...node];
+    const share = 1 - distance(point, from) / BENDS_WITHIN_M;
+    if (share <= 0 || fixed.has(String(point))) return point;
+    return roundPoint([point[0] + dx * share, point[1] + dz * share]);
+  };
+  for (const other of lines) other.points = withoutRepeats(other.points.map(moved));
+  fixed.add(String(node));
+}
+
+/** Takes out what lies between nodes with neighbouring numbers; other lines that met there meet a node instead. */
+function dropBetween(nodes: KnownWay['nodes'], line: TaxiLine, lines: readonly TaxiLine[]): void {
+  for (let index = 1; index < nodes.length; index++) {
+    const [[before, ax, az], [after, bx, bz]] = [nodes[index - 1], nodes[index]];
+    if (after !== before + 1) continue;
+    const ends = [indexOf([ax, az], line), indexOf([bx, bz], line)].sort((one, other) => one - other);
+    for (const gone of line.points.splice(ends[0] + 1, ends[1] - ends[0] - 1)) {
+      const kept: PlanPoint = distance(gone, [ax, az]) < distance(gone, [bx, bz]) ? [ax, az] : [bx, bz];
+      const meet = (point: PlanPoint) => (point[0] === gone[0] && point[1] === gone[1] ? kept : point);
+      for (const other of lines) other.points = withoutRepeats(other.points.map(meet));
+    }
+  }
+}
+
+function withoutRepeats(points: PlanPoint[]): PlanPoint[] {
+  return points.filter((point, index) => !index || distance(point, points[index - 1]) > 0);
+}
+
+const indexOf = ([x, z]: PlanPoint, { points }: TaxiLine) =>
+  points.findIndex((point) => point[0] === x && point[1] === z);
+
+/** Cuts the finished lines so that each known way begins where the numbers of its nodes want it. */
+export function nameKnownWays(lines: readonly TaxiLine[], ways: readonly KnownWay[]): TaxiLine[] {
+  const named = lines.map(({ whole, ...line }) => line as TaxiLine);
+  for (const { id, nodes, ref, width, ends, parts, through } of ways) {
+    const [number, x, z] = nodes[0];
+    const from = named.findIndex(
+      (line) =>
+        nodes.every(([, nx, nz]) => indexOf([nx, nz], line) >= 0) &&
+        (!through || nearestOnLine(through, line.points).distance < REACH_M),
+    );
+    if (from < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
+    const { points, ...line } = named[from];
+    if (nodes.length > 1 && indexOf([nodes[1][1], nodes[1][2]], named[from]) < indexOf([x, z], named[from]))
+      points.reverse();
+    while (indexOf([x, z], named[from]) < number) splitLongest(points, indexOf([x, z], named[from]));
+    const start = indexOf([x, z], named[from]) - number;
+    const lastNode = indexOf([nodes.at(-1)![1], nodes.at(-1)![2]], named[from]);
+    const own = {
+      ...line,
+      id,
+      ...(ref && { ref }),
+      ...(width && { width }),
+    };
+    const pieces = [
+      { ...line, points: points.slice(0, start + 1) },
+      { ...own, points: ends ? points.slice(start, lastNode + 1) : points.slice(start) },
+      { ...line, id: `${line.id}-ON`, points: ends || parts ? points.slice(lastNode) : [] },
+    ];
+    named.splice(from, 1, ...pieces.filter((piece) => piece.points.length > 1));
+  }
+  return named;
+}
+
+function splitLongest(points: PlanPoint[], before: number): void {
+  let longest = 1;
+  for (let index = 2; index <= before; index++) {
+    if (distance(points[index - 1], points[index]) > distance(points[longest - 1], points[longest])) longest = index;
+  }
+  const [a, b] = [points[longest - 1], points[longest]];
+  if (!b || distance(a, b) < 2 * SHORTEST_STEP_M)
+    throw new Error('A known taxiway has more nodes than its line has room');
+  points.splice(longest, 0, roundPoint([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]));
+}

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import { insideRing } from '../lib/plan';
+import { findGaps, withoutHoles } from './pavements';
+
+const box = (x: number, z: number, width: number, depth: number): PlanPoint[] => [
+  [x, z],
+  [x + width, z],
+  [x + width, z + depth],
+  [x, z + depth],
+];
+const covers = (surface: PolygonSet, place: PlanPoint) =>
+  surface.some(([outline, ...holes]) => insideRing(place, outline) && !holes.some((hole) => insideRing(place, hole)));
+
+// An apron, a taxiway beside it, and between them a strip of grass that widens into a real meadow.
+const apron = box(0, 0, 400, 100);
+const taxiway = {
+  width: 20,
+  points: [
+    [0, 118],
+    [150, 118],
+    [250, 300],
+    [400, 300],
+  ] as PlanPoint[],
+};
+
+test('slivers of grass beside an apron are paved, meadows stay', () => {
+  const { aprons } = findGaps({ aprons: [[apron]], lines: [taxiway], leadIns: [], parked: [] });
+  expect(covers(aprons, [80, 104])).toBe(true);
+  expect(covers(aprons, [350, 200])).toBe(false);
+  expect(covers(aprons, [80, 50])).toBe(false); // paved already
+});
+
+test('the way to a stand and the small island that it cuts off are paved', () => {
+  const leadIn = (x: number) => ({
+    points: [
+      [x, 60],
+      [x, 160],
+    ] as PlanPoint[],
+  });
+  const lines = [
+    {
+      width: 20,
+      points: [
+        [0, 160],
+        [400, 160],
+      ] as PlanPoint[],
+    },
+  ];
+  const { aprons } = findGaps({ aprons: [[apron]], lines, leadIns: [leadIn(40), leadIn(100)], parked: [] });
+  expect(covers(aprons, [40, 125])).toBe(true);
+  expect(covers(aprons, [70, 125])).toBe(true);
+  expect(covers(aprons, [250, 125])).toBe(false);
+});
+
+test('a tiny island among taxiways gets their surface', () => {
+  const ring = [...box(600, 0, 30, 30), [600, 0]] as PlanPoint[];
+  const { taxiways, aprons } = findGaps({
+    aprons: [],
+    lines: [{ width: 18, points: ring }],
+    leadIns: [],
+    parked: [],
+  });
+  expect(covers(taxiways, [615, 15])).toBe(true);
+  expect(aprons).toEqual([]);
+});
+
+test('a polygon with a hole becomes plain outlines that leave the hole free', () => {
+  const outlines = withoutHoles([[box(0, 0, 100, 100), box(40, 40, 20, 20)]]);
+  const inside = (place: PlanPoint) => outlines.some((outline) => insideRing(place, outline));
+  expect(inside([50, 50])).toBe(false);
+  expect([inside([20, 50]), inside([80, 50]), inside([50, 10])]).toEqual([true, true, true]);
+});

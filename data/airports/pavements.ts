@@ -1,0 +1,97 @@
+import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
+import type { PlanPoint, PolygonSet, StandLine } from '../../app/src/scene/scene-data';
+import { common, grow, merge, ribbons, without } from '../lib/offset';
+import { ringArea } from '../lib/plan';
+import type { ParkedGate } from './gate-check';
+import { besideStop } from './gate-geometry';
+
+type Line = { points: readonly PlanPoint[]; width: number };
+
+export type PavedGround = {
+  aprons: PolygonSet;
+  /** Taxiways and runways. */
+  lines: readonly Line[];
+  leadIns: readonly StandLine[];
+  parked: readonly ParkedGate[];
+};
+
+export type Gaps = { aprons: PolygonSet; taxiways: PolygonSet };
+
+const LEAD_IN_M = 23;
+const NARROWEST_TURF_M = 12; // no airport keeps a strip of grass between pavements that a mower can't turn on
+const SMALLEST_TURF_M2 = { amongTaxiways: 250, besideApron: 3000 };
+const HAIR_M = 0.25; // thinner than this is an error of rounding
+const CRUMB_M2 = 8;
+const OVERLAP_M = 0.3; // so that no line of grass shines through between a gap and its surroundings
+
+/**
+ * What the map leaves green though it is paved in truth: the way to a stand and the ground below a parked aircraft,
+ * slivers between aprons, lead-in lines and taxiways, and islands too small to be turf. The gaps among taxiways are
+ * given apart, as those have a darker surface.
+ */
+export function findGaps({ aprons, lines, leadIns, parked }: PavedGround): Gaps {
+  const taxi = ribbons(lines);
+  const apron = merge(
+    aprons,
+    parked.map((gate) => [groundBelow(gate)]),
+  );
+  const ways = ribbons(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
+  const paved = merge(apron, ways, taxi);
+  const closed = grow(grow(paved, NARROWEST_TURF_M / 2), -NARROWEST_TURF_M / 2);
+  const isBeside = (surface: PolygonSet) => (shape: PolygonSet) =>
+    common(grow(shape, OVERLAP_M * 2), surface).length > 0;
+
+  const amongTaxiways = islandsOf(paved, SMALLEST_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
+  const besideApron = islandsOf(closed, SMALLEST_TURF_M2.besideApron).filter(isBeside(apron));
+  const standing = merge(apron, ways);
+  const gaps = without(merge(closed, ...besideApron), aprons, taxi, ...amongTaxiways);
+  return {
+    aprons: tidy(gaps).filter((gap) => isBeside(standing)([gap])),
+    taxiways: tidy(merge(...amongTaxiways)),
+  };
+}
+
+function islandsOf(surface: PolygonSet, largestM2: number): PolygonSet[] {
+  const islands = surface.flatMap(([, ...holes]) => holes.map((hole): PolygonSet => [[hole]]));
+  return islands.filter((island) => areaOf(island) < largestM2);
+}
+
+function tidy(gaps: PolygonSet): PolygonSet {
+  return grow(grow(gaps, -HAIR_M), HAIR_M + OVERLAP_M).filter((gap) => areaOf([gap]) > CRUMB_M2);
+}
+
+const areaOf = ([[outline]]: PolygonSet) => Math.abs(ringArea(outline));
+
+function groundBelow({ stop, heading, largest }: ParkedGate): PlanPoint[] {
+  const { length, span } = aircraftProfileFor(largest);
+  const pose = { stop, heading };
+  const [ahead, behind] = [length * 0.2, -length * 0.86];
+  return [
+    besideStop(pose, ahead, -span / 2),
+    besideStop(pose, ahead, span / 2),
+    besideStop(pose, behind, span / 2),
+    besideStop(pose, behind, -span / 2),
+  ];
+}
+
+/** Polygons with holes as ones without, for lists that hold plain outlines. */
+export function withoutHoles(polygons: PolygonSet): PlanPoint[][] {
+  return polygons.flatMap((polygon) => {
+    const [outline, hole] = polygon;
+    if (!hole) return [outline];
+    const x = hole.reduce((sum, point) => sum + point[0], 0) / hole.length;
+    const far = 1e5;
+    const half = (from: number, to: number): PolygonSet => [
+      [
+        [
+          [from, -far],
+          [to, -far],
+          [to, far],
+          [from, far],
+        ],
+      ],
+    ];
+    // cut in two through the hole
+    return [half(-far, x), half(x, far)].flatMap((side) => withoutHoles(common([polygon], side)));
+  });
+}

@@ -1,0 +1,94 @@
+import {
+  Clipper,
+  ClipType,
+  EndType,
+  FillRule,
+  JoinType,
+  type Path64,
+  type Paths64,
+  type PolyPath64,
+  PolyTree64,
+} from 'clipper2-ts';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+
+const UNITS_PER_M = 100; // the library counts in whole numbers: centimetres
+const ARC_TOLERANCE = 8; // centimetres by which a rounded corner may miss its arc
+const MITRE_LIMIT = 2; // asked for, but without effect on round corners
+
+/** The surface within `metres` of polygons, or what is left when that much is taken off all round (below zero). */
+export function grow(polygons: PolygonSet, metres: number): PolygonSet {
+  const rings = toPaths(polygons);
+  const grown = Clipper.inflatePaths(
+    rings,
+    metres * UNITS_PER_M,
+    JoinType.Round,
+    EndType.Polygon,
+    MITRE_LIMIT,
+    ARC_TOLERANCE,
+  );
+  return combine(ClipType.Union, grown, []);
+}
+
+/** The surface within half the width of lines, with flat ends. */
+export function ribbons(lines: readonly { points: readonly PlanPoint[]; width: number }[]): PolygonSet {
+  const strips = lines.flatMap(({ points, width }) =>
+    Clipper.inflatePaths(
+      [toPath(points)],
+      (width / 2) * UNITS_PER_M,
+      JoinType.Round,
+      EndType.Butt,
+      MITRE_LIMIT,
+      ARC_TOLERANCE,
+    ),
+  );
+  return combine(ClipType.Union, strips, []);
+}
+
+/** One surface from polygons that may overlap. */
+export function merge(...sets: PolygonSet[]): PolygonSet {
+  return combine(ClipType.Union, sets.flatMap(toPaths), []);
+}
+
+/** What is left of a surface without others. */
+export function without(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
+  return combine(ClipType.Difference, toPaths(from), others.flatMap(toPaths));
+}
+
+export function common(left: PolygonSet, right: PolygonSet): PolygonSet {
+  return combine(ClipType.Intersection, toPaths(left), toPaths(right));
+}
+
+function combine(type: ClipType, subject: Paths64, clip: Paths64): PolygonSet {
+  const tree = new PolyTree64();
+  Clipper.booleanOpWithPolyTree(type, subject, clip, tree, FillRule.NonZero);
+  const polygons: PolygonSet = [];
+  const collect = (outline: PolyPath64) => {
+    const holes = childrenOf(outline);
+    polygons.push([toRing(outline.polygon!), ...holes.map((hole) => toRing(hole.polygon!))]);
+    for (const hole of holes) childrenOf(hole).forEach(collect); // islands in the holes
+  };
+  childrenOf(tree).forEach(collect);
+  return polygons;
+}
+
+function childrenOf(node: PolyPath64): PolyPath64[] {
+  return Array.from({ length: node.count }, (_, index) => node.child(index) as PolyPath64);
+}
+
+/** Outlines and holes run opposite ways, whatever way the polygons had them. */
+function toPaths(polygons: PolygonSet): Paths64 {
+  return polygons.flatMap((rings) =>
+    rings.map((ring, index) => {
+      const path = toPath(ring);
+      return Clipper.isPositive(path) === (index === 0) ? path : path.reverse();
+    }),
+  );
+}
+
+function toPath(points: readonly PlanPoint[]): Path64 {
+  return points.map(([x, z]) => ({ x: Math.round(x * UNITS_PER_M), y: Math.round(z * UNITS_PER_M) }));
+}
+
+function toRing(path: Path64): PlanPoint[] {
+  return path.map(({ x, y }) => [x / UNITS_PER_M, y / UNITS_PER_M]);
+}
