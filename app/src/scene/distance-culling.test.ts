@@ -41,6 +41,15 @@ test('detail hides beyond its distance, comes back a little nearer, and stays in
   expect(mesh.visible).toBe(true);
 });
 
+test('what is thinner than a pixel hides by its distance from the camera, wherever the view looks', () => {
+  const { focus, seenFrom, view } = setUp({ seenWithin: 1000 }, { surroundings: true });
+  expect(focus.length()).toBe(0); // the view looks straight at it
+  expect([1100, 1140, 1030, 1010].map((height) => seenFrom(0, height, 0))).toEqual([true, false, false, true]);
+  seenFrom(0, 5000, 0);
+  view.profile = renderProfileFor('quality');
+  expect(seenFrom(0, 5000, 0)).toBe(true);
+});
+
 test('what its builder hid stays hidden; what comes later is taken in by a refresh', () => {
   const { culling, mesh, root, seenFrom } = setUp({ maxDistance: 100 });
   const late = new Mesh(new SphereGeometry(20));

@@ -17,8 +17,14 @@ import type { GroundHeight } from './scene-model';
  * - `maxDistance`: seen up to so many metres, times the profile's detail scale
  * - `qualityContext`: context buildings, seen up to the profile's context distance
  * - `closeContextRoad`: parapets, railings and posts, thinned while the camera is low and near
+ * - `seenWithin`: besides, never drawn while the camera itself is farther away: from there it is thinner than a pixel
  */
-export type DistanceFlags = { maxDistance?: number; qualityContext?: boolean; closeContextRoad?: boolean };
+export type DistanceFlags = {
+  maxDistance?: number;
+  qualityContext?: boolean;
+  closeContextRoad?: boolean;
+  seenWithin?: number;
+};
 
 export type DistanceCullingOptions = {
   root: Object3D;
@@ -67,7 +73,7 @@ export function createDistanceCulling({
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
       if (!(object as Mesh).isMesh || known.has(object)) return;
-      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad) return;
+      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !flags.seenWithin) return;
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       known.add(object);
@@ -110,8 +116,20 @@ export function createDistanceCulling({
 
     for (const entry of entries) {
       const { flags, sphere } = entry;
+      const lingers = entry.hidden ? 1 : 1 + LINGER;
+      if (
+        flags.seenWithin &&
+        detailCulling !== false &&
+        camera.position.distanceTo(sphere.center) > flags.seenWithin * lingers + sphere.radius
+      ) {
+        setHidden(entry, true);
+        continue;
+      }
       const always =
-        detailCulling === false || (flags.closeContextRoad && open === 1) || (flags.qualityContext && !contextDistance);
+        detailCulling === false ||
+        (flags.closeContextRoad && open === 1) ||
+        (flags.qualityContext && !contextDistance) ||
+        (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad);
       if (always) {
         setHidden(entry, false);
         continue;
@@ -121,7 +139,7 @@ export function createDistanceCulling({
         : flags.qualityContext
           ? buildingsM
           : flags.maxDistance! * detailScale;
-      const limit = seenM * (entry.hidden ? 1 : 1 + LINGER) + sphere.radius;
+      const limit = seenM * lingers + sphere.radius;
       const distance = inPlan
         ? Math.hypot(sphere.center.x - focus.x, sphere.center.z - focus.z)
         : camera.position.distanceTo(sphere.center);

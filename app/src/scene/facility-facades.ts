@@ -13,6 +13,7 @@ import { type FootprintRing, findBuildingFrontEdge } from './blocks/building-foo
 import { pickFacadePalette } from './blocks/building-palettes';
 import { type CityLightingState, computeCityLighting } from './blocks/city-lighting';
 import { registerDistantBlock } from './blocks/distant-blocks';
+import { createDrawnTogether, type DrawnTogether } from './blocks/drawn-together';
 import { applyRoofReview, computeFacadeMeta } from './blocks/facade-attributes';
 import { buildFarBuildingGeometry, createFarBuildingMaterial } from './blocks/far-buildings';
 import { applyContextFacadeShader } from './blocks/window-lighting';
@@ -135,9 +136,16 @@ export function applyFacilityFacades(
     if (parent?.userData['featureId'] !== featureId) return;
     byParent.set(parent!, [...(byParent.get(parent!) ?? []), object]);
   });
+  const { buildings } = model.groups;
+  const looks = {
+    near: createDrawnTogether(buildings, 'Facilities nearby'),
+    far: createDrawnTogether(buildings, 'Facilities far away'),
+  };
   for (const [parent, meshes] of byParent) {
-    registerFacilityBlock(parent, meshes, facilities.get(parent.userData['featureId'])!, far.material);
+    const feature = facilities.get(parent.userData['featureId'])!;
+    registerFacilityBlock(parent, meshes, feature, far.material, feature.status === 'planned' ? undefined : looks);
   }
+  looks.near.refresh();
 
   function lighting(state: CityLightingState): void {
     shader.lighting(state);
@@ -148,7 +156,14 @@ export function applyFacilityFacades(
   return { lighting };
 }
 
-function registerFacilityBlock(parent: Object3D, meshes: Mesh[], feature: Facility, material: MeshStandardMaterial) {
+/** `looks` draw the buildings that always stand; those of the planned scenario come and go by themselves. */
+function registerFacilityBlock(
+  parent: Object3D,
+  meshes: Mesh[],
+  feature: Facility,
+  material: MeshStandardMaterial,
+  looks?: { near: DrawnTogether; far: DrawnTogether },
+): void {
   const bounds = new Box3();
   for (const mesh of meshes) {
     mesh.updateMatrix();
@@ -162,12 +177,14 @@ function registerFacilityBlock(parent: Object3D, meshes: Mesh[], feature: Facili
   const block = { building, base: bounds.min.y, top: bounds.max.y, windowUse: feature.lighting_use };
   let shell: Mesh | undefined;
   const hidden: Mesh[] = [];
+  if (looks) for (const mesh of meshes) looks.near.add(mesh);
 
   function addShell(geometry: BufferGeometry): Mesh {
     const added = new Mesh(geometry, material);
     added.name = 'Simplified facility shell';
     added.castShadow = meshes.some((mesh) => mesh.castShadow);
     parent.add(added);
+    looks?.far.add(added);
     return added;
   }
 
@@ -182,6 +199,8 @@ function registerFacilityBlock(parent: Object3D, meshes: Mesh[], feature: Facili
       for (const mesh of hidden) mesh.visible = !geometry;
       if (!geometry) hidden.length = 0;
       if (shell) shell.visible = geometry !== null;
+      looks?.near.refresh();
+      looks?.far.refresh();
     },
   });
 }

@@ -1,4 +1,5 @@
 import { type Intersection, type Object3D, Raycaster, Vector2 } from 'three';
+import { TAP_LAYER } from './blocks/drawn-together';
 import type { SceneContext } from './scene-context';
 import { isShown } from './selection-highlight';
 
@@ -38,6 +39,7 @@ const PICK_RULES: readonly PickRule[] = [
 export function bindScenePicking(context: SceneContext): void {
   const { renderer, camera, viewport, gestures, selection, layers } = context;
   const raycaster = new Raycaster();
+  raycaster.layers.enable(TAP_LAYER);
   const point = new Vector2();
 
   function pickSceneObject(click: MouseEvent): void {

@@ -44,6 +44,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     const copy = mesh.clone(false);
     copy.material = material;
     copy.userData = {};
+    copy.layers.set(0); // also of what is drawn as a part of another mesh
     copy.matrix.copy(mesh.matrixWorld);
     copy.matrixAutoUpdate = false;
     copy.castShadow = false;

@@ -1,4 +1,4 @@
-import { Group, type Material, type Object3D, SpotLight } from 'three';
+import { Group, type Material, Mesh, type Object3D, SpotLight } from 'three';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -7,6 +7,7 @@ import {
 } from '../../scene/blocks/apron-floodlight-pools';
 import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
 import { createSoftLights, type SoftLightSource } from '../../scene/blocks/soft-lights';
+import type { DistanceFlags } from '../../scene/distance-culling';
 import type { AirportSceneData, PlanPoint, SceneFeature, Taxiway } from '../../scene/scene-data';
 import type { SceneModel } from '../../scene/scene-model';
 import { planRunwayEdgeLights } from './airfield-details';
@@ -20,6 +21,7 @@ const TAXIWAY = { centre: 0x29e68b, edge: 0x3982ff };
 const TAXIWAY_M = { every: 45, width: 23, edgeOffset: 1.5, centreY: 0.48, edgeY: 0.62, sameLightGrid: 2 };
 const RUNWAY_M = { centreEvery: 15, y: 0.36, barEvery: 5, amberFromEnd: 600, redFromEnd: 300, mixedFromEnd: 900 };
 const STRIP_MARGIN_M = 5;
+const MAST_SEEN_M = 2500;
 
 export type AirfieldNightLightOptions = {
   /** Its runways name their displaced thresholds in the order of their points. */
@@ -76,6 +78,9 @@ export function* addAirfieldNightLightSteps({
       pools.filter((pool) => pool.concourse === concourse),
     );
     switches.push(masts.night);
+    for (const part of masts.root.children) {
+      if (part instanceof Mesh) Object.assign(part.userData, { seenWithin: MAST_SEEN_M } satisfies DistanceFlags);
+    }
     yield;
   }
   for (const build of [lightT2Arrivals, lightT1Roof]) {

@@ -1,12 +1,13 @@
 import { BoxGeometry, DoubleSide, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import { buildPolygonGeometry, type Polyline } from '../../scene/blocks/surface-geometry';
+import type { DistanceFlags } from '../../scene/distance-culling';
 import { extrudeOutline, mergeAndRelease } from './build-operations';
 import { insetOutline, outlineEdges, pointAlong } from './outline-walls';
 import { paletteMaterial, tagForNight } from './palette';
 
 const INSET_M = 2;
 const SLAB_M = 0.32;
-const LAMP = { height: 0.12, depth: 0.32, inwardM: 1.8, endGapM: 0.8, belowM: 0.15 };
+const LAMP = { height: 0.12, depth: 0.32, inwardM: 1.8, endGapM: 0.8, belowM: 0.15, seenM: 2500 };
 
 /** A surface inside a building that glows at night and stays opaque behind the glass. */
 export function createInteriorLightMaterial(nightColor = 0xffe3b6, nightGlow = 0.55): MeshStandardMaterial {
@@ -47,5 +48,8 @@ export function addInteriorFloors(
     const bar = () => new BoxGeometry(edge.length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(edge.yaw);
     return lampLevels.map((level) => bar().translate(x, level - LAMP.belowM, z));
   });
-  if (lamps.length > 0) group.add(new Mesh(mergeAndRelease(lamps), lampMaterial));
+  if (lamps.length === 0) return;
+  const bars = new Mesh(mergeAndRelease(lamps), lampMaterial);
+  Object.assign(bars.userData, { seenWithin: LAMP.seenM } satisfies DistanceFlags);
+  group.add(bars);
 }

@@ -2,6 +2,7 @@ import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasic
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../aircraft/taoyuan-gate-plans';
 import { bridgePointKey, bridgeSegmentKey } from '../../scene/blocks/bridge-keys';
 import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
+import { createDrawnTogether } from '../../scene/blocks/drawn-together';
 import { surfaceLayerHeights } from '../../scene/blocks/surface-geometry';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/scene-data';
 import type { TaoyuanSite } from './build-operations';
@@ -146,6 +147,20 @@ export function buildGateGroups({
   addRibbons,
 }: Pick<TaoyuanSite, 'data' | 'groups' | 'features' | 'selectables' | 'planned' | 'mats' | 'addRibbons'>): void {
   const disc = new CircleGeometry(STAND_DISC.radius, STAND_DISC.sides).rotateX(-Math.PI / 2);
+  const { color, opacity } = STAND_DISC;
+  const discPaint = new MeshBasicMaterial({ color, transparent: true, opacity, depthWrite: false });
+  const plannedPaint = new Group();
+  plannedPaint.name = 'Paint of planned stands';
+  const paint = {
+    existing: {
+      lines: createDrawnTogether(groups.gates, 'Lead-in lines'),
+      discs: createDrawnTogether(groups.gates, 'Stand discs'),
+    },
+    planned: {
+      lines: createDrawnTogether(plannedPaint, 'Lead-in lines'),
+      discs: createDrawnTogether(plannedPaint, 'Stand discs'),
+    },
+  };
   for (const gate of data.features) {
     if (gate.kind !== 'gate') continue;
     const group = new Group();
@@ -156,18 +171,31 @@ export function buildGateGroups({
     if (gate.status === 'planned') planned.push(group);
 
     if (gate.stand) {
+      const of = gate.status === 'planned' ? paint.planned : paint.existing;
       const plan = rctpGatePlanFor(data, gate);
       // the other gates' lead-in lines are painted with the stands
       if (!plan || gate.status === 'planned') {
         const line = plan ? leadInAlong(plan) : leadInBeyond(gate, gate.stand);
-        addRibbons(group, [line], mats.yellow, LEAD_IN.width, surfaceLayerHeights.gatePaint);
+        const leadIn = addRibbons(group, [line], mats.yellow, LEAD_IN.width, surfaceLayerHeights.gatePaint);
+        if (leadIn) of.lines.add(leadIn);
       }
-      group.add(standDisc(disc, plan?.stop ?? gate.stand));
+      const [x, z] = plan?.stop ?? gate.stand;
+      const mark = new Mesh(disc, discPaint);
+      mark.position.set(x, STAND_DISC.y, z);
+      group.add(mark);
+      of.discs.add(mark);
     }
     group.traverse((object) => {
       object.userData.featureId = gate.id;
     });
   }
+  for (const { lines, discs } of Object.values(paint)) {
+    lines.refresh();
+    discs.refresh();
+  }
+  if (plannedPaint.children.length === 0) return;
+  groups.gates.add(plannedPaint);
+  planned.push(plannedPaint);
 }
 
 function leadInAlong({ stop: [x, z], u: [ux, uz] }: { stop: PlanPoint; u: PlanPoint }): PlanPoint[] {
@@ -180,11 +208,4 @@ function leadInAlong({ stop: [x, z], u: [ux, uz] }: { stop: PlanPoint; u: PlanPo
 
 function leadInBeyond({ center, side = 0 }: SceneFeature, stand: PlanPoint): PlanPoint[] {
   return [center, stand, [stand[0], stand[1] + side * LEAD_IN.beyondStand]];
-}
-
-function standDisc(geometry: CircleGeometry, [x, z]: PlanPoint): Mesh {
-  const { color, opacity, y } = STAND_DISC;
-  const mesh = new Mesh(geometry, new MeshBasicMaterial({ color, transparent: true, opacity, depthWrite: false }));
-  mesh.position.set(x, y, z);
-  return mesh;
 }

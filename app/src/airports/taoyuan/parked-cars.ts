@@ -1,5 +1,6 @@
 import { type BufferGeometry, Color, Group, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import { useBundledGeometry } from '../../runtime/vehicle-geometry';
+import type { DistanceFlags } from '../../scene/distance-culling';
 import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
 
 /** In the parent's coordinates; the angle turns the car about the vertical axis. */
@@ -19,6 +20,12 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
   tail: { color: 0xc13332, metalness: 0, roughness: 0.3 },
   plate: { color: 0xf1f0dd, metalness: 0, roughness: 0.45 },
   rubber: { color: 0x181b1f, metalness: 0, roughness: 0.95 },
+};
+
+/** From farther away one sees the colour of a car at most. */
+const SEEN_M: Partial<Record<CarPart, number>> = {
+  ...{ trim: 900, metal: 900, head: 900, tail: 900, plate: 900, rubber: 900 },
+  glass: 1800,
 };
 
 type Car = { type: CarType; paint: number; matrix: Matrix4 };
@@ -67,6 +74,8 @@ function placeParts(
     if (part === 'paint') mesh.setColorAt(i, color.setHex(paint));
   });
   mesh.computeBoundingSphere();
+  const seenWithin = SEEN_M[part];
+  if (seenWithin) Object.assign(mesh.userData, { seenWithin } satisfies DistanceFlags);
   mesh.castShadow = true;
   mesh.receiveShadow = true;
   return mesh;

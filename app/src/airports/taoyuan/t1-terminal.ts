@@ -66,7 +66,8 @@ export function* buildT1TerminalSteps(featureId: string): BuildSteps<Group> {
     mesh.castShadow = !flat.has(mesh.material);
     mesh.receiveShadow = !unshaded.has(mesh.material);
     mesh.userData.featureId = featureId;
-    if (fine.has(mesh.material)) (mesh.userData as DistanceFlags).maxDistance = FINE_DETAIL_M;
+    const flags = mesh.userData as DistanceFlags;
+    if (fine.has(mesh.material)) flags.maxDistance = flags.seenWithin = FINE_DETAIL_M;
   }
 
   Object.assign(root.userData, {

@@ -1,4 +1,5 @@
 import { ExtrudeGeometry, Group, MathUtils, type Object3D, Shape, Vector2 } from 'three';
+import type { DistanceFlags } from '../../scene/distance-culling';
 import { createMergedShapes, type FaceMapping, type FaceOutline, type MergedShapes } from './merged-shapes';
 import { type NightTags, paletteMaterial, tagForNight } from './palette';
 import { SIDES, type Side } from './t2-layout';
@@ -40,6 +41,7 @@ const CROSS_LANES = [
   { from: 110.5, islandZ: 124.5, hatched: [4, 7] },
 ];
 const LANE_M = 4;
+const SMALL_SEEN_M = 2500;
 
 /** The long block before the P4 car park, the planted median before the terminal and the lanes below its wings. */
 export function buildT2Frontage(root: Object3D): void {
@@ -64,7 +66,11 @@ export function buildT2Frontage(root: Object3D): void {
   }
   buildArrivalMedian(drawing);
   buildCrossLanes(drawing);
-  drawing.finish();
+  const { frame, curb, soil, wood, paint, bollard, gridLines } = drawing.mats;
+  const small = new Set<unknown>([frame, curb, soil, wood, paint, bollard, gridLines]);
+  for (const mesh of drawing.finish()) {
+    if (small.has(mesh.material)) Object.assign(mesh.userData, { seenWithin: SMALL_SEEN_M } satisfies DistanceFlags);
+  }
 }
 
 function createMaterials() {

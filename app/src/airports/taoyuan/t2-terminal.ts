@@ -1,5 +1,6 @@
 import { Group, Mesh } from 'three';
 import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
+import type { DistanceFlags } from '../../scene/distance-culling';
 import { extrudeOutline } from './build-operations';
 import type { Point } from './merged-shapes';
 import { buildCoachStation, buildP3Face } from './t2-coach-station';
@@ -22,6 +23,24 @@ import { buildP4Annex, buildP4Link, p4Link } from './t2-p4-annex';
 import { buildDepartureDeck, buildP4Face, entrancePlatform } from './t2-p4-face';
 import { createT2Tools, rectangle, type T2Tools } from './t2-tools';
 import { buildT2Wings } from './t2-wings';
+
+/** Signs, paint and frames, by the names of their materials. */
+const SMALL_PARTS = new Set([
+  'P3 月台藍牌',
+  'P3 月台及路面字樣',
+  'P3 公車道黃漆',
+  'P3 木格柵簷底',
+  'P3 外側綠籬',
+  'P3 公車站採光玻璃',
+  'P4 入口木色包板',
+  'P4 車道外緣紅欄杆',
+  '天窗凹槽',
+  '景觀電梯灰鋁框',
+  '景觀電梯透明井道玻璃',
+  '金框斜窗藍灰背襯',
+  '窗後陰影與門洞底面',
+]);
+const SMALL_SEEN_M = 2500;
 
 export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
@@ -81,7 +100,10 @@ export function* buildT2TerminalSteps(): BuildSteps<T2Terminal> {
     architecture: '三視圖確認重建：45度玻璃外罩、9+1天窗、P4低連接層、落地APM車站；南北觀景台側面玻璃上緣外傾',
   });
   root.traverse((object) => {
-    if (object instanceof Mesh) object.userData.featureId = 'T2';
+    if (!(object instanceof Mesh)) return;
+    object.userData.featureId = 'T2';
+    if (SMALL_PARTS.has(object.name))
+      Object.assign(object.userData, { seenWithin: SMALL_SEEN_M } satisfies DistanceFlags);
   });
   return { root, original, expansion };
 }

@@ -1,5 +1,6 @@
 import {
   type BufferGeometry,
+  CircleGeometry,
   CylinderGeometry,
   Group,
   InstancedMesh,
@@ -20,6 +21,9 @@ const LAMP_SPACING = GRID.spacing * GRID.lampEvery;
 const FIRST_LAMP = [columnX(GRID.lampAt), rowZ(GRID.lampAt)] as const;
 const LOWEST_DISC = 23.2;
 const LAMP_DROP = 0.8;
+const DISC = { top: 1.06, bottom: 0.97, height: 0.18, sides: 10 };
+// From the middle of the hall, which is 460 m long: what is thin goes first.
+const THIN_SEEN_M = 450;
 const SEEN_M = 700;
 const HYSTERESIS = 0.1;
 const BETWEEN_LAMPS = 0.12; // how much light is left half way between the lamps
@@ -55,14 +59,14 @@ export function buildT3CloudCeiling(hall: Object3D, roofHeight: HeightFunction, 
   applyCloudBounceShader(discMaterial, true, 75);
   const tubeMaterial = paletteMaterial(0xbac2bd, { metalness: 0.23, roughness: 0.48 });
 
-  const close = new Group();
-  close.add(
+  const { top, bottom, height, sides } = DISC;
+  const plate = new CircleGeometry(bottom, sides, Math.PI / 2).rotateX(Math.PI / 2).translate(0, -height / 2, 0);
+  const rim = new CylinderGeometry(top, bottom, height, sides, 1, true); // nobody looks down on the discs
+  const thin = shownWithin(THIN_SEEN_M, [
     instances('T3 cloud suspension tubes', new CylinderGeometry(0.09, 0.09, 1, 5, 1, true), tubeMaterial, tubes),
-    instances('T3 cloud reflector discs', new CylinderGeometry(1.06, 0.97, 0.18, 10), discMaterial, discs),
-  );
-  const byDistance = new LOD();
-  byDistance.addLevel(close, 0);
-  byDistance.addLevel(new Group(), SEEN_M, HYSTERESIS);
+    instances('T3 cloud disc rims', rim, discMaterial, discs),
+  ]);
+  const byDistance = shownWithin(SEEN_M, [instances('T3 cloud reflector discs', plate, discMaterial, discs), thin]);
   const halo = new RingGeometry(0.76, 1.14, 24).rotateX(Math.PI / 2);
   const haloMaterial = createInteriorLightMaterial(0xfff2da, 2.2);
   hall.add(byDistance, instances('T3 cloud ceiling halo lamps', halo, haloMaterial, lamps));
@@ -76,6 +80,12 @@ export function buildT3CloudCeiling(hall: Object3D, roofHeight: HeightFunction, 
     Object.assign(mesh.userData, { featureId, t3CeilingFixture: true });
     return mesh;
   }
+}
+
+function shownWithin(distance: number, objects: readonly Object3D[]): LOD {
+  const close = new Group();
+  close.add(...objects);
+  return new LOD().addLevel(close, 0).addLevel(new Group(), distance, HYSTERESIS);
 }
 
 /** Emitted light is full under each halo lamp and fades around it; a larger `falloff` (m²) makes a wider pool. */

@@ -10,6 +10,7 @@ import {
   type TypedArray,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { DistanceFlags } from '../distance-culling';
 import type { PlanPoint } from '../scene-data';
 import { buildRibbonGeometry, type Polyline } from './surface-geometry';
 
@@ -114,6 +115,7 @@ const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian'
 const RAIL_INSIDE_M = 0.11;
 const RAIL_HALF_M = 0.026;
 const POST_M = 0.065;
+const SEEN_M = { barriers: 3000, rails: 1200 };
 
 const concrete = new MeshStandardMaterial({ color: 0xabb1af, roughness: 0.92 });
 const steel = new MeshStandardMaterial({ color: 0x89979a, metalness: 0.22, roughness: 0.58 });
@@ -248,27 +250,27 @@ function addPosts(
 /** Draws a tile's railings, with the tile's name behind theirs, and empties the batch. */
 export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, suffix: string): void {
   const { parapets = [], rails = [], posts = [] } = batch;
-  const add = (mesh: Mesh, name: string) => {
+  const add = (mesh: Mesh, name: string, seenWithin: number) => {
     mesh.name = `${name} ${suffix}`;
-    mesh.userData['closeContextRoad'] = true;
+    Object.assign(mesh.userData, { closeContextRoad: true, seenWithin } satisfies DistanceFlags);
     group.add(mesh);
   };
-  const addMerged = (parts: BufferGeometry[], material: MeshStandardMaterial, name: string) => {
+  const addMerged = (parts: BufferGeometry[], material: MeshStandardMaterial, name: string, seenWithin: number) => {
     if (parts.length === 0) return;
     const mesh = new Mesh(mergeGeometries(parts), material);
     mesh.receiveShadow = true;
     for (const part of parts) part.dispose();
-    add(mesh, name);
+    add(mesh, name, seenWithin);
   };
-  addMerged(parapets, concrete, 'Bridge deck concrete barriers');
-  addMerged(rails, steel, 'Bridge steel handrails');
+  addMerged(parapets, concrete, 'Bridge deck concrete barriers', SEEN_M.barriers);
+  addMerged(rails, steel, 'Bridge steel handrails', SEEN_M.rails);
   if (posts.length > 0) {
     const mesh = new InstancedMesh(new BoxGeometry(POST_M, 1, POST_M), steel, posts.length);
     const matrix = new Matrix4();
     posts.forEach(([x, y, z, height], at) => {
       mesh.setMatrixAt(at, matrix.makeScale(1, height, 1).setPosition(x, y, z));
     });
-    add(mesh, 'Bridge railing posts');
+    add(mesh, 'Bridge railing posts', SEEN_M.rails);
   }
   parapets.length = rails.length = posts.length = 0;
 }
