@@ -100,11 +100,17 @@ function createNoise(): DataTexture {
     OCTAVES.forEach((cells, octave) => {
       addNoise(values, cells, 0.5 ** octave, layer * OCTAVES.length + octave + 1);
     });
-    const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
-    const spread = Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / values.length);
-    values.forEach((value, i) => {
-      pixels[i * 4 + layer] = Math.min(255, Math.max(0, 127.5 + ((value - mean) / spread) * 48));
-    });
+    let sum = 0;
+    let squares = 0;
+    for (let i = 0; i < values.length; i++) {
+      sum += values[i]!;
+      squares += values[i]! ** 2;
+    }
+    const mean = sum / values.length;
+    const contrast = 48 / Math.sqrt(squares / values.length - mean ** 2);
+    for (let i = 0; i < values.length; i++) {
+      pixels[i * 4 + layer] = Math.min(255, Math.max(0, 127.5 + (values[i]! - mean) * contrast));
+    }
   }
   const texture = new DataTexture(pixels, NOISE_TEXELS, NOISE_TEXELS, RGBAFormat);
   texture.wrapS = texture.wrapT = RepeatWrapping;
@@ -120,19 +126,24 @@ function addNoise(values: Float32Array, cells: number, amplitude: number, seed: 
     const wave = Math.sin(i * 12.9898 + seed * 78.233) * 43_758.5453;
     return wave - Math.floor(wave);
   });
-  const size = NOISE_TEXELS / cells;
-  const ease = (t: number) => t * t * (3 - 2 * t);
-  for (let y = 0; y < NOISE_TEXELS; y++) {
-    const row = Math.floor(y / size);
-    const v = ease(y / size - row);
-    for (let x = 0; x < NOISE_TEXELS; x++) {
-      const column = Math.floor(x / size);
-      const u = ease(x / size - column);
-      const corner = (right: number, below: number) =>
-        corners[((row + below) % cells) * cells + ((column + right) % cells)]!;
-      const above = corner(0, 0) + (corner(1, 0) - corner(0, 0)) * u;
-      const under = corner(0, 1) + (corner(1, 1) - corner(0, 1)) * u;
-      values[y * NOISE_TEXELS + x]! += amplitude * (above + (under - above) * v);
+  // Where each texel lies between the corners beside it: the same on both axes.
+  const before = new Uint8Array(NOISE_TEXELS);
+  const share = new Float64Array(NOISE_TEXELS);
+  for (let i = 0; i < NOISE_TEXELS; i++) {
+    const at = (i * cells) / NOISE_TEXELS;
+    before[i] = Math.floor(at);
+    const t = at - before[i]!;
+    share[i] = t * t * (3 - 2 * t);
+  }
+  for (let y = 0, texel = 0; y < NOISE_TEXELS; y++) {
+    const above = before[y]! * cells;
+    const below = ((before[y]! + 1) % cells) * cells;
+    for (let x = 0; x < NOISE_TEXELS; x++, texel++) {
+      const left = before[x]!;
+      const right = (left + 1) % cells;
+      const high = corners[above + left]! + (corners[above + right]! - corners[above + left]!) * share[x]!;
+      const low = corners[below + left]! + (corners[below + right]! - corners[below + left]!) * share[x]!;
+      values[texel]! += amplitude * (high + (low - high) * share[y]!);
     }
   }
 }
