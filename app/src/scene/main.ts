@@ -37,7 +37,11 @@ void bootAirportPage({
     installBackNavigation,
     markLoadingStatuses,
     loadAppConfig,
-    installSceneRuntime,
+    installSceneRuntime(airport, config) {
+      // The scene's modules come beside the vehicle package, which takes longest; the scene itself starts later.
+      import('./start-airport-scene').catch((cause) => console.warn('The scene was not loaded in advance', cause));
+      return installSceneRuntime(airport, config);
+    },
     bindPageControls(airport, config) {
       placeSettingsButton();
       bindSettingsStorageStatus();
