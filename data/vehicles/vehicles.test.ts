@@ -1,13 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
-import { Group, type Mesh } from 'three';
+import { type BufferGeometry, Group, type Mesh } from 'three';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { addParkedCars } from '../../app/src/airports/taoyuan/parked-cars';
 import type { AirportAppRuntime } from '../../app/src/runtime/runtime-object';
 import { installVehicleGeometry } from '../../app/src/runtime/vehicle-assets';
 import type { VehicleGeometryIndex } from '../../app/src/runtime/vehicle-bundle';
+import type { GeometryHolder } from '../../app/src/runtime/vehicle-geometry';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { vehiclesStep } from './vehicles-step';
@@ -57,17 +58,32 @@ beforeAll(async () => {
 afterAll(() => {
   globalThis.airportAppRuntime = undefined;
   globalThis.airportVehicleGeometry = undefined;
+  globalThis.airportVehicleAssetCapture = undefined;
 });
 
-const bufferOf = ({ geometry }: Mesh) => (geometry.attributes['position']!.array as Float32Array).buffer;
+const bufferOf = ({ geometry }: GeometryHolder) => (geometry.attributes['position']!.array as Float32Array).buffer;
 
-test.each(DESIGNATORS)('an %s fits the shapes that are stored for its family', (designator) => {
-  const model = buildAircraftModel(designator);
-  const stored = model.children.filter(
-    (part) => 'isMesh' in part && bufferOf(part as Mesh) === globalThis.airportVehicleGeometry!.blob,
-  );
-  expect(stored.length > 0).toBe(designator !== 'B732');
+test.each(DESIGNATORS)('an %s looks the same in the shapes that are stored for its family', (designator) => {
+  let parts: readonly GeometryHolder[] = [];
+  let built: BufferGeometry[] = [];
+  globalThis.airportVehicleAssetCapture = (_key, meshes) => {
+    parts = meshes;
+    built = meshes.map(({ geometry }) => geometry);
+  };
+  buildAircraftModel(designator);
+  expect(parts.length > 0).toBe(designator !== 'B732');
+  for (const [i, part] of parts.entries()) {
+    expect(bufferOf(part)).toBe(globalThis.airportVehicleGeometry!.blob);
+    expect(farthest(part.geometry, built[i]!, 'position')).toBeLessThan(0.0001); // metres
+    expect(farthest(part.geometry, built[i]!, 'normal')).toBeLessThan(0.0002);
+    expect(part.geometry.index?.array).toEqual(built[i]!.index?.array);
+  }
 });
+
+function farthest(one: BufferGeometry, other: BufferGeometry, attribute: string): number {
+  const [left, right] = [one, other].map(({ attributes }) => attributes[attribute]!.array);
+  return left!.reduce((most: number, value, i) => Math.max(most, Math.abs(value - right![i]!)), 0);
+}
 
 test('parked cars wear stored shapes', () => {
   const spots = Array.from({ length: 12 }, (_, x) => ({ x, z: 0, angle: 0 }));
