@@ -1,8 +1,8 @@
 import {
+  BufferAttribute,
   BufferGeometry,
   CylinderGeometry,
   DoubleSide,
-  Float32BufferAttribute,
   Group,
   MathUtils,
   Mesh,
@@ -10,7 +10,7 @@ import {
   SphereGeometry,
 } from 'three';
 import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
-import type { PlanPoint } from '../../scene/blocks/surface-geometry';
+import { type PlanPoint, smoothNormals } from '../../scene/blocks/surface-geometry';
 import type { DistanceFlags } from '../../scene/distance-culling';
 import type { SceneFeature } from '../../scene/scene-data';
 import { addInteriorFloors } from './interior-floors';
@@ -113,9 +113,12 @@ const isOnGreyFace = (height: number, angle: number): boolean =>
 function shaftGeometry(): BufferGeometry {
   const wholeMetres = Array.from({ length: SHAFT.height + 1 }, (_, i) => i);
   const heights = [...wholeMetres, ...BANDS.flatMap(({ from, to }) => [from, to])].sort((a, b) => a - b);
-  const positions = heights.flatMap((height) =>
-    Array.from({ length: SHAFT.segments }, (_, segment) => shaftPoint(height, angleAt(segment))).flat(),
-  );
+  const positions = new Float32Array(heights.length * SHAFT.segments * 3);
+  heights.forEach((height, ring) => {
+    for (let segment = 0; segment < SHAFT.segments; segment++) {
+      positions.set(shaftPoint(height, angleAt(segment)), (ring * SHAFT.segments + segment) * 3);
+    }
+  });
 
   const faces: [concrete: number[], grey: number[], glass: number[]] = [[], [], []];
   for (let ring = 1; ring < heights.length; ring++) {
@@ -129,14 +132,14 @@ function shaftGeometry(): BufferGeometry {
   }
 
   const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('position', new BufferAttribute(positions, 3));
   geometry.setIndex(faces.flat());
   let start = 0;
   faces.forEach((corners, material) => {
     geometry.addGroup(start, corners.length, material);
     start += corners.length;
   });
-  geometry.computeVertexNormals();
+  geometry.setAttribute('normal', new BufferAttribute(smoothNormals(positions, geometry.index!.array), 3));
   return geometry;
 }
 

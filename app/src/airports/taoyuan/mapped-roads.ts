@@ -15,7 +15,7 @@ import { createFlatStrips } from './flat-strips';
 import { createMergedShapes } from './merged-shapes';
 import { paletteMaterial } from './palette';
 import { parkingPodiumOf } from './podiums';
-import { createRoadGrid } from './road-grid';
+import { createRoadGridSteps } from './road-grid';
 import { planRoadCourse, type RoadCourse } from './road-lines';
 import { paintEdgeLines, paintLaneChanges, paintLaneDividers } from './road-paint';
 import { buildRoadStructures } from './road-structures';
@@ -80,8 +80,7 @@ export function* buildTaoyuanRoadSteps({
     parkingSurfaces.push(preparedSurface(parkingAisles, ROAD_Y));
   }
 
-  yield;
-  const grid = createRoadGrid(data.roads);
+  const grid = yield* createRoadGridSteps(data.roads);
   yield;
   const paint = createFlatStrips();
   const structures = {

@@ -1,9 +1,11 @@
+import type { BuildSteps } from '../../scene/blocks/build-steps';
 import type { RoadSegment } from '../../scene/blocks/road-surfaces';
 import type { PlanPoint } from '../../scene/blocks/surface-geometry';
 import { distanceToSegment, nearestOnSegment } from './plan-functions';
 import { roadElevations, roadWidth } from './road-lines';
 import { freeSunkenIntervals, type Interval, type RoadSpan, SAME_LEVEL_M, SUNKEN_BELOW_M } from './underpasses';
 
+const ROADS_PER_STEP = 250;
 const CELL_M = 24;
 const MARGIN_M = 1.5; // as far beyond a road's edge as any question reaches
 const ROOF_OVERHANG_M = 1.2; // how much wider than its road an underground roof is
@@ -24,11 +26,12 @@ export type RoadGrid = {
   joiningSpansAlong(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;
 };
 
-export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
+export function* createRoadGridSteps(roads: readonly RoadSegment[]): BuildSteps<RoadGrid> {
   const cells = new Map<number, RoadSpan[]>();
   const spansAt = (x: number, z: number) => cells.get(cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M))) ?? NONE;
   const ends: RoadSpan[] = [];
-  for (const road of roads) {
+  for (const [done, road] of roads.entries()) {
+    if (done % ROADS_PER_STEP === 0) yield;
     if (road.pavementOnly) continue;
     const width = roadWidth(road);
     const heights = roadElevations(road);
@@ -45,6 +48,7 @@ export function createRoadGrid(roads: readonly RoadSegment[]): RoadGrid {
       visitCells(a, b, width / 2 + MARGIN_M, enter);
     }
   }
+  yield;
   for (const span of ends) {
     const { points } = span.road;
     span.isCutA = span.a === points[0] && leadsOn(span, 0, spansAt(span.a[0], span.a[1]));
