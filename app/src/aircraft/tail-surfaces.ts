@@ -5,11 +5,13 @@ import type { AircraftFamily } from './families';
 import { aircraftPlanforms } from './planforms';
 import type { AircraftProfile } from './profiles';
 import type { Side } from './skin-surfaces';
-import { aircraftTails } from './tails';
+import { type AircraftTail, aircraftTails } from './tails';
 import { buildLiftingSurface, type WingStation } from './wings';
 
 const TAIL_STEPS = 20;
 const FIN_STRIPS = 16;
+const WIDEST_SLIT_M = 0.3;
+const INTO_FIN_M = 0.05;
 const FIN_HALF_THICKNESS_M = { root: 0.16, tip: 0.07 };
 
 type Point = readonly [x: number, y: number, z: number];
@@ -50,9 +52,16 @@ export function addVerticalTail({ model, profile, family, materials, parts, infe
   mesh.castShadow = !inferred;
   model.add(mesh);
   if (dorsal) {
-    const outline = dorsal.map(([d, y]): Point => [half - d, y, 0]);
+    const isCurved = dorsal.length > 4; // and runs into the fin by itself
+    const outline = dorsal.map(([d, y]): Point => [half - (isCurved ? d : reachingFin(d, y, fin)), y, 0]);
     parts.add('tailEdge', () => extrudedPlate(outline, 0.19, 'z'));
   }
+}
+
+/** A corner of the fillet that ends just in front of the fin would leave a slit: it is drawn back into the fin. */
+function reachingFin(d: number, y: number, [root, tip]: AircraftTail['fin']): number {
+  const leading = MathUtils.mapLinear(y, root[1], tip[1], root[0], tip[0]);
+  return d < leading && leading - d < WIDEST_SLIT_M ? leading + INTO_FIN_M : d;
 }
 
 /** The end fins of the Belugas. */
