@@ -11,7 +11,7 @@ const SIDES: readonly Side[] = [-1, 1];
 export function addWingBodyFairing({ profile, parts }: AirframeBuild): void {
   const { middle, radii } = wingBodyFairing(profile);
   // Fine enough for the gear doors, which follow the true curve, to lie flush, and for a smooth seam along the body.
-  parts.add('secondary', () => new SphereGeometry(1, 48, 24), { position: middle, scale: radii });
+  parts.add('secondary', () => new SphereGeometry(1, 64, 32), { position: middle, scale: radii });
 }
 
 /** The struts that hold up the wing of the Twin Otter. */
