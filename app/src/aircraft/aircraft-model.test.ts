@@ -1,8 +1,14 @@
 import { Box3, type Mesh, type MeshStandardMaterial, Vector3 } from 'three';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type AircraftModel, buildAircraftModel } from './aircraft-model';
 import type { AircraftFamily } from './families';
+import { buildFuselage } from './fuselage-loft';
 import { aircraftProfiles } from './profiles';
+
+vi.mock('./fuselage-loft', async (original) => {
+  const loft = await original<typeof import('./fuselage-loft')>();
+  return { ...loft, buildFuselage: vi.fn(loft.buildFuselage) };
+});
 
 const meshesOf = (model: AircraftModel) => model.children.filter((part): part is Mesh => 'isMesh' in part);
 const finOf = (model: AircraftModel) => model.getObjectByName('Airline vertical tail') as Mesh;
@@ -96,6 +102,17 @@ test('every build of a family gives the same meshes with the same sizes, whateve
   expect([...again.slice(-18), ...again.slice(0, -18)]).toEqual(first);
   expect(shapeOf('A319')).toEqual(shapeOf('A321'));
 }, 60_000); // builds every family twice: long on a busy machine
+
+test('a second aircraft of a type is not lofted again, and the skin of none takes more than 14 meshes', () => {
+  buildAircraftModel('A359');
+  vi.mocked(buildFuselage).mockClear();
+  buildAircraftModel('A359', 0x00ff00);
+  expect(buildFuselage).not.toHaveBeenCalled();
+  for (const family of Object.keys(aircraftProfiles)) {
+    expect(meshesOf(buildAircraftModel(family)).length - 1).toBeLessThanOrEqual(14); // the fin is no merged mesh
+  }
+  expect(buildFuselage).toHaveBeenCalled();
+});
 
 test('models of one family share geometry, not materials', () => {
   const [one, two] = [buildAircraftModel('B738'), buildAircraftModel('B739')].map(meshesOf);
