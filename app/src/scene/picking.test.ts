@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { BoxGeometry, Group, Mesh } from 'three';
 import { expect, test, vi } from 'vitest';
+import { TAP_LAYER } from './blocks/drawn-together';
 import { bindScenePicking } from './picking';
 import type { SceneContext } from './scene-context';
 import { openTestScene } from './scene-context.fixture';
@@ -40,6 +41,16 @@ test('a tap selects the nearest thing that is drawn; a tap into the sky closes t
   expect(detail().hidden).toBe(false);
   tap(context, 10, 10);
   expect(detail().hidden).toBe(true);
+});
+
+test('a house that another mesh draws is tapped all the same', () => {
+  const context = openPickableScene();
+  const select = vi.spyOn(context.selection, 'selectFeature');
+  const house = boxAt(400, { featureId: 'HANGAR' }); // in front of the terminal
+  house.layers.set(TAP_LAYER);
+  context.model.selectables.push(house);
+  tap(context);
+  expect(select).toHaveBeenCalledWith('HANGAR');
 });
 
 test('a press that was a drag selects nothing', () => {
