@@ -80,7 +80,9 @@ async function paintFin(address: string): Promise<string> {
   const shape = findTailShape(source.context.getImageData(0, 0, ANALYSED_PX, ANALYSED_PX).data);
   if (!shape) return address;
 
-  const { canvas, context } = createCanvas(FIN.width * FIN.scale, FIN.height * FIN.scale);
+  // in main memory: reading it back from a busy graphics card would hold up the page
+  const size = [FIN.width * FIN.scale, FIN.height * FIN.scale] as const;
+  const { canvas, context } = createCanvas(...size, { willReadFrequently: true });
   context.scale(FIN.scale, FIN.scale);
   clipToFin(context);
   context.fillStyle = shape.colour;
