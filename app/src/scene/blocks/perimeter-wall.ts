@@ -83,7 +83,7 @@ function addSegment(
     if (!Number.isFinite(y)) throw new Error('圍牆高度無效');
     return y;
   };
-  const quad = (...[a, b, c, d]: [number, number, number][]) => positions.push(...a, ...b, ...c, ...a, ...c, ...d);
+  const corner = (x: number, y: number, z: number, side: number): Corner => [x + side * sideX, y, z + side * sideZ];
 
   const pieces = Math.ceil(length / SEGMENT_M.piece);
   let p: PlanPoint = from;
@@ -91,15 +91,21 @@ function addSegment(
   for (let i = 1; i <= pieces; i++) {
     const q: PlanPoint = [from[0] + (dx * i) / pieces, from[1] + (dz * i) / pieces];
     const qY = ground(q);
-    const corner = ([x, z]: PlanPoint, y: number, side: number): [number, number, number] => [
-      x + side * sideX,
-      y,
-      z + side * sideZ,
-    ];
-    const [pTop, qTop] = [pY + height, qY + height];
-    quad(corner(p, pY, 1), corner(q, qY, 1), corner(q, qTop, 1), corner(p, pTop, 1));
-    quad(corner(q, qY, -1), corner(p, pY, -1), corner(p, pTop, -1), corner(q, qTop, -1));
-    quad(corner(p, pTop, 1), corner(q, qTop, 1), corner(q, qTop, -1), corner(p, pTop, -1));
+    const [left, nextLeft] = [corner(p[0], pY, p[1], 1), corner(q[0], qY, q[1], 1)];
+    const [right, nextRight] = [corner(p[0], pY, p[1], -1), corner(q[0], qY, q[1], -1)];
+    const [topLeft, nextTopLeft] = [corner(p[0], pY + height, p[1], 1), corner(q[0], qY + height, q[1], 1)];
+    const [topRight, nextTopRight] = [corner(p[0], pY + height, p[1], -1), corner(q[0], qY + height, q[1], -1)];
+    addQuad(positions, left, nextLeft, nextTopLeft, topLeft);
+    addQuad(positions, nextRight, right, topRight, nextTopRight);
+    addQuad(positions, topLeft, nextTopLeft, nextTopRight, topRight);
     [p, pY] = [q, qY];
   }
+}
+
+type Corner = readonly [x: number, y: number, z: number];
+
+/** Thousands of times: spreading the corners would take ten times as long. */
+function addQuad(positions: number[], a: Corner, b: Corner, c: Corner, d: Corner): void {
+  positions.push(a[0], a[1], a[2], b[0], b[1], b[2], c[0], c[1], c[2]);
+  positions.push(a[0], a[1], a[2], c[0], c[1], c[2], d[0], d[1], d[2]);
 }
