@@ -9,6 +9,7 @@ export type BrowserCheck = {
 };
 
 export type CheckTools = {
+  pages: 'built' | 'source';
   /**
    * Opens "home", an airport's code or a path, and waits until the page says that it is ready. Errors in the
    * console and failed requests fail the check, also those that come later.

@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
+import { checkVehicleShapes, keepScenes } from './vehicle-shapes';
 
-export const name = 'Panels keep clear of the controls, the search finds a terminal, and a restored page starts afresh';
+export const name =
+  'Aircraft wear their packaged shapes, panels keep clear of the controls, the search finds a terminal, and a restored page starts afresh';
 
 const SIZES = [
   { width: 412, height: 915 },
@@ -10,10 +12,11 @@ const SIZES = [
 const CONTROLS = ['.scene-tools', '#locate-me', '#compass', '#operations-bar', '.scene-hud'];
 const PANELS = ['layer-panel', 'flight-list', 'environment-panel'];
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { size: SIZES[0]! });
-  expectThat(/ [1-9]\d* 棟周邊白模/.test(await statistics(page)), 'the statistics count the surroundings');
+export async function run({ pages, open, picture }: CheckTools): Promise<void> {
+  const page = await open('RCTP', { before: keepScenes });
+  if (pages === 'built') await checkVehicleShapes(page); // pages from their sources have no package
   await setHidden(page, true); // nothing is drawn meanwhile, which is slow in software
+  expectThat(/ [1-9]\d* 棟周邊白模/.test(await statistics(page)), 'the statistics count the surroundings');
 
   for (const size of SIZES) {
     await page.setViewportSize(size);

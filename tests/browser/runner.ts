@@ -54,6 +54,7 @@ async function runCheck(check: BrowserCheck, browser: Browser, pages: 'built' | 
     const host = await startHost({ pages, stateFolder: join(scratch, 'state'), cacheDir: join(scratch, 'vite') });
     closers.push(host.close);
     const tools: CheckTools = {
+      pages,
       async open(name, { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, expected } = {}) {
         host.clock.set(clock);
         const url = new URL(pagePath(name), host.url).href;

@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core';
+import type { Mesh, Object3D } from 'three';
+import { expectThat } from './check';
+
+type WatchedWindow = Window & { scenes: Object3D[] };
+
+/** Runs in the page before all else: the 3D library announces each scene here. */
+export function keepScenes(): void {
+  const scenes: Object3D[] = [];
+  const announced = new EventTarget();
+  Object.assign(window, { scenes, __THREE_DEVTOOLS__: announced });
+  announced.addEventListener('observe', (event) => {
+    const { detail } = event as CustomEvent<Object3D>;
+    if ('isScene' in detail) scenes.push(detail);
+  });
+}
+
+/** Aircraft and cars wear the packaged shapes, which two requests bring and one buffer holds. */
+export async function checkVehicleShapes(page: Page): Promise<void> {
+  await page.waitForFunction(lookAtVehicles, undefined, { timeout: 60_000, polling: 1000 });
+  const { aircraft, cars, others } = (await page.evaluate(lookAtVehicles))!;
+  expectThat(aircraft > 0 && cars > 0, `there are ${aircraft} aircraft and ${cars} kinds of car parts`);
+  expectThat(!others.length, `all their shapes read the package's buffer, except ${others.slice(0, 5)}`);
+  const requests = await page.evaluate(() =>
+    performance.getEntriesByType('resource').filter(({ name: url }) => url.includes('/map-package-files/VEHICLES/')),
+  );
+  expectThat(requests.length === 2, `the package costs two requests, not ${requests.length}`);
+}
+
+/** Runs in the page; null until an aircraft is there. */
+function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } | null {
+  const shapes = globalThis.airportVehicleGeometry;
+  if (!shapes) throw new Error('the page has no vehicle package');
+  const vehicles: Object3D[] = [];
+  for (const scene of (window as unknown as WatchedWindow).scenes)
+    scene.traverse((part) => {
+      if (part.userData['gearLayout'] || part.name.startsWith('Parked car ')) vehicles.push(part);
+    });
+
+  const others: string[] = [];
+  const parts = vehicles.map((part) => ({ part, vehicle: part }));
+  for (const { part, vehicle } of parts) {
+    const { geometry } = part as Mesh;
+    const views = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
+    if (views.some((view) => view && (view.array as Float32Array).buffer !== shapes.blob))
+      others.push(`${vehicle.userData['model'] ?? 'car'}: ${part.name || part.type}`);
+    for (const child of part.children) {
+      const { runtimeLighting, runtimeEngineFans, visualLODProxy } = child.userData;
+      const hasOwnShape =
+        runtimeLighting ||
+        runtimeEngineFans ||
+        visualLODProxy || // the simplified model
+        child === vehicle.userData['positionMarker'] ||
+        child.name === 'Airline vertical tail'; // cut to the livery
+      if (!hasOwnShape) parts.push({ part: child, vehicle });
+    }
+  }
+  const aircraft = vehicles.filter((vehicle) => vehicle.userData['gearLayout']).length;
+  return aircraft ? { aircraft, cars: vehicles.length - aircraft, others } : null;
+}
