@@ -14,8 +14,8 @@ import { addAirfieldNightLightSteps } from './airfield-lights';
 import { createBuildOperations, type TaoyuanSite } from './build-operations';
 import { BUILDING_KINDS, buildBuildingSteps, findReplacedBuildings } from './dispatch-table';
 import { plantForecourtTrees } from './forecourt-trees';
-import { pictureAirport, pictureWear } from './ground-pictures';
-import { buildAprons, buildStands, buildTaxiways, buildTerrain } from './ground-surfaces';
+import { pictureAroundSteps, pictureWear } from './ground-pictures';
+import { buildAprons, buildStands, buildTaxiways, buildTerrain, MODEL_BOUNDS } from './ground-surfaces';
 import { buildGateGroups, buildJetBridgeSteps } from './jet-bridges';
 import { buildLandsideSteps } from './landside-parking';
 import { buildTaoyuanRoadSteps, patchT2ForecourtRoads } from './mapped-roads';
@@ -40,7 +40,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   const groups = addLayerGroups(root);
   const mats = createTaoyuanMaterials();
   const plannedApron = paletteMaterial(0xb5b9be);
-  const groundLook = dressGround(data, mats, plannedApron);
+  const groundLook = yield* dressGroundSteps(data, mats, plannedApron);
   const buildingSteel = mats.steel.clone();
   const jetBridgeWindows = tagForNight(mats.glass.clone(), { glazingNightGlow: 0.45 });
   jetBridgeWindows.name = 'Jet bridge illuminated windows';
@@ -59,7 +59,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
 
   yield;
   buildTerrain(site);
-  yield* buildLandsideSteps({ ...site, terminalOwnsP4: true });
+  yield* buildLandsideSteps({ ...site, dress: groundLook.dress, terminalOwnsP4: true });
   buildAprons(site, plannedApron);
   yield;
   buildParkingPodium(site);
@@ -124,7 +124,11 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
 }
 
 /** Grass, concrete and asphalt with their grain, their wear and the light that strays over them at night. */
-function dressGround(data: AirportSceneData, mats: TaoyuanMaterials, plannedApron: Material): GroundLook {
+function* dressGroundSteps(
+  data: AirportSceneData,
+  mats: TaoyuanMaterials,
+  plannedApron: Material,
+): BuildSteps<GroundLook> {
   const runway = data.features.find(({ kind, points }) => kind === 'runway' && (points?.length ?? 0) > 1)?.points;
   const [start, end] = runway
     ? [runway[0], runway.at(-1)!]
@@ -138,7 +142,8 @@ function dressGround(data: AirportSceneData, mats: TaoyuanMaterials, plannedApro
   for (const material of [mats.taxi, mats.asphalt, mats.road]) look.dress(material, 'paving');
   const wear = pictureWear(data, standGuideSegments(data));
   if (wear) look.showWear(wear);
-  look.showSurroundings(pictureAirport(data));
+  yield;
+  look.showSurroundings(yield* pictureAroundSteps(data, { bounds: MODEL_BOUNDS, water: [], lamps: [] }));
   return look;
 }
 

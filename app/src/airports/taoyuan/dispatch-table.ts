@@ -8,6 +8,7 @@ import { buildControlTowerSteps } from './control-tower';
 import { buildGenericBuildingSteps } from './generic-buildings';
 import { buildT3LinkBridge } from './link-bridges';
 import { buildObservationTerrace } from './observation-terraces';
+import { buildOldControlTower, OLD_TOWER_NAME } from './old-control-tower';
 import { buildT1Link } from './t1-links';
 import { buildT3WaveRoofSteps } from './t3-terminal';
 import { buildTerminalBodySteps } from './terminals';
@@ -61,6 +62,7 @@ const BUILDERS: readonly BuildingRow[] = [
     when: ({ id }) => towerCompoundIds.has(id),
     build: (_, group, feature) => buildTowerCompoundBuilding(group, feature),
   },
+  { when: ({ name }) => name === OLD_TOWER_NAME, build: (_, group, feature) => buildOldControlTower(group, feature) },
   { when: ({ id }) => id === 'T3', steps: (_, group, feature) => buildT3WaveRoofSteps(group, feature) },
   {
     when: ({ id }) => id === 'MFB',

@@ -1,3 +1,4 @@
+import type { BuildSteps } from '../../scene/blocks/build-steps';
 import type { GroundPicture } from '../../scene/blocks/ground-look';
 import { addAt, gridOver, markInside, type PlanGrid, planTexture, spread } from '../../scene/blocks/plan-map';
 import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../scene/blocks/surface-geometry';
@@ -47,20 +48,11 @@ export type GroundAround = {
   lamps: readonly (readonly [x: number, y: number, z: number])[];
 };
 
-/** The same for an airport of which only its own data is known. */
-export function pictureAirport(data: AirportSceneData): GroundPicture {
-  const steps = pictureAroundSteps(data, { bounds: data.meta.bounds, water: [], lamps: [] });
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}
-
 /** What the ground round the airport shares, as `GroundLook.showSurroundings` wants it; one yield for each layer. */
 export function* pictureAroundSteps(
   { meta, roads, surfaceLayout, aprons }: AirportSceneData,
   { bounds, water, lamps }: GroundAround,
-): Generator<void, GroundPicture, void> {
+): BuildSteps<GroundPicture> {
   const grid = gridOver(bounds, AROUND.cellM);
   const layer = () => new Float32Array(grid.columns * grid.rows);
 

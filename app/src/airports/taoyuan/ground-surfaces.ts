@@ -12,7 +12,7 @@ import type { TaoyuanSite } from './build-operations';
 import { paletteMaterial } from './palette';
 
 const TERRAIN_Y = -0.05;
-const MODEL_BOUNDS: PlanBounds = [-4800, 4800, -3400, 3400];
+export const MODEL_BOUNDS: PlanBounds = [-4800, 4800, -3400, 3400];
 const FIELD_COLORS = [0x7c8352, 0x9b906c, 0x778153, 0x8b8762];
 const FIELD = { count: 18, columns: 9, pitch: 900, firstX: -3900, rowZ: [-2200, 2100], width: 750, depth: 650 };
 const TAXIWAY_M = { width: 23, centreLine: 0.65 };

@@ -1,5 +1,7 @@
 import { Group, type Material, Mesh } from 'three';
 import { atOnce, type BuildSteps } from '../../scene/blocks/build-steps';
+import type { GroundLook } from '../../scene/blocks/ground-look';
+import type { GroundKind } from '../../scene/blocks/ground-shader';
 import { buildPolygonGeometry } from '../../scene/blocks/surface-geometry';
 import type { AirportSceneData, ParkingArea, PlanPoint } from '../../scene/scene-data';
 import type { TaoyuanSite } from './build-operations';
@@ -19,15 +21,17 @@ export type LandsideOptions = Pick<
 > & {
   /** The terminal's own model draws the building in car park 4. */
   terminalOwnsP4: boolean;
+  /** Gives surfaces the look of the scene's ground. */
+  dress?: GroundLook['dress'];
 };
 
 const LAND_COVER_Y = -0.04;
-const LAND_COVER: Record<string, { color: number; roughness: number }> = {
-  grass: { color: 0x748254, roughness: 0.9 },
-  park: { color: 0x667a4b, roughness: 0.9 },
-  forest: { color: 0x536d3c, roughness: 0.9 },
-  construction: { color: 0xb0a28a, roughness: 0.9 },
-  water: { color: 0x648c9c, roughness: 0.35 },
+const LAND_COVER: Record<string, { color: number; roughness: number; kind: GroundKind }> = {
+  grass: { color: 0x748254, roughness: 0.9, kind: 'park' },
+  park: { color: 0x667a4b, roughness: 0.9, kind: 'park' },
+  forest: { color: 0x536d3c, roughness: 0.9, kind: 'woods' },
+  construction: { color: 0xb0a28a, roughness: 0.9, kind: 'park' },
+  water: { color: 0x648c9c, roughness: 0.35, kind: 'pond' },
 };
 const PAVING_Y = 0.055;
 const STALL_LINE_Y = { ground: 0.065, topDeck: 8.76 };
@@ -75,9 +79,17 @@ export function* buildLandsideSteps(options: LandsideOptions): BuildSteps<void> 
   }
 }
 
-function* addLandCover({ data, groups: { terrain }, polygon }: LandsideOptions): BuildSteps<void> {
+function* addLandCover({
+  data,
+  groups: { terrain },
+  polygon,
+  dress = (material) => material,
+}: LandsideOptions): BuildSteps<void> {
   const materials = new Map(
-    Object.entries(LAND_COVER).map(([type, look]) => [type, paletteMaterial(look.color, look)]),
+    Object.entries(LAND_COVER).map(([type, { kind, ...look }]) => [
+      type,
+      dress(paletteMaterial(look.color, look), kind),
+    ]),
   );
   const materialOf = (type: string) => materials.get(type) ?? materials.get('grass')!;
   if (!data.surfaceLayout) {

@@ -1,4 +1,12 @@
-import { DoubleSide, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import {
+  DoubleSide,
+  type Material,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  type WebGLProgramParametersWithUniforms,
+} from 'three';
+import { passScenePlace } from '../../scene/blocks/shader-patch';
 import type { NightTags } from './palette';
 
 const WARM_WHITE = 0xffe7c6;
@@ -31,10 +39,33 @@ export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial
     });
     material.userData.glazing = true;
     // one program for all glazing
-    material.onBeforeCompile = () => {};
+    material.onBeforeCompile = lightRooms;
     material.customProgramCacheKey = () => 'transparent-glazing-v2';
     material.needsUpdate = true;
   }
+}
+
+/** The glow of a pane comes from rooms behind it: unequally lit, brightest under the ceiling, whiter than the glass. */
+function lightRooms(shader: WebGLProgramParametersWithUniforms): void {
+  passScenePlace(shader);
+  shader.fragmentShader = shader.fragmentShader.replace(
+    '#include <emissivemap_fragment>',
+    /* glsl */ `#include <emissivemap_fragment>
+    if (emissive.b > 0.0) {
+      bool isRoof = abs(normalize(vSceneNormal).y) > 0.9;
+      vec2 rooms = isRoof ? vScenePlace.xz / 9.0 : vec2((vScenePlace.x + vScenePlace.z) / 6.5, vScenePlace.y / 4.3);
+      vec2 blur = fwidth(rooms);
+      vec2 room = floor(rooms);
+      vec3 chance = fract(room.xyx * vec3(0.1031, 0.1030, 0.0973));
+      chance += dot(chance, chance.yxz + 33.33);
+      float lit = fract((chance.x + chance.y) * chance.z);
+      float lamps = isRoof ? 0.5 : smoothstep(0.35, 0.9, fract(rooms.y));
+      float near = 1.0 - smoothstep(0.3, 0.9, max(blur.x, blur.y));
+      float strength = max(emissive.r, max(emissive.g, emissive.b));
+      vec3 white = vec3(1.0, 0.88, 0.70) * strength * mix(0.22, lit * lamps * 0.9, near);
+      totalEmissiveRadiance = (emissive * 0.72 + white) * mix(1.0, 0.55 + 0.9 * lit, near);
+    }`,
+  );
 }
 
 export function switchNightGlow(materials: Iterable<MeshStandardMaterial>, on: boolean): void {

@@ -45,7 +45,7 @@ export function* addLandSteps(
   addSurface(group, data.waterSurface, WATER_Y, water, 'Mapped Taoyuan coast, ponds and river water');
   yield progress;
   const hills = terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
-  dress(hills.material as Material, 'fields');
+  dress(hills.material as Material, 'hills');
   yield progress;
 
   for (const { kind, polygons } of data.landcover) {

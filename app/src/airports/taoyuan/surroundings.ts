@@ -1,8 +1,10 @@
 import { Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
+import type { BuildSteps } from '../../scene/blocks/build-steps';
 import type { ContextBuilding } from '../../scene/blocks/building-classes';
 import { computeCityLighting } from '../../scene/blocks/city-lighting';
 import { buildContextBuildingSteps, type ContextBuildingGroup } from '../../scene/blocks/context-buildings';
 import { buildContextLandmarks } from '../../scene/blocks/context-landmarks';
+import type { GroundLook, GroundPicture } from '../../scene/blocks/ground-look';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../scene/blocks/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../scene/blocks/road-surfaces';
 import type { PlanBounds, PolygonSet } from '../../scene/blocks/surface-geometry';
@@ -83,7 +85,7 @@ export function* taoyuanSurroundingSteps(
 
   const { farTerrain, terrain } = terrainPair ?? taoyuanTerrainPair(data);
   const hills = farTerrain.add(distant, grass, 'Taoyuan distant hills · 500m DEM');
-  dress(hills.material as Material, 'fields');
+  dress(hills.material as Material, 'hills');
   yield { phase: 'terrain', message: '建立機場周邊地形…' };
 
   const root = addGroup(groups.terrain, 'Taoyuan mapped surroundings, coast and hills');
@@ -107,19 +109,8 @@ export function* taoyuanSurroundingSteps(
   });
   if (look) {
     const water = [data.waterSurface, data.horizon.waterSurface];
-    const around = pictureAroundSteps(airport, {
-      bounds: data.meta.bounds,
-      water,
-      lamps: lamps.map((lamp) => lamp.center),
-    });
-    for (;;) {
-      const step = around.next();
-      if (step.done) {
-        look.showSurroundings(step.value);
-        break;
-      }
-      yield { phase: 'terrain', message: '建立土地與水面…' };
-    }
+    const around = { bounds: data.meta.bounds, water, lamps: lamps.map((lamp) => lamp.center) };
+    yield* showGroundSteps(look, pictureAroundSteps(airport, around));
   }
   let roadLights: RoadLampNetwork | undefined;
   if (facadePilot) {
@@ -188,6 +179,14 @@ export async function attachTaoyuanSurroundingsAsync(
 }
 
 const nextTurn = () => new Promise((done) => setTimeout(done, 0));
+
+function* showGroundSteps(look: GroundLook, picture: BuildSteps<GroundPicture>): Generator<SceneProgress, void, void> {
+  for (;;) {
+    const step = picture.next();
+    if (step.done) return look.showSurroundings(step.value);
+    yield { phase: 'terrain', message: '建立土地與水面…' };
+  }
+}
 
 /** The airport's builder lays grass to the horizon for the case that these surroundings never arrive. */
 function removePlainGround(terrain: Group, grass: Material): void {

@@ -63,7 +63,7 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
       addShaderPatch(material, `ground-${kind}`, (shader) => {
         Object.assign(shader.uniforms, uniforms);
         passScenePlace(shader);
-        const { surface, street = 1, light = '' }: GroundCode = GROUND_KINDS[kind];
+        const { surface, depth, street = 1, light = '' }: GroundCode = GROUND_KINDS[kind];
         shader.fragmentShader = shader.fragmentShader
           .replace(
             '#include <common>',
@@ -71,7 +71,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
           )
           .replace('#include <color_fragment>', `#include <color_fragment>\n${GROUND_SHADER.place}\n${surface}`)
           .replace('#include <emissivemap_fragment>', `#include <emissivemap_fragment>\n${GROUND_SHADER.night}`)
-          .replace('#include <lights_fragment_end>', `#include <lights_fragment_end>\n${light}`);
+          .replace('#include <lights_fragment_end>', `#include <lights_fragment_end>\n${light}`)
+          .replace('#include <logdepthbuf_fragment>', `#include <logdepthbuf_fragment>\n${stepBack(depth)}`);
       });
       return material;
     },
@@ -82,6 +83,12 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
     },
   };
 }
+
+/** The share of the distance is the same everywhere, as the depth is a logarithm: 8 cm a step, seen from 8 km. */
+const stepBack = (steps: number) => /* glsl */ `
+#if defined( USE_LOGARITHMIC_DEPTH_BUFFER )
+  gl_FragDepth += ${steps.toFixed(1)}e-6;
+#endif`;
 
 function singleTexel(...channels: [number, number, number, number]): DataTexture {
   const texture = new DataTexture(new Uint8Array(channels), 1, 1);

@@ -61,9 +61,27 @@ const PAVEMENT = /* glsl */ `
 float groundTyres = texture2D(groundWear, (groundPlan - groundWearFrame.xy) * groundWearFrame.zw).r;
 diffuseColor.rgb *= (0.90 + 0.12 * groundBroad.r + 0.08 * groundFine.g) * (1.0 - 0.42 * groundTyres * (0.6 + 0.8 * groundFine.r));`;
 
+const WATER = {
+  surface: /* glsl */ `
+      vec2 groundBeyond = max(abs((groundPlan - groundFrame.xy) * groundFrame.zw - 0.5) - 0.5, 0.0);
+      float groundDeep = max(smoothstep(0.45, 1.0, groundHere.a), smoothstep(0.0, 0.05, max(groundBeyond.x, groundBeyond.y)));
+      diffuseColor.rgb *= mix(vec3(1.75, 1.30, 0.95), vec3(0.72, 0.84, 0.92), groundDeep); // silt near the shore
+      diffuseColor.rgb *= 0.90 + 0.20 * texture2D(groundNoise, groundLaid / vec2(5200.0, 1300.0)).g;`,
+  light: /* glsl */ `
+      #if NUM_HEMI_LIGHTS > 0
+        float groundGrazing = pow(1.0 - clamp(dot(geometryNormal, geometryViewDir), 0.0, 1.0), 4.0);
+        vec3 groundSky = vec3(0.0);
+        for (int i = 0; i < NUM_HEMI_LIGHTS; i++) groundSky += hemisphereLights[i].skyColor;
+        // a dark sky is bluer than its light
+        reflectedLight.indirectSpecular += groundSky * groundSky * vec3(0.12, 0.15, 0.17) * groundGrazing;
+      #endif`,
+};
+
 export type GroundCode = {
   /** Changes `diffuseColor`. */
   surface: string;
+  /** Flat layers lie centimetres apart: the lower ones step back, or they would break through from afar. */
+  depth: number;
   /** How much of the street lamps' light falls here: they stand along roads. */
   street?: number;
   /** Adds to the light that comes back. */
@@ -73,43 +91,39 @@ export type GroundCode = {
 export const GROUND_KINDS = {
   /** Grass: mown on the airfield, small fields beyond it. */
   open: {
+    depth: 5,
     surface: /* glsl */ `${COUNTRYSIDE}
       float groundStripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
       vec3 groundLawn = vec3(1.0 + 0.045 * groundStripe) * (0.86 + 0.28 * groundFine.r);
-      groundLawn *= mix(vec3(1.0), vec3(1.26, 1.08, 0.86), smoothstep(0.48, 0.80, groundBroad.r));
-      groundLawn *= mix(vec3(1.0), vec3(0.84, 0.93, 0.84), smoothstep(0.52, 0.84, groundBroad.b));
+      groundLawn *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
+      groundLawn *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));
       diffuseColor.rgb = mix(groundCountry * groundWild, diffuseColor.rgb * groundLawn, groundHere.b);`,
   },
-  /** Farmland and hills, which have colours of their own. */
-  fields: { surface: `${COUNTRYSIDE}\ndiffuseColor.rgb *= groundWild;` },
-  woods: { surface: 'diffuseColor.rgb *= 0.52 + 0.60 * groundFine.r + 0.36 * groundBroad.g * groundFine.g * 2.0;' },
-  park: { surface: 'diffuseColor.rgb *= 0.74 + 0.30 * groundFine.r + 0.22 * groundBroad.g;' },
-  water: {
-    surface: /* glsl */ `
-      vec2 groundBeyond = max(abs((groundPlan - groundFrame.xy) * groundFrame.zw - 0.5) - 0.5, 0.0);
-      float groundDeep = max(smoothstep(0.45, 1.0, groundHere.a), smoothstep(0.0, 0.05, max(groundBeyond.x, groundBeyond.y)));
-      diffuseColor.rgb *= mix(vec3(1.75, 1.30, 0.95), vec3(0.72, 0.84, 0.92), groundDeep); // silt near the shore
-      diffuseColor.rgb *= 0.90 + 0.20 * texture2D(groundNoise, groundLaid / vec2(5200.0, 1300.0)).g;`,
-    light: /* glsl */ `
-      #if NUM_HEMI_LIGHTS > 0
-        float groundGrazing = pow(1.0 - clamp(dot(geometryNormal, geometryViewDir), 0.0, 1.0), 4.0);
-        vec3 groundSky = hemisphereLights[0].skyColor; // a dark sky is bluer than its light
-        reflectedLight.indirectSpecular += groundSky * groundSky * vec3(0.12, 0.15, 0.17) * groundGrazing;
-      #endif`,
+  /** Hills and farmland, which have colours of their own. */
+  hills: { depth: 5, surface: `${COUNTRYSIDE}\ndiffuseColor.rgb *= groundWild;` },
+  fields: { depth: 3, surface: `${COUNTRYSIDE}\ndiffuseColor.rgb *= groundWild;` },
+  woods: {
+    depth: 3,
+    surface: 'diffuseColor.rgb *= 0.52 + 0.60 * groundFine.r + 0.36 * groundBroad.g * groundFine.g * 2.0;',
   },
+  park: { depth: 3, surface: 'diffuseColor.rgb *= 0.74 + 0.30 * groundFine.r + 0.22 * groundBroad.g;' },
+  water: { ...WATER, depth: 3 },
+  /** Water that larger waters may cover. */
+  pond: { ...WATER, depth: 4 },
   /** Slabs of 7.5 m, laid in wide lanes. */
   concrete: {
+    depth: 2,
     surface: /* glsl */ `${PAVEMENT}
       vec2 groundSlab = groundLaid / 7.5;
       vec2 groundJoint = (0.5 - abs(fract(groundSlab) - 0.5)) * 7.5;
       float groundGap = 1.0 - smoothstep(0.05, 0.10 + groundPixel, min(groundJoint.x, groundJoint.y));
-      diffuseColor.rgb *= 1.0 - 0.22 * groundGap * (1.0 - smoothstep(0.5, 2.5, groundPixel));
+      diffuseColor.rgb *= 1.0 - 0.13 * groundGap * (1.0 - smoothstep(0.5, 2.5, groundPixel));
       diffuseColor.rgb *= 1.0 + 0.07 * (groundHash(floor(groundSlab)) - 0.5) * (1.0 - smoothstep(1.5, 5.0, groundPixel));
       diffuseColor.rgb *= 1.0 + 0.08 * (groundHash(floor(groundSlab / vec2(24.0, 5.0)) + 0.5) - 0.5)
         * (1.0 - smoothstep(8.0, 25.0, groundPixel));
-      diffuseColor.rgb *= 1.0 - 0.30 * smoothstep(0.72, 0.95, groundFine.b) * (1.0 - smoothstep(2.0, 8.0, groundPixel)); // oil`,
+      diffuseColor.rgb *= 1.0 - 0.16 * smoothstep(0.66, 0.95, groundFine.b) * (1.0 - smoothstep(2.0, 8.0, groundPixel)); // oil`,
   },
-  paving: { surface: PAVEMENT, street: 4 },
+  paving: { depth: 1, surface: PAVEMENT, street: 4 },
 } satisfies Record<string, GroundCode>;
 
 export type GroundKind = keyof typeof GROUND_KINDS;

@@ -2,7 +2,7 @@ import {
   Color,
   type DirectionalLight,
   Fog,
-  type HemisphereLight,
+  HemisphereLight,
   MathUtils,
   type MeshStandardMaterial,
   type PerspectiveCamera,
@@ -42,6 +42,8 @@ const LIGHT = {
   ambient: { high: new Color(0xd7e7fc), low: new Color(0xb6c9e5), ground: 0x8e9399 },
   sun: { high: new Color(0xfff7ee), low: new Color(0xffbc73) },
 };
+/** While a low sun only grazes the ground, the bright sky goes on lighting it: without this, dusk would be night. */
+const AFTERGLOW = { sky: 0xd4d0e2, ground: 0x77747c, intensity: 1 }; // by eye
 const FOG = { usualVisibilityM: 16_000, near: { share: 0.5, least: 200 }, far: { share: 1.6, least: 1800 } };
 /** Round Songshan the city stands close: it must neither vanish nor end in a visible edge. */
 const SONGSHAN_FOG = { near: [2500, 6000], far: [12_000, 20_000] } as const;
@@ -112,6 +114,8 @@ export function createEnvironmentController({
   const sky = createSky();
   const rain = createRain();
   scene.add(sky.dome, rain.streaks);
+  const afterglow = new HemisphereLight(AFTERGLOW.sky, AFTERGLOW.ground, 0);
+  scene.add(afterglow);
   const fog = (scene.fog = new Fog(0));
   const background = (scene.background = new Color());
 
@@ -143,6 +147,7 @@ export function createEnvironmentController({
     ambient.intensity = shown.ambient;
     sun.color.lerpColors(LIGHT.sun.high, LIGHT.sun.low, shown.golden);
     sun.intensity = shown.direct;
+    afterglow.intensity = AFTERGLOW.intensity * shown.day * shown.golden;
 
     markPage(shown.night);
     switchLamps(shown.night && lightingEnabled);

@@ -129,7 +129,9 @@ void main() {
     vec3 white = mix(vec3(0.026, 0.033, 0.055), mix(vec3(0.61, 0.65, 0.70), vec3(0.96), noise), day);
     colour = mix(colour, mix(white, vec3(0.98, 0.66, 0.39), dusk * 0.28), cloud);
 
-    if (day < 1.0) colour += 0.6 * starLight(view, pixel) * (1.0 - day) * (1.0 - cloud) * smoothstep(0.0, 0.3, view.y);
+    // a star shows only where the sky behind it is dark, so none does while the dusk is bright
+    float dark = (1.0 - day) * (1.0 - smoothstep(0.02, 0.09, max(colour.g, colour.b)));
+    if (dark > 0.0) colour += 0.6 * starLight(view, pixel) * dark * (1.0 - cloud) * smoothstep(0.0, 0.3, view.y);
   }
 
   float facing = max(0.0, dot(view, sunDir));

@@ -3,7 +3,7 @@ import { type Color, ShaderChunk } from 'three';
 // The toolkit's filmic curves crush what is darker than a lit road at dusk: by night the whole land would be black. This
 // one leaves colours as they are up to the shoulder and bends only what is brighter, all channels alike, so that hues
 // stay. Values by eye.
-const SHOULDER = 0.72;
+const SHOULDER = 0.58;
 /** How soon a light that is too bright for the screen turns white. */
 const BLEACH = 0.22;
 
