@@ -8,21 +8,32 @@ import { readMap } from '../lib/sources';
 import { type AirfieldProperties, airfieldFile } from './grounds';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
-/** What a runway has beside its ends; metres of displaced threshold in the order of the designators. */
-export type RunwayExtras = { displaced?: [number, number] };
+/** What a runway has beside its ends, in metres from them and in the order of the designators. */
+export type RunwayExtras = {
+  displaced?: [number, number];
+  /** The same as places, which pages other than Taoyuan's ask for. */
+  thresholdsAt?: [number, number];
+};
 
 export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayExtras> = {}): SceneFeature[] {
   return runwayGeometry[icao].runways.map(({ id, name, points, width }) => {
     const [[ax, az], [bx, bz]] = points;
+    const length = distance(points[0], points[1]);
+    const { thresholdsAt, ...own } = extras[id] ?? {};
+    const thresholds = thresholdsAt?.map((from, end) => {
+      const share = (end ? length - from : from) / length;
+      return { ref: name.split('/')[end], point: roundPoint([ax + (bx - ax) * share, az + (bz - az) * share]) };
+    });
     return {
       id,
       kind: 'runway',
       name,
       points: points.map((point) => [...point] as PlanPoint),
       center: [round2((ax + bx) / 2), round2((az + bz) / 2)],
-      length: round2(distance(points[0], points[1])),
+      length: round2(length),
       width,
-      ...extras[id],
+      ...(thresholds && { thresholds }),
+      ...own,
     };
   });
 }

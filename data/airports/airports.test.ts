@@ -32,9 +32,13 @@ const IDS: Record<AirportCode, string[]> = {
     ...[1222881669, 1222882827, 1222882830, 1222882831, 1222882832, 429086433, 285658185].map((way) => `OSM-${way}`),
     ...['GATE-A1', 'GATE-A9', 'GATE-B9', 'GATE-C10', 'GATE-D10', 'GATE-D11', 'GATE-D18', 'GATE-S01', 'GATE-S08'],
   ],
-  RCSS: ['T1', 'T2', 'TOWER', 'CAA', 'AIRBASE', 'RWY-10', 'STAND-3A', 'STAND-3B', 'STAND-9', 'STAND-12'],
+  RCSS: [
+    ...['T1', 'T2', 'TOWER', 'CAA', 'AIRBASE', 'TENNIS', 'MIRAMAR', 'P1', 'P2', 'P3', 'RWY-10'],
+    ...['STAND-3A', 'STAND-3B', 'STAND-9', 'STAND-12'],
+  ],
   RCKH: [
-    ...['INT', 'DOM', 'TOWER', 'RWY-09-27', 'STAND-D1'],
+    ...['INT', 'DOM', 'DEPARTURE-ROAD', 'WORKS-119613298', 'PARKING-OSM-119613280', 'RWY-09-27', 'STAND-D1'],
+    ...[350949403, 350949405, 526614742, 526614743, 526614961, 527699045].map((way) => `FACILITY-${way}`),
     ...[4, 5, 6, 7, 8, 12, 13, 14, 15, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36].map(standId),
     ...[511, 512, 516, 522, 526, 527].map(standId),
   ],
@@ -58,6 +62,22 @@ describe.each(AIRPORT_CODES)('%s', (icao) => {
       expect(data[list].length, list).toBeGreaterThan(0);
     }
   });
+});
+
+// Lists that only one airport's page reads.
+const OWN_LISTS: Partial<Record<AirportCode, string[]>> = {
+  RCSS: ['parking', 'waterSurface', 'terrainSurface', 'forecourt.parking', 'taxiwaySurface.pavement'],
+  RCKH: ['parking', 'waterSurface'],
+  RCMQ: ['taxiway_control_points'],
+};
+
+test.each(Object.entries(OWN_LISTS))('%s has the lists of its own page', (icao, lists) => {
+  for (const path of lists) {
+    const list = path
+      .split('.')
+      .reduce<unknown>((part, key) => (part as Record<string, unknown>)[key], airports.get(icao as AirportCode));
+    expect((list as unknown[]).length, path).toBeGreaterThan(0);
+  }
 });
 
 test('Taoyuan builds, every surface is there, and the core answer stays small', () => {

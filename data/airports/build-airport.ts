@@ -1,5 +1,6 @@
+import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
 import { type AirportCode, SCENE_CAPABILITIES } from '../../app/src/scene/capabilities';
-import type { AirportSceneData, ApronArea, PlanPoint } from '../../app/src/scene/scene-data';
+import type { AirportSceneData, ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
 import { FRAMES } from '../frames';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { insideRing, round2 } from '../lib/plan';
@@ -8,7 +9,7 @@ import { type AirfieldLines, type RunwayExtras, readAprons, readTaxiways, runway
 import { FILLED_GAP, type ParkedGate } from './gate-check';
 import { readGrounds } from './grounds';
 import { type KnownWay, moveToKnownNodes, nameKnownWays } from './known-ways';
-import { readBuildings } from './mapped-buildings';
+import { type MappedBuilding, readBuildings } from './mapped-buildings';
 import { readRoads, thinRoads } from './mapped-roads';
 import { buildingFeatures, type KnownBuilding } from './named-buildings';
 import { findGaps, withoutHoles } from './pavements';
@@ -30,6 +31,10 @@ export type AirportPlan = {
   /** Outlines of pavements that the map lacks. */
   aprons?: readonly PlanPoint[][];
   buildings: readonly KnownBuilding[];
+  /** Adds to a building what its page needs beside the outline. */
+  detail?: (building: SceneFeature) => SceneFeature;
+  /** What is no building on the airport's grounds; given is the map, with all buildings of the city. */
+  sights?: (map: { buildings: readonly MappedBuilding[]; roads: readonly RoadSegment[] }) => readonly SceneFeature[];
   /** Whether mapped names are shown; those of a military base are not. */
   showsName?: (center: PlanPoint) => boolean;
   stands: (taxiways: readonly TaxiLine[]) => readonly StandRow[];
@@ -62,6 +67,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     leadIns: stands.stands,
     parked: stands.parked,
   });
+  const roads = liftBridges(thinRoads(readRoads(icao, bounds).filter((road) => !road.tunnel)));
   const data: AirportSceneData = {
     meta: {
       icao,
@@ -73,12 +79,17 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
       airport_boundary: { points: grounds },
     },
     capabilities: SCENE_CAPABILITIES[icao],
-    features: [...runways, ...buildingFeatures(onGrounds, plan.buildings), ...stands.features],
+    features: [
+      ...runways,
+      ...buildingFeatures(onGrounds, plan.buildings).map((building) => plan.detail?.(building) ?? building),
+      ...(plan.sights?.({ buildings: all, roads }) ?? []),
+      ...stands.features,
+    ],
     taxiways: nameKnownWays(lines, plan.ways ?? []),
     aprons: [...mapped, ...estimatedAprons('GAP', withoutHoles([...gaps.aprons, ...gaps.taxiways]))],
     stands: stands.stands,
     bridges: stands.bridges,
-    roads: liftBridges(thinRoads(readRoads(icao, bounds).filter((road) => !road.tunnel))),
+    roads,
     parking: [],
     landcover: [],
     context: describeBuildings(icao, near),

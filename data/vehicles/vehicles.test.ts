@@ -81,8 +81,8 @@ test.each(DESIGNATORS)('an %s looks the same in the shapes that are stored for i
 });
 
 function farthest(one: BufferGeometry, other: BufferGeometry, attribute: string): number {
-  const [left, right] = [one, other].map(({ attributes }) => attributes[attribute]!.array);
-  return left!.reduce((most: number, value, i) => Math.max(most, Math.abs(value - right![i]!)), 0);
+  const [left, right] = [one, other].map(({ attributes }) => attributes[attribute]!.array as Float32Array);
+  return left!.reduce((most, value, i) => Math.max(most, Math.abs(value - right![i]!)), 0);
 }
 
 test('parked cars wear stored shapes', () => {

@@ -1,4 +1,6 @@
-import { type AirportPlan, buildAirport } from '../build-airport';
+import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
+import { readRivers } from '../rivers';
+import { detailKaohsiungBuilding, kaohsiungParking, kaohsiungSights } from './landside';
 import { kaohsiungStands } from './stands';
 import { kaohsiungTaxiways, kaohsiungWays } from './taxiways';
 
@@ -11,13 +13,20 @@ const plan: AirportPlan = {
   note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋、登機門對應與多數建築高度為估計。',
   taxiways: kaohsiungTaxiways,
   ways: kaohsiungWays,
+  runways: { 'RWY-09-27': { thresholdsAt: [160, 450] } }, // 525 and 1477 ft
   buildings: [
     { at: [-1011, 620], id: 'INT', kind: 'terminal', name: '高雄國際機場 國際航廈', height: 22 },
     { at: [-555, 667], id: 'DOM', kind: 'terminal', name: '高雄國際機場 國內航廈', height: 16 },
-    { at: [-849, -494], id: 'TOWER', kind: 'tower', name: '小港機場新塔台', height: 60 },
-    { at: [-1394, 467], kind: 'hangar', name: '飛機維修棚廠', height: 25 },
-    { at: [-1253, 609], kind: 'parking', name: '立體停車場', height: 14 },
+    { at: [-849, -494], id: 'FACILITY-526614961', kind: 'tower', name: '小港機場新塔台', height: 60 },
+    { at: [-1394, 467], id: 'FACILITY-350949403', kind: 'facility', name: '飛機維修棚廠', height: 14 },
+    { at: [51, 369], id: 'FACILITY-350949405', kind: 'facility', name: '直升機庫', height: 10 },
+    { at: [145, 315], id: 'FACILITY-526614742', kind: 'facility', name: '機場消防隊', height: 8 },
+    { at: [227, 316], id: 'FACILITY-526614743', kind: 'facility', name: '機場消防隊', height: 8 },
+    { at: [-19, 354], id: 'FACILITY-527699045', kind: 'facility', name: '辦公建物', height: 8 },
+    { at: [-1253, 609], id: 'PARKING-OSM-119613280', kind: 'parking', name: '立體停車場', height: 14 },
   ],
+  detail: detailKaohsiungBuilding,
+  sights: ({ roads }) => kaohsiungSights(roads),
   stands: () => kaohsiungStands,
   gates: [
     ...CONTACT.INTERNATIONAL.map((ref) => ({ ref, terminal: '國際航廈', stands: [ref] })),
@@ -29,4 +38,8 @@ function range(first: number, last: number): string[] {
   return Array.from({ length: last - first + 1 }, (_, index) => String(first + index));
 }
 
-export const buildKaohsiungData = () => buildAirport(plan);
+export function buildKaohsiungData(): BuiltAirport {
+  const { data, parked } = buildAirport(plan);
+  const site = { ...data, parking: [...kaohsiungParking], waterSurface: readRivers('RCKH') };
+  return { data: site, parked };
+}

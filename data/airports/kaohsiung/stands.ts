@@ -1,9 +1,9 @@
 import type { PlanPoint } from '../../../app/src/scene/scene-data';
 import type { RouteType, StandRow } from '../stand-rows';
+import { TERMINAL_AXES } from './landside';
 
-const WEST: PlanPoint = [-1, 0.018];
-const EAST: PlanPoint = [1, -0.018];
-const SOUTH: PlanPoint = [0.018, 1];
+const { u: EAST, v: SOUTH } = TERMINAL_AXES;
+const WEST: PlanPoint = [-EAST[0], -EAST[1]];
 const FROM_PIER_M = 17;
 
 const ANY: RouteType[] = ['international', 'domestic'];
@@ -81,8 +81,8 @@ export const kaohsiungStands: readonly StandRow[] = [
   ),
   {
     refs: ['4', '5', '6', '7', '8', '12', '13'],
-    from: [-692, 590],
-    to: [-432, 597],
+    from: [-694, 590],
+    to: [-440, 598],
     facing: SOUTH,
     largest: NARROW,
     routes: ['domestic'],

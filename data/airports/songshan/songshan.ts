@@ -1,13 +1,16 @@
 import type { PlanPoint } from '../../../app/src/scene/scene-data';
 import { projectorOf } from '../../frames';
+import { ribbons } from '../../lib/offset';
 import { distance, roundPoint } from '../../lib/plan';
 import { readMap } from '../../lib/sources';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { checkGates } from '../gate-check';
 import { besideStop } from '../gate-geometry';
 import { type AirfieldProperties, airfieldFile } from '../grounds';
+import { groundBeside, readRivers } from '../rivers';
 import { rowOfLine, type StandRow } from '../stand-rows';
 import type { TaxiLine } from '../taxi-network';
+import { detailSongshanBuilding, SONGSHAN_FORECOURT, songshanParking, songshanSights } from './landside';
 
 // Songshan is the one airport whose lead-in lines are mapped. The stands before the terminals carry their numbers from
 // east to west; three of them have none on the map. Those in the middle of the apron are numbered here.
@@ -25,6 +28,7 @@ const ALTERNATES = new Set(['7', '9']);
 const TURBOPROPS_ONLY = new Set(['14']);
 const FIRST_UNNUMBERED = 51;
 
+const CENTRE_LINE_M = 0.55;
 const FROM_BRIDGE_M = 20;
 // The mapped lines run on below the noses; wheels stop this far before their ends.
 const SET_BACK_M = 14;
@@ -96,9 +100,12 @@ const plan: AirportPlan = {
   buildings: [
     { at: [-29, 629], id: 'T1', kind: 'terminal', name: '第一航廈（國際線）', height: 20 },
     { at: [-235, 644], id: 'T2', kind: 'terminal', name: '第二航廈（國內線）', height: 18 },
+    { at: [-211, 594], id: 'OBSERVATION', kind: 'observation', name: '松山機場觀景台', height: 12 },
     { at: [-36, -219], id: 'TOWER', kind: 'tower', name: '松山機場塔台', height: 32 },
     { at: [-51, 866], id: 'CAA', kind: 'office', name: '交通部民用航空局', height: 24 },
     { at: [633, 670], id: 'AIRBASE', name: '松山基地', height: 12 },
+    { at: [126, 818], id: 'TENNIS', kind: 'office', name: '網球場', height: 11 },
+    { at: [-94, 748], omit: true }, // the roof of the metro's exit
     { at: [109, 742], id: 'P3', kind: 'parking', name: '第三立體停車場', height: 16 },
     ...[
       [702, 514],
@@ -112,6 +119,8 @@ const plan: AirportPlan = {
       [1112, 453],
     ].map(([x, z]) => ({ at: [x, z] as [number, number], kind: 'hangar' })),
   ],
+  detail: detailSongshanBuilding,
+  sights: songshanSights,
   stands: songshanStands,
   gates: [
     { ref: '6', terminal: 'T1', stands: ['4'] },
@@ -133,5 +142,18 @@ export function buildSongshanData(): BuiltAirport {
     );
     return checkGates(data, with787).faults.length === 0;
   };
-  return { data: { ...data, stand_compatibility: { long_787: [...WIDE_BODY].filter(takesLong787) } }, parked };
+  const water = readRivers('RCSS');
+  const site = {
+    ...data,
+    stand_compatibility: { long_787: [...WIDE_BODY].filter(takesLong787) },
+    forecourt: SONGSHAN_FORECOURT,
+    parking: [...songshanParking],
+    waterSurface: water,
+    terrainSurface: groundBeside(water, data.meta.bounds),
+    taxiwaySurface: {
+      pavement: ribbons(data.taxiways),
+      centerlines: ribbons(data.taxiways.map(({ points }) => ({ points, width: CENTRE_LINE_M }))),
+    },
+  };
+  return { data: site, parked };
 }

@@ -1,5 +1,5 @@
 import type { PlanPoint } from '../../../app/src/scene/scene-data';
-import { type AirportPlan, buildAirport } from '../build-airport';
+import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 
 // The terminals stand along one front; their aircraft face it.
 const TOWARDS_TERMINALS: PlanPoint = [-0.471, 0.883];
@@ -15,6 +15,7 @@ const plan: AirportPlan = {
     { at: [1097, 2228], id: 'RCMQ-INT', kind: 'terminal', name: '國際線航廈', height: 20 },
     { at: [920, 2120], id: 'RCMQ-DOM', kind: 'terminal', name: '國內線航廈', height: 14 },
   ],
+  detail: (building) => (building.kind === 'terminal' ? { ...building, height_status: 'visual-estimate' } : building),
   showsName: ([, z]) => z > 1200,
   stands: () => [
     {
@@ -42,4 +43,10 @@ const plan: AirportPlan = {
   ],
 };
 
-export const buildTaichungData = () => buildAirport(plan);
+export function buildTaichungData(): BuiltAirport {
+  const { data, parked } = buildAirport(plan);
+  const named = data.taxiways.filter(({ ref }) => ref);
+  const ends = named.flatMap(({ points }) => [points[0], points[points.length - 1]]);
+  const site = { ...data, taxiway_control_points: [...new Set(ends)].map((center) => ({ center })) };
+  return { data: site, parked };
+}

@@ -1,0 +1,118 @@
+import type { ParkingArea, PlanPoint, SceneFeature } from '../../../app/src/scene/scene-data';
+import { common, without } from '../../lib/offset';
+import { ringArea, ringCentre, roundPoint } from '../../lib/plan';
+import type { MappedBuilding } from '../mapped-buildings';
+
+type Box = readonly [minX: number, minZ: number, maxX: number, maxZ: number];
+
+const ESTIMATE = '位置依開放地圖；尺寸與高度為估計';
+
+/** The ground before the terminals, read off the mapped roads. Half ellipses have their straight side at the centre. */
+export const SONGSHAN_FORECOURT = {
+  parking: [
+    { id: 'P1', bounds: [-157, 774, -89, 804] as Box, rows_axis: 'x' },
+    { id: 'P2', bounds: [-4, 738, 48, 800] as Box, rows_axis: 'z' },
+  ],
+  plaza: { center: [-62, 770], radii: [50, 34] },
+  walkway: { bounds: [-86, 771, -39, 810] as Box },
+  bus_lanes: [{ z: 707.7 }, { z: 720.5 }],
+  bus_extent: [-158, 44],
+  civic_garden: { center: [-51.6, 828], radii: [40, 20] },
+  domestic_drive: {
+    width: 6,
+    points: [
+      [-290, 696],
+      [-240, 695],
+      [-226, 690],
+      [-182, 689],
+      [-170, 690],
+      [-154, 698],
+    ],
+  },
+};
+
+const centreOf = ([minX, minZ, maxX, maxZ]: Box): PlanPoint => [(minX + maxX) / 2, (minZ + maxZ) / 2];
+const cornersOf = ([minX, minZ, maxX, maxZ]: Box): PlanPoint[] => [
+  [minX, minZ],
+  [maxX, minZ],
+  [maxX, maxZ],
+  [minX, maxZ],
+];
+
+export const songshanParking: readonly ParkingArea[] = SONGSHAN_FORECOURT.parking.map(({ id, bounds }) => ({
+  id,
+  name: `第${id === 'P1' ? '一' : '二'}停車場`,
+  points: cornersOf(bounds),
+  type: 'surface',
+}));
+
+// The halls of Terminal 1 begin south of its concourse; the observation deck's fingers reach out north of it.
+const HALL_FROM_Z = 631;
+const FINGERS_TO_Z = 587.6;
+const HEIGHTS_M = { hall: 12.2, concourse: 9, fingers: 8, deck: 11.9 };
+
+type Part = NonNullable<SceneFeature['parts']>[number] & { name: string };
+
+/** The pieces of an outline north and south of a line. */
+function splitAt(z: number, outline: PlanPoint[], names: readonly [keyof typeof HEIGHTS_M, keyof typeof HEIGHTS_M]) {
+  const far = 2000;
+  const sides: Box[] = [
+    [-far, -far, far, z],
+    [-far, z, far, far],
+  ];
+  return sides.flatMap((side, index): Part[] =>
+    common([[outline]], [[cornersOf(side)]])
+      .filter(([ring]) => Math.abs(ringArea(ring)) > 20)
+      .map(([points]) => ({ name: names[index], points, base_height: 0, height: HEIGHTS_M[names[index]] })),
+  );
+}
+
+/** The parts of the buildings that have several, and the front of the office that the domestic terminal's drive takes. */
+export function detailSongshanBuilding(feature: SceneFeature): SceneFeature {
+  const { points = [] } = feature;
+  if (feature.id === 'T1') return { ...feature, parts: splitAt(HALL_FROM_Z, points, ['concourse', 'hall']) };
+  if (feature.kind === 'observation') return { ...feature, parts: splitAt(FINGERS_TO_Z, points, ['fingers', 'deck']) };
+  if (feature.id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
+  if (!DRIVE_OFFICES.includes(feature.name ?? '') || !points.length) return feature;
+  const [rest] = without([[points]], [[cornersOf([-400, 600, -100, 701])]]);
+  return { ...feature, points: rest[0], center: roundPoint(ringCentre(rest[0])) };
+}
+const DRIVE_OFFICES = ['民用航空局第二辦公室'];
+
+// The wheel on the roof of the Miramar mall: 100 m high, 70 m across. Its deck's height is an estimate.
+const MIRAMAR = {
+  id: 'MIRAMAR',
+  kind: 'landmark',
+  name: '美麗華摩天輪',
+  center: [452, -1518] as PlanPoint,
+  height: 100,
+  roof_height: 24,
+  hub_height: 64.5,
+  wheel_radius: 35,
+  wheel_yaw: 0.02,
+  cabins: 48,
+  accuracy: ESTIMATE,
+};
+
+/** What stands before the terminals and is no mapped building, and the one sight of the city that counts as ours. */
+export function songshanSights({ buildings }: { buildings: readonly MappedBuilding[] }): SceneFeature[] {
+  const mall = buildings.find(({ name }) => name === '美麗華百樂園');
+  if (!mall) throw new Error('The map has lost the Miramar mall');
+  const sight = (id: string, kind: string, name: string, center: PlanPoint, more = {}): SceneFeature => ({
+    id,
+    kind,
+    name,
+    center,
+    accuracy: ESTIMATE,
+    ...more,
+  });
+  return [
+    { ...MIRAMAR, points: mall.points } as SceneFeature,
+    sight('MRT-EXIT-3', 'metro_exit', '捷運松山機場站 3 號出口', [-93.8, 748.6], { height: 5 }),
+    sight('CLOCK', 'landmark', '松山機場地標鐘', [-116, 880], { height: 19, island_radius: 8.4 }),
+    sight('PLAZA', 'plaza', '航站前廣場', SONGSHAN_FORECOURT.plaza.center as PlanPoint),
+    ...songshanParking.map(({ id, name, points }, index) =>
+      sight(id, 'parking', name, centreOf(SONGSHAN_FORECOURT.parking[index].bounds), { points, type: 'surface' }),
+    ),
+  ];
+}
