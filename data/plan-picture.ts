@@ -16,7 +16,10 @@ const KIND_COLOURS: Record<string, string> = {
   hangar: '#b9a7cf',
 };
 
+const UNNAMED = new Set(['building', 'plaza', 'landmark', 'metro_exit', 'road']);
+
 export async function drawPlan(data: AirportSceneData, { bounds, scale }: View): Promise<Buffer> {
+  const taxiways = data.taxiways.filter(({ current_status }) => !current_status);
   const [minX, maxX, minZ, maxZ] = bounds;
   const shapes: string[] = [];
   const place = ([x, z]: readonly number[]) => `${((x - minX) * scale).toFixed(1)},${((z - minZ) * scale).toFixed(1)}`;
@@ -37,10 +40,10 @@ export async function drawPlan(data: AirportSceneData, { bounds, scale }: View):
   for (const { points } of data.parking) polygon(points, '#bfc6d8', '#8b93a8');
   for (const road of data.roads)
     line(road.points, road.buried ? '#d9a9d9' : road.elevations ? '#e7a24a' : '#fff', road.width ?? 6);
-  for (const { points, width } of data.taxiways) line(points, '#9aa3ad', width);
+  for (const { points, width } of taxiways) line(points, '#9aa3ad', width);
   for (const { points, width } of data.features.filter(({ kind }) => kind === 'runway'))
     line(points!, '#4c535c', width!);
-  for (const { points } of data.taxiways) line(points, '#f2c230', 0.8);
+  for (const { points } of taxiways) line(points, '#f2c230', 0.8);
   for (const { points } of data.stands) line(points, '#d08a00', 0.6);
   for (const { points, kind, status } of data.features) {
     if (points && !['runway', 'parking'].includes(kind))
@@ -48,7 +51,7 @@ export async function drawPlan(data: AirportSceneData, { bounds, scale }: View):
   }
   for (const { points } of data.bridges) line(points, '#345', 3);
   const named = new Set<string>();
-  for (const { ref, points } of data.taxiways) {
+  for (const { ref, points } of taxiways) {
     if (!ref || named.has(ref)) continue;
     named.add(ref);
     label(points[points.length >> 1], ref, '#1749a5', 13);
@@ -56,7 +59,7 @@ export async function drawPlan(data: AirportSceneData, { bounds, scale }: View):
   for (const feature of data.features) {
     if (feature.kind === 'gate') label(feature.stand ?? feature.center, feature.ref ?? '', '#8a1200', 12);
     else if (feature.kind === 'stand') label(feature.center, feature.ref ?? '', '#77581a', 9);
-    else if (feature.name && feature.kind !== 'building') label(feature.center, feature.name, '#222', 13);
+    else if (feature.name && !UNNAMED.has(feature.kind)) label(feature.center, feature.name, '#222', 13);
   }
   const width = Math.round((maxX - minX) * scale);
   const height = Math.round((maxZ - minZ) * scale);
