@@ -60,7 +60,8 @@ try {
     page: name,
     ready: ready ?? true,
     stagesMs: Object.fromEntries(measured.stages.map((stage) => [stage.name, Math.round(stage.ms)])),
-    buildMs: measured.buildMs === undefined ? null : Math.round(measured.buildMs),
+    buildMs: measured.build ? Math.round(measured.build.ms) : null,
+    longestBuildTaskMs: measured.build ? Math.round(measured.build.longestTaskMs) : null,
     scriptMsPerFrame: { frames: frames.length, median: share(frames, 0.5), p95: share(frames, 0.95) },
     scene: measured.scene ?? null,
     ...(ground && { groundMs: ground }),
@@ -72,7 +73,8 @@ try {
   const { median, p95 } = report.scriptMsPerFrame;
   const rows: [string, unknown][] = [
     ...Object.entries(report.stagesMs).map(([stage, ms]): [string, string] => [stage, `${ms} ms`]),
-    ['building the airport in one piece', report.buildMs === null ? '-' : `${report.buildMs} ms`],
+    ['building the airport', report.buildMs === null ? '-' : `${report.buildMs} ms`],
+    ['  its longest task', report.longestBuildTaskMs ? `${report.longestBuildTaskMs} ms` : 'below 50 ms'],
     ['script a frame', frames.length ? `${median} ms median, ${p95} ms p95 (${frames.length} frames)` : 'no frames'],
     ['draw calls', report.scene?.calls ?? '-'],
     ['triangles', report.scene?.triangles ?? '-'],

@@ -4,13 +4,19 @@
  */
 export type Meter = {
   stages: { name: string; ms: number }[];
+  /** Tasks of 50 ms or more: meanwhile the page stood still. */
+  longTasks: { startTime: number; duration: number }[];
   /** Script time of each display frame, in milliseconds; filled while `measuring`. */
   frames: number[];
   measuring: boolean;
 };
 
-const meter: Meter = { stages: [], frames: [], measuring: false };
+const meter: Meter = { stages: [], longTasks: [], frames: [], measuring: false };
 Object.assign(window, { __meter: meter });
+const watch = new PerformanceObserver((list) => {
+  for (const { startTime, duration } of list.getEntries()) meter.longTasks.push({ startTime, duration });
+});
+watch.observe({ type: 'longtask', buffered: true });
 
 const note = (name: string) => meter.stages.push({ name, ms: performance.now() });
 document.addEventListener('DOMContentLoaded', () => note('document parsed'));

@@ -43,8 +43,14 @@ export async function meterPage(page: Page) {
       if (await waitForFrames(1, FIRST_FRAME_MS)) await waitForFrames(count, timeoutMs);
       const seen = await page.evaluate(() => {
         const { __meter, airportSceneDiagnostics } = window as unknown as MeteredWindow;
-        const buildMs = performance.getEntriesByName('build the airport')[0]?.duration;
-        return { stages: __meter.stages, frames: __meter.frames, buildMs, scene: airportSceneDiagnostics?.() };
+        const built = performance.getEntriesByName('build the airport')[0];
+        const build = built && {
+          ms: built.duration,
+          longestTaskMs: __meter.longTasks
+            .filter(({ startTime }) => startTime >= built.startTime && startTime < built.startTime + built.duration)
+            .reduce((longest, { duration }) => Math.max(longest, duration), 0),
+        };
+        return { stages: __meter.stages, frames: __meter.frames, build, scene: airportSceneDiagnostics?.() };
       });
       await session.send('HeapProfiler.collectGarbage');
       const { usedSize } = await session.send('Runtime.getHeapUsage');

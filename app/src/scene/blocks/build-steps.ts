@@ -21,7 +21,7 @@ export function atOnce<Args extends unknown[], Result>(
 
 export type SliceOptions = { pause?(): Promise<unknown>; clock?(): number };
 
-/** Lets the page paint and answer whenever a slice of time is over. */
+/** Lets the page paint and answer whenever a slice of time is over, and before its caller goes on. */
 export async function finishInSlices<Result>(
   steps: BuildSteps<Result>,
   { pause = yieldToMain, clock = () => performance.now() }: SliceOptions = {},
@@ -29,9 +29,9 @@ export async function finishInSlices<Result>(
   let sliceEnd = clock() + SLICE_MS;
   for (;;) {
     const step = steps.next();
-    if (step.done) return step.value;
-    if (clock() < sliceEnd) continue;
+    if (!step.done && clock() < sliceEnd) continue;
     await pause();
+    if (step.done) return step.value;
     sliceEnd = clock() + SLICE_MS;
   }
 }
