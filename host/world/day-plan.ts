@@ -15,6 +15,7 @@ import { durationOf } from './track';
 
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
 const TAXI_IN_S = 7 * MINUTE;
+const QUICK_BOARDING_S = 12 * MINUTE; // of a late flight
 const LATE_OUT_S = 20 * MINUTE; // a stand is given away again this long after the next departure
 const KEPT_BEFORE_S = 30 * MINUTE;
 const PATIENCE_S = 40 * MINUTE; // then an aircraft takes another stand for the night
@@ -101,12 +102,13 @@ export function planDay(date: string): Flight[] {
       agenda.add(Math.max(wantedTime(waiting), flight.end), () => settle(waiting));
   }
 
-  /** Nothing when the aircraft still waits for a stand. */
+  /** Nothing when the aircraft still waits for a stand, or for its passengers there. */
   function depart(leg: Leg, earliest: number): Flight | undefined {
     const airfield = airfieldOf(leg.from!);
     const { performance } = leg;
     const stay = stayOf(leg)?.stand;
     if (!stay && !leg.stand) bringToStand(leg, earliest);
+    if (leg.wait && earliest < leg.wait.from + QUICK_BOARDING_S) return undefined;
     const stand = stay ?? leg.stand;
     if (!stand) {
       if (earliest > leg.service.departs + LATEST_SEARCH_S) return cancelledFlight(leg);

@@ -45,7 +45,7 @@ export type Fix = {
 
 const SLOT_S = 8; // one fix in each, 5 to 11 s after the one before
 const FOOT_M = 0.3048;
-const OFFSET_M = 1; // error that an aircraft's receiver keeps
+const OFFSET_M = 0.8; // error that an aircraft's receiver keeps, at most
 const JITTER_M = 0.6; // and one that comes and goes while it moves
 const BLOCK_S = 4 * MINUTE; // silences and changes of source are drawn for such spans
 const SILENT_SHARE = { ground: 0.12, air: 0.02 };
@@ -119,7 +119,7 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
   const off = wrong ? OUTLIER.awayM : 0;
   const moving = pose.speed > 1;
   const error = (axis: number) =>
-    deviation(seed, axis) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0) + off;
+    (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0) + off;
   const isBackup = chance(seed, 12) < BACKUP_SHARE.aircraft || chance(blockSeed, 3) < BACKUP_SHARE.block;
   return {
     at,

@@ -85,6 +85,27 @@ test('it waits where it was while the only way is a long detour', () => {
   expect(last(drawn).position[2]).toBeCloseTo(300, 0);
 });
 
+/** An aircraft that was last drawn at x on the first taxiway, its nose to the east. */
+const drawnAt = (x: number, change: Partial<AircraftPose>): AircraftPose =>
+  ({ ...createPose(), position: [x, POSE_GROUND_Y, 300], yaw: 0, ground: true, ...change }) as AircraftPose;
+
+test('an aircraft that was silent for long goes on from where it was left', () => {
+  const renderState = drawnAt(200, { lastObserved: true, speed: 0 });
+  const drawn = play(observed([onGround(50, [290, 300], 36), onGround(60, [390, 300], 36)], { renderState }), 50, 75);
+  expect(drawn[0]!.position[0]).toBeLessThan(202);
+  expect(topSpeed(drawn)).toBeLessThan(20);
+  expect(last(drawn).position[0]).toBeGreaterThan(380);
+});
+
+test('an aircraft that rolled past its turn-off brakes before it turns', () => {
+  const reports = [onGround(0, [200, 380], 36), onGround(10, [200, 480], 36)];
+  const renderState = drawnAt(300, { groundGuided: true, speed: 60 });
+  const drawn = play(observed(reports, { renderState }), 0, 3);
+  expect(last(drawn).position[0]).toBeGreaterThan(330);
+  expect(last(drawn).speed).toBeLessThan(45);
+  for (const { yaw } of drawn) expect(yaw).toBeCloseTo(0);
+});
+
 test('an aircraft that rolls beside the centre line of a runway is drawn on it, its nose turning by 3° a second', () => {
   const course = { heading: 98, track: 98 };
   const reports = [0, 10, 20].map((at) => onGround(at, [500 + at * 42, 12], 150, course));

@@ -2,12 +2,12 @@ import { MathUtils } from 'three';
 import { distanceToSegment, nearestOnSegment } from '../../airports/taoyuan/plan-functions';
 import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import { type AircraftPose, copyPose, createPose } from './aircraft-pose';
-import { createGuideLines, type GuideRoute, type GuideSegment } from './guide-lines';
+import { createGuideLines, type GuideRoute, type GuideSegment, type Snap } from './guide-lines';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
 import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from './motion-units';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
 import { taxiTurnRadius } from './path-fillets';
-import { stationAfter } from './route-stations';
+import { distanceOf, stationAfter } from './route-stations';
 
 export { blendGroundObservation, type GroundObservationJoin } from './observation-blend';
 
@@ -46,7 +46,7 @@ const ROLL = {
   fromKmh: 80,
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
-  behindM: 250, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
+  behindM: 400, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
   joinsS: 4,
   peakSlope: 1.875, // of the blend curve
   joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
@@ -56,6 +56,10 @@ const ROLL = {
 const SAME_PLACE_M = 0.01;
 const OFF_ROUTE_M = 8;
 const ASIDE_M = 35; // near enough to move over without a line, as between stands
+const MISSED_M = 60; // so far back the way may have branched off
+const ROLLS_MS = 2;
+const FAST_MS = 10; // still on its landing roll
+const SILENT_M = 250; // what taxiing aircraft cover in half a minute
 const LONGEST_PREDICTION_S = 16;
 const LONGEST_SPAN_S = 0.5;
 const LONGEST_FRAME_S = 0.1;
@@ -86,6 +90,13 @@ type RollJoin = {
 };
 
 type Between = { from: ObservationSample; to: ObservationSample };
+type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'covered' | 'distance'>;
+/** The way between two reports, and where the reports are on the lines; a rolling aircraft doesn't turn on the spot. */
+type Rejoin = Pick<Detour, 'route' | 'covered'> & {
+  ends: { first: Snap; next: readonly Snap[]; latest: readonly Snap[] | null };
+  radius: number;
+  rolls: boolean;
+};
 type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
 
 /** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
@@ -216,7 +227,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 
   /** The way between the two reports of this moment, joined to where the aircraft is drawn; null without one. */
   function createState(
-    { object, groundGuide, renderState }: ObservedAircraft,
+    { object, groundGuide, renderState, history }: ObservedAircraft,
     pose: AircraftPose,
     { stamp, time, dt, afresh }: { stamp: string; time: number; dt: number; afresh: boolean },
   ): GroundGuideState | null {
@@ -254,26 +265,60 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const nearest = nearestOnRoute(route, start.point);
     state.distance = nearest.distance;
     if (nearest.away > OFF_ROUTE_M) {
-      const here = lines.snaps(start.point[0], start.point[1], start.yaw);
-      const leadIn = lines.routeBetween(here, [found.start], radius)?.route;
-      const straightOn = leadIn ? null : lines.routeBetween(here, snapsOf(to), radius)?.route;
-      if (leadIn) {
-        state.leadIn = leadIn.length;
-        state.distance = 0;
-        state.route = joined(leadIn, route);
-      } else if (straightOn) {
-        // The older report itself is where no way leads.
-        state.leadIn = nearestOnRoute(straightOn, [from.position[0], from.position[2]]).distance;
-        state.covered = covered && straightOn.length - state.leadIn;
-        state.distance = 0;
-        state.route = straightOn;
-      } else if (nearest.away > ASIDE_M) {
-        return null;
-      }
+      const latest = history[history.length - 1];
+      const rolls = start.speed > ROLLS_MS && !renderState?.reverse;
+      const ends = { first: found.start, next: snapsOf(to), latest: latest === to ? null : snapsOf(latest) };
+      const detour = detourFrom(start, { route, covered, ends, radius, rolls });
+      if (detour) Object.assign(state, detour);
+      else if (nearest.away > ASIDE_M) return null;
     }
     writePoint(state);
     state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
     return state;
+  }
+
+  /** How an aircraft that is drawn elsewhere gets onto the way between its reports; null when no lines lead there. */
+  function detourFrom(
+    { point, yaw, speed }: GuideStart,
+    { route, covered, ends, radius, rolls }: Rejoin,
+  ): Detour | null {
+    const [x, z] = point;
+    const here = lines.snaps(x, z, yaw);
+    const way = (from: readonly Snap[], to: readonly Snap[], ahead = rolls) =>
+      lines.routeBetween(from, to, radius, ahead ? yaw : null)?.route;
+    const before = (leadIn: GuideRoute, distance = 0): Detour => ({
+      route: joined(leadIn, route),
+      leadIn: leadIn.length,
+      covered,
+      distance,
+    });
+
+    const leadIn = way(here, [ends.first]);
+    // The older report itself may be where no way leads.
+    const straightOn = leadIn ? undefined : way(here, ends.next);
+    const shortcut = rolls && ends.latest ? way(here, ends.latest) : undefined;
+    if (shortcut && shortcut.length < ((leadIn ?? straightOn)?.length ?? Infinity) + covered) {
+      // It is ahead of its reports: they come by where it goes now.
+      return { route: shortcut, leadIn: shortcut.length, covered: 0, distance: 0 };
+    }
+    if (leadIn) return before(leadIn);
+    if (straightOn) {
+      const passed = nearestOnRoute(straightOn, route.stations[0].point).distance;
+      return { route: straightOn, leadIn: passed, covered: covered && straightOn.length - passed, distance: 0 };
+    }
+    if (!rolls) return null;
+
+    // It may have been drawn a little past the place where it turned off.
+    const behind = lines.snaps(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
+    const missed = way(behind, [ends.first]);
+    const along = missed && nearestOnRoute(missed, point);
+    if (missed && along && along.away < ASIDE_M) return before(missed, along.distance);
+    if (speed > FAST_MS && here.length) {
+      const braking = lines.wayAhead(here[0], yaw, speed ** 2 / ACCELERATION_MS2.down);
+      return { route: braking, leadIn: 0, covered: 0, distance: 0 };
+    }
+    const turning = way(here, [ends.first], false);
+    return turning ? before(turning) : null;
   }
 
   /** Returns how far the nose may turn meanwhile. */
@@ -362,6 +407,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
           const since = failed && time - failed.until < GIVE_UP_S ? failed.since : time;
           const afresh = time - since > GIVE_UP_S;
           state = createState(aircraft, pose, { stamp, time, dt, afresh });
+          if (drawn?.lastObserved) state ??= createState(aircraft, pose, { stamp, time, dt, afresh: true });
           if (!state) {
             refused.set(aircraft, { from, to, since, until: time + TRY_AGAIN_S });
             return wait(aircraft, pose);
@@ -396,12 +442,17 @@ function wasDriven(drawn: AircraftPose): boolean {
   return wasGuided(drawn) || (ground && !lastObserved && Boolean(inferredArrival || inferredGround || landingHandoff));
 }
 
-/** Whoever drove the aircraft before, the way begins there; one that only stood must stand beside it. */
-const isOnItsWay = (drawn: AircraftPose, route: GuideRoute): boolean =>
-  wasDriven(drawn) ||
-  (drawn.ground &&
-    !drawn.lastObserved &&
-    nearestOnRoute(route, [drawn.position[0], drawn.position[2]]).away < OFF_ROUTE_M);
+/**
+ * Whoever drove the aircraft before, the way begins there. One that only stood must stand beside it, and one that was
+ * not heard for a while must not have come far.
+ */
+function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
+  if (wasDriven(drawn)) return true;
+  if (!drawn.ground) return false;
+  const [x, , z] = drawn.position;
+  if (drawn.lastObserved) return distanceOf([x, z], route.stations[0].point) < SILENT_M;
+  return nearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
+}
 
 function startAt({ position: [x, , z], speed, yaw }: AircraftPose, time: number): GuideStart {
   return { time, speed: speed / KMH_PER_MS, point: [x, z], yaw: yaw ?? 0 };

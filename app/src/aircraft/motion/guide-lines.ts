@@ -124,11 +124,15 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   }
 
   /** The way along the lines, its corners rounded; null when there is none or only a long detour. */
-  function route(from: Snap, to: Snap, radius: number): GuideRoute | null {
-    if (from.segment === to.segment) return measured([from.point, to.point]);
-    const points = shortestWay(from, to);
+  function route(from: Snap, to: Snap, radius: number, yaw: number | null): GuideRoute | null {
+    if (from.segment === to.segment) {
+      return yaw === null || isAhead(from.point, to.point, yaw) ? measured([from.point, to.point]) : null;
+    }
+    const points = shortestWay(from, to, yaw);
     const line = points && filletPolyline(points, { radius });
-    return line?.every(isBesideLine) ? measured(line) : null;
+    if (!line?.every(isBesideLine)) return null;
+    const found = measured(line);
+    return yaw === null || leadsAhead(found, yaw) ? found : null;
   }
 
   /** The lines to which a place may belong, the likeliest first. */
@@ -139,13 +143,14 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   /**
    * The way between two places that may each belong to several lines. Where lines part at a sharp angle, a report
-   * easily lands on the wrong one, from which no way leads on: then the next best are tried.
+   * easily lands on the wrong one, from which no way leads on: then the next best are tried. With a yaw, the way
+   * begins ahead of the nose: nobody who rolls turns round on the spot.
    */
-  function routeBetween(starts: readonly Snap[], ends: readonly Snap[], radius: number) {
+  function routeBetween(starts: readonly Snap[], ends: readonly Snap[], radius: number, yaw: number | null = null) {
     for (let rank = 0; rank <= starts.length + ends.length - 2; rank++) {
       for (let index = Math.max(0, rank - ends.length + 1); index <= Math.min(rank, starts.length - 1); index++) {
         const [start, end] = [starts[index], ends[rank - index]];
-        const found = route(start, end, radius);
+        const found = route(start, end, radius, yaw);
         if (found) return { route: found, start, end };
       }
     }
@@ -226,7 +231,20 @@ function neighboursOf({ segment: { nodes, length }, t }: Snap): { node: GuideNod
   return [nodes[after - 1], nodes[after]].map(({ node, along: at }) => ({ node, away: Math.abs(at - along) }));
 }
 
-function shortestWay(from: Snap, to: Snap): PlanPoint[] | null {
+const TURNED_ROUND = { afterM: 40, behindM: 12 };
+
+/** Where lines meet, a way may turn back at once. */
+function leadsAhead({ stations }: GuideRoute, yaw: number): boolean {
+  const { point } = stations.find(({ distance }) => distance >= TURNED_ROUND.afterM) ?? stations[stations.length - 1];
+  return aheadOf(stations[0].point, point, yaw) > -TURNED_ROUND.behindM;
+}
+
+const isAhead = (from: PlanPoint, to: PlanPoint, yaw: number): boolean => aheadOf(from, to, yaw) > -1;
+
+const aheadOf = ([fromX, fromZ]: PlanPoint, [x, z]: PlanPoint, yaw: number): number =>
+  (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw);
+
+function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | null {
   type Reached = { node: GuideNode; cost: number; before: Reached | null };
   const targets = neighboursOf(to);
   const queue = createCostQueue<Reached>();
@@ -236,7 +254,9 @@ function shortestWay(from: Snap, to: Snap): PlanPoint[] | null {
     costs.set(node, cost);
     queue.add(cost, { node, cost, before });
   };
-  for (const { node, away } of neighboursOf(from)) reach(node, away, null);
+  for (const { node, away } of neighboursOf(from)) {
+    if (yaw === null || away < 1 || isAhead(from.point, node.point, yaw)) reach(node, away, null);
+  }
 
   let total = Math.max(DETOUR.alwaysM, DETOUR.times * distanceOf(from.point, to.point));
   let last: Reached | null = null;
