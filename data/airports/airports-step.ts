@@ -18,8 +18,11 @@ export const airportsStep: DataStep = {
   name: 'airports',
   inputs: [
     'data/airports',
+    'data/surroundings',
     'data/sources/osm',
+    'data/sources/surroundings',
     'app/src/scene/capabilities.ts',
+    'app/src/airports/taoyuan/terminal-frames.ts',
     'app/src/aircraft/footprints.ts',
     'app/src/aircraft/profiles.ts',
     'app/src/home/runway-geometry.ts',

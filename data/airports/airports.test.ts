@@ -66,7 +66,16 @@ describe.each(AIRPORT_CODES)('%s', (icao) => {
 
 // Lists that only one airport's page reads.
 const OWN_LISTS: Partial<Record<AirportCode, string[]>> = {
-  RCSS: ['parking', 'waterSurface', 'terrainSurface', 'forecourt.parking', 'taxiwaySurface.pavement'],
+  RCSS: [
+    'parking',
+    'waterSurface',
+    'terrainSurface',
+    'forecourt.parking',
+    'taxiwaySurface.pavement',
+    'city_parks',
+    'city_landmarks',
+    'terrainElevation.heights',
+  ],
   RCKH: ['parking', 'waterSurface'],
   RCMQ: ['taxiway_control_points'],
 };

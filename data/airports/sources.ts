@@ -9,7 +9,7 @@ export const MAP_SOURCES: SourceLink[] = [
   },
 ];
 
-/** The hills round Taoyuan. */
+/** The hills round Taoyuan and Taipei. */
 export const TERRAIN_SOURCE: SourceLink = {
   title: '內政部 20 公尺網格數值地形模型（政府資料開放授權條款第 1 版）',
   url: 'https://data.gov.tw/dataset/35430',

@@ -17,10 +17,10 @@ export type ElevationGrid = {
 type HeightModel = (longitude: number, latitude: number) => number | null;
 
 /** Ground height at a place of the scene: the fine model near the airport, the coarse one for the hills behind. */
-export function createGroundHeights(): (point: PlanPoint) => number {
-  const near = readHeightModel('surroundings/rctp-dtm-30m', 0.1);
+export function createGroundHeights(icao: 'RCTP' | 'RCSS' = 'RCTP'): (point: PlanPoint) => number {
+  const near = readHeightModel(`surroundings/${icao.toLowerCase()}-dtm-30m`, 0.1);
   const far = readHeightModel('surroundings/hills-180m', 1);
-  const toMap = inverseProjector();
+  const toMap = inverseProjector(icao);
   return (point) => {
     const [longitude, latitude] = toMap(point);
     return near(longitude, latitude) ?? far(longitude, latitude) ?? 0;
@@ -65,9 +65,9 @@ function readHeightModel(path: string, unitM: number): HeightModel {
   };
 }
 
-/** Scene metres of Taoyuan back to longitude and latitude. */
-function inverseProjector(): (point: PlanPoint) => [number, number] {
-  const { origin, bearing } = FRAMES.RCTP;
+/** Scene metres back to longitude and latitude. */
+function inverseProjector(icao: 'RCTP' | 'RCSS'): (point: PlanPoint) => [number, number] {
+  const { origin, bearing } = FRAMES[icao];
   const turn = (bearing * Math.PI) / 180;
   const metresPerDegree = 111_320;
   const metresPerLongitude = metresPerDegree * Math.cos((origin.lat * Math.PI) / 180);

@@ -7,9 +7,12 @@ import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airp
 import { checkGates } from '../gate-check';
 import { besideStop } from '../gate-geometry';
 import { type AirfieldProperties, airfieldFile } from '../grounds';
+import { readBuildings } from '../mapped-buildings';
 import { groundBeside, readRivers } from '../rivers';
+import { TERRAIN_SOURCE } from '../sources';
 import { rowOfLine, type StandRow } from '../stand-rows';
 import type { TaxiLine } from '../taxi-network';
+import { grandHotel, taipeiLandmarks, taipeiParks, taipeiTerrain } from './city';
 import { detailSongshanBuilding, SONGSHAN_FORECOURT, songshanParking, songshanSights } from './landside';
 
 // Songshan is the one airport whose lead-in lines are mapped. The stands before the terminals carry their numbers from
@@ -143,11 +146,17 @@ export function buildSongshanData(): BuiltAirport {
     return checkGates(data, with787).faults.length === 0;
   };
   const water = readRivers('RCSS');
+  const buildings = readBuildings('RCSS');
   const site = {
     ...data,
     stand_compatibility: { long_787: [...WIDE_BODY].filter(takesLong787) },
     forecourt: SONGSHAN_FORECOURT,
+    sources: [...data.sources, TERRAIN_SOURCE],
     parking: [...songshanParking],
+    context: [...data.context, grandHotel(buildings)],
+    city_parks: taipeiParks(),
+    city_landmarks: taipeiLandmarks(buildings),
+    terrainElevation: taipeiTerrain(),
     waterSurface: water,
     terrainSurface: groundBeside(water, data.meta.bounds),
     taxiwaySurface: {
