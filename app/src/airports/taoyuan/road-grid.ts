@@ -6,7 +6,7 @@ import { roadElevations, roadWidth } from './road-lines';
 import { freeSunkenIntervals, type Interval, type RoadSpan, SAME_LEVEL_M, SUNKEN_BELOW_M } from './underpasses';
 
 const ROADS_PER_STEP = 250;
-const CELL_M = 24;
+const CELL_M = 48;
 const MARGIN_M = 1.5; // as far beyond a road's edge as any question reaches
 const ROOF_OVERHANG_M = 1.2; // how much wider than its road an underground roof is
 const PARALLEL = 0.98;
