@@ -8,7 +8,8 @@ test('houses that are drawn as one mesh are found and hidden one by one', () => 
   const houses = [0, 10, 20].map((x) => {
     const plot = new Group();
     plot.position.x = x;
-    const house = new Mesh(new BoxGeometry(2, 2, 2), material);
+    const shape = new BoxGeometry(2, 2, 2);
+    const house = new Mesh(x === 10 ? shape.toNonIndexed().deleteAttribute('uv') : shape, material);
     plot.add(house);
     town.add(plot);
     return house;

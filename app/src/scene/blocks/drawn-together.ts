@@ -1,4 +1,4 @@
-import { BufferAttribute, Matrix4, Mesh, type Object3D } from 'three';
+import { BufferAttribute, type BufferGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 
 /** What is drawn as a part of another mesh stays in this layer: taps find it there, but no camera looks at it. */
@@ -6,7 +6,7 @@ export const TAP_LAYER = 1;
 
 /**
  * Draws many still meshes of one material at once, while each remains an object of its own that can be tapped, tinted
- * and hidden. Whoever adds or hides one calls `refresh`. All need the same attributes, and all or none an index.
+ * and hidden. Whoever adds or hides one calls `refresh`. What not all have of a geometry's attributes is left out.
  */
 export function createDrawnTogether(parent: Object3D, name: string) {
   const members: Mesh[] = [];
@@ -29,7 +29,7 @@ export function createDrawnTogether(parent: Object3D, name: string) {
       copy.clearGroups();
       return copy;
     });
-    const geometry = mergeGeometries(placed);
+    const geometry = mergeGeometries(alike(placed));
     ends.length = 0;
     for (const copy of placed) {
       ends.push((ends.at(-1) ?? 0) + (copy.index ?? copy.getAttribute('position')).count);
@@ -67,6 +67,17 @@ export function createDrawnTogether(parent: Object3D, name: string) {
   }
 
   return { add, refresh };
+}
+
+/** Only geometries of one layout can be merged; builders make them with and without an index or texture places. */
+function alike(geometries: readonly BufferGeometry[]): BufferGeometry[] {
+  const isIndexed = geometries.every(({ index }) => index !== null);
+  return geometries.map((geometry) => {
+    for (const name of Object.keys(geometry.attributes)) {
+      if (!geometries.every((other) => other.hasAttribute(name))) geometry.deleteAttribute(name);
+    }
+    return isIndexed || !geometry.index ? geometry : geometry.toNonIndexed();
+  });
 }
 
 export type DrawnTogether = ReturnType<typeof createDrawnTogether>;
