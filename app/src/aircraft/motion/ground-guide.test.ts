@@ -116,6 +116,12 @@ test('an aircraft that rolls beside the centre line of a runway is drawn on it, 
   expect(last(degrees)).toBeCloseTo(0, 1);
 });
 
+test('on the centre line a nose points along it, though the next report is from the way off the runway', () => {
+  const turnsOff = { heading: 130, track: 130 };
+  const drawn = play(observed([onGround(0, [500, 0], 60), onGround(10, [640, 4], 40, turnsOff)]), 0.1, 9);
+  for (const { yaw } of drawn.slice(1)) expect(yaw).toBeCloseTo(0, 1);
+});
+
 test.each<[string, PositionReport[]]>([
   ['reports 61 s apart', [onGround(0, [100, 306], 30), onGround(61, [200, 306], 30)]],
   ['another receiver', [onGround(0, [100, 306], 30), onGround(10, [200, 306], 30, { source: 'MLAT' })]],

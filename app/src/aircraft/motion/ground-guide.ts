@@ -51,6 +51,8 @@ const ROLL = {
   peakSlope: 1.875, // of the blend curve
   joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
   nose: MathUtils.degToRad(15),
+  turnsBelowKmh: 10, // on the spot, or nearly
+  turnsOff: MathUtils.degToRad(60),
   turnPerS: MathUtils.degToRad(3),
 };
 const SAME_PLACE_M = 0.01;
@@ -73,7 +75,7 @@ const STOPPED_MS = 0.1;
 const TRY_AGAIN_S = 1;
 const GIVE_UP_S = 30;
 // Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
-const SIDEWAYS_PER_M = 0.25;
+const SIDEWAYS_PER_M = 0.12;
 const TURN_PER_S = 0.5; // rad
 /** The nose turns with the wheels; what is left of a turn at the end goes by unseen. Radians. */
 const TURN = { perM: 0.12, standing: 0.01 };
@@ -210,12 +212,15 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const { renderState } = aircraft;
     const { yaw, speed } = pose;
     if (!isNumber(yaw)) return guided;
+    const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
+    const off = Math.abs(wrapAngle(along - yaw));
     if (speed < ROLL.fromKmh) {
-      if (renderState && wasGuided(renderState)) guided.yaw = steer(renderState.yaw ?? yaw, yaw, TURN_PER_S * dt);
+      // On the centre line its nose points along it, also when the next report is from the way off the runway.
+      const nose = speed > ROLL.turnsBelowKmh && off < ROLL.turnsOff ? along : yaw;
+      if (renderState && wasDriven(renderState)) guided.yaw = steer(renderState.yaw ?? nose, nose, TURN_PER_S * dt);
       return guided;
     }
-    const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
-    if (Math.abs(wrapAngle(along - yaw)) >= ROLL.nose) return guided;
+    if (off >= ROLL.nose) return guided;
     const drawn = renderState?.ground ? renderState.yaw : null;
     const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
     const most = ROLL.turnPerS * MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
