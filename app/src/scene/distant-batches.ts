@@ -11,6 +11,7 @@ import {
   Sphere,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { copyGeometry } from './blocks/surface-geometry';
 import { copyDrawing, drawingKey, groupBy, plainMaterial } from './plain-meshes';
 import type { SceneModel } from './scene-model';
 
@@ -128,7 +129,7 @@ function batchKey(child: Object3D): string | undefined {
 
 function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {
   const placed = meshes.map(({ geometry, matrix }) => {
-    const copy = geometry.clone().applyMatrix4(matrix);
+    const copy = copyGeometry(geometry).applyMatrix4(matrix);
     copy.clearGroups();
     return copy;
   });

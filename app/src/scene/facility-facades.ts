@@ -1,7 +1,7 @@
 import {
   Box3,
+  BufferAttribute,
   type BufferGeometry,
-  Float32BufferAttribute,
   Matrix4,
   Mesh,
   MeshStandardMaterial,
@@ -16,6 +16,7 @@ import { registerDistantBlock } from './blocks/distant-blocks';
 import { createDrawnTogether, type DrawnTogether } from './blocks/drawn-together';
 import { applyRoofReview, computeFacadeMeta } from './blocks/facade-attributes';
 import { buildFarBuildingGeometry, createFarBuildingMaterial } from './blocks/far-buildings';
+import { copyGeometry } from './blocks/surface-geometry';
 import { applyContextFacadeShader } from './blocks/window-lighting';
 import type { AirportSceneData, SceneFeature } from './scene-data';
 import { chainLighting, type SceneModel } from './scene-model';
@@ -69,7 +70,7 @@ export function addFacilityFacadeAttributes(
   const local = new Float32Array(position.count * 3);
   const metas = new Float32Array(position.count * 4);
   for (let vertex = 0; vertex < position.count; vertex += 1) {
-    metas.set(meta, vertex * 4);
+    for (let part = 0; part < 4; part += 1) metas[vertex * 4 + part] = meta[part]!;
     const [x, z] = [position.getX(vertex), position.getZ(vertex)];
     if (roof || Math.abs(normal.getY(vertex)) > 0.5) {
       const [offX, offZ] = [x - front.point[0], z - front.point[1]];
@@ -80,8 +81,8 @@ export function addFacilityFacadeAttributes(
     }
   }
   applyRoofReview(geometry, building);
-  geometry.setAttribute('contextFacadeLocal', new Float32BufferAttribute(local, 3));
-  geometry.setAttribute('contextFacadeMeta', new Float32BufferAttribute(metas, 4));
+  geometry.setAttribute('contextFacadeLocal', new BufferAttribute(local, 3));
+  geometry.setAttribute('contextFacadeMeta', new BufferAttribute(metas, 4));
   return geometry;
 }
 
@@ -130,7 +131,9 @@ export function applyFacilityFacades(
     const { featureId, genericFacadeCandidate, genericRoofCandidate } = object.userData;
     const feature = facilities.get(featureId);
     if (!feature || !(object instanceof Mesh) || !(genericFacadeCandidate || genericRoofCandidate)) return;
-    object.geometry = addFacilityFacadeAttributes(object.geometry.clone(), feature, { roof: genericRoofCandidate });
+    object.geometry = addFacilityFacadeAttributes(copyGeometry(object.geometry), feature, {
+      roof: genericRoofCandidate,
+    });
     object.material = facade;
     const { parent } = object;
     if (parent?.userData['featureId'] !== featureId) return;

@@ -1,5 +1,6 @@
 import { BufferAttribute, type BufferGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { copyGeometry } from './surface-geometry';
 
 /** What is drawn as a part of another mesh stays in this layer: taps find it there, but no camera looks at it. */
 export const TAP_LAYER = 1;
@@ -25,7 +26,7 @@ export function createDrawnTogether(parent: Object3D, name: string) {
     const toParent = parent.matrixWorld.clone().invert();
     const placed = members.map((mesh) => {
       mesh.updateWorldMatrix(true, false);
-      const copy = mesh.geometry.clone().applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
+      const copy = copyGeometry(mesh.geometry).applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
       copy.clearGroups();
       return copy;
     });

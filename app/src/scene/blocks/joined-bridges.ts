@@ -2,6 +2,7 @@ import { type Material, Mesh, type Object3D } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { groupBy } from '../plain-meshes';
 import type { SceneModel } from '../scene-model';
+import { copyGeometry } from './surface-geometry';
 
 type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
 
@@ -43,7 +44,7 @@ function joinParts(parts: readonly Part[]): Mesh {
   const placed = parts.map(({ mesh, owner }) => {
     mesh.updateMatrix();
     owner.updateMatrix();
-    const geometry = mesh.geometry.clone().applyMatrix4(mesh.matrix).applyMatrix4(owner.matrix);
+    const geometry = copyGeometry(mesh.geometry).applyMatrix4(mesh.matrix).applyMatrix4(owner.matrix);
     faces += (geometry.index ?? geometry.getAttribute('position')).count / 3;
     ranges.push({ owner, end: faces });
     mesh.removeFromParent();

@@ -215,6 +215,9 @@ function upwardArea(a: Vector2, b: Vector2, c: Vector2): number {
   return (a.y - b.y) * (c.x - a.x) - (b.x - a.x) * (a.y - c.y);
 }
 
+/** A plain copy of a box, a solid or any other shape; its own `clone` would first build a new one of its kind. */
+export const copyGeometry = (geometry: BufferGeometry): BufferGeometry => new BufferGeometry().copy(geometry);
+
 /** A copy in the smallest type that can name all corners. */
 export function compactIndex(index: ArrayLike<number>, corners: number): BufferAttribute {
   return new BufferAttribute(corners > 0xffff ? new Uint32Array(index) : new Uint16Array(index), 1);
