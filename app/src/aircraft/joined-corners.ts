@@ -7,43 +7,39 @@ import { BufferAttribute, BufferGeometry } from 'three';
 export function joinCorners(geometry: BufferGeometry): BufferGeometry {
   const { position, normal } = geometry.attributes;
   if (geometry.index || !position || !normal) return geometry;
+  const columns = Object.entries(geometry.attributes).map(([name, { array, itemSize }]) => ({ name, array, itemSize }));
   const places = position.array;
   const normals = normal.array;
   const slots = new Int32Array(2 << Math.ceil(Math.log2(position.count + 1))).fill(-1); // which corner stands in a slot
   const last = slots.length - 1;
-  const kept = new Uint32Array(position.count); // where each corner was met first, in numbers
+  const kept = new Uint32Array(position.count); // where each corner was met first
   const order = new Uint32Array(position.count);
   let corners = 0;
 
-  const isSame = (a: number, b: number) =>
-    places[a] === places[b] &&
-    places[a + 1] === places[b + 1] &&
-    places[a + 2] === places[b + 2] &&
-    normals[a] === normals[b] &&
-    normals[a + 1] === normals[b + 1] &&
-    normals[a + 2] === normals[b + 2];
-
-  for (let at = 0; at < places.length; at += 3) {
-    let slot = slotOf(places[at], places[at + 1], places[at + 2], normals[at] + 2 * normals[at + 2]) & last;
-    while (slots[slot] >= 0 && !isSame(kept[slots[slot]], at)) slot = (slot + 1) & last;
-    if (slots[slot] < 0) {
-      slots[slot] = corners;
-      kept[corners++] = at;
-    }
-    order[at / 3] = slots[slot];
+  function isSame(one: number, other: number): boolean {
+    for (const { array, itemSize } of columns)
+      for (let k = 0; k < itemSize; k++) if (array[one * itemSize + k] !== array[other * itemSize + k]) return false;
+    return true;
   }
 
-  const pick = (values: ArrayLike<number>) => {
-    const picked = new Float32Array(corners * 3);
-    for (let corner = 0, to = 0; corner < corners; corner++) {
-      for (let from = kept[corner], end = from + 3; from < end; from++) picked[to++] = values[from];
+  for (let corner = 0, at = 0; corner < order.length; corner++, at += 3) {
+    let slot = slotOf(places[at], places[at + 1], places[at + 2], normals[at] + 2 * normals[at + 2]) & last;
+    while (slots[slot] >= 0 && !isSame(kept[slots[slot]], corner)) slot = (slot + 1) & last;
+    if (slots[slot] < 0) {
+      slots[slot] = corners;
+      kept[corners++] = corner;
     }
-    return new BufferAttribute(picked, 3);
-  };
-  const joined = new BufferGeometry()
-    .setAttribute('position', pick(places))
-    .setAttribute('normal', pick(normals))
-    .setIndex(new BufferAttribute(corners > 0xffff ? order : Uint16Array.from(order), 1));
+    order[corner] = slots[slot];
+  }
+
+  const joined = new BufferGeometry();
+  for (const { name, array, itemSize } of columns) {
+    const picked = new Float32Array(corners * itemSize);
+    for (let to = 0; to < picked.length; to++)
+      picked[to] = array[kept[(to / itemSize) | 0] * itemSize + (to % itemSize)];
+    joined.setAttribute(name, new BufferAttribute(picked, itemSize));
+  }
+  joined.setIndex(new BufferAttribute(corners > 0xffff ? order : Uint16Array.from(order), 1));
   geometry.dispose();
   return joined;
 }

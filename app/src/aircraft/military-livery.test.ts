@@ -16,7 +16,7 @@ test('body, wings and fin wear four colours in small patches, grey below; glass 
   const seen = new Set<number>();
   for (const { geometry, material } of painted) {
     expect([material].flat()).toHaveLength(1);
-    const { position, color } = geometry.attributes;
+    const { position, color } = geometry.toNonIndexed().attributes;
     for (let i = 0; i < position.count; i++) {
       const hex = new Color().fromBufferAttribute(color as never, i).getHex();
       seen.add(hex);

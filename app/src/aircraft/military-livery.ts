@@ -11,6 +11,7 @@ import {
   Vector3,
 } from 'three';
 import type { FuselageStation } from './fuselage-loft';
+import { joinCorners } from './joined-corners';
 import { addRoundels } from './military-roundels';
 import type { AircraftProfile } from './profiles';
 import { createSkinSurfaces, type SkinPoint } from './skin-surfaces';
@@ -86,9 +87,9 @@ function paint({ geometry: source, material, matrixWorld }: Mesh, { width }: Air
   const surfaces = createSkinSurfaces();
   const add = (...corners: [SkinPoint, SkinPoint, SkinPoint]) => surfaces.add('body', corners, 1);
   for (let i = 0; i < position.count; i += 3) splitTriangle(corner(i), corner(i + 1), corner(i + 2), MAX_EDGE_M, add);
-  const geometry = surfaces.geometries().body ?? new BufferGeometry();
+  const pieces = surfaces.geometries().body ?? new BufferGeometry();
 
-  const places: ArrayLike<number> = geometry.attributes.position?.array ?? [];
+  const places: ArrayLike<number> = pieces.attributes.position?.array ?? [];
   const colors = new Float32Array(places.length);
   const centre = new Vector3();
   for (let i = 0; i < places.length; i += 9) {
@@ -97,7 +98,7 @@ function paint({ geometry: source, material, matrixWorld }: Mesh, { width }: Air
     const color = camouflageAt(centre.x, centre.y, centre.z, width);
     for (let k = 0; k < 9; k += 3) color.toArray(colors, i + k);
   }
-  geometry.setAttribute('color', new BufferAttribute(colors, 3));
+  const geometry = joinCorners(pieces.setAttribute('color', new BufferAttribute(colors, 3)));
   if (Array.isArray(material)) geometry.addGroup(0, places.length / 3, 0);
   return geometry;
 }
