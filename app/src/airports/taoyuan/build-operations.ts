@@ -2,20 +2,18 @@ import {
   BoxGeometry,
   BufferAttribute,
   BufferGeometry,
-  ExtrudeGeometry,
   InstancedMesh,
   type Material,
   Mesh,
   type Object3D,
-  Path,
-  Shape,
-  Vector2,
+  ShapeUtils,
 } from 'three';
 import {
   buildPolygonGeometry,
   buildRibbonGeometry,
   compactIndex,
   type Polyline,
+  ringCorners,
 } from '../../scene/blocks/surface-geometry';
 import type { AirportSceneData } from '../../scene/scene-data';
 import type { SceneModel } from '../../scene/scene-model';
@@ -152,17 +150,62 @@ export function createBuildOperations(paint: Material): BuildOperations & { fini
   return { box, batchBox, polygon, addRibbons, finishBatches };
 }
 
-/** A solid over a plan outline, from `y` up by `depth`, with its holes open. */
+/** A solid over a plan outline, from `y` up by `depth`, with its holes open. Each triangle has its own corners. */
 export function extrudeOutline(
   points: Polyline,
   depth: number,
   y: number,
   holes: readonly Polyline[] = [],
 ): BufferGeometry {
-  const inShape = (ring: Polyline) => ring.map(([x, z]) => new Vector2(x, -z));
-  const shape = new Shape(inShape(points));
-  shape.holes.push(...holes.map((hole) => new Path(inShape(hole))));
-  return new ExtrudeGeometry(shape, { depth, bevelEnabled: false }).rotateX(-Math.PI / 2).translate(0, y, 0);
+  const rings = [points, ...holes].map(ringCorners);
+  const plan = rings.flat();
+  const faces = ShapeUtils.triangulateShape(rings[0], rings.slice(1));
+  const corners = 6 * (faces.length + plan.length);
+  const positions = new Float32Array(corners * 3);
+  const normals = new Float32Array(corners * 3);
+  const uvs = new Float32Array(corners * 2);
+  let count = 0;
+  const add = (x: number, height: number, z: number, nx: number, ny: number, nz: number, u: number, v: number) => {
+    positions[count * 3] = x;
+    positions[count * 3 + 1] = height;
+    positions[count * 3 + 2] = z;
+    normals[count * 3] = nx;
+    normals[count * 3 + 1] = ny;
+    normals[count * 3 + 2] = nz;
+    uvs[count * 2] = u;
+    uvs[count * 2 + 1] = v;
+    count++;
+  };
+
+  const top = y + depth;
+  for (const [first, second, third] of faces) {
+    const a = plan[first];
+    const isUp = (plan[second].x - a.x) * (plan[third].y - a.y) > (plan[second].y - a.y) * (plan[third].x - a.x);
+    const [b, c] = isUp ? [plan[second], plan[third]] : [plan[third], plan[second]];
+    for (const at of [a, b, c]) add(at.x, top, -at.y, 0, 1, 0, at.x, at.y);
+    for (const at of [a, c, b]) add(at.x, y, -at.y, 0, -1, 0, at.x, at.y);
+  }
+  rings.forEach((ring, hole) => {
+    const isTurned = ShapeUtils.isClockWise(ring) !== hole > 0; // the solid lies outside a hole
+    for (let i = 0; i < ring.length; i++) {
+      const next = ring[(i + 1) % ring.length];
+      const [a, b] = isTurned ? [next, ring[i]] : [ring[i], next];
+      const length = Math.hypot(b.x - a.x, b.y - a.y) || 1;
+      const nx = (b.y - a.y) / length;
+      const nz = (b.x - a.x) / length;
+      add(a.x, y, -a.y, nx, 0, nz, 0, 0);
+      add(b.x, y, -b.y, nx, 0, nz, length, 0);
+      add(b.x, top, -b.y, nx, 0, nz, length, depth);
+      add(a.x, y, -a.y, nx, 0, nz, 0, 0);
+      add(b.x, top, -b.y, nx, 0, nz, length, depth);
+      add(a.x, top, -a.y, nx, 0, nz, 0, depth);
+    }
+  });
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new BufferAttribute(positions, 3));
+  geometry.setAttribute('normal', new BufferAttribute(normals, 3));
+  geometry.setAttribute('uv', new BufferAttribute(uvs, 2));
+  return geometry;
 }
 
 /** One geometry out of many, which are released. All must have the same attributes, and all or none an index. */

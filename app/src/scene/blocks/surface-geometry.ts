@@ -202,8 +202,8 @@ function boundsEdge([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] {
   });
 }
 
-/** Without a closing repeat of the first corner. */
-function ringCorners(ring: Polyline): Vector2[] {
+/** In the frame of flat shapes, (x, −z), without a closing repeat of the first corner. */
+export function ringCorners(ring: Polyline): Vector2[] {
   const last = ring.length - 1;
   const isClosed = last > 0 && ring[0][0] === ring[last][0] && ring[0][1] === ring[last][1];
   const corners: Vector2[] = [];
