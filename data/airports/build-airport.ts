@@ -16,7 +16,7 @@ import { findGaps, withoutHoles } from './pavements';
 import { liftBridges } from './road-levels';
 import { MAP_SOURCES } from './sources';
 import { type GateRow, placeStands, type StandRow } from './stand-rows';
-import type { TaxiLine } from './taxi-network';
+import { splitAtTurns, type TaxiLine } from './taxi-network';
 
 /** What has to be said about an airport beside the map. */
 export type AirportPlan = {
@@ -85,7 +85,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
       ...(plan.sights?.({ buildings: all, roads }) ?? []),
       ...stands.features,
     ],
-    taxiways: nameKnownWays(lines, plan.ways ?? []),
+    taxiways: splitAtTurns(nameKnownWays(lines, plan.ways ?? [])),
     aprons: [...mapped, ...estimatedAprons('GAP', withoutHoles([...gaps.aprons, ...gaps.taxiways]))],
     stands: stands.stands,
     bridges: stands.bridges,

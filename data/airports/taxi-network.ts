@@ -92,6 +92,28 @@ function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]
   return best;
 }
 
+/**
+ * The map draws the curves of a junction as one line that turns back at each end. Pages draw lines as ribbons, which
+ * cannot turn on the spot, so each curve becomes a line of its own.
+ */
+export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
+  return lines.flatMap((line) => {
+    const { points } = line;
+    const turns = points.flatMap((_, index) => (turnsBack(points, index) ? [index] : []));
+    return [0, ...turns].map((start, piece) => {
+      const end = turns[piece] ?? points.length - 1;
+      return { ...line, id: piece ? `${line.id}/${piece + 1}` : line.id, points: points.slice(start, end + 1) };
+    });
+  });
+}
+
+function turnsBack(points: readonly PlanPoint[], index: number): boolean {
+  const [before, point, after] = points.slice(Math.max(index - 1, 0), index + 2);
+  if (!index || !after) return false;
+  const ahead = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
+  return ahead < 0;
+}
+
 /** Every line gets the points at which others touch or cross it. */
 function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void {
   const corners = lines.flatMap((line) => line.points);

@@ -14,6 +14,7 @@ import { buildingFeatures } from '../named-buildings';
 import { withoutHoles } from '../pavements';
 import { MAP_SOURCES, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
+import { splitAtTurns } from '../taxi-network';
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
 import { parkingFeatures, taoyuanParking } from './parking';
@@ -65,7 +66,7 @@ export function buildTaoyuanData(): BuiltAirport {
       ...gates.features,
       ...remote.features,
     ],
-    taxiways,
+    taxiways: splitAtTurns(taxiways),
     aprons: [...aprons, ...estimatedAprons('GAP', withoutHoles(gaps.aprons))],
     stands,
     bridges: gates.bridges,

@@ -14,7 +14,7 @@ const Q_WEST: PlacedLine = {
 };
 
 // The old cross taxiway between Terminals 2 and 3 has been moved to W1 and W2; its link north of NP is left.
-const LINK_NORTH_OF_NP_Z = -357;
+const LINK_NORTH_OF_NP_Z = -359;
 
 function withoutOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
   const isOld = line.points.every(([x, z]) => x > -450 && x < -300 && z < 480);
