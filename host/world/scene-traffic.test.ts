@@ -10,6 +10,8 @@ const START = midnightOf('2026-03-20') + 9 * 3600;
 const PLAYED_S = 180;
 const STEP_S = 0.1;
 const FRAMES_PER_LOOK = 20;
+/** From one frame to the next, also where a model takes an aircraft over or gives it back. */
+const LARGEST_CHANGE_MS = 6;
 
 /** Everything that is drawn on the ground, reported or put there by the board; what only fades away doesn't count. */
 function onGround({ flights, parked }: TrafficLayer) {
@@ -45,15 +47,20 @@ test.each(['RCTP', 'RCSS', 'RCKH'])(
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { layer, play } = openTraffic(icao, { start: START });
     const last = new Map<string, Vector3>();
+    const speeds = new Map<string, number>();
     const faults = new Set<string>();
     let frames = 0;
     await play(PLAYED_S, STEP_S, (time) => {
       for (const { id, object, renderState, label } of layer.flights.values()) {
         const before = object.visible ? last.get(id) : undefined;
         const most = 1 + (2 * STEP_S * (renderState?.speed ?? 0)) / 3.6;
-        if (before && before.distanceTo(object.position) > most) {
-          faults.add(`${label.textContent} jumps after ${Math.round(time)} s`);
+        const step = before ? before.distanceTo(object.position) : Number.NaN;
+        if (step > most) faults.add(`${label.textContent} jumps after ${Math.round(time)} s`);
+        const speed = step / STEP_S;
+        if (Math.abs(speed - speeds.get(id)!) > LARGEST_CHANGE_MS) {
+          faults.add(`${label.textContent} changes its speed at once after ${Math.round(time)} s`);
         }
+        speeds.set(id, speed);
         last.set(id, (before ?? new Vector3()).copy(object.position));
       }
       if (frames++ % FRAMES_PER_LOOK === 0) for (const fault of faultsOnGround(layer)) faults.add(fault);
