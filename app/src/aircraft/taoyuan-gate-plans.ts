@@ -116,12 +116,12 @@ export function standGuideSegments(data: AirportSceneData): PlanPoint[][] {
 /** Spares most lines the exact cut: it would leave these whole. */
 function isFarFrom({ stop }: RctpGatePlan, from: PlanPoint, to: PlanPoint): boolean {
   const reach = CLEARED_M.along[1] + CLEARED_M.across[1];
-  for (const axis of [0, 1] as const) {
-    if (Math.min(from[axis], to[axis]) > stop[axis] + reach || Math.max(from[axis], to[axis]) < stop[axis] - reach) {
-      return true;
-    }
-  }
-  return false;
+  return (
+    Math.min(from[0], to[0]) > stop[0] + reach ||
+    Math.max(from[0], to[0]) < stop[0] - reach ||
+    Math.min(from[1], to[1]) > stop[1] + reach ||
+    Math.max(from[1], to[1]) < stop[1] - reach
+  );
 }
 
 /** What is left of a line outside the cleared box (Liang-Barsky). */

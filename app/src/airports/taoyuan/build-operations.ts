@@ -10,7 +10,7 @@ import {
 } from 'three';
 import {
   buildPolygonGeometry,
-  buildRibbonGeometry,
+  buildRibbonsGeometry,
   compactIndex,
   type Polyline,
   ringCorners,
@@ -129,9 +129,9 @@ export function createBuildOperations(paint: Material): BuildOperations & { fini
   };
 
   const addRibbons: BuildOperations['addRibbons'] = (parent, lines, material, width, height) => {
-    const ribbons = lines.filter((line) => line.length > 1).map((line) => buildRibbonGeometry(line, width, height));
-    if (ribbons.length === 0) return undefined;
-    const mesh = new Mesh(mergeAndRelease(ribbons), material);
+    const drawn = lines.filter((line) => line.length > 1);
+    if (drawn.length === 0) return undefined;
+    const mesh = new Mesh(buildRibbonsGeometry(drawn, width, height), material);
     mesh.receiveShadow = material !== paint;
     parent.add(mesh);
     return mesh;

@@ -39,6 +39,21 @@ export function buildRibbonGeometry(
   return surface(corners, ribbonIndex(corners.length / 6));
 }
 
+/** Flat strips along many lines as one geometry. */
+export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, height: number): BufferGeometry {
+  const strips = lines.map((line) => ribbonCorners(line, width, height));
+  const positions = new Float32Array(strips.reduce((sum, strip) => sum + strip.length, 0));
+  const index: number[] = [];
+  let first = 0;
+  for (const strip of strips) {
+    positions.set(strip, first * 3);
+    const corners = ribbonIndex(strip.length / 6);
+    for (let i = 0; i < corners.length; i++) index.push(first + corners[i]);
+    first += strip.length / 3;
+  }
+  return surface(positions, index);
+}
+
 /** The corners of such a strip, x, y, z: two for each kept point, first the one on the side of (−dz, dx). */
 export function ribbonCorners(
   points: Polyline,
