@@ -13,7 +13,7 @@ export function driftOf(share: number): number {
   return k - 6 * k ** 3 + 8 * k ** 4 - 3 * k ** 5;
 }
 
-const SETTLES = { sPerMs: 0.5, leastS: 4, mostS: 12 };
+const SETTLES = { sPerMs: 1.2, leastS: 4, mostS: 24 };
 
 /** Seconds in which a difference in speed, in m/s, fades without throwing anyone out of his seat. */
 export const settlingTime = (speedOff: number): number =>
