@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from './aircraft-pose';
 import { observedPitch } from './attitude';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
-import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle, yawOfCourse } from './motion-units';
+import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from './motion-units';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
 import { type AcceptedEntry, filteredTrack, isConnected, MAX_GAP_S } from './track-filter';
@@ -438,8 +438,7 @@ export function seedMotionOutput(track: ObservationTrack, pose: AircraftPose, ti
   track.motionTime = time;
   track.motionStamp = stamp;
   track.motionJoin = undefined;
-  const climb = pose.ground ? 0 : (pose.visualVerticalRate ?? 0) * MS_PER_FPM;
-  track.motionVelocity = [Math.cos(yaw) * speed, climb, -Math.sin(yaw) * speed];
+  track.motionVelocity = [Math.cos(yaw) * speed, 0, -Math.sin(yaw) * speed];
 }
 
 export function resetMotion(track: ObservationTrack): void {

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import type { Footprint } from '../footprints';
-import { type AircraftPose, copyPose, type MovementKind, POSE_GROUND_Y } from './aircraft-pose';
+import { type AircraftPose, copyPose, type MovementKind, POSE_GROUND_Y, type ScenePoint } from './aircraft-pose';
 import { updateGoAround } from './go-around';
 import type { GroundOccupancy } from './ground-occupancy';
 import { rememberLastPosition } from './last-position-ghost';
@@ -159,7 +159,17 @@ export function createRunwayLifecycle({
     });
   }
 
-  /** Where the model is now, so that the aircraft doesn't stand still for a frame. */
+  /** Takes a model that ends along to this frame, lest the aircraft stand still in it; returns its velocity in m/s. */
+  function finishFrame(state: RunwayLifecycleState, step: LifecycleStep): ScenePoint {
+    const { pose } = state;
+    const [x, y, z] = pose.position;
+    advance(state, step);
+    phases.lifecyclePose(state, step.time);
+    const { step: seconds, speed, yaw } = state;
+    if (seconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
+    return [(pose.position[0] - x) / seconds, (pose.position[1] - y) / seconds, (pose.position[2] - z) / seconds];
+  }
+
   function handBackToObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
@@ -167,15 +177,10 @@ export function createRunwayLifecycle({
   ): AircraftPose {
     const { time } = step;
     const { pose, kind, lastStamp } = state;
-    const [x, y, z] = pose.position;
-    advance(state, step);
-    phases.lifecyclePose(state, time);
+    const velocity = finishFrame(state, step);
     // The track blends only when it has a newer report than this, and the last one may be the newest.
     seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
-    const [toX, toY, toZ] = pose.position;
-    if (state.step > JUST_BEFORE_S) {
-      aircraft.motionVelocity = [(toX - x) / state.step, (toY - y) / state.step, (toZ - z) / state.step];
-    }
+    aircraft.motionVelocity = velocity;
     endLifecycle(aircraft, time, false);
     return Object.assign(copyPose(pose), NOT_MODELLED, {
       time,
@@ -271,12 +276,7 @@ export function createRunwayLifecycle({
     const mayLag = behind.phase === 'roll' ? FAR_BEHIND_M : 0;
     if (state?.kind !== 'departure' || state.along - behind.along <= mayLag) return;
     if (state.phase !== 'climb') beginRoll(state);
-    const [x, , z] = behind.pose.position;
-    advance(behind, step);
-    phases.lifecyclePose(behind, time);
-    const moved = behind.pose.position;
-    const seconds = behind.step || Infinity;
-    joinFrom(state, behind, [(moved[0] - x) / seconds, (moved[2] - z) / seconds]);
+    joinFrom(state, behind, finishFrame(behind, step));
     adopt(aircraft, state);
   }
 

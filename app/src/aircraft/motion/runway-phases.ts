@@ -1,6 +1,6 @@
 import type { PlanPoint } from '../../scene/scene-data';
 import type { Footprint } from '../footprints';
-import type { AircraftPose, MovementKind } from './aircraft-pose';
+import type { AircraftPose, MovementKind, ScenePoint } from './aircraft-pose';
 import type { RunwayApproachMatch } from './approach-alignment';
 import { type AttitudeType, attitudeTypeOf } from './attitude-profiles';
 import type { GroundOccupancy } from './ground-occupancy';
@@ -236,12 +236,12 @@ const JOIN = { leastS: 4, ofSpeed: 0.35, peakSlope: 1.875 };
 
 /**
  * The model is drawn from where the earlier one was and as fast as that moved, and comes to its own place as quickly as
- * its speed allows. `velocity` in m/s along x and z.
+ * its speed allows.
  */
 export function joinFrom(
   state: RunwayLifecycleState,
   { pose, height }: RunwayLifecycleState,
-  [velocityX, velocityZ]: PlanPoint,
+  [velocityX, , velocityZ]: ScenePoint,
 ): void {
   const [x, z] = [pose.position[0] - state.x, pose.position[2] - state.z];
   const fastest = Math.max(1, JOIN.ofSpeed * state.speed);
