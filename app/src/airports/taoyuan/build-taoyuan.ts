@@ -58,7 +58,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   };
 
   yield;
-  buildTerrain(site);
+  buildTerrain(site, groundLook.dress);
   yield* buildLandsideSteps({ ...site, dress: groundLook.dress, terminalOwnsP4: true });
   buildAprons(site, plannedApron);
   yield;
@@ -138,6 +138,7 @@ function* dressGroundSteps(
       ];
   const look = createGroundLook({ countryside: COUNTRYSIDE, axis: [end[0] - start[0], end[1] - start[1]] });
   look.dress(mats.grass, 'open');
+  look.dress(mats.yellow, 'paint');
   for (const material of [mats.concrete, plannedApron]) look.dress(material, 'concrete');
   for (const material of [mats.taxi, mats.asphalt, mats.road]) look.dress(material, 'paving');
   const wear = pictureWear(data, standGuideSegments(data));

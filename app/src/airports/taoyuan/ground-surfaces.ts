@@ -1,5 +1,6 @@
 import { Group, type Material, Mesh } from 'three';
 import { standGuideSegments } from '../../aircraft/taoyuan-gate-plans';
+import type { GroundLook } from '../../scene/blocks/ground-look';
 import {
   addOuterGround,
   buildPolygonGeometry,
@@ -34,7 +35,10 @@ const PLANNED_APRONS: readonly (readonly PlanPoint[])[] = [
   ],
 ];
 
-export function buildTerrain({ data, groups: { terrain }, mats, batchBox }: TaoyuanSite): void {
+export function buildTerrain(
+  { data, groups: { terrain }, mats, batchBox }: TaoyuanSite,
+  dress: GroundLook['dress'],
+): void {
   const [minX, maxX, minZ, maxZ] = MODEL_BOUNDS;
   const wholeGround: PolygonSet = [
     [
@@ -52,7 +56,7 @@ export function buildTerrain({ data, groups: { terrain }, mats, batchBox }: Taoy
   addOuterGround(terrain, mats.grass, MODEL_BOUNDS, TERRAIN_Y);
 
   // Fields under the surface: seen where the ground is cut open.
-  const fields = FIELD_COLORS.map((color) => paletteMaterial(color));
+  const fields = FIELD_COLORS.map((color) => dress(paletteMaterial(color), 'earth'));
   for (let i = 0; i < FIELD.count; i++) {
     const x = FIELD.firstX + (i % FIELD.columns) * FIELD.pitch;
     const z = FIELD.rowZ[i < FIELD.columns ? 0 : 1];

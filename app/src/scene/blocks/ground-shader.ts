@@ -19,10 +19,12 @@ float groundHash(vec2 cell) {
 
 /** Small fields between low banks, turned a little differently in every neighbourhood. */
 vec3 groundFields(vec2 plan, float pixel, vec2 bend) {
+  if (pixel > 40.0) return vec3(1.0);
   vec2 region = floor((plan + 900.0 * (bend - 0.5)) / 1150.0);
   float turn = 1.1 * (groundHash(region) - 0.5);
   vec2 place = mat2(cos(turn), -sin(turn), sin(turn), cos(turn)) * plan;
-  vec2 size = vec2(mix(75.0, 150.0, groundHash(region + 7.0)), 44.0);
+  place += 90.0 * (bend - 0.5); // no line in the country is quite straight
+  vec2 size = mix(vec2(70.0, 34.0), vec2(150.0, 58.0), vec2(groundHash(region + 7.0), groundHash(region + 3.0)));
   float row = floor(place.y / size.y);
   place.x += 140.0 * groundHash(vec2(row, region.x));
   float pick = groundHash(vec2(floor(place.x / size.x), row) + 31.0 * region);
@@ -33,8 +35,17 @@ vec3 groundFields(vec2 plan, float pixel, vec2 bend) {
     : vec3(0.74, 0.84, 1.15); // under water
   vec2 edge = (0.5 - abs(fract(place / size) - 0.5)) * size;
   float bank = (1.0 - smoothstep(1.0, 1.2 + pixel, min(edge.x, edge.y))) * (1.0 - smoothstep(1.5, 6.0, pixel));
-  return mix(vec3(1.0), tone * (1.0 - 0.22 * bank), 0.8 * (1.0 - smoothstep(12.0, 40.0, pixel)));
+  return mix(vec3(1.0), tone * (1.0 - 0.16 * bank), 0.8 * (1.0 - smoothstep(12.0, 40.0, pixel)));
 }`;
+
+/** How the colour of the open country varies. */
+const COUNTRYSIDE = /* glsl */ `
+vec3 groundCountryside(vec2 plan, float height, float pixel, vec3 broad, vec3 fine) {
+  vec3 tone = groundFields(plan, pixel, broad.rg) * (0.84 + 0.32 * fine.g);
+  float wooded = smoothstep(45.0, 130.0, height + 60.0 * (broad.b - 0.5));
+  return mix(tone, vec3(0.62, 0.72, 0.60) + 0.62 * fine.r * broad.g, wooded);
+}`;
+const WILD = 'groundCountryside(groundPlan, vScenePlace.y, groundPixel, groundBroad, groundFine)';
 
 const PLACE = /* glsl */ `
 vec2 groundPlan = vScenePlace.xz;
@@ -50,16 +61,27 @@ vec3 groundPale = mix(diffuseColor.rgb, vec3(dot(diffuseColor.rgb, vec3(0.3, 0.5
 totalEmissiveRadiance += groundPale * groundNight
   * (groundHere.r * groundHere.r * vec3(1.0, 0.60, 0.26) * GROUND_STREET + groundHere.g * vec3(1.0, 0.86, 0.66) * 0.34);`;
 
-export const GROUND_SHADER = { functions: FUNCTIONS, place: PLACE, night: NIGHT };
-
-const COUNTRYSIDE = /* glsl */ `
-vec3 groundWild = groundFields(groundPlan, groundPixel, groundBroad.rg) * (0.84 + 0.32 * groundFine.g);
-float groundWooded = smoothstep(45.0, 130.0, vScenePlace.y + 60.0 * (groundBroad.b - 0.5));
-groundWild = mix(groundWild, vec3(0.62, 0.72, 0.60) + 0.62 * groundFine.r * groundBroad.g, groundWooded);`;
+export const GROUND_SHADER = { functions: FUNCTIONS + COUNTRYSIDE, place: PLACE, night: NIGHT };
 
 const PAVEMENT = /* glsl */ `
+float groundWet = 1.0 - smoothstep(0.4, 0.6, roughness); // the weather makes wet pavement smoother
+float groundPuddle = groundWet * smoothstep(0.40, 0.66, groundFine.g);
+diffuseColor.rgb *= 1.0 - 0.24 * groundWet - 0.12 * groundPuddle;
 float groundTyres = texture2D(groundWear, (groundPlan - groundWearFrame.xy) * groundWearFrame.zw).r;
 diffuseColor.rgb *= (0.90 + 0.12 * groundBroad.r + 0.08 * groundFine.g) * (1.0 - 0.42 * groundTyres * (0.6 + 0.8 * groundFine.r));`;
+
+/** The sky that flat ground mirrors at a low angle. */
+const MIRRORED_SKY = /* glsl */ `
+vec3 groundSky = vec3(0.0);
+#if NUM_HEMI_LIGHTS > 0
+  for (int i = 0; i < NUM_HEMI_LIGHTS; i++) groundSky += hemisphereLights[i].skyColor;
+#endif
+float groundGrazing = pow(1.0 - clamp(dot(geometryNormal, geometryViewDir), 0.0, 1.0), 4.0);`;
+
+const WET_SHINE = /* glsl */ `
+if (groundWet > 0.0) {${MIRRORED_SKY}
+  reflectedLight.indirectSpecular += groundSky * groundGrazing * (0.16 * groundWet + 0.16 * groundPuddle);
+}`;
 
 const WATER = {
   surface: /* glsl */ `
@@ -67,14 +89,9 @@ const WATER = {
       float groundDeep = max(smoothstep(0.45, 1.0, groundHere.a), smoothstep(0.0, 0.05, max(groundBeyond.x, groundBeyond.y)));
       diffuseColor.rgb *= mix(vec3(1.75, 1.30, 0.95), vec3(0.72, 0.84, 0.92), groundDeep); // silt near the shore
       diffuseColor.rgb *= 0.90 + 0.20 * texture2D(groundNoise, groundLaid / vec2(5200.0, 1300.0)).g;`,
-  light: /* glsl */ `
-      #if NUM_HEMI_LIGHTS > 0
-        float groundGrazing = pow(1.0 - clamp(dot(geometryNormal, geometryViewDir), 0.0, 1.0), 4.0);
-        vec3 groundSky = vec3(0.0);
-        for (int i = 0; i < NUM_HEMI_LIGHTS; i++) groundSky += hemisphereLights[i].skyColor;
-        // a dark sky is bluer than its light
-        reflectedLight.indirectSpecular += groundSky * groundSky * vec3(0.12, 0.15, 0.17) * groundGrazing;
-      #endif`,
+  light: /* glsl */ `${MIRRORED_SKY}
+      // a dark sky is bluer than its light
+      reflectedLight.indirectSpecular += groundSky * groundSky * vec3(0.08, 0.105, 0.125) * groundGrazing;`,
 };
 
 export type GroundCode = {
@@ -91,39 +108,53 @@ export type GroundCode = {
 export const GROUND_KINDS = {
   /** Grass: mown on the airfield, small fields beyond it. */
   open: {
-    depth: 5,
-    surface: /* glsl */ `${COUNTRYSIDE}
-      float groundStripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
-      vec3 groundLawn = vec3(1.0 + 0.045 * groundStripe) * (0.86 + 0.28 * groundFine.r);
-      groundLawn *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
-      groundLawn *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));
-      diffuseColor.rgb = mix(groundCountry * groundWild, diffuseColor.rgb * groundLawn, groundHere.b);`,
+    depth: 12,
+    surface: /* glsl */ `
+      vec3 groundColour = diffuseColor.rgb;
+      if (groundHere.b > 0.0) {
+        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
+        groundColour *= (1.0 + 0.045 * stripe) * (0.86 + 0.28 * groundFine.r);
+        groundColour *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
+        groundColour *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));
+      }
+      if (groundHere.b < 1.0) groundColour = mix(groundCountry * ${WILD}, groundColour, groundHere.b);
+      diffuseColor.rgb = groundColour;`,
   },
   /** Hills and farmland, which have colours of their own. */
-  hills: { depth: 5, surface: `${COUNTRYSIDE}\ndiffuseColor.rgb *= groundWild;` },
-  fields: { depth: 3, surface: `${COUNTRYSIDE}\ndiffuseColor.rgb *= groundWild;` },
+  hills: { depth: 12, surface: `diffuseColor.rgb *= ${WILD};` },
+  fields: { depth: 7, surface: `diffuseColor.rgb *= ${WILD};` },
   woods: {
-    depth: 3,
+    depth: 7,
     surface: 'diffuseColor.rgb *= 0.52 + 0.60 * groundFine.r + 0.36 * groundBroad.g * groundFine.g * 2.0;',
   },
-  park: { depth: 3, surface: 'diffuseColor.rgb *= 0.74 + 0.30 * groundFine.r + 0.22 * groundBroad.g;' },
-  water: { ...WATER, depth: 3 },
+  park: { depth: 7, surface: 'diffuseColor.rgb *= 0.74 + 0.30 * groundFine.r + 0.22 * groundBroad.g;' },
+  water: { ...WATER, depth: 6 },
   /** Water that larger waters may cover. */
-  pond: { ...WATER, depth: 4 },
+  pond: { ...WATER, depth: 9 },
   /** Slabs of 7.5 m, laid in wide lanes. */
   concrete: {
-    depth: 2,
+    depth: 3,
+    light: WET_SHINE,
     surface: /* glsl */ `${PAVEMENT}
-      vec2 groundSlab = groundLaid / 7.5;
-      vec2 groundJoint = (0.5 - abs(fract(groundSlab) - 0.5)) * 7.5;
-      float groundGap = 1.0 - smoothstep(0.05, 0.10 + groundPixel, min(groundJoint.x, groundJoint.y));
-      diffuseColor.rgb *= 1.0 - 0.13 * groundGap * (1.0 - smoothstep(0.5, 2.5, groundPixel));
-      diffuseColor.rgb *= 1.0 + 0.07 * (groundHash(floor(groundSlab)) - 0.5) * (1.0 - smoothstep(1.5, 5.0, groundPixel));
-      diffuseColor.rgb *= 1.0 + 0.08 * (groundHash(floor(groundSlab / vec2(24.0, 5.0)) + 0.5) - 0.5)
-        * (1.0 - smoothstep(8.0, 25.0, groundPixel));
-      diffuseColor.rgb *= 1.0 - 0.16 * smoothstep(0.66, 0.95, groundFine.b) * (1.0 - smoothstep(2.0, 8.0, groundPixel)); // oil`,
+      if (groundPixel < 25.0) {
+        vec2 slab = groundLaid / 7.5;
+        diffuseColor.rgb *= 1.0 + 0.08 * (groundHash(floor(slab / vec2(24.0, 5.0)) + 0.5) - 0.5)
+          * (1.0 - smoothstep(8.0, 25.0, groundPixel));
+        if (groundPixel < 8.0) {
+          vec2 joint = (0.5 - abs(fract(slab) - 0.5)) * 7.5;
+          float gap = 1.0 - smoothstep(0.05, 0.10 + groundPixel, min(joint.x, joint.y));
+          diffuseColor.rgb *= 1.0 - 0.13 * gap * (1.0 - smoothstep(0.5, 2.5, groundPixel));
+          diffuseColor.rgb *= 1.0 + 0.07 * (groundHash(floor(slab)) - 0.5) * (1.0 - smoothstep(1.5, 5.0, groundPixel));
+          float oil = smoothstep(0.66, 0.95, groundFine.b) * (1.0 - smoothstep(2.0, 8.0, groundPixel));
+          diffuseColor.rgb *= 1.0 - 0.16 * oil;
+        }
+      }`,
   },
-  paving: { depth: 1, surface: PAVEMENT, street: 4 },
+  /** Lines on the pavement. */
+  paint: { depth: 0, surface: '' },
+  /** Earth under the grass, seen where the ground is cut open. */
+  earth: { depth: 20, surface: '' },
+  paving: { depth: 1, surface: PAVEMENT, light: WET_SHINE, street: 4 },
 } satisfies Record<string, GroundCode>;
 
 export type GroundKind = keyof typeof GROUND_KINDS;
