@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type BufferAttribute, type BufferGeometry, Group } from 'three';
+import { type BufferAttribute, type BufferGeometry, Group, type Mesh } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { aircraftProfiles } from '../../app/src/aircraft/profiles';
 import { addParkedCars } from '../../app/src/airports/taoyuan/parked-cars';
@@ -20,8 +20,13 @@ const STEPS_PER_UNIT: Record<string, number> = { position: 8192, normal: 4096 };
 export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer } {
   const bundle = createWriter();
   const models: Record<string, string[]> = {};
+  const surfaces: Record<string, Record<string, number>> = {};
   globalThis.airportVehicleAssetCapture = (key, meshes) => {
-    models[key] ??= meshes.map(({ geometry }) => bundle.add(geometry));
+    if (models[key]) return;
+    models[key] = meshes.map(({ geometry }) => bundle.add(geometry));
+    const names = meshes.map((mesh) => (mesh as Partial<Mesh>).userData?.['surface'] as string | undefined);
+    const named = names.flatMap((name, place) => (name ? [[name, place] as const] : []));
+    if (named.length) surfaces[key] = Object.fromEntries(named);
   };
   try {
     for (const family of Object.keys(aircraftProfiles)) buildAircraftModel(family);
@@ -33,7 +38,7 @@ export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer }
     globalThis.airportVehicleAssetCapture = undefined;
   }
   const { geometries, blob } = bundle.finish();
-  const content = { contract: VEHICLE_CONTRACT, binaryBytes: blob.length, models, geometries } as const;
+  const content = { contract: VEHICLE_CONTRACT, binaryBytes: blob.length, models, geometries, surfaces } as const;
   const engineRevision = digest(Buffer.from(JSON.stringify(content) + digest(blob)));
   return { index: { ...content, engineRevision }, blob };
 }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { type BufferGeometry, Group, type Mesh } from 'three';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { addParkedCars } from '../../app/src/airports/taoyuan/parked-cars';
 import type { AirportAppRuntime } from '../../app/src/runtime/runtime-object';
@@ -49,11 +49,13 @@ const DESIGNATORS = [
 const readPackaged = (name: string) =>
   gunzipSync(readFileSync(join(REPOSITORY, 'build/packages/VEHICLES', `${name}.gz`)));
 
+let buildFromPackage: Build;
 beforeAll(async () => {
   await runSteps([vehiclesStep]);
   const index = JSON.parse(readPackaged('index.json').toString()) as VehicleGeometryIndex;
   installVehicleGeometry(index, new Uint8Array(readPackaged('geometry.bin')).buffer, index.engineRevision);
-  globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
+  vi.resetModules(); // models of a type share their shapes: this builder must not meet those of the other
+  ({ buildAircraftModel: buildFromPackage } = await import('../../app/src/aircraft/aircraft-model'));
 }, 120_000);
 afterAll(() => {
   globalThis.airportAppRuntime = undefined;
@@ -63,20 +65,31 @@ afterAll(() => {
 
 const bufferOf = ({ geometry }: GeometryHolder) => (geometry.attributes['position']!.array as Float32Array).buffer;
 
-test.each(DESIGNATORS)('an %s looks the same in the shapes that are stored for its family', (designator) => {
+type Build = typeof buildAircraftModel;
+
+/** The model and the parts that stored shapes can replace, as they are in the end. */
+function buildParts(build: Build, designator: string, { native }: { native: boolean }) {
+  globalThis.airportAppRuntime = { native } as AirportAppRuntime;
   let parts: readonly GeometryHolder[] = [];
-  let built: BufferGeometry[] = [];
   globalThis.airportVehicleAssetCapture = (_key, meshes) => {
     parts = meshes;
-    built = meshes.map(({ geometry }) => geometry);
   };
-  buildAircraftModel(designator);
-  expect(parts.length > 0).toBe(designator !== 'B732');
-  for (const [i, part] of parts.entries()) {
+  const { userData } = build(designator);
+  return { parts, lowest: userData.supportPoints.reduce((low, y, i) => (i % 3 === 1 ? Math.min(low, y) : low), 0) };
+}
+
+test.each(DESIGNATORS)('an %s looks the same in the shapes that are stored for its family', (designator) => {
+  const built = buildParts(buildAircraftModel, designator, { native: false });
+  const worn = buildParts(buildFromPackage, designator, { native: true });
+  expect(worn.parts.length > 0).toBe(designator !== 'B732');
+  expect(worn.parts).toHaveLength(built.parts.length);
+  expect(worn.lowest).toBeCloseTo(built.lowest, 3);
+  for (const [i, { geometry }] of built.parts.entries()) {
+    const part = worn.parts[i]!;
     expect(bufferOf(part)).toBe(globalThis.airportVehicleGeometry!.blob);
-    expect(farthest(part.geometry, built[i]!, 'position')).toBeLessThan(0.0001); // metres
-    expect(farthest(part.geometry, built[i]!, 'normal')).toBeLessThan(0.0002);
-    expect(part.geometry.index?.array).toEqual(built[i]!.index?.array);
+    expect(farthest(part.geometry, geometry, 'position')).toBeLessThan(0.0001); // metres
+    expect(farthest(part.geometry, geometry, 'normal')).toBeLessThan(0.0002);
+    expect(part.geometry.index?.array).toEqual(geometry.index?.array);
   }
 });
 
@@ -86,6 +99,7 @@ function farthest(one: BufferGeometry, other: BufferGeometry, attribute: string)
 }
 
 test('parked cars wear stored shapes', () => {
+  globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
   const spots = Array.from({ length: 12 }, (_, x) => ({ x, z: 0, angle: 0 }));
   const cars = addParkedCars(new Group(), spots);
   for (const part of cars.children) expect(bufferOf(part as Mesh)).toBe(globalThis.airportVehicleGeometry!.blob);

@@ -1,5 +1,5 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
-import { useBundledGeometry } from '../runtime/vehicle-geometry';
+import { storedSurfaces, useBundledGeometry } from '../runtime/vehicle-geometry';
 import { surfaceLayerHeights } from '../scene/blocks/surface-geometry';
 import { buildAircraftLights, type LightingState } from './aircraft-lights';
 import {
@@ -15,7 +15,7 @@ import { hasCockpitMask } from './cockpit-windows';
 import type { EngineFanState, PropellerState } from './engine-fans';
 import { addEngine, enginePositionsFor } from './engines';
 import { type AircraftFamily, aircraftFamilyOf } from './families';
-import { buildFuselage, type Fuselage, type FuselageStation } from './fuselage-loft';
+import { buildFuselage, type Fuselage, type FuselageStation, fuselageRings } from './fuselage-loft';
 import { clipGearBays, type GearBay } from './gear-bays';
 import { type GearLeg, gearLayoutFor } from './gear-layout';
 import type { GearState } from './gear-motion';
@@ -65,7 +65,7 @@ const SIDES = [-1, 1] as const;
 type AirframeShape = {
   stations: readonly FuselageStation[];
   surfaces: readonly (readonly [MaterialRole, BufferGeometry])[];
-  supportPoints: readonly number[];
+  supportPoints?: readonly number[];
 };
 /** The shapes last used: lofting one takes as long as several frames on a phone. */
 const shapes = new Map<string, AirframeShape>();
@@ -90,7 +90,7 @@ export function buildAircraftModel(
   const model = new Group() as AircraftModel;
   model.name = profile.name;
   const shapeKey = shapeKeyOf(designator, family);
-  const known = shapes.get(shapeKey);
+  const known = shapes.get(shapeKey) ?? packagedShape(designator, family);
   const parts = createAirframeParts();
   const stations = known?.stations ?? addSkin(parts, buildFuselage(profile, family, { model: designator }));
   const build: AirframeBuild = {
@@ -130,6 +130,14 @@ export function buildAircraftModel(
 /** Stored geometry has one list of parts for each family. A 737-200 opens doors where the others slide sleeves. */
 function fitsStoredGeometry(designator: string, family: AircraftFamily): boolean {
   return family !== '737' || reverserKindFor(designator, family) !== 'target';
+}
+
+/** The skin as the vehicle package has it, which spares a phone the lofting. Camouflage is painted on the bare shape. */
+function packagedShape(designator: string, family: AircraftFamily): AirframeShape | undefined {
+  const profile = aircraftProfiles[family];
+  if (profile.cargo || !fitsStoredGeometry(designator, family)) return undefined;
+  const surfaces = storedSurfaces(`aircraft:${family}`) as [MaterialRole, BufferGeometry][];
+  return surfaces.length ? { stations: fuselageRings(profile, family), surfaces } : undefined;
 }
 
 function keepShape(key: string, shape: AirframeShape): void {
@@ -187,8 +195,12 @@ function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeomet
 }
 
 function addSurfaceMeshes({ model, materials, inferred }: AirframeBuild, surfaces: AirframeShape['surfaces']): Mesh[] {
-  const meshes = surfaces.map(([role, geometry]) => new Mesh(geometry, materials[role]));
-  for (const mesh of meshes) mesh.castShadow = !inferred;
+  const meshes = surfaces.map(([role, geometry]) => {
+    const mesh = new Mesh(geometry, materials[role]);
+    mesh.castShadow = !inferred;
+    mesh.userData['surface'] = role;
+    return mesh;
+  });
   if (meshes.length) model.add(...meshes);
   return meshes;
 }

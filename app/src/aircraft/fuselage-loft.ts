@@ -41,13 +41,17 @@ export function fuselageStations(profile: AircraftProfile, family: AircraftFamil
   return [...tailRows, ...bodyRows, ...noseRows];
 }
 
-/** The fuselage skin, divided by material, and the cross-sections that it was lofted through (tail first). */
+/** The cross-sections that the skin is lofted through, tail first. */
+export const fuselageRings = (profile: AircraftProfile, family: AircraftFamily): FuselageStation[] =>
+  densify(fuselageStations(profile, family));
+
+/** The fuselage skin, divided by material, and the cross-sections that it was lofted through. */
 export function buildFuselage(
   profile: AircraftProfile,
   family: AircraftFamily,
   { model = family }: { model?: string } = {},
 ): Fuselage {
-  const stations = densify(fuselageStations(profile, family));
+  const stations = fuselageRings(profile, family);
   const surfaces = createSkinSurfaces();
   const cut = createSkinCutter({ profile, family, model, surfaces });
   const rings = loftRings(stations, sectionShape(profile, family), family === 'DHC6' ? FINE_STEP : SMOOTH_STEP);

@@ -6,6 +6,8 @@ export type VehicleGeometryIndex = {
   /** For each model the ids of its meshes' geometries, in their order. */
   models: Record<string, string[]>;
   geometries: Record<string, StoredGeometry>;
+  /** Where the costly surfaces of a model stand in its list, by the names that its builder gave them. */
+  surfaces?: Record<string, Record<string, number>>;
 };
 
 export type StoredGeometry = {

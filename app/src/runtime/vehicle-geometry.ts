@@ -32,6 +32,20 @@ export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(mo
   return model;
 }
 
+/**
+ * The stored shapes of a model's named surfaces, for a builder that need not shape them itself then. Empty where they
+ * are not stored, and outside the app.
+ */
+export function storedSurfaces(key: string): [name: string, shape: BufferGeometry][] {
+  if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
+  const bundle = bundleFor(key, globalThis.airportVehicleGeometry);
+  const { models, geometries, surfaces = {} } = bundle.index;
+  const places = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
+  const ids = places.map(([, place]) => models[key]?.[place] ?? '');
+  if (!ids.every((id) => Object.hasOwn(geometries, id))) return [];
+  return places.map(([name], i) => [name, storedGeometry(ids[i]!, bundle)]);
+}
+
 function bundleFor(key: string, fromPackage: RegisteredBundle): RegisteredBundle {
   const { airportAdditionalBundledVehicleGeometry: additional, airportBundledVehicleGeometry: carried } = globalThis;
   if (additional && Object.hasOwn(additional, key)) return additional[key]!;
