@@ -69,7 +69,7 @@ type AirframeShape = {
 };
 /** The shapes last used: lofting one takes as long as several frames on a phone. */
 const shapes = new Map<string, AirframeShape>();
-const MAX_SHAPES = 16; // 3 to 8 MB each
+const MAX_SHAPES = 16; // 1 to 2 MB each
 
 /** Designators of a family share a shape unless their cockpit surrounds or reversers differ. */
 function shapeKeyOf(designator: string, family: AircraftFamily): string {
