@@ -78,7 +78,10 @@ export function* pictureAroundSteps(
   yield;
 
   const open = layer();
-  for (const polygons of water) markInside(open, grid, polygons);
+  for (const polygons of water) {
+    markInside(open, grid, polygons);
+    yield;
+  }
   spread(open, grid, AROUND.shoreM);
   yield;
 

@@ -59,7 +59,7 @@ vec2 groundLaid = vec2(dot(groundPlan, groundAxis), dot(groundPlan, vec2(-ground
 const NIGHT = /* glsl */ `
 vec3 groundPale = mix(diffuseColor.rgb, vec3(dot(diffuseColor.rgb, vec3(0.3, 0.5, 0.2))), 0.6); // lamps know few colours
 totalEmissiveRadiance += groundPale * groundNight
-  * (groundHere.r * groundHere.r * vec3(1.0, 0.60, 0.26) * GROUND_STREET + groundHere.g * vec3(1.0, 0.86, 0.66) * 0.34);`;
+  * (groundHere.r * groundHere.r * vec3(1.0, 0.60, 0.26) * GROUND_STREET + groundHere.g * vec3(1.0, 0.86, 0.66) * 0.48);`;
 
 export const GROUND_SHADER = { functions: FUNCTIONS + COUNTRYSIDE, place: PLACE, night: NIGHT };
 

@@ -17,6 +17,8 @@ export function markInside(marks: Uint8Array | Float32Array, grid: PlanGrid, pol
   const { left, top: firstZ, step, columns, rows } = grid;
   const inside = new Uint8Array(columns);
   const crossings: number[] = [];
+  let from = 0; // the part of the row that the polygon reaches
+  let to = 0;
   for (const [outline, ...holes] of polygons) {
     if (!outline) continue;
     let top = Infinity;
@@ -27,10 +29,12 @@ export function markInside(marks: Uint8Array | Float32Array, grid: PlanGrid, pol
     }
     const lastRow = Math.min(rows - 1, Math.floor((bottom - firstZ) / step));
     for (let row = Math.max(0, Math.ceil((top - firstZ) / step)); row <= lastRow; row++) {
-      inside.fill(0);
+      from = columns;
+      to = 0;
       fillRow(outline, row, 1);
       for (const hole of holes) fillRow(hole, row, 0);
-      for (let column = 0; column < columns; column++) if (inside[column]) marks[row * columns + column] = 1;
+      for (let column = from; column < to; column++) if (inside[column]) marks[row * columns + column] = 1;
+      inside.fill(0, from, Math.max(from, to));
     }
   }
 
@@ -46,7 +50,10 @@ export function markInside(marks: Uint8Array | Float32Array, grid: PlanGrid, pol
     for (let pair = 0; pair + 1 < crossings.length; pair += 2) {
       const first = Math.max(0, Math.ceil((crossings[pair]! - left) / step));
       const end = Math.min(columns, Math.ceil((crossings[pair + 1]! - left) / step));
-      if (first < end) inside.fill(mark, first, end);
+      if (first >= end) continue;
+      inside.fill(mark, first, end);
+      from = Math.min(from, first);
+      to = Math.max(to, end);
     }
   }
 }
@@ -69,19 +76,44 @@ export function addAt(values: Float32Array, grid: PlanGrid, x: number, z: number
 /** Spreads the values over their surroundings, about as a bell curve does. */
 export function spread(values: Float32Array, { columns, rows, step }: PlanGrid, reachM: number): void {
   const reach = Math.max(1, Math.round(reachM / step / 2));
-  const line = new Float32Array(Math.max(columns, rows));
-  const average = (first: number, stride: number, count: number) => {
-    let sum = values[first]! * reach;
-    for (let i = 0; i < count; i++) line[i] = values[first + i * stride]!;
-    for (let i = 0; i <= reach; i++) sum += line[Math.min(i, count - 1)]!;
-    for (let i = 0; i < count; i++) {
-      values[first + i * stride] = sum / (2 * reach + 1);
-      sum += line[Math.min(i + reach + 1, count - 1)]! - line[Math.max(i - reach, 0)]!;
-    }
-  };
+  const source = new Float32Array(values.length);
   for (let pass = 0; pass < 2; pass++) {
-    for (let row = 0; row < rows; row++) average(row * columns, 1, columns);
-    for (let column = 0; column < columns; column++) average(column, columns, rows);
+    source.set(values);
+    averageAlongRows(source, values, columns, rows, reach);
+    source.set(values);
+    averageAcrossRows(source, values, columns, rows, reach);
+  }
+}
+
+function averageAlongRows(from: Float32Array, into: Float32Array, columns: number, rows: number, reach: number): void {
+  const share = 1 / (2 * reach + 1);
+  for (let row = 0; row < rows; row++) {
+    const first = row * columns;
+    const last = first + columns - 1;
+    let sum = from[first]! * reach;
+    for (let i = 0; i <= reach; i++) sum += from[Math.min(first + i, last)]!;
+    for (let at = first; at <= last; at++) {
+      into[at] = sum * share;
+      sum += from[Math.min(at + reach + 1, last)]! - from[Math.max(at - reach, first)]!;
+    }
+  }
+}
+
+/** Row by row, too: walking down one column after the other would miss the processor's cache at every step. */
+function averageAcrossRows(from: Float32Array, into: Float32Array, columns: number, rows: number, reach: number): void {
+  const share = 1 / (2 * reach + 1);
+  const sums = new Float64Array(columns);
+  const add = (row: number, weight: number) => {
+    const first = Math.min(Math.max(row, 0), rows - 1) * columns;
+    for (let column = 0; column < columns; column++) sums[column]! += weight * from[first + column]!;
+  };
+  add(0, reach);
+  for (let row = 0; row <= reach; row++) add(row, 1);
+  for (let row = 0; row < rows; row++) {
+    const first = row * columns;
+    for (let column = 0; column < columns; column++) into[first + column] = sums[column]! * share;
+    add(row + reach + 1, 1);
+    add(row - reach, -1);
   }
 }
 
