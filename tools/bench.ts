@@ -11,13 +11,16 @@ import { setAircraftCount } from './traffic-density';
 const HELP = `npm run -s bench -- <page> [options]    measures a page as it is built
 
 ${SESSION_HELP}
---frames 120     display frames to measure once the page is ready
+--frames 120     display frames to measure once the page is ready, and again when it has settled
+--click CSS      clicked before that; repeatable, in order
 --aircraft 60    so many reported aircraft, whatever the host's day brings
 --slow 4         scripts run so many times slower, as on a phone
 --source         the page from its sources, without a build (sizes then mean little)
 --out FILE       where the JSON goes as well`;
 
 const FRAMES_MS = 90_000;
+const CLICK_MS = 15_000;
+const SETTLE_MS = 20_000;
 const LARGEST = 12;
 
 const { values, positionals } = parseArgs({
@@ -25,6 +28,7 @@ const { values, positionals } = parseArgs({
   options: {
     ...SESSION_OPTIONS,
     frames: { type: 'string', default: '120' },
+    click: { type: 'string', multiple: true, default: [] },
     aircraft: { type: 'string' },
     slow: { type: 'string', default: '1' },
     source: { type: 'boolean', default: false },
@@ -40,7 +44,7 @@ if (values.help || !name) {
 if (!values.source) await preparePages(console.error);
 
 let meter: Awaited<ReturnType<typeof meterPage>> | undefined;
-const { faults, ready, close } = await openSession({
+const { page, faults, ready, close } = await openSession({
   name,
   values,
   built: !values.source,
@@ -51,8 +55,12 @@ const { faults, ready, close } = await openSession({
   },
 });
 try {
-  const measured = await meter!.measure({ count: Number(values.frames), timeoutMs: FRAMES_MS });
-  const frames = measured.frames.toSorted((left, right) => left - right);
+  for (const selector of values.click) await page.click(selector, { timeout: CLICK_MS });
+  const measured = await meter!.measure({
+    count: Number(values.frames),
+    timeoutMs: FRAMES_MS,
+    settleMs: SETTLE_MS,
+  });
   const downloads = measured.downloads.toSorted((left, right) => right.bytes - left.bytes);
   const airport = AIRPORT_CODES.find((icao) => icao === name);
   const ground = airport && measureGround(airport);
@@ -62,7 +70,7 @@ try {
     stagesMs: Object.fromEntries(measured.stages.map((stage) => [stage.name, Math.round(stage.ms)])),
     buildMs: measured.build ? Math.round(measured.build.ms) : null,
     longestBuildTaskMs: measured.build ? Math.round(measured.build.longestTaskMs) : null,
-    scriptMsPerFrame: { frames: frames.length, median: share(frames, 0.5), p95: share(frames, 0.95) },
+    scriptMsPerFrame: { first: timesOf(measured.firstFrames), settled: timesOf(measured.frames) },
     scene: measured.scene ?? null,
     ...(ground && { groundMs: ground }),
     heapMB: megabytes(measured.heapBytes),
@@ -70,15 +78,19 @@ try {
     largest: downloads.slice(0, LARGEST).map(({ url, bytes }) => ({ path: pathOf(url), kB: Math.round(bytes / 1000) })),
     faults,
   };
-  const { median, p95 } = report.scriptMsPerFrame;
+  const { first, settled } = report.scriptMsPerFrame;
+  const { scene } = report;
   const rows: [string, unknown][] = [
     ...Object.entries(report.stagesMs).map(([stage, ms]): [string, string] => [stage, `${ms} ms`]),
     ['building the airport', report.buildMs === null ? '-' : `${report.buildMs} ms`],
     ['  its longest task', report.longestBuildTaskMs ? `${report.longestBuildTaskMs} ms` : 'below 50 ms'],
-    ['script a frame', frames.length ? `${median} ms median, ${p95} ms p95 (${frames.length} frames)` : 'no frames'],
-    ['draw calls', report.scene?.calls ?? '-'],
-    ['triangles', report.scene?.triangles ?? '-'],
-    ['shader programs', report.scene?.programs ?? '-'],
+    ['script a frame, at first', describeTimes(first)],
+    ['script a frame, settled', describeTimes(settled)],
+    ['draw calls', scene?.calls ?? '-'],
+    ['  saved by distant batches', scene?.savedCalls.batches ?? '-'],
+    ['  saved by far blocks', scene?.savedCalls.blocks ?? '-'],
+    ['triangles', scene?.triangles ?? '-'],
+    ['shader programs', scene?.programs ?? '-'],
     ...(ground ? groundRows(ground) : []),
     ['script memory', `${report.heapMB} MB`],
     ['downloaded', `${report.downloadedMB} MB in ${downloads.length} files`],
@@ -97,8 +109,24 @@ try {
   await close();
 }
 
+type Times = { frames: number; mean: number; median: number; p95: number };
+
+function timesOf(frames: readonly number[]): Times {
+  const sorted = frames.toSorted((left, right) => left - right);
+  const mean = sorted.reduce((sum, ms) => sum + ms, 0) / Math.max(1, sorted.length);
+  return { frames: sorted.length, mean: rounded(mean), median: share(sorted, 0.5), p95: share(sorted, 0.95) };
+}
+
+function describeTimes({ frames, mean, median, p95 }: Times): string {
+  return frames ? `${mean} ms mean, ${median} ms median, ${p95} ms p95 (${frames} frames)` : 'no frames';
+}
+
 function share(sorted: readonly number[], part: number): number {
-  return Math.round((sorted[Math.floor((sorted.length - 1) * part)] ?? 0) * 100) / 100;
+  return rounded(sorted[Math.floor((sorted.length - 1) * part)] ?? 0);
+}
+
+function rounded(value: number): number {
+  return Math.round(value * 100) / 100;
 }
 
 function megabytes(bytes: number): number {

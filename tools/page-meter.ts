@@ -1,12 +1,11 @@
 import { resolve } from 'node:path';
 import type { Page } from 'playwright-core';
+import type { SceneDiagnostics } from '../app/src/scene/scene-diagnostics';
 import type { Meter } from './page-meter-script';
 import { bundleClassicScript } from './pages/classic-scripts';
 
 const FIRST_FRAME_MS = 20_000; // a page without a frame loop has none to wait for
 
-/** What an airport scene tells about itself. */
-type SceneDiagnostics = { calls: number; triangles: number; programs?: number; tasks?: unknown };
 type MeteredWindow = Window & { __meter: Meter; airportSceneDiagnostics?: () => SceneDiagnostics };
 
 /** Measures one page from its first request on; call it before the page is opened. */
@@ -35,12 +34,24 @@ export async function meterPage(page: Page) {
     /** Makes the page's scripts as slow as on a device `times` slower than this computer. */
     slowDown: (times: number) => session.send('Emulation.setCPUThrottlingRate', { rate: times }),
 
-    /** Watches the frames of a page that is ready, until there are `count` of them or the time is up. */
-    async measure({ count, timeoutMs }: { count: number; timeoutMs: number }) {
+    /**
+     * Watches the frames of a page that is ready, until there are `count` of them or the time is up: the first ones, in
+     * which far aircraft are still being simplified, and as many after `settleMs`.
+     */
+    async measure({ count, timeoutMs, settleMs }: { count: number; timeoutMs: number; settleMs: number }) {
       await page.evaluate(() => {
         (window as unknown as MeteredWindow).__meter.measuring = true;
       });
-      if (await waitForFrames(1, FIRST_FRAME_MS)) await waitForFrames(count, timeoutMs);
+      let firstFrames: number[] = [];
+      if (await waitForFrames(1, FIRST_FRAME_MS)) {
+        await waitForFrames(count, timeoutMs);
+        await page.waitForTimeout(settleMs);
+        firstFrames = await page.evaluate(
+          (wanted) => (window as unknown as MeteredWindow).__meter.frames.splice(0).slice(0, wanted),
+          count,
+        );
+        await waitForFrames(count, timeoutMs);
+      }
       const seen = await page.evaluate(() => {
         const { __meter, airportSceneDiagnostics } = window as unknown as MeteredWindow;
         const built = performance.getEntriesByName('build the airport')[0];
@@ -54,7 +65,7 @@ export async function meterPage(page: Page) {
       });
       await session.send('HeapProfiler.collectGarbage');
       const { usedSize } = await session.send('Runtime.getHeapUsage');
-      return { ...seen, heapBytes: usedSize, downloads };
+      return { ...seen, firstFrames, heapBytes: usedSize, downloads };
     },
   };
 }

@@ -41,8 +41,11 @@ export type FrameLayers = {
   culling?: Timed;
   peripheralBuildings?: Timed;
   visualLod?: Timed;
-  distantBlocks?: Timed;
-  distantBatches?: { update(camera: Camera, viewportHeight: number, now: number): void };
+  distantBlocks?: Timed & { stats: { savedDraws: number } };
+  distantBatches?: {
+    update(camera: Camera, viewportHeight: number, now: number): void;
+    stats: { savedCalls: number };
+  };
 };
 
 /** What the frame loop shares with the features that the user works with. */

@@ -1,4 +1,5 @@
 import type { WebGLRenderer } from 'three';
+import type { FrameLayers } from './frame-layers';
 
 /** What the last picture cost. */
 export type SceneDiagnostics = {
@@ -7,6 +8,8 @@ export type SceneDiagnostics = {
   programs: number;
   geometries: number;
   textures: number;
+  /** Draw calls that it would cost besides if far buildings and roads were not drawn together. */
+  savedCalls: { batches: number; blocks: number };
 };
 
 declare global {
@@ -14,12 +17,19 @@ declare global {
 }
 
 /** For measurements from outside, on any device. */
-export function publishSceneDiagnostics({ info }: Pick<WebGLRenderer, 'info'>): void {
+export function publishSceneDiagnostics(
+  { info }: Pick<WebGLRenderer, 'info'>,
+  layers: Pick<FrameLayers, 'distantBatches' | 'distantBlocks'>,
+): void {
   globalThis.airportSceneDiagnostics = () => ({
     calls: info.render.calls,
     triangles: info.render.triangles,
     programs: info.programs?.length ?? 0,
     geometries: info.memory.geometries,
     textures: info.memory.textures,
+    savedCalls: {
+      batches: layers.distantBatches?.stats.savedCalls ?? 0,
+      blocks: layers.distantBlocks?.stats.savedDraws ?? 0,
+    },
   });
 }

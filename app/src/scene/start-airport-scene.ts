@@ -94,7 +94,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   window.addEventListener('pagehide', status.dispose, { once: true });
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
-  publishSceneDiagnostics(stage.renderer);
+  publishSceneDiagnostics(stage.renderer, context.layers);
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
 
