@@ -9,11 +9,12 @@ import { nightStopsBefore } from './night-stops';
 import { chance } from './random';
 import { createGroundBook, createRunwayBook, GRID_S } from './reservations';
 import { createStandBook } from './stand-book';
-import { HOUR, MINUTE, midnightOf, nextDate } from './taipei';
+import { DAY, HOUR, MINUTE, midnightOf, nextDate } from './taipei';
 import { DAY_STARTS, servicesOf } from './timetable';
 import { durationOf } from './track';
 
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
+const QUIET_TIME_S = { from: 10 * HOUR, to: 17 * HOUR, before: 4 * HOUR };
 const TAXI_IN_S = 7 * MINUTE;
 const QUICK_BOARDING_S = 12 * MINUTE; // of a late flight
 const LATE_OUT_S = 20 * MINUTE; // a stand is given away again this long after the next departure
@@ -179,4 +180,9 @@ export function planDay(date: string): Flight[] {
   }
 }
 
-const standTimeBefore = ({ service }: Leg): number => AT_STAND_BEFORE_S[service.kind];
+/** Between the waves of the morning and the evening there is room to wait at a gate. */
+function standTimeBefore({ before, service: { kind, departs } }: Leg): number {
+  const clock = (departs + 8 * HOUR) % DAY;
+  const isQuiet = kind === 'international' && !before && clock > QUIET_TIME_S.from && clock < QUIET_TIME_S.to;
+  return isQuiet ? QUIET_TIME_S.before : AT_STAND_BEFORE_S[kind];
+}

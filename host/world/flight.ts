@@ -39,6 +39,8 @@ export type Flight = {
   end: number;
   /** Since when and until when it is heard at its stands, if that is longer than usual. */
   sendsFrom?: number;
+  /** When it was heard there before, without its crew. */
+  stood?: { from: number; to: number };
   sendsUntil?: number;
   track(): Track;
 };

@@ -73,10 +73,11 @@ export function blocksTheWay(icao: AirportCode, one: Place, other: Place, second
   const key = low * MOST_PLACES + high;
   if (!mayMeet(one, other, key)) return false;
   const airfield = airfieldOf(icao);
-  const ends = { arrival: runwayOptions(airfield, seconds, 'arrival')[0], departure: undefined as never as RunwayEnd };
-  [ends.departure] = runwayOptions(airfield, seconds, 'departure');
-  let known = inTheWay.get(ends.arrival.name);
-  if (!known) inTheWay.set(ends.arrival.name, (known = new Map()));
+  const [arrival] = runwayOptions(airfield, seconds, 'arrival');
+  const [departure] = runwayOptions(airfield, seconds, 'departure');
+  const ends = { arrival, departure };
+  let known = inTheWay.get(arrival.name);
+  if (!known) inTheWay.set(arrival.name, (known = new Map()));
   let blocks = known.get(key);
   if (blocks === undefined) {
     const stops = (parked: Place, moving: Place) =>

@@ -30,8 +30,12 @@ export function listenTo(legs: readonly Leg[], date: string, tonight: ReadonlyMa
     const { arrival, departure } = flight ?? {};
     if (!flight || chance(seed, 41) < SOON_OFF_SHARE) continue;
     const isFree = ({ airport, stand }: AirportCall) => leavesLaneFree(airport, { stand, performance });
-    if (departure && wait && !wait.isTight && !isOnBoard(departure) && isFree(departure))
-      flight.sendsFrom = Math.min(wait.from + POWER_AFTER_S, flight.start - SEEN_PARKED_S.beforePushback);
+    if (departure && wait && !wait.isTight && isFree(departure)) {
+      const from = wait.from + POWER_AFTER_S;
+      const to = flight.start - QUIET_BEFORE_NEXT_S;
+      if (!isOnBoard(departure)) flight.sendsFrom = Math.min(from, flight.start - SEEN_PARKED_S.beforePushback);
+      else if (from < to) flight.stood = { from, to };
+    }
     if (!arrival || stay?.isTight || !isFree(arrival)) continue;
     const quiet = isOnBoard(arrival) ? QUIET_BEFORE_NEXT_S : SEEN_PARKED_S.beforePushback + MINUTE / 2;
     const pushback = nextPushback(leg, arrival, date, tonight);

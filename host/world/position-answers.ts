@@ -7,7 +7,7 @@ import { DEMONSTRATION } from './labels';
 import { overflightsAround } from './overflights';
 import { AIRLINES } from './places';
 import { apart, latitudeOf, longitudeOf } from './region';
-import { type Fix, fixesBefore, type Transponder, transponderOf } from './reports';
+import { type Fix, fixesBefore, idleTransponderOf, type Transponder, transponderOf } from './reports';
 import { SEEN_PARKED_S } from './reservations';
 import { displayRow } from './schedule-answers';
 import { dateAt, MINUTE } from './taipei';
@@ -38,7 +38,11 @@ function heardAt(now: number): Heard[] {
     const fixes = recent.length ? recent : fixesBefore(transponder, now, LOST_S);
     if (fixes.length) heard.push({ transponder, fixes });
   };
-  for (const flight of flightsAround(now)) if (!flight.cancelled) add(transponderOf(flight));
+  for (const flight of flightsAround(now)) {
+    if (flight.cancelled) continue;
+    const isIdle = flight.stood && now < flight.stood.to + LOST_S;
+    add(isIdle ? idleTransponderOf(flight)! : transponderOf(flight));
+  }
   for (const transponder of overflightsAround(now)) add(transponder);
   return heard;
 }
@@ -151,7 +155,8 @@ function observation(icao: AirportCode, { transponder, fixes }: Heard, now: numb
 }
 
 /** The flight that an aircraft flies or has just flown. Left alone, it sends its registration for a call sign. */
-function flightNow({ flight }: Transponder, now: number): Flight | undefined {
+function flightNow({ flight, isIdle }: Transponder, now: number): Flight | undefined {
+  if (isIdle) return undefined;
   if (!flight || now < flight.end + SEEN_PARKED_S.afterArrival) return flight;
   // after midnight its code means another flight
   return now < flight.end + CREW_LEAVES_S && dateAt(now) === dateAt(flight.end) ? flight : undefined;

@@ -21,6 +21,8 @@ export type Transponder = {
   takeOff: number;
   landing: number;
   flight?: Flight;
+  /** Nobody has told it yet which flight it will be. */
+  isIdle?: boolean;
 };
 
 /** One position as a receiver got it. */
@@ -54,6 +56,10 @@ const BACKUP_SHARE = { aircraft: 0.08, block: 0.001 };
 const OUTLIER = { share: 0.0015, awayM: 9000 };
 
 const transponders = new WeakMap<Flight, Transponder>();
+
+/** An aircraft at its stand, long before its flight. */
+export const idleTransponderOf = (flight: Flight): Transponder | undefined =>
+  flight.stood && { ...transponderOf(flight), ...flight.stood, isIdle: true };
 
 /** A flight's transponder is on from shortly before the pushback until some time after it has parked. */
 export function transponderOf(flight: Flight): Transponder {

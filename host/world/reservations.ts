@@ -8,7 +8,7 @@ const TURN_ROUND_S = 300; // between traffic one way and the other way on a runw
 export const GRID_S = 3; // all moves start on this grid, so that their places can be compared
 const FAR_APART_M = 150;
 const MARGIN_MOVING = { alongM: 14, asideM: 4 };
-const MARGIN_PARKED = { alongM: 4.6, asideM: 4.6 };
+const MARGIN_PARKED = { alongM: 5.5, asideM: 5.5 };
 
 type RunwayUse = { from: number; to: number; name: string };
 

@@ -12,6 +12,7 @@ const STEP_S = 0.1;
 const FRAMES_PER_LOOK = 20;
 /** From one frame to the next, also where a model takes an aircraft over or gives it back. */
 const LARGEST_CHANGE_MS = 6;
+const SILENT_S = 40; // whoever has flown out of reach is carried on for some seconds, and then stops
 
 /** Everything that is drawn on the ground, reported or put there by the board; what only fades away doesn't count. */
 function onGround({ flights, parked }: TrafficLayer) {
@@ -51,13 +52,14 @@ test.each(['RCTP', 'RCSS', 'RCKH'])(
     const faults = new Set<string>();
     let frames = 0;
     await play(PLAYED_S, STEP_S, (time) => {
-      for (const { id, object, renderState, label } of layer.flights.values()) {
+      for (const { id, object, renderState, label, observed_at } of layer.flights.values()) {
         const before = object.visible ? last.get(id) : undefined;
         const most = 1 + (2 * STEP_S * (renderState?.speed ?? 0)) / 3.6;
         const step = before ? before.distanceTo(object.position) : Number.NaN;
         if (step > most) faults.add(`${label.textContent} jumps after ${Math.round(time)} s`);
         const speed = step / STEP_S;
-        if (Math.abs(speed - speeds.get(id)!) > LARGEST_CHANGE_MS) {
+        const isHeard = START + time - observed_at < SILENT_S;
+        if (isHeard && Math.abs(speed - speeds.get(id)!) > LARGEST_CHANGE_MS) {
           faults.add(`${label.textContent} changes its speed at once after ${Math.round(time)} s`);
         }
         speeds.set(id, speed);
