@@ -16,6 +16,8 @@ import { createPairIndex } from './pair-index';
 export type MergeOptions = {
   /** Corners in the same cell become one, metres. */
   cell?: number;
+  /** Corners in one cell become one even where they differ in direction or colour. */
+  byPlace?: boolean;
   /** Left out with everything that they hold. */
   exclude?: ReadonlySet<Object3D>;
   only?: (mesh: Mesh) => boolean;
@@ -40,9 +42,9 @@ export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): 
 /** The same in steps of well under a millisecond, between which the object may move or go. */
 export function* mergeInSteps(
   root: Object3D,
-  { cell = 0.2, exclude = new Set(), only = () => true }: MergeOptions = {},
+  { cell = 0.2, byPlace = false, exclude = new Set(), only = () => true }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {
-  const target = createTarget(cell);
+  const target = createTarget(cell, byPlace);
   let triangles = 0;
   for (const source of sourcesOf(root, exclude, only)) {
     const { index, drawRange, attributes } = source.mesh.geometry;
@@ -86,7 +88,7 @@ function materialAt({ material, geometry: { groups } }: Mesh, corner: number): M
   return material[0];
 }
 
-function createTarget(cell: number) {
+function createTarget(cell: number, byPlace: boolean) {
   const positions: number[] = [];
   const normals: number[] = [];
   const colours: number[] = [];
@@ -121,7 +123,7 @@ function createTarget(cell: number) {
       const direction = (halves(normal.x) * 5 + halves(normal.y)) * 5 + halves(normal.z);
       const look = ((direction * 25 + shade(r)) * 25 + shade(g)) * 25 + shade(b);
       const next = vertices.size;
-      const vertex = vertices.add(place, look);
+      const vertex = vertices.add(place, byPlace ? 0 : look);
       if (vertex !== next) return vertex;
       positions.push(position.x, position.y, position.z);
       normals.push(normal.x, normal.y, normal.z);

@@ -121,18 +121,20 @@ test('a far aircraft keeps its fin and lamps, and its gear while it is down', ()
   expect((proxy.children[1] as Mesh).geometry).toBe(fin.geometry);
 });
 
-test('the fans of a jet go when they would be no more than a pixel', () => {
+test('a jet of a few pixels has no fans and hardly any triangles', () => {
   const root = new Group();
   const model = buildAircraftModel('A320');
   root.add(model);
-  const { step } = open(root);
+  const { manager, step } = open(root);
   const fans = model.children.find(({ userData }) => userData['runtimeEngineFans'])!;
   const shownAt = (metres: number) => {
     model.position.z = metres;
     step();
-    return fans.visible;
+    return [fans.visible, manager.stats.proxyTriangles];
   };
-  expect([900, 3000, 900].map(shownAt)).toEqual([true, false, true]);
+  const [near, far, back] = [900, 3000, 900].map(shownAt);
+  expect([near[0], far[0], back]).toEqual([true, false, near]);
+  expect(far[1]).toBeLessThan((near[1] as number) / 8);
 });
 
 test('a merged mesh leaves out what cannot be seen, what has shrunk away and what is there twice', () => {

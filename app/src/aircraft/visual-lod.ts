@@ -14,7 +14,7 @@ import {
 import type { RenderProfile } from '../scene/render-profile';
 import { restWhileHidden } from '../scene/resting-matrices';
 import type { GearState } from './gear-motion';
-import { drawCount, mergeInSteps, meshesOf, triangleCount } from './merged-meshes';
+import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './merged-meshes';
 import type { ReverserState } from './reversers';
 
 // ── Who may be simplified ──
@@ -50,8 +50,8 @@ export type VisualLodContext = {
 const NEAR_M = { large: 220, small: 40 };
 const LEAST_PX = { usual: 76, at30: 110 };
 const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
-/** An aircraft smaller than this has fans of about a pixel, which cost as many draws as all the rest of it. */
-const FANS_PX = 30;
+/** On so few pixels a much coarser body will do, and fans, which take as many draws as all the rest, can't be seen. */
+const SPECK_PX = 30;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
@@ -129,6 +129,7 @@ const RESCAN_MS = 500;
 const SLICE_MS = 2;
 const STEERS_RAD = 0.001;
 const CELL = { share: 1 / 160, leastM: 0.06 };
+const SPECK_CELL_SHARE = 1 / 24;
 const LOOK = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
 const LIVE_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
 /** By these a tap finds what a model stands for. */
@@ -139,6 +140,8 @@ type Simplified = {
   proxy: Group;
   material: MeshStandardMaterial;
   body: Mesh;
+  /** The body's own; a speck wears a coarser one. */
+  shape: BufferGeometry;
   fin: Mesh | undefined;
   tail: Mesh | undefined;
   fans: Object3D | undefined;
@@ -225,9 +228,8 @@ export function createVisualLodManager({
       stats.registered++;
       if (entry.simplified) {
         show(entry, entry.simplified);
-        const { fans } = entry.simplified;
-        if (fans)
-          fans.visible = !entry.far || pixelSize(context, viewDistance(context, position), spec.extent) >= FANS_PX;
+        const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
+        coarsen(entry.simplified, spec, entry.far && pixels < SPECK_PX);
       }
       if (entry.far && entry.simplified) count(entry.simplified);
       else stats.near++;
@@ -248,6 +250,11 @@ export function createVisualLodManager({
       simplified.gear = shape && addProxyMesh(object, proxy, shape, simplified.material);
     }
     if (simplified.gear) simplified.gear.visible = gearDown;
+  }
+
+  function coarsen({ body, shape, fans }: Simplified, spec: Required<VisualLodSpec>, speck: boolean): void {
+    body.geometry = (speck && shapes.speckOf(shape, spec)) || shape;
+    if (fans) fans.visible = !speck;
   }
 
   function count({ proxy, fullDraws, fullTriangles }: Simplified): void {
@@ -330,6 +337,7 @@ function simplify(object: Object3D, shape: BufferGeometry): Simplified {
     proxy,
     material,
     body,
+    shape,
     fin,
     tail,
     fans: object.children.find((part) => part.userData['runtimeEngineFans']),
@@ -384,19 +392,28 @@ function createShapes(clock: () => number) {
     } while (clock() < end);
   }
 
+  function start(key: string, root: Object3D, options: MergeOptions): BufferGeometry | null | undefined {
+    job = { key, steps: mergeInSteps(root, options) };
+    work(); // what is visible now is merged
+    return shapes.get(key);
+  }
+
+  const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'speck') => `${kind}|${key}|${part}`;
+
   return {
     work,
-    shapeOf(
-      object: Object3D,
-      { kind, key, extent }: Required<VisualLodSpec>,
-      part: 'body' | 'gear',
-    ): BufferGeometry | null | undefined {
-      const shapeKey = `${kind}|${key}|${part}`;
+    /** The same body for a few pixels. */
+    speckOf(body: BufferGeometry, spec: Required<VisualLodSpec>): BufferGeometry | null | undefined {
+      const shapeKey = keyOf(spec, 'speck');
+      if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
+      const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
+      return start(shapeKey, root, { cell: spec.extent * SPECK_CELL_SHARE, byPlace: true });
+    },
+    shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {
+      const shapeKey = keyOf(spec, part);
       if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
       const options = part === 'body' ? { exclude: partsBesideBody(object) } : { only: isGearOf(object) };
-      job = { key: shapeKey, steps: mergeInSteps(object, { ...options, cell: cellFor(extent) }) };
-      work(); // what is visible now is merged
-      return shapes.get(shapeKey);
+      return start(shapeKey, object, { ...options, cell: cellFor(spec.extent) });
     },
     dispose() {
       for (const shape of shapes.values()) shape?.dispose();
