@@ -26,6 +26,7 @@ import { createScenarioSwitch } from './scenarios';
 import { COUNTRYSIDE } from './terrain';
 
 const RUNWAY_PAINT_Y = 0.32;
+const STRAY_LIGHT = { color: 0xffe2bd, intensity: 0.05 }; // by eye
 const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
 
 /** The whole airport: ground, runways, buildings and gates, in the planned scenario by day. */
@@ -108,6 +109,8 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
       context.night(on);
       buildingSteel.emissive.setHex(0x58707e);
       buildingSteel.emissiveIntensity = on ? 0.035 : 0;
+      mats.white.emissive.setHex(STRAY_LIGHT.color); // walls before the floodlit aprons, and paint
+      mats.white.emissiveIntensity = on ? STRAY_LIGHT.intensity : 0;
       airfieldLights.night(on);
       mats.light.emissiveIntensity = on ? 0.8 : 0.05;
       switchNightGlow(nightMaterials, on);
