@@ -204,7 +204,7 @@ test('aircraft fill the stands at every hour, and stay where they are when one d
   for (let time = START + HOUR / 2; time < START + 24 * HOUR; time += HOUR) {
     const prepared = parkedDepartureRows(scheduleAnswer('RCTP', time, true) as SchedulePayload, time);
     const hour = (time - midnightOf(DATE)) / HOUR;
-    expect(standingAt(time).length + prepared.length, `at ${hour}`).toBeGreaterThan(15);
+    expect(standingAt(time).length + prepared.length, `at ${hour}`).toBeGreaterThan(hour > 5 && hour < 24 ? 24 : 14);
   }
   const before = standingAt(START - 30);
   const after = new Map(standingAt(START + 30).map((aircraft) => [aircraft.id, aircraft]));
