@@ -52,6 +52,8 @@ const LEAST_PX = { usual: 76, at30: 110 };
 const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
 /** On so few pixels a much coarser body will do, and fans, which take as many draws as all the rest, can't be seen. */
 const SPECK_PX = 30;
+/** Of something so small nobody can see whether its wheels are out. */
+const GEAR_PX = 12;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
@@ -229,7 +231,7 @@ export function createVisualLodManager({
       if (entry.simplified) {
         show(entry, entry.simplified);
         const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
-        coarsen(entry.simplified, spec, entry.far && pixels < SPECK_PX);
+        coarsen(entry.simplified, spec, entry.far ? pixels : Infinity);
       }
       if (entry.far && entry.simplified) count(entry.simplified);
       else stats.near++;
@@ -252,9 +254,16 @@ export function createVisualLodManager({
     if (simplified.gear) simplified.gear.visible = gearDown;
   }
 
-  function coarsen({ body, shape, fans }: Simplified, spec: Required<VisualLodSpec>, speck: boolean): void {
-    body.geometry = (speck && shapes.speckOf(shape, spec)) || shape;
-    if (fans) fans.visible = !speck;
+  function coarsen(
+    { body, shape, fans, fin, tail, gear }: Simplified,
+    spec: Required<VisualLodSpec>,
+    pixels: number,
+  ): void {
+    const isSpeck = pixels < SPECK_PX;
+    body.geometry = (isSpeck && shapes.speckOf(shape, spec)) || shape;
+    if (fans) fans.visible = !isSpeck;
+    if (fin && tail) tail.material = isSpeck && Array.isArray(fin.material) ? fin.material[0]! : fin.material; // one draw, not three
+    if (gear && pixels < GEAR_PX) gear.visible = false;
   }
 
   function count({ proxy, fullDraws, fullTriangles }: Simplified): void {

@@ -25,6 +25,7 @@ import {
   type PlanPoint,
   type Polyline,
 } from '../../scene/blocks/surface-geometry';
+import type { DistanceFlags } from '../../scene/distance-culling';
 import type { SceneProgress } from '../../scene/load-status';
 import type { GroundHeight } from '../../scene/scene-model';
 import { mergeAndRelease } from './build-operations';
@@ -49,7 +50,7 @@ export type SurroundingRoadOptions = {
 
 const SAMPLE_M = 12;
 const TILE_M = 1200;
-const DASH = { fromRoadWidthM: 10, fromIntervalM: 6, length: 5, width: 0.16, raise: 0.025 };
+const DASH = { fromRoadWidthM: 10, fromIntervalM: 6, length: 5, width: 0.16, raise: 0.025, seenM: 1500 };
 const PIER = { width: 1.4, first: 2, every: 4, lowest: 0.1, deck: 0.3 };
 const JOINT_SIDES = 8;
 const ROADS_PER_STEP = 16;
@@ -116,7 +117,7 @@ export function* buildSurroundingRoadSteps(
   let merged = 0;
   for (const [key, tile] of tiles) {
     addMerged(group, tile.pavement, pavement, `Surrounding road tile ${key}`);
-    addMerged(group, tile.paint, markings, `Surrounding road markings ${key}`);
+    addMerged(group, tile.paint, markings, `Surrounding road markings ${key}`, DASH.seenM);
     flushBridgeRailings(group, tile, key);
     if (++merged % TILES_PER_STEP === 0) yield progress('整理道路模型', merged, tiles.size);
   }
@@ -199,12 +200,18 @@ function jointDisc({ point: [x, z], height, width }: RoadEnd): BufferGeometry {
   return disc;
 }
 
-function addMerged(group: Group, parts: BufferGeometry[], material: MeshStandardMaterial, name: string): void {
+function addMerged(
+  group: Group,
+  parts: BufferGeometry[],
+  material: MeshStandardMaterial,
+  name: string,
+  seenWithin?: number,
+): void {
   if (parts.length === 0) return;
   const mesh = new Mesh(mergeAndRelease(parts), material);
   mesh.name = name;
   mesh.receiveShadow = true;
-  mesh.userData['closeContextRoad'] = true;
+  Object.assign(mesh.userData, { closeContextRoad: true, ...(seenWithin && { seenWithin }) } satisfies DistanceFlags);
   group.add(mesh);
 }
 
