@@ -9,8 +9,8 @@ it('keeps what stands still where it stood, and places what is added later', () 
   building.add(wall);
   holdStill(building);
   const shell = new Object3D();
-  shell.position.x = 2;
   wall.add(shell);
+  shell.position.x = 2;
   building.updateMatrixWorld();
   expect(new Vector3().setFromMatrixPosition(wall.matrixWorld).x).toBe(5);
   expect(new Vector3().setFromMatrixPosition(shell.matrixWorld).x).toBe(7);

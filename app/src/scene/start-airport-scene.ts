@@ -133,8 +133,8 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   layers.environment?.update(0);
   controls.update();
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain });
-  const { terrain, airfield, roads, buildings } = model.groups; // only the gates have parts that move
-  for (const group of [terrain, airfield, roads, buildings]) holdStill(group);
+  const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
+  for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
   drawGlassOnce(scene);
   if (renderer.compileAsync) {
     await withTimeout(renderer.compileAsync(scene, camera), {
