@@ -33,6 +33,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   };
   const aircraftGroup = new Group();
   aircraftGroup.name = 'Observed ADS-B aircraft';
+  aircraftGroup.matrixAutoUpdate = false;
   scene.add(model.root, aircraftGroup);
   model.groups.aircraft = aircraftGroup;
 
