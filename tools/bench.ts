@@ -63,6 +63,7 @@ try {
   });
   const downloads = measured.downloads.toSorted((left, right) => right.bytes - left.bytes);
   const airport = AIRPORT_CODES.find((icao) => icao === name);
+  await close(); // a page that goes on drawing would hold up what is measured here
   const ground = airport && measureGround(airport);
   const report = {
     page: name,
