@@ -101,7 +101,7 @@ test('positions are asked for every 15 s while somebody sees them, and an answer
   const warn = vi.spyOn(console, 'warn');
   const { asked, navigation, server } = await open((icao) => positions(icao, { aircraft: [landing()] }));
   await pass(45);
-  expect(asked.map(([at]) => at)).toEqual([15, 30, 45]);
+  expect(asked.map(([at]) => at)).toEqual([0, 15, 30, 45]);
   server.answer = () => positions('RCSS');
   await pass(15);
   expect(document.querySelector('.app-runway-card')!.textContent).toContain('CI 101');

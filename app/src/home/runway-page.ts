@@ -261,7 +261,7 @@ export function bindRunwaysPage(
       selectAirport(state?.airport, state?.selected, { moveBoard: codes.includes(board.value) });
   }
   picker.value = airport;
-  render();
+  renderAndRefresh(); // the page may have opened on the flights already
 }
 
 async function readPositions(icao: string, signal: AbortSignal): Promise<Record<string, unknown>> {
