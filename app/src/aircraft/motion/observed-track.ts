@@ -391,7 +391,9 @@ function startJoin(
     return;
   }
   const drift: ScenePoint = [0, 0, 0];
-  const before = velocity && smoothedPose(track, time - JOIN.measuredS, bearing, earlier);
+  // before its first report an aircraft stood where that saw it: there is no speed to go on with
+  const hasMoved = track.motionTime! - JOIN.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
+  const before = velocity && hasMoved && smoothedPose(track, time - JOIN.measuredS, bearing, earlier);
   if (before) {
     for (let axis = 0; axis < 3; axis += 1) {
       drift[axis] = velocity[axis] - (pose.position[axis] - before.position[axis]) / JOIN.measuredS;
