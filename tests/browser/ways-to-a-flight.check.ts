@@ -6,8 +6,8 @@ export const name = 'Bar, aircraft, list, search and label open the same card, a
 const SIZE = { width: 740, height: 560 };
 /** Several aircraft are on their way to the runways, and slowly enough for a slow machine. */
 const CLOCK = { hour: 12.9, speed: 0.25 };
-/** Pixels from a label down to its aircraft, as near as it can be said; there is nothing else to hit in the sky. */
-const BELOW_LABEL = [140, 130, 150, 120, 160];
+/** Shares of the height at which the followed aircraft is, below its label; there is nothing else to hit in the sky. */
+const NEAR_MIDDLE = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('RCTP', { size: SIZE, clock: CLOCK });
@@ -33,9 +33,9 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await picture(page, 'flight-card');
   await closeCard();
 
-  for (const below of BELOW_LABEL) {
-    const { x, y, width } = (await label.boundingBox())!;
-    await page.mouse.click(x + width / 2, y + below);
+  for (const share of NEAR_MIDDLE) {
+    const { x, width } = (await label.boundingBox())!;
+    await page.mouse.click(x + width / 2, share * SIZE.height);
     if (await page.locator('.app-map-detail-shell').isVisible()) break;
   }
   await expectCard('the aircraft itself');
@@ -52,6 +52,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await expectCard('a search result');
   await closeCard();
 
+  for (let step = 0; step < 3; step += 1) await page.click('#zoom-out'); // from nearby it would stand under the clock
+  await cameraArrives(page);
   await label.click({ force: true }); // it never stands quite still
   await expectCard('a label');
 
