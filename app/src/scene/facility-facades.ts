@@ -202,8 +202,8 @@ function registerFacilityBlock(
       for (const mesh of hidden) mesh.visible = !geometry;
       if (!geometry) hidden.length = 0;
       if (shell) shell.visible = geometry !== null;
-      looks?.near.refresh();
-      looks?.far.refresh();
+      looks?.near.refreshSoon();
+      looks?.far.refreshSoon();
     },
   });
 }

@@ -67,7 +67,18 @@ export function createDrawnTogether(parent: Object3D, name: string) {
     drawn!.visible = used > 0;
   }
 
-  return { add, refresh };
+  let isQueued = false;
+  /** Once for all that changes in this frame: zooming out turns a hundred houses at a time. */
+  function refreshSoon(): void {
+    if (isQueued) return;
+    isQueued = true;
+    queueMicrotask(() => {
+      isQueued = false;
+      refresh();
+    });
+  }
+
+  return { add, refresh, refreshSoon };
 }
 
 /** Only geometries of one layout can be merged; builders make them with and without an index or texture places. */
