@@ -39,12 +39,17 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
   const waiting = new Map<string, Leg[]>();
   const legs: Leg[] = [];
   const timeOf = (service: Service) => (isTaiwan(service.from) ? service.departs : service.arrives);
+  const onward = throughFlights(services);
+  const stopping = new Map<Service, Leg>();
   for (const service of services) {
     const from = airportOf(service.from);
     const to = airportOf(service.to);
-    const type = typeFor(service, date, (wanted) =>
-      [from, to].every((airport) => !airport || fits(airport, service, wanted)),
-    );
+    const goesOn = onward.get(service);
+    const type =
+      stopping.get(service)?.aircraft.type ??
+      typeFor(longerOf(service, goesOn), date, (wanted) =>
+        [from, to].every((airport) => !airport || fits(airport, service, wanted)),
+      );
     const performance = performanceOf(type);
     const seed = legSeed(date, service);
     const leg: Leg = {
@@ -55,20 +60,15 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
       ...(from && { from }),
       ...(to && { to }),
     };
-    if (isTaiwan(service.from)) {
-      const pool = waiting.get(`${service.from} ${service.airline} ${type}`) ?? [];
-      const index = pool.findIndex(
-        (other) => other.service.arrives + turnaroundOf(leg) <= service.departs + 5 * MINUTE,
-      );
-      if (index >= 0) {
-        const [before] = pool.splice(index, 1);
-        leg.before = before;
-        before.next = leg;
-      }
+    const before = stopping.get(service) ?? takeWaiting(leg, waiting.get(`${service.from} ${service.airline} ${type}`));
+    if (before) {
+      leg.before = before;
+      before.next = leg;
     }
     leg.aircraft = leg.before?.aircraft ?? newAircraft(service.airline, type);
     legs.push(leg);
-    if (isTaiwan(service.to)) {
+    if (goesOn) stopping.set(goesOn, leg);
+    else if (isTaiwan(service.to)) {
       const key = `${service.to} ${service.airline} ${type}`;
       const pool = waiting.get(key);
       if (pool) pool.push(leg);
@@ -76,6 +76,29 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
     }
   }
   return legs.sort((left, right) => timeOf(left.service) - timeOf(right.service));
+}
+
+/** Flights that stop in Taiwan and go on under their number: the way out for each way in. One aircraft flies both. */
+function throughFlights(services: readonly Service[]): Map<Service, Service> {
+  const inbound = new Map<string, Service>();
+  const onward = new Map<Service, Service>();
+  for (const service of services) {
+    const came = inbound.get(service.code);
+    if (came?.to === service.from) onward.set(came, service);
+    if (!isTaiwan(service.from)) inbound.set(service.code, service);
+  }
+  return onward;
+}
+
+const longerOf = (one: Service, other = one): Service =>
+  other.arrives - other.departs > one.arrives - one.departs ? other : one;
+
+/** The first of the aircraft waiting at its airport that has come in time for a leg. */
+function takeWaiting(leg: Leg, pool: Leg[] = []): Leg | undefined {
+  const index = pool.findIndex(
+    ({ service }) => service.arrives + turnaroundOf(leg) <= leg.service.departs + 5 * MINUTE,
+  );
+  return index < 0 ? undefined : pool.splice(index, 1)[0];
 }
 
 /** What luck a service has on a traffic day. */

@@ -11,7 +11,7 @@ import type { AirportCode } from '../../app/src/scene/capabilities';
 import { AIRPORTS, airfieldOf } from './airfield';
 import type { Flight } from './flight';
 import { distanceToPiece } from './ground-ways';
-import { sceneAnswer } from './position-answers';
+import { islandAnswer, sceneAnswer } from './position-answers';
 import { apart, moved, type RegionPoint } from './region';
 import { fixesBefore, transponderOf } from './reports';
 import { scheduleAnswer } from './schedule-answers';
@@ -211,6 +211,24 @@ test('aircraft fill the stands at every hour, and stay where they are when one d
   expect(before.length).toBeGreaterThan(10);
   const gone = before.filter(({ id, position }) => after.get(id)?.position.join() !== position.join());
   expect(gone.length).toBeLessThan(3); // a receiver may miss one
+});
+
+// On this Sunday several flights stop at Taoyuan and go on under their number, one of them after a late arrival.
+test.each([DATE, '2026-12-27'])('%s: no flight and no aircraft is heard in two places', (date) => {
+  const faults = new Set<string>();
+  for (let hour = 0; hour < 24; hour += 0.05) {
+    const time = midnightOf(date) + hour * HOUR;
+    const heard = [islandAnswer(time), ...AIRPORTS.map((icao) => sceneAnswer(icao, time))].map(
+      ({ aircraft }) => aircraft,
+    );
+    const addresses = new Map<string, string>();
+    for (const { id, callsign } of heard.flat()) {
+      if (callsign && (addresses.get(callsign) ?? id) !== id) faults.add(`${callsign} at ${hour.toFixed(2)}`);
+      addresses.set(callsign, id);
+    }
+    for (const list of heard) expect(new Set(list.map(({ id }) => id)).size).toBe(list.length);
+  }
+  expect([...faults]).toEqual([]);
 });
 
 test('a board tells each flight in the order in which it happens, and only what has happened', () => {

@@ -70,6 +70,7 @@ export function typeFor(service: Service, date: string, fits: (type: string) => 
 }
 
 const KNOWN_AIRCRAFT = readTable('aviation/fleet-taiwan.csv');
+const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
 
 /** Gives out aircraft for one day: known ones first, then made-up marks from the airline's register. */
 export function createFleet(date: string) {
@@ -92,10 +93,10 @@ export function createFleet(date: string) {
     for (let attempt = 0; ; attempt++) {
       const seed = seedOf(date, airline, type, attempt);
       const address = (block + 0x400 + 2 * Math.floor(chance(seed) * 0x580) + parity).toString(16);
-      if (taken.has(address)) continue;
-      taken.add(address);
-      const number = String(Math.floor(chance(seed, 1) * 1000)).padStart(3, '0');
-      return { address, ...(mark && { registration: mark + number }), type, airline };
+      const registration = mark && mark + String(2 * Math.floor(chance(seed, 1) * 500) + parity).padStart(3, '0');
+      if (taken.has(address) || (mark && (taken.has(registration) || KNOWN_MARKS.has(registration)))) continue;
+      taken.add(address).add(registration);
+      return { address, ...(mark && { registration }), type, airline };
     }
   };
 }

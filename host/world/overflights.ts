@@ -3,6 +3,7 @@ import { chance, pick, seedOf } from './random';
 import { courseBetween, moved, type RegionPoint, toRegion } from './region';
 import type { Transponder } from './reports';
 import { DAY, HOUR, MINUTE } from './taipei';
+import { servicesOf, trafficDateAt } from './timetable';
 import { createTrackWriter, evenly, lengthOf, roundCorners, type Track } from './track';
 
 type Airway = {
@@ -47,6 +48,8 @@ const AIRWAYS: readonly Airway[] = [
 ];
 const LANE_M = 5000;
 const SLOT_S = 5 * MINUTE;
+/** The count is a prime, so a flight number comes round again only after ten hours. */
+const NUMBERS = { first: 100, count: 877, stride: 389 };
 
 /** How busy the airways are through the day, by Taipei hour. */
 const busyAt = (seconds: number): number => {
@@ -69,10 +72,13 @@ export function overflightsAround(now: number): Transponder[] {
       const track = trackOn(airway, points, type, lane, Math.floor(chance(seed, 4) * 4));
       const end = start + track.times[track.times.length - 1];
       if (start > now || end < now - SLOT_S) continue;
+      const number = NUMBERS.first + (((slot * AIRWAYS.length + airway) * NUMBERS.stride) % NUMBERS.count);
+      const callsign = pick(airlines, seed, 5) + number;
+      if (servicesOf(trafficDateAt(start)).some((service) => service.callsign === callsign)) continue;
       found.push({
         // addresses that no flight to Taiwan has
         address: (0x600000 + (seed % 0xfffff)).toString(16),
-        callsign: pick(airlines, seed, 5) + String(100 + Math.floor(chance(seed, 6) * 880)),
+        callsign,
         type,
         start,
         track: () => track,
