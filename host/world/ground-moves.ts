@@ -32,10 +32,12 @@ const PUSH_SPEED = 1.6;
 const UNCOUPLE_S = 55; // engines start, the tug leaves
 const LINE_UP_M = 45; // from the junction until the nose points along the runway
 const TAKE_OFF_ACCELERATION = 2.1;
-const BRAKING = 1.9;
+/** The lowest setting of an airliner's automatic brakes, and a firm one for where the runway is too short for that. */
+const BRAKING = { gentle: 1.25, firm: 1.9 };
+const FREE_ROLL_S = 3; // the nose comes down before the brakes take hold
 const TOUCHDOWN_M = 300; // past the threshold, which a 3° approach crosses at 15 m
 const CORNER_M = 22;
-const HIGH_SPEED_EXIT = { turnDeg: 45, speed: 18 };
+const HIGH_SPEED_EXIT = { turnDeg: 45, speed: TAXI_SPEED };
 const EXIT_SPEED = 8;
 const LATEST_ENTRY_M = 450; // a take-off may begin this far into the runway
 const CLEAR_OF_RUNWAY_M = 75;
@@ -109,7 +111,12 @@ export function departureMove(
 }
 
 /** From touchdown to the stand, by the exit that gets there soonest. */
-export function arrivalMove(
+export const arrivalMove = (airfield: Airfield, stand: Stand, end: RunwayEnd, performance: Performance) =>
+  landWith(BRAKING.gentle, airfield, stand, end, performance) ??
+  landWith(BRAKING.firm, airfield, stand, end, performance);
+
+function landWith(
+  braking: number,
   { taxiways, elevation }: Airfield,
   stand: Stand,
   end: RunwayEnd,
@@ -132,7 +139,7 @@ export function arrivalMove(
   let tried = 0;
   for (const { point, along } of exits) {
     const free = along - touchdownAlong;
-    const reached = Math.sqrt(Math.max(0, touchdownSpeed ** 2 - 2 * BRAKING * free));
+    const reached = Math.sqrt(Math.max(0, touchdownSpeed ** 2 - 2 * braking * (free - FREE_ROLL_S * touchdownSpeed)));
     if (free < 600 || reached > HIGH_SPEED_EXIT.speed || tried > 4) continue;
     const route = remembered(stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, finish));
     if (!route) continue;
@@ -153,7 +160,7 @@ export function arrivalMove(
   const roll = drive([touchdown, beforeExit], {
     height: elevation,
     limit: touchdownSpeed,
-    acceleration: BRAKING,
+    acceleration: braking,
     step: 40,
     startSpeed: touchdownSpeed,
     endSpeed: speed,

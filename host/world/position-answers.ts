@@ -109,11 +109,10 @@ export function sceneAnswer(icao: AirportCode, now: number) {
 
 function nearAirport(icao: AirportCode, now: number): Heard[] {
   const { origin } = airfieldOf(icao);
-  return heardAt(now).filter(
-    ({ fixes: [latest] }) =>
-      apart(latest.point, origin) < (latest.onGround ? FIELD_REACH_M : SCENE_REACH_M) &&
-      latest.height < SCENE_CEILING_M,
-  );
+  return heardAt(now).filter(({ fixes }) => {
+    const { point, onGround, height } = fixes.find(({ wrong }) => !wrong) ?? fixes[0];
+    return apart(point, origin) < (onGround ? FIELD_REACH_M : SCENE_REACH_M) && height < SCENE_CEILING_M;
+  });
 }
 
 function scenePosition(icao: AirportCode, fix: Fix): [number, number, number] {

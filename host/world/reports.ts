@@ -49,11 +49,13 @@ const SLOT_S = 8; // one fix in each, 5 to 11 s after the one before
 const FOOT_M = 0.3048;
 const OFFSET_M = 0.8; // error that an aircraft's receiver keeps, at most
 const JITTER_M = 0.6; // and one that comes and goes while it moves
-const BLOCK_S = 4 * MINUTE; // silences and changes of source are drawn for such spans
-const SILENT_SHARE = { ground: 0.12, air: 0.02 };
+const BLOCK_S = 4 * MINUTE; // silences are drawn for such spans
+const SILENT_SHARE = { ground: 0.12, low: 0.02 };
+const LOW_S = { afterTakeOff: 15, beforeLanding: 45 }; // any higher, no building hides an aircraft
 const SILENCE_S = 30;
-const BACKUP_SHARE = { aircraft: 0.08, block: 0.001 };
-const OUTLIER = { share: 0.0015, awayM: 9000 };
+// An aircraft keeps its source: pages never join the reports of two, so a change would stop it in mid-air.
+const BACKUP_SHARE = 0.08;
+const OUTLIER = { share: 0.003, awayM: 9000 }; // of every other fix: two in a row would confirm each other
 
 const transponders = new WeakMap<Flight, Transponder>();
 
@@ -114,19 +116,20 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
   const silentFrom = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - SILENCE_S);
-  const silent = chance(blockSeed, 2) < (onGround ? SILENT_SHARE.ground : SILENT_SHARE.air);
+  const isLow = at < transponder.takeOff + LOW_S.afterTakeOff || at > transponder.landing - LOW_S.beforeLanding;
+  const silent = isLow && chance(blockSeed, 2) < (onGround ? SILENT_SHARE.ground : SILENT_SHARE.low);
   if (silent && at > silentFrom && at < silentFrom + SILENCE_S) return undefined;
 
   const track = transponder.track();
   poseAt(track, at - transponder.start, pose);
   if (at < transponder.start || at - transponder.start > durationOf(track)) pose.speed = 0;
   if (!isCovered([pose.east, pose.north])) return undefined;
-  const wrong = !onGround && chance(seed, slot + 31) < OUTLIER.share;
+  const wrong = !onGround && slot % 2 === 0 && chance(seed, slot + 31) < OUTLIER.share;
   const off = wrong ? OUTLIER.awayM : 0;
   const moving = pose.speed > 1;
   const error = (axis: number) =>
     (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0) + off;
-  const isBackup = chance(seed, 12) < BACKUP_SHARE.aircraft || chance(blockSeed, 3) < BACKUP_SHARE.block;
+  const isBackup = chance(seed, 12) < BACKUP_SHARE;
   return {
     at,
     point: [pose.east + error(7), pose.north + error(8)],
