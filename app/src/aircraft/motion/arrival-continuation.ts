@@ -2,6 +2,7 @@ import { MathUtils, type Object3D } from 'three';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/scene-data';
 import { createMovingFootprint, type Footprint } from '../footprints';
+import { footprintsTouch } from '../ground-obstacles';
 import { aircraftFootprintOf } from '../model-placement';
 import { aircraftProfileFor } from '../profiles';
 import type { StandFit } from '../stand-placement';
@@ -9,7 +10,7 @@ import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y } fro
 import { clearArrivalPlan, isGoAroundActive } from './go-around';
 import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft, StandRoute } from './ground-planner';
 import { rememberLastPosition } from './last-position-ghost';
-import { isNumber, KMH_PER_MS, yawOfCourse } from './motion-units';
+import { isNumber, KMH_PER_MS, steer, yawOfCourse } from './motion-units';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from './render-clock';
 import { gateOf, isAmbiguous, isCancelled, scheduledArrivalOf } from './scheduled-arrival';
@@ -82,6 +83,7 @@ const STEP_S = 0.1;
 const RESERVED_EVERY_S = 1;
 
 const ROLLS_KMH = 12;
+const TURN_PER_S = 0.6; // rad; more than any bend of a way asks for
 const MOST_FITS = 16;
 const MOVED_ON_M = 0.25;
 const EXIT_M = 70;
@@ -239,6 +241,10 @@ export function createArrivalContinuation({
       : standEstimated
         ? visibleOthers(aircraft, everyone, true)
         : [];
+    // In the way of a reported aircraft that follows it, the model could only stop dead.
+    const { object } = aircraft as Other;
+    const here = object && aircraftFootprintOf(object, modelFor(aircraft));
+    if (here && occupied.some((other) => footprintsTouch(here, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
     const start = isOld ? reportedStart(history[history.length - 1]) : drawnStart(aircraft, pose);
     const expires = now + PLAN_LIVES_S.moving;
@@ -384,6 +390,10 @@ export function createArrivalContinuation({
       plan.reservedAt = undefined;
     }
     writePose(plan, step, flying, pose, time);
+    // Its way may begin at an angle to the nose that was drawn.
+    const { renderState: drawn } = aircraft;
+    if (drawn?.ground && drawn.yaw !== null)
+      modelled.yaw = steer(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
     if (!occupancy) return modelled;
 
     // The place is known to be taken; to say so again costs a test against everybody.

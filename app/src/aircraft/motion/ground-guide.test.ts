@@ -4,7 +4,7 @@ import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from './aircra
 import { EASTWARD_BEARING, observed, report } from './flight-reports.fixture';
 import { blendGroundObservation, createGroundGuide } from './ground-guide';
 import type { ObservedAircraft, PositionReport } from './observed-aircraft';
-import { observedMotionPose } from './observed-track';
+import { appendObservation, observedMotionPose } from './observed-track';
 
 // A taxiway along z = 300 with another one that ends on it at x = 200, a far parallel, and a runway along z = 0.
 const taxiway = (id: string, ...points: PlanPoint[]) => ({ id, points, width: 23 });
@@ -97,13 +97,63 @@ test('an aircraft that was silent for long goes on from where it was left', () =
   expect(last(drawn).position[0]).toBeGreaterThan(380);
 });
 
-test('an aircraft that rolled past its turn-off brakes before it turns', () => {
-  const reports = [onGround(0, [200, 380], 36), onGround(10, [200, 480], 36)];
+test('a silent aircraft waits where it could turn off, and then takes the way that its reports show', () => {
+  const aircraft = observed([onGround(0, [20, 300], 36), onGround(10, [120, 300], 36)]);
+  const guide = createGroundGuide(DATA);
+  const silent = play(aircraft, 0, 30, guide);
+  expect(last(silent).position[0]).toBeCloseTo(200, -1);
+  expect(last(silent).speed).toBeLessThan(1);
+
+  const south = { heading: 180, track: 180 };
+  for (const next of [onGround(45, [200, 480], 30, south), onGround(55, [200, 560], 30, south)]) {
+    appendObservation(aircraft, next);
+  }
+  const drawn = [...silent, ...play(aircraft, 30.1, 55, guide)];
+  expect(topSpeed(drawn)).toBeLessThan(20);
+  expect(Math.max(...drawn.map(({ position: [x] }) => x))).toBeLessThan(208);
+  expect(last(drawn).position[2]).toBeGreaterThan(530);
+});
+
+test('an aircraft waits behind one that has fallen silent in front of it', () => {
+  const guide = createGroundGuide(DATA);
+  const leader = observed([onGround(0, [300, 300], 36), onGround(10, [400, 300], 36)]);
+  const follower = observed([0, 10, 20, 30, 40].map((at) => onGround(at, [200 + at * 10, 300], 36)));
+  const others = [leader, follower];
+  for (let time = 0.1; time < 39; time += 0.1) {
+    for (const aircraft of others) {
+      const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING);
+      aircraft.renderState = copyPose(guide.update(aircraft, pose, { time, dt: 0.1, others })!);
+    }
+  }
+  const gap = leader.renderState!.position[0] - follower.renderState!.position[0];
+  expect(gap).toBeGreaterThan(45);
+  expect(gap).toBeLessThan(80);
+});
+
+test('an aircraft that falls silent on its way into a stand stops with its nose at the end of the line', () => {
+  const stands = [
+    {
+      points: [
+        [500, 300],
+        [500, 150],
+      ],
+    },
+  ];
+  const north = { heading: 0, track: 0 };
+  const object = { userData: { profile: { length: 40 } } } as ObservedAircraft['object'];
+  const aircraft = observed([onGround(0, [500, 240], 13, north), onGround(10, [500, 204], 13, north)], { object });
+  const drawn = play(aircraft, 0, 30, createGroundGuide({ ...DATA, stands } as never));
+  expect(last(drawn).position[2]).toBeCloseTo(170, 0);
+});
+
+test('an aircraft that was drawn past its turn-off does not turn round: it is drawn anew between its reports', () => {
+  const south = { heading: 180, track: 180 };
+  const reports = [onGround(0, [200, 380], 36, south), onGround(10, [200, 480], 36, south)];
   const renderState = drawnAt(300, { groundGuided: true, speed: 60 });
-  const drawn = play(observed(reports, { renderState }), 0, 3);
-  expect(last(drawn).position[0]).toBeGreaterThan(330);
-  expect(last(drawn).speed).toBeLessThan(45);
-  for (const { yaw } of drawn) expect(yaw).toBeCloseTo(0);
+  for (const { position, yaw } of play(observed(reports, { renderState }), 0.1, 3)) {
+    expect(position[0]).toBeCloseTo(200, 0);
+    expect(yaw).toBeCloseTo(-Math.PI / 2);
+  }
 });
 
 test('an aircraft that rolls beside the centre line of a runway is drawn on it, its nose turning by 3° a second', () => {
@@ -114,6 +164,16 @@ test('an aircraft that rolls beside the centre line of a runway is drawn on it, 
   const degrees = drawn.map(({ yaw }) => -(yaw! * 180) / Math.PI);
   expect(degrees[10]! - degrees[20]!).toBeCloseTo(3, 1);
   expect(last(degrees)).toBeCloseTo(0, 1);
+});
+
+test('a late report that shows a landed aircraft slower than predicted draws it back gradually', () => {
+  const aircraft = observed([onGround(0, [500, 0], 216), onGround(10, [1050, 0], 180)]);
+  const guide = createGroundGuide(DATA);
+  const predicted = play(aircraft, 0.1, 20, guide);
+  appendObservation(aircraft, onGround(48, [2100, 0], 25));
+  const drawn = [...predicted, ...play(aircraft, 20.1, 47, guide)];
+  expect(topSpeed(drawn)).toBeLessThan(65);
+  expect(last(drawn).position[0]).toBeCloseTo(2090, -2);
 });
 
 test('on the centre line a nose points along it, though the next report is from the way off the runway', () => {

@@ -2,12 +2,14 @@ import { MathUtils } from 'three';
 import { distanceToSegment, nearestOnSegment } from '../../airports/taoyuan/plan-functions';
 import type { AirportSceneData, PlanPoint } from '../../scene/scene-data';
 import { type AircraftPose, copyPose, createPose } from './aircraft-pose';
-import { createGuideLines, type GuideRoute, type GuideSegment, type Snap } from './guide-lines';
+import type { OtherAircraft } from './ground-planner';
+import { createGuideLines, type Fit, type GuideRoute, type GuideSegment, type WayAhead } from './guide-lines';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
-import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from './motion-units';
+import { isNumber, KMH_PER_MS, steer, wrapAngle, yawOfCourse } from './motion-units';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
 import { taxiTurnRadius } from './path-fillets';
 import { distanceOf, stationAfter } from './route-stations';
+import { courseOf } from './track-filter';
 
 export { blendGroundObservation, type GroundObservationJoin } from './observation-blend';
 
@@ -22,6 +24,10 @@ export type GroundGuideState = {
   leadIn: number;
   /** Metres between the two reports; what lies behind them is only where the aircraft may go on to. */
   covered: number;
+  /** When it begins and ends to cover them: the times of the reports, unless it is ahead of these. */
+  span: readonly [from: number, to: number];
+  /** Metres past the newer report that it may go without another one. */
+  beyond: number;
   time: number;
   distance: number;
   speed: number;
@@ -36,7 +42,7 @@ export type GroundGuide = {
   update(
     aircraft: ObservedAircraft,
     pose: AircraftPose | null,
-    options: { time: number; dt?: number; lost?: boolean },
+    options: { time: number; dt?: number; lost?: boolean; others?: OtherAircraft },
   ): AircraftPose | null;
 };
 
@@ -56,24 +62,29 @@ const ROLL = {
   turnPerS: MathUtils.degToRad(3),
 };
 const SAME_PLACE_M = 0.01;
+const SAME_STAND_M = 2; // what receivers are off
 const OFF_ROUTE_M = 8;
 const ASIDE_M = 35; // near enough to move over without a line, as between stands
 const MISSED_M = 60; // so far back the way may have branched off
+const OVERRUN_M = 100;
+const FORK = { fitsWithinM: 2, partedAfterM: 60 };
+/** Who is this near to the line ahead, and points the same way, taxies in front. */
+const QUEUE = { asideM: 15, cosine: 0.7, gapM: 10, usualLengthM: 45, silentS: 30 };
+const NOBODY: OtherAircraft = [];
 const ROLLS_MS = 2;
-const FAST_MS = 10; // still on its landing roll
 const SILENT_M = 250; // what taxiing aircraft cover in half a minute
 const LONGEST_PREDICTION_S = 16;
 const LONGEST_SPAN_S = 0.5;
 const LONGEST_FRAME_S = 0.1;
 const SLICE_S = 0.05;
-const FASTEST_MS = { runway: 90, taxi: 18 };
+const FASTEST_MS = { runway: 90, taxi: 18, backwards: 3 };
 const CURVE = { aheadM: 10, fromRad: 0.02, speedPerTurn: 2.2 };
 const CATCH_UP_PER_S = 0.35;
-const ACCELERATION_MS2 = { up: 1.2, down: 2 };
+const ACCELERATION_MS2 = { up: 1.2, down: 2, planned: 1 };
 const REVERSING = { facing: -0.6, belowKmh: 12 };
 const STOPPED_MS = 0.1;
 const TRY_AGAIN_S = 1;
-const GIVE_UP_S = 30;
+const GIVE_UP_S = 30; // so long an aircraft that is ahead waits for its reports to come by
 // Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
 const SIDEWAYS_PER_M = 0.12;
 const TURN_PER_S = 0.5; // rad
@@ -82,8 +93,9 @@ const TURN = { perM: 0.12, standing: 0.01 };
 
 /** How an aircraft that is drawn elsewhere comes to its place on the runway. Render time, seconds, metres, m/s. */
 type RollJoin = {
-  /** The frame drawn last. */
+  /** The frame drawn last, and the time of the report that it led to. */
   time: number;
+  stamp: number;
   at: number;
   away: PlanPoint;
   drift: PlanPoint;
@@ -92,10 +104,11 @@ type RollJoin = {
 };
 
 type Between = { from: ObservationSample; to: ObservationSample };
-type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'covered' | 'distance'>;
+type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'covered' | 'distance'> &
+  Partial<Pick<GroundGuideState, 'span'>>;
 /** The way between two reports, and where the reports are on the lines; a rolling aircraft doesn't turn on the spot. */
 type Rejoin = Pick<Detour, 'route' | 'covered'> & {
-  ends: { first: Snap; next: readonly Snap[]; latest: readonly Snap[] | null };
+  ends: { first: Fit; next: ObservationSample; latest: ObservationSample };
   radius: number;
   rolls: boolean;
 };
@@ -104,7 +117,7 @@ type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: Pl
 /** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
-  const runways = lines.segments.filter(({ runway }) => runway);
+  const runways = lines.segments.filter(({ kind }) => kind === 'runway');
   const { bearing } = data.meta;
   const guided = createPose();
   const between = {} as Between;
@@ -172,17 +185,24 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     { time, dt }: { time: number; dt: number },
   ): RollJoin {
     const known = joins.get(aircraft);
-    if (known && Math.abs(time - known.time) <= LONGEST_SPAN_S) return known;
-    const join: RollJoin = { time, at: time, away: [0, 0], drift: [0, 0], duration: 1, settles: 1 };
-    joins.set(aircraft, join);
     const { renderState: drawn } = aircraft;
-    if (!drawn || drawn.lastObserved) return join;
+    const stamp = between.to.observed_at;
+    // A report that ends a prediction moves the track.
+    const isCorrected = drawn?.predicted && known?.stamp !== stamp;
+    if (known && !isCorrected && Math.abs(time - known.time) <= LONGEST_SPAN_S) {
+      known.stamp = stamp;
+      return known;
+    }
+    const join: RollJoin = { stamp, time, at: time, away: [0, 0], drift: [0, 0], duration: 1, settles: 1 };
+    joins.set(aircraft, join);
+    if (!drawn || (drawn.lastObserved && !drawn.groundGuided)) return join;
     const [is, was] = [speed / KMH_PER_MS, drawn.speed / KMH_PER_MS];
     const [course, before] = [yaw ?? direction, drawn.yaw ?? direction];
     const [wasX, wasZ] = [was * Math.cos(before), -was * Math.sin(before)];
     const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
     const aside = Math.abs(away[0] * Math.sin(direction) + away[1] * Math.cos(direction));
-    if (aside > ASIDE_M || Math.hypot(...away) > (wasDriven(drawn) ? ROLL.behindM : ASIDE_M)) return join;
+    if (aside > ASIDE_M || Math.hypot(...away) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : ASIDE_M))
+      return join;
     const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
     const ahead = away[0] * Math.cos(course) - away[1] * Math.sin(course);
     if ((ROLL.peakSlope * ahead) / duration > is + 1) return join; // nobody rolls back: it is drawn anew
@@ -203,6 +223,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
     const onLine: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
     const join = joinRunway(aircraft, pose, runway, onLine, { time, dt });
+    const elapsed = time - join.time;
     join.time = time;
     const left = offsetLeft((time - join.at) / join.duration);
     const carried = join.settles * driftOf((time - join.at) / join.settles);
@@ -210,6 +231,11 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const [driftX, driftZ] = join.drift;
     draw(pose, onLine[0] + awayX * left + driftX * carried, onLine[1] + awayZ * left + driftZ * carried, false);
     const { renderState } = aircraft;
+    if (renderState && elapsed > 0) {
+      // Whoever takes over goes on as fast as it was drawn, not as fast as its track.
+      const [x, , z] = renderState.position;
+      guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MS;
+    }
     const { yaw, speed } = pose;
     if (!isNumber(yaw)) return guided;
     const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
@@ -230,6 +256,26 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 
   // ── On taxiways ──
 
+  /** Where an aircraft moves to, as its report says. */
+  function yawOf(report: ObservationSample): number | null {
+    const course = courseOf(report);
+    return course === null ? null : yawOfCourse(course, bearing);
+  }
+
+  const snapsOf = (report: ObservationSample): Fit[] =>
+    lines.snaps(report.position[0], report.position[2], yawOf(report), report);
+
+  /** Just behind a fork a report fits both lines: which one it was laid on says nothing. */
+  function isAtFork(report: ObservationSample, { stations }: GuideRoute, yaw: number): boolean {
+    const [best, ...others] = snapsOf(report);
+    const { point } = stations[stationAfter(stations, FORK.partedAfterM)];
+    return others.some(
+      (other) =>
+        other.score < best.score + FORK.fitsWithinM &&
+        nearestOnRoute(lines.wayAhead(other, yaw, FORK.partedAfterM), point).away > OFF_ROUTE_M,
+    );
+  }
+
   /** The way between the two reports of this moment, joined to where the aircraft is drawn; null without one. */
   function createState(
     { object, groundGuide, renderState, history }: ObservedAircraft,
@@ -237,21 +283,27 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     { stamp, time, dt, afresh }: { stamp: string; time: number; dt: number; afresh: boolean },
   ): GroundGuideState | null {
     const { from, to } = between;
-    const radius = taxiTurnRadius(object?.userData.profile.length);
-    const snapsOf = (report: ObservationSample) =>
-      lines.snaps(report.position[0], report.position[2], pose.yaw, report);
+    const length = object?.userData.profile.length;
+    const radius = taxiTurnRadius(length);
     const found = lines.routeBetween(snapsOf(from), snapsOf(to), radius);
     if (!found) return null;
     let { route } = found;
     let covered = route.length;
+    let beyond = 0;
     if (covered < SAME_PLACE_M) {
       covered = 0;
       const yaw = isNumber(to.track) ? yawOfCourse(to.track, bearing) : (pose.yaw ?? found.end.segment.direction);
-      route = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MS.taxi);
+      const ahead = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MS.taxi);
+      route = ahead;
+      beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);
+    } else {
+      // Whoever comes too fast to stop at the report brakes on the lines behind it.
+      route = joined(route, lines.wayAhead(found.end, yawAt(route, covered, 0), OVERRUN_M));
     }
 
     const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
     const start = afresh ? null : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
+    const span = [from.observed_at, to.observed_at] as const;
     const state: GroundGuideState = {
       stamp,
       from,
@@ -259,8 +311,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       route,
       leadIn: 0,
       covered,
+      span,
+      beyond,
       time: start?.time ?? time - dt,
-      distance: covered * shareOf(from, to, time),
+      distance: covered * shareOf(span, time),
       speed: start?.speed ?? pose.speed / KMH_PER_MS,
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
@@ -271,8 +325,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     state.distance = nearest.distance;
     if (nearest.away > OFF_ROUTE_M) {
       const latest = history[history.length - 1];
-      const rolls = start.speed > ROLLS_MS && !renderState?.reverse;
-      const ends = { first: found.start, next: snapsOf(to), latest: latest === to ? null : snapsOf(latest) };
+      const rolls =
+        !renderState?.reverse && !isPushed(from, to) && (start.speed > ROLLS_MS || pose.speed >= STANDING_KMH);
+      const ends = { first: found.start, next: to, latest };
       const detour = detourFrom(start, { route, covered, ends, radius, rolls });
       if (detour) Object.assign(state, detour);
       else if (nearest.away > ASIDE_M) return null;
@@ -284,13 +339,19 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 
   /** How an aircraft that is drawn elsewhere gets onto the way between its reports; null when no lines lead there. */
   function detourFrom(
-    { point, yaw, speed }: GuideStart,
+    { point, yaw, time }: GuideStart,
     { route, covered, ends, radius, rolls }: Rejoin,
   ): Detour | null {
     const [x, z] = point;
     const here = lines.snaps(x, z, yaw);
-    const way = (from: readonly Snap[], to: readonly Snap[], ahead = rolls) =>
-      lines.routeBetween(from, to, radius, ahead ? yaw : null)?.route;
+    /** Whoever rolls must arrive with his nose where the report's is. */
+    function way(from: readonly Fit[], to: readonly Fit[], course: number | null): GuideRoute | undefined {
+      const found = lines.routeBetween(from, to, radius, rolls ? yaw : null)?.route;
+      const meets = found && rolls && course !== null && Math.cos(yawAt(found, found.length, yaw) - course) < 0;
+      return meets ? undefined : found;
+    }
+    const wayTo = (report: ObservationSample) => way(here, snapsOf(report), yawOf(report));
+    const onward = yawAt(route, 0, yaw);
     const before = (leadIn: GuideRoute, distance = 0): Detour => ({
       route: joined(leadIn, route),
       leadIn: leadIn.length,
@@ -298,13 +359,19 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       distance,
     });
 
-    const leadIn = way(here, [ends.first]);
+    const leadIn = way(here, [ends.first], onward);
     // The older report itself may be where no way leads.
-    const straightOn = leadIn ? undefined : way(here, ends.next);
-    const shortcut = rolls && ends.latest ? way(here, ends.latest) : undefined;
+    const straightOn = leadIn ? undefined : wayTo(ends.next);
+    const shortcut = rolls && ends.latest !== ends.next ? wayTo(ends.latest) : undefined;
     if (shortcut && shortcut.length < ((leadIn ?? straightOn)?.length ?? Infinity) + covered) {
       // It is ahead of its reports: they come by where it goes now.
-      return { route: shortcut, leadIn: shortcut.length, covered: 0, distance: 0 };
+      return {
+        route: shortcut,
+        leadIn: 0,
+        covered: shortcut.length,
+        distance: 0,
+        span: [time, ends.latest.observed_at],
+      };
     }
     if (leadIn) return before(leadIn);
     if (straightOn) {
@@ -315,32 +382,47 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 
     // It may have been drawn a little past the place where it turned off.
     const behind = lines.snaps(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
-    const missed = way(behind, [ends.first]);
+    const missed = way(behind, [ends.first], onward);
     const along = missed && nearestOnRoute(missed, point);
-    if (missed && along && along.away < ASIDE_M) return before(missed, along.distance);
-    if (speed > FAST_MS && here.length) {
-      const braking = lines.wayAhead(here[0], yaw, speed ** 2 / ACCELERATION_MS2.down);
-      return { route: braking, leadIn: 0, covered: 0, distance: 0 };
-    }
-    const turning = way(here, [ends.first], false);
-    return turning ? before(turning) : null;
+    return missed && along && along.away < ASIDE_M ? before(missed, along.distance) : null;
+  }
+
+  /** Drawn where its reports will come by if they go straight on. */
+  function isAheadOfReports({ history, renderState }: ObservedAircraft): boolean {
+    const latest = history[history.length - 1];
+    const [[place], yaw] = [snapsOf(latest), yawOf(latest)];
+    if (!renderState || !place || yaw === null) return false;
+    const [x, , z] = renderState.position;
+    return nearestOnRoute(lines.wayAhead(place, yaw, SILENT_M), [x, z]).away < OFF_ROUTE_M;
   }
 
   /** Returns how far the nose may turn meanwhile. */
-  function advance(state: GroundGuideState, pose: AircraftPose, time: number, dt: number, onRunway: boolean): number {
-    const { route, from, to, distance: before } = state;
+  function advance(
+    state: GroundGuideState,
+    pose: AircraftPose,
+    time: number,
+    dt: number,
+    onRunway: boolean,
+    roomM: number,
+  ): number {
+    const { route, to, distance: before } = state;
     const predicted = MathUtils.clamp(time - to.observed_at, 0, LONGEST_PREDICTION_S);
-    const ahead =
-      from === to ? ((to.speed_kmh ?? 0) / KMH_PER_MS) * predicted : state.covered * shareOf(from, to, time);
+    const predicts = state.span[0] === state.span[1];
+    const ahead = predicts
+      ? Math.min(state.beyond, ((to.speed_kmh ?? 0) / KMH_PER_MS) * predicted)
+      : state.covered * shareOf(state.span, time);
+    const stop = Math.min(before + roomM, predicts ? Math.min(route.length, state.leadIn + state.beyond) : Infinity);
     const target = Math.min(route.length, state.leadIn + ahead);
     const since = time - state.time;
-    const span = since >= 0 && since <= LONGEST_SPAN_S ? since : MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
+    const seconds = since >= 0 && since <= LONGEST_SPAN_S ? since : MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
     const fastest = onRunway ? FASTEST_MS.runway : FASTEST_MS.taxi;
-    for (let left = span; left > 1e-9; left -= SLICE_S) {
+    for (let left = seconds; left > 1e-9; left -= SLICE_S) {
       const slice = Math.min(SLICE_S, left);
       const here = yawAt(route, state.distance, 0);
       const turn = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, here) - here));
-      const limit = turn > CURVE.fromRad ? Math.min(fastest, CURVE.speedPerTurn / turn) : fastest;
+      const stopsInTime = Math.sqrt(2 * ACCELERATION_MS2.planned * Math.max(0, stop - state.distance));
+      const most = Math.cos(here - state.yaw) < REVERSING.facing ? FASTEST_MS.backwards : fastest;
+      const limit = Math.min(most, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
       const wanted = pose.speed / KMH_PER_MS + CATCH_UP_PER_S * (target - state.distance);
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
       const speed = state.speed + MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
@@ -350,14 +432,14 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const next = MathUtils.clamp(
         state.distance + speed * slice,
         0,
-        from === to ? Math.min(route.length, furthest) : furthest,
+        predicts ? Math.min(route.length, furthest) : furthest,
       );
       state.speed = (next - state.distance) / slice;
       shorten(state.offset, SIDEWAYS_PER_M * (next - state.distance));
       state.distance = next;
     }
     state.time = time;
-    return Math.min(TURN_PER_S * span, TURN.perM * (state.distance - before)) + TURN.standing * span;
+    return Math.min(TURN_PER_S * seconds, TURN.perM * (state.distance - before)) + TURN.standing * seconds;
   }
 
   function taxi(state: GroundGuideState, pose: AircraftPose, mostTurn: number): AircraftPose {
@@ -377,7 +459,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   }
 
   return {
-    update(aircraft, pose, { time, dt = 0, lost = false }) {
+    update(aircraft, pose, { time, dt = 0, lost = false, others = NOBODY }) {
       if (!lines.segments.length || !pose) return pose;
       const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredArrival || pose.inferredGround;
       if (!pose.ground || lost || elsewhere || pose.modelTakeoff || pose.landingHandoff) {
@@ -386,19 +468,19 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       }
       const reported = aircraft.speed_kmh ?? pose.speed;
       const { renderState: drawn, groundGuide } = aircraft;
-      const isAtItsPlace = !groundGuide && !(drawn && !wasGuided(drawn) && wasDriven(drawn));
+      const isAtItsPlace = !groundGuide && !(drawn && wasLeftElsewhere(drawn, pose));
       if (pose.speed < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace) return pose;
       if (!findReports(aircraft.history, time)) return pose;
-      if (!lines.contains(pose.position[0], pose.position[2])) return pose;
-
       const { from, to } = between;
+      if (!lines.contains(to.position[0], to.position[2])) return pose;
+
       const fromSnap = lines.snap(from.position[0], from.position[2], pose.yaw, from);
       const toSnap = lines.snap(to.position[0], to.position[2], pose.yaw, to);
       if (!fromSnap || !toSnap) return wait(aircraft, pose);
+      const onRunway = toSnap.segment.kind === 'runway';
       const runway =
-        runwayUnder(pose) ??
-        (fromSnap.segment === toSnap.segment && toSnap.segment.runway ? toSnap.segment : undefined);
-      if (runway) {
+        runwayUnder(pose) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
+      if (runway && !taxiesTo(runway, aircraft)) {
         aircraft.groundGuide = null;
         return roll(aircraft, pose, runway, { time, dt });
       }
@@ -410,9 +492,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
           const failed = refused.get(aircraft);
           if (failed?.from === from && failed.to === to && time < failed.until) return wait(aircraft, pose);
           const since = failed && time - failed.until < GIVE_UP_S ? failed.since : time;
-          const afresh = time - since > GIVE_UP_S;
-          state = createState(aircraft, pose, { stamp, time, dt, afresh });
-          if (drawn?.lastObserved) state ??= createState(aircraft, pose, { stamp, time, dt, afresh: true });
+          state = createState(aircraft, pose, { stamp, time, dt, afresh: false });
+          if (!state && (time - since > GIVE_UP_S || (from !== to && !isAheadOfReports(aircraft)))) {
+            state = createState(aircraft, pose, { stamp, time, dt, afresh: true });
+          }
           if (!state) {
             refused.set(aircraft, { from, to, since, until: time + TRY_AGAIN_S });
             return wait(aircraft, pose);
@@ -423,20 +506,48 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         state.from = from;
         state.to = to;
       }
-      const mostTurn = advance(state, pose, time, dt, toSnap.segment.runway);
+      const isFast = onRunway && !taxiesTo(toSnap.segment, aircraft);
+      const mostTurn = advance(state, pose, time, dt, isFast, roomAhead(aircraft, state, others, time));
       return taxi(state, pose, mostTurn);
     },
   };
 }
 
-/** How much of the way between two reports lies behind at a time. */
-function shareOf(from: ObservationSample, to: ObservationSample, time: number): number {
-  if (from === to) return 0;
-  return MathUtils.clamp((time - from.observed_at) / (to.observed_at - from.observed_at), 0, 1);
+/**
+ * How far an aircraft of this length surely goes. A wrong guess can't be taken back, since nobody turns round on a
+ * taxiway: so it waits for its next report where it has a choice, and with its nose at the end of a stand.
+ */
+const surePart = ({ forks, endsAtStand, length }: WayAhead, aircraftLength: number): number =>
+  forks[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
+
+/** Metres to the next aircraft in the queue: one that has been silent is drawn behind its true place. */
+function roomAhead(aircraft: ObservedAircraft, { point, yaw }: GroundGuideState, others: OtherAircraft, time: number) {
+  let room = Infinity;
+  for (const other of others as readonly ObservedAircraft[]) {
+    const drawn = other.renderState;
+    if (other === aircraft || !drawn?.groundGuided || time - other.observed_at > QUEUE.silentS) continue;
+    const dx = drawn.position[0] - point[0];
+    const dz = drawn.position[2] - point[1];
+    const ahead = dx * Math.cos(yaw) - dz * Math.sin(yaw);
+    const isInFront = ahead > 0 && Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)) < QUEUE.asideM;
+    if (!isInFront || !(Math.cos((drawn.yaw ?? Number.NaN) - yaw) > QUEUE.cosine)) continue;
+    room = Math.min(room, ahead - (lengthOf(aircraft) + lengthOf(other)) / 2 - QUEUE.gapM);
+  }
+  return room;
 }
 
-const steer = (from: number, to: number, most: number): number =>
-  wrapAngle(from + MathUtils.clamp(wrapAngle(to - from), -most, most));
+const lengthOf = ({ object }: ObservedAircraft): number => object?.userData.profile.length ?? QUEUE.usualLengthM;
+
+/** One of the reports has it moving tail first. */
+const isPushed = (...reports: ObservationSample[]): boolean =>
+  reports.some(
+    ({ heading, track }) => isNumber(heading) && isNumber(track) && Math.cos(MathUtils.degToRad(heading - track)) < 0,
+  );
+
+/** How much of the way between two reports lies behind at a time. */
+function shareOf(span: GroundGuideState['span'], time: number): number {
+  return span[1] > span[0] ? MathUtils.clamp((time - span[0]) / (span[1] - span[0]), 0, 1) : 0;
+}
 
 const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
   ground && groundGuided === true && !lastObserved;
@@ -445,6 +556,19 @@ const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolea
 function wasDriven(drawn: AircraftPose): boolean {
   const { ground, lastObserved, inferredArrival, inferredGround, landingHandoff } = drawn;
   return wasGuided(drawn) || (ground && !lastObserved && Boolean(inferredArrival || inferredGround || landingHandoff));
+}
+
+/** A model drove it, or it was lost on its way: also when it is reported standing, it has yet to get there. */
+function wasLeftElsewhere(drawn: AircraftPose, { position: [x, , z] }: AircraftPose): boolean {
+  if (!drawn.lastObserved) return !wasGuided(drawn) && wasDriven(drawn);
+  return drawn.ground && Math.hypot(drawn.position[0] - x, drawn.position[2] - z) > SAME_STAND_M;
+}
+
+/** Its reports are on the runway already, but it is drawn behind them, on the way there. */
+function taxiesTo({ a, b, direction }: GuideSegment, { groundGuide, renderState: drawn }: ObservedAircraft): boolean {
+  if (!drawn?.ground || !(groundGuide || drawn.lastObserved)) return false;
+  const isInLine = Math.abs(Math.sin((drawn.yaw ?? direction) - direction)) < Math.sin(ROLL.alongRunway);
+  return !isInLine || distanceToSegment(a, b, drawn.position[0], drawn.position[2]) > OFF_ROUTE_M;
 }
 
 /**

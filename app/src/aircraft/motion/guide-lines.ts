@@ -6,7 +6,8 @@ import { filletPolyline } from './path-fillets';
 import { distanceOf, yawOfDirection } from './route-stations';
 import { runwaysOf } from './runways';
 
-type GuideNode = { point: PlanPoint; links: { to: GuideNode; length: number }[] };
+type LineKind = 'taxiway' | 'stand' | 'runway';
+type GuideNode = { point: PlanPoint; links: { to: GuideNode; length: number; kind: LineKind }[] };
 
 /** One straight piece of a centre line. */
 export type GuideSegment = {
@@ -14,7 +15,7 @@ export type GuideSegment = {
   b: PlanPoint;
   length: number;
   width: number;
-  runway: boolean;
+  kind: LineKind;
   snapRadius: number;
   /** The yaw from `a` to `b`. */
   direction: number;
@@ -25,7 +26,12 @@ export type GuideSegment = {
 /** A place on a centre line to which a report belongs. */
 export type Snap = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
 
+/** `score`: how badly it fits a place and a course, in metres. */
+export type Fit = Snap & { score: number };
+
 export type GuideRoute = { stations: { point: PlanPoint; distance: number }[]; length: number };
+
+export type WayAhead = GuideRoute & { forks: number[]; endsAtStand: boolean };
 
 const CELL_M = 50;
 const SHORTEST_M = 0.01;
@@ -36,6 +42,8 @@ const ACROSS_COSTS_M = 5; // a line across the nose counts as this much farther 
 const BESIDE_PAVING_M = 2;
 const TRIED = 4; // lines at either end of a way
 const AHEAD_COSINE = 0.85; // whoever must turn more sharply may as well turn elsewhere
+const TURN_OFF_COSINE = -0.2; // a little more than a right angle
+const SAME_SPOT_M = 1;
 const DETOUR = { alwaysM: 250, times: 3 };
 
 export type GuideLines = ReturnType<typeof createGuideLines>;
@@ -50,7 +58,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     if (!node) nodes.set(key, (node = { point, links: [] }));
     return node;
   };
-  const addLine = (points: readonly PlanPoint[], width = USUAL_WIDTH_M, runway = false) => {
+  const addLine = (kind: LineKind, points: readonly PlanPoint[], width = USUAL_WIDTH_M) => {
     for (let index = 1; index < points.length; index++) {
       const [a, b] = [points[index - 1], points[index]];
       const length = distanceOf(a, b);
@@ -60,7 +68,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
         b,
         length,
         width,
-        runway,
+        kind,
         snapRadius: Math.min(SNAP.farthestM, width / 2 + SNAP.besideM),
         direction: yawOfDirection([b[0] - a[0], b[1] - a[1]]),
         nodes: [
@@ -70,9 +78,9 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
       });
     }
   };
-  for (const { points, width } of data.taxiways) addLine(points, width);
-  for (const { points } of data.stands) addLine(points);
-  for (const { points, width } of runwaysOf(data)) addLine(points, width, true);
+  for (const { points, width } of data.taxiways) addLine('taxiway', points, width);
+  for (const { points } of data.stands) addLine('stand', points);
+  for (const { points, width } of runwaysOf(data)) addLine('runway', points, width);
   joinTouchingLines(segments, nodes.values());
 
   const near = createPlanGrid<GuideSegment>();
@@ -123,68 +131,68 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return best;
   }
 
-  /** The way along the lines, its corners rounded; null when there is none or only a long detour. */
-  function route(from: Snap, to: Snap, radius: number, yaw: number | null): GuideRoute | null {
-    if (from.segment === to.segment) {
-      return yaw === null || isAhead(from.point, to.point, yaw) ? measured([from.point, to.point]) : null;
-    }
-    const points = shortestWay(from, to, yaw);
-    const line = points && filletPolyline(points, { radius });
-    if (!line?.every(isBesideLine)) return null;
-    const found = measured(line);
-    return yaw === null || leadsAhead(found, yaw) ? found : null;
-  }
-
   /** The lines to which a place may belong, the likeliest first. */
-  const snaps = (x: number, z: number, yaw: number | null, report?: ObservationSample): Snap[] =>
+  const snaps = (x: number, z: number, yaw: number | null, report?: ObservationSample): Fit[] =>
     (report ? candidatesOf(report) : candidatesAt(x, z))
-      .toSorted((left, right) => scoreOf(left, yaw) - scoreOf(right, yaw))
+      .map((candidate) => ({ ...candidate, score: scoreOf(candidate, yaw) }))
+      .sort((left, right) => left.score - right.score)
       .slice(0, TRIED);
 
   /**
-   * The way between two places that may each belong to several lines. Where lines part at a sharp angle, a report
-   * easily lands on the wrong one, from which no way leads on: then the next best are tried. With a yaw, the way
-   * begins ahead of the nose: nobody who rolls turns round on the spot.
+   * The way between two places that may each belong to several lines, its corners rounded; null when there is none or
+   * only a long detour. Where lines part, a report easily lands on the wrong one, and the way would lead into it and
+   * back: so the shortest one wins, unless its ends fit much worse. With a yaw, the way begins ahead of the nose and
+   * never turns back: nobody who rolls turns round on the spot.
    */
-  function routeBetween(starts: readonly Snap[], ends: readonly Snap[], radius: number, yaw: number | null = null) {
-    for (let rank = 0; rank <= starts.length + ends.length - 2; rank++) {
-      for (let index = Math.max(0, rank - ends.length + 1); index <= Math.min(rank, starts.length - 1); index++) {
-        const [start, end] = [starts[index], ends[rank - index]];
-        const found = route(start, end, radius, yaw);
-        if (found) return { route: found, start, end };
-      }
+  function routeBetween(starts: readonly Fit[], ends: readonly Fit[], radius: number, yaw: number | null = null) {
+    const ways = starts.flatMap((start) =>
+      ends.flatMap((end) => {
+        const points = start.segment === end.segment ? straightWay(start, end, yaw) : shortestWay(start, end, yaw);
+        if (!points) return [];
+        const detour = measured(points).length - distanceOf(start.point, end.point);
+        return [{ start, end, points, cost: detour + start.score + end.score }];
+      }),
+    );
+    for (const { start, end, points } of ways.sort((left, right) => left.cost - right.cost)) {
+      const line = points.length > 2 ? filletPolyline(points, { radius }) : points;
+      if (line?.every(isBesideLine))
+        return { route: measured(line.length > 1 ? line : [line[0], line[0]]), start, end };
     }
     return null;
   }
 
-  /** On from a place in the direction `yaw`, always where the way bends least; at most `metres` far. */
-  function wayAhead({ segment, point, t }: Snap, yaw: number, metres: number): GuideRoute {
-    const { nodes: along, length, direction, a, b } = segment;
+  /**
+   * On from a place in the direction `yaw`, always where the way bends least; at most `metres` far. `forks` are the
+   * metres after which one could turn onto another taxiway instead.
+   */
+  function wayAhead({ segment, point, t }: Snap, yaw: number, metres: number): WayAhead {
+    const { nodes: along, length, direction } = segment;
     const forward = Math.cos(yaw - direction) >= 0;
     const next = forward
-      ? along.find((place) => place.along > t * length)
-      : along.findLast((place) => place.along < t * length);
-    const points: PlanPoint[] = [point, next?.node.point ?? (forward ? b : a)];
-    let node = next?.node;
-    let left = metres - distanceOf(point, points[1]);
-    while (node && left > 0) {
-      const [from, to] = points.slice(-2);
-      const came = yawOfDirection([to[0] - from[0], to[1] - from[1]]);
-      let best: GuideNode | undefined;
-      let straightest = AHEAD_COSINE;
-      for (const { to: other } of node.links) {
-        const straight = Math.cos(yawOfDirection([other.point[0] - to[0], other.point[1] - to[1]]) - came);
-        if (straight <= straightest) continue;
-        straightest = straight;
-        best = other;
+      ? (along.find((place) => place.along > t * length) ?? along[along.length - 1])
+      : (along.findLast((place) => place.along < t * length) ?? along[0]);
+    const points: PlanPoint[] = [point, next.node.point];
+    const forks: number[] = [];
+    let { node } = next;
+    let { kind } = segment;
+    let came = forward ? direction : direction + Math.PI;
+    let covered = distanceOf(point, node.point);
+    while (covered < metres) {
+      const from = node.point;
+      const [best, ...others] = node.links
+        .map((link) => ({ link, course: yawOfDirection([link.to.point[0] - from[0], link.to.point[1] - from[1]]) }))
+        .filter(({ course }) => Math.cos(course - came) > TURN_OFF_COSINE)
+        .sort((left, right) => Math.cos(right.course - came) - Math.cos(left.course - came));
+      if (!best || Math.cos(best.course - came) <= AHEAD_COSINE) {
+        return { ...measured(points), forks, endsAtStand: !best && kind === 'stand' };
       }
-      if (best) {
-        left -= distanceOf(to, best.point);
-        points.push(best.point);
-      }
-      node = best;
+      if (others.some(({ link }) => link.kind !== 'stand')) forks.push(covered);
+      ({ to: node, kind } = best.link);
+      came = best.course;
+      covered += best.link.length;
+      points.push(node.point);
     }
-    return measured(points);
+    return { ...measured(points), forks, endsAtStand: false };
   }
 
   const isBesideLine = ([x, z]: PlanPoint): boolean => {
@@ -204,7 +212,7 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
   const grid = createPlanGrid<GuideNode>();
   for (const node of nodes) grid.addBox(node.point, node.point, TOUCHES_M, node);
   for (const segment of segments) {
-    const { a, b, length, nodes: ends } = segment;
+    const { a, b, length, kind, nodes: ends } = segment;
     const touching = new Set<GuideNode>();
     grid.visitBox(a, b, TOUCHES_M, (node) => {
       const [x, z] = node.point;
@@ -217,8 +225,8 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
     segment.nodes.sort((left, right) => left.along - right.along);
     for (let index = 1; index < segment.nodes.length; index++) {
       const [from, to] = [segment.nodes[index - 1], segment.nodes[index]];
-      from.node.links.push({ to: to.node, length: to.along - from.along });
-      to.node.links.push({ to: from.node, length: to.along - from.along });
+      from.node.links.push({ to: to.node, length: to.along - from.along, kind });
+      to.node.links.push({ to: from.node, length: to.along - from.along, kind });
     }
   }
 }
@@ -231,45 +239,47 @@ function neighboursOf({ segment: { nodes, length }, t }: Snap): { node: GuideNod
   return [nodes[after - 1], nodes[after]].map(({ node, along: at }) => ({ node, away: Math.abs(at - along) }));
 }
 
-const TURNED_ROUND = { afterM: 40, behindM: 12 };
-
-/** Where lines meet, a way may turn back at once. */
-function leadsAhead({ stations }: GuideRoute, yaw: number): boolean {
-  const { point } = stations.find(({ distance }) => distance >= TURNED_ROUND.afterM) ?? stations[stations.length - 1];
-  return aheadOf(stations[0].point, point, yaw) > -TURNED_ROUND.behindM;
+/** Whether somebody who moves along `yaw` can go on to a place without turning back. */
+function isAhead([fromX, fromZ]: PlanPoint, [x, z]: PlanPoint, yaw: number): boolean {
+  const away = Math.hypot(x - fromX, z - fromZ);
+  return away < SAME_SPOT_M || (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw) > TURN_OFF_COSINE * away;
 }
 
-const isAhead = (from: PlanPoint, to: PlanPoint, yaw: number): boolean => aheadOf(from, to, yaw) > -1;
-
-const aheadOf = ([fromX, fromZ]: PlanPoint, [x, z]: PlanPoint, yaw: number): number =>
-  (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw);
+const straightWay = (from: Snap, to: Snap, yaw: number | null): PlanPoint[] | null =>
+  yaw === null || isAhead(from.point, to.point, yaw) ? [from.point, to.point] : null;
 
 function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | null {
-  type Reached = { node: GuideNode; cost: number; before: Reached | null };
+  type Reached = { node: GuideNode; cost: number; before: Reached | null; course: number | null };
   const targets = neighboursOf(to);
   const queue = createCostQueue<Reached>();
   const costs = new Map<GuideNode, number>();
   const reach = (node: GuideNode, cost: number, before: Reached | null) => {
     if (cost >= (costs.get(node) ?? Infinity)) return;
     costs.set(node, cost);
-    queue.add(cost, { node, cost, before });
+    const [x, z] = before?.node.point ?? from.point;
+    const [dx, dz] = [node.point[0] - x, node.point[1] - z];
+    const keeps = yaw === null || Math.hypot(dx, dz) < SAME_SPOT_M;
+    queue.add(cost, { node, cost, before, course: keeps ? (before?.course ?? yaw) : yawOfDirection([dx, dz]) });
   };
   for (const { node, away } of neighboursOf(from)) {
-    if (yaw === null || away < 1 || isAhead(from.point, node.point, yaw)) reach(node, away, null);
+    if (yaw === null || isAhead(from.point, node.point, yaw)) reach(node, away, null);
   }
 
   let total = Math.max(DETOUR.alwaysM, DETOUR.times * distanceOf(from.point, to.point));
   let last: Reached | null = null;
   for (let reached = queue.take(); reached && reached.cost <= total; reached = queue.take()) {
-    const { node, cost } = reached;
+    const { node, cost, course } = reached;
     if (cost > costs.get(node)!) continue;
     for (const target of targets) {
       if (target.node !== node || cost + target.away > total) continue;
       if (last && cost + target.away === total) continue;
+      if (course !== null && !isAhead(node.point, to.point, course)) continue;
       total = cost + target.away;
       last = reached;
     }
-    for (const { to: next, length } of node.links) reach(next, cost + length, reached);
+    for (const { to: next, length } of node.links) {
+      if (course === null || isAhead(node.point, next.point, course)) reach(next, cost + length, reached);
+    }
   }
   if (!last) return null;
   const points = [to.point];

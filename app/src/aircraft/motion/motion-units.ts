@@ -10,3 +10,7 @@ export const yawOfCourse = (courseDeg: number, bearingDeg: number): number =>
   ((bearingDeg - courseDeg) * Math.PI) / 180;
 
 export const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
+
+/** Turns from one angle towards another, the short way round and by `most` at the most. */
+export const steer = (from: number, to: number, most: number): number =>
+  wrapAngle(from + Math.max(-most, Math.min(most, wrapAngle(to - from))));

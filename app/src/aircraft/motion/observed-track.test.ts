@@ -71,6 +71,15 @@ test('a position far off the track is refused until the next report confirms it'
   expect(snapped?.position[2]).toBeCloseTo(3000);
 });
 
+test('an old outlier that becomes the first entry of the history moves nothing', () => {
+  const times = Array.from({ length: 16 }, (_, index) => index * 5);
+  const aircraft = observed(times.map((at) => report(at, at === 5 ? { position: [450, 500, 9000] } : {})));
+  observedMotionPose(aircraft, 50, BEARING);
+  appendObservation(aircraft, report(80));
+  expect(verdicts(aircraft).slice(0, 3)).toEqual(['accepted', 'position-innovation', 'reacquired']);
+  expect(observedMotionPose(aircraft, 50.1, BEARING)?.reanchored).toBeUndefined();
+});
+
 test('an aircraft does not fly backwards, nor stand still in the air', () => {
   const fast = { speed_kmh: 250 };
   const backwards = observed([report(0, fast), report(2, { ...fast, position: [-30, 500, 0] })]);

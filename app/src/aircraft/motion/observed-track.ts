@@ -319,7 +319,7 @@ export function observedMotionPose(
     pose.reanchored = true;
   }
 
-  const reacquired = newlyReacquired(accepted, time, track.motionReacquisition);
+  const reacquired = newlyReacquired(accepted, time, track);
   if (reacquired !== null) {
     track.motionJoin = undefined;
     track.motionReacquisition = reacquired;
@@ -351,8 +351,16 @@ export function observedMotionPose(
   return pose;
 }
 
-/** The time of the last re-acquisition that has come into view and was not seen before. */
-function newlyReacquired(accepted: readonly AcceptedEntry[], time: number, seen = -Infinity): number | null {
+/**
+ * The time of the last re-acquisition that has come into view and was not seen before. Reports that were known and
+ * drawn long ago don't count: they only look re-acquired while an outlier is the oldest entry of the history.
+ */
+function newlyReacquired(
+  accepted: readonly AcceptedEntry[],
+  time: number,
+  { motionReacquisition = -Infinity, motionTime = -Infinity, motionStamp = -Infinity }: ObservationTrack,
+): number | null {
+  const seen = Math.max(motionReacquisition, Math.min(motionTime, motionStamp));
   for (let index = accepted.length - 1; index >= 0; index -= 1) {
     const { reacquired, sample } = accepted[index];
     if (reacquired && sample.observed_at <= time) return sample.observed_at > seen ? sample.observed_at : null;

@@ -421,11 +421,13 @@ function beginRoll(state: RunwayLifecycleState): void {
   state.phase = 'roll';
 }
 
-/** What was on the screen a moment ago is the better start, where it fits the track. */
+/** What was on the screen a moment ago is the better start, where it fits the track or taxies behind it. */
 function drawnOrObserved({ renderState: drawn }: ObservedAircraft, observed: AircraftPose, time: number): AircraftPose {
-  if (!drawn || drawn.lastObserved || drawn.runwayControlled || drawn.ground !== observed.ground) return observed;
+  if (!drawn || drawn.runwayControlled || drawn.ground !== observed.ground) return observed;
+  if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed; // no model begins before it taxies again
   const age = time - drawn.time;
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;
+  if (drawn.groundGuided) return copyPose(drawn);
   const [x, , z] = observed.position;
   const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
   if (apart > Math.max(DRAWN_POSE.leastM, observed.speed / KMH_PER_MS)) return observed;
