@@ -61,7 +61,7 @@ export function createAircraftPoses({
   const posed = createPose();
   let current: TrafficAircraft;
   const step: LifecycleStep & { dt: number } = { time: 0, dt: 0, occupied: () => blockersOf(current) };
-  const guideStep = { time: 0, dt: 0, lost: false };
+  const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitude = { model: '', time: 0, dt: 0, lost: false, into: posed };
 
   function observedPose(aircraft: TrafficAircraft, { time, dt, now }: PoseFrame): AircraftPose | null {
@@ -108,6 +108,7 @@ export function createAircraftPoses({
     const planned = onRunway ?? (base && arrivals.sample(aircraft, base, time, dt, everyone));
     const target = onRunway ?? correctApproachHeight(data, offRunwayPose(aircraft, planned, lost), aircraft, lifted);
     guideStep.lost = attitude.lost = lost;
+    guideStep.others = everyone;
     attitude.model = aircraft.modelType;
     return applyAttitude(aircraft, guide.update(aircraft, target, guideStep), attitude);
   }

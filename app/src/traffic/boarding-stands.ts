@@ -34,7 +34,7 @@ import {
   type StandTarget,
 } from './stand-choice';
 import { type StandEntry, standEntries } from './stand-entries';
-import { isOnGround, type TrafficAircraft } from './traffic-aircraft';
+import { isOnGround, reportedCodes, type TrafficAircraft } from './traffic-aircraft';
 
 /** What the aircraft does now, and what its ground crew needs. */
 export type ParkedGroundPlan = ServicePlan & {
@@ -118,6 +118,8 @@ export type BoardingStandsOptions = {
   /** Gets "PARKED-" and the key. */
   onSelect(id: string): void;
   onClose(): void;
+  /** After each walk over the stands, which may take several frames. */
+  onSync?(): void;
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   standLayout?: StandPlacer;
@@ -160,6 +162,7 @@ export function createBoardingStands({
   camera,
   onSelect,
   onClose,
+  onSync,
   onGate,
   moveCamera,
   standLayout = createStandPlacer(data),
@@ -276,6 +279,7 @@ export function createBoardingStands({
     for (const [key, { retired }] of parked) if (retired || !kept.has(key)) remove(key);
     const open = selected === null ? undefined : parked.get(selected);
     if (open) refreshParkedCard(open);
+    onSync?.();
   }
 
   const coversGround = ({ object, renderState, on_ground }: TrafficAircraft): boolean =>
@@ -523,11 +527,6 @@ export function createBoardingStands({
 }
 
 const writtenLabels = new WeakMap<HTMLElement, string>();
-
-const reportedCodes = ({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] =>
-  [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)].flatMap((code) =>
-    code ? [comparableCode(code)] : [],
-  );
 
 type Bounded = Pick<Footprint, 'bounds'>;
 const boxesMeet = ({ bounds: a }: Bounded, { bounds: b }: Bounded): boolean =>

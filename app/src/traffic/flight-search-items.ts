@@ -4,8 +4,8 @@ import type { SearchItem } from '../scene/search-dialog';
 import type { TrafficAircraft } from './traffic-aircraft';
 
 /** The aircraft of the scene, found by flight, airline, call sign, registration and type. */
-export const flightSearchItems = (flights: ReadonlyMap<string, TrafficAircraft>): SearchItem[] =>
-  [...flights.values()].map((aircraft) => ({
+export const flightSearchItems = (flights: readonly TrafficAircraft[]): SearchItem[] =>
+  flights.map((aircraft) => ({
     id: aircraft.id,
     title: `${flightLabel(aircraft)} · ${aircraft.airline || UNKNOWN_AIRLINE}`,
     code: [aircraft.callsign, aircraft.registration, aircraft.model].map((text) => text ?? '').join(' '),

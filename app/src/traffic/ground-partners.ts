@@ -23,6 +23,8 @@ export type GroundPartnersOptions = {
   now(): number;
   /** Created later; asked when something on the ground is selected. */
   panel(): FlightPanel;
+  /** The schedule's aircraft have been put at their stands. */
+  onSync(): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
   onSelect(id: string, options?: { trackable?: boolean }): void;
@@ -39,6 +41,7 @@ export function createGroundPartners({
   standLayout: given,
   now,
   panel,
+  onSync,
   isNight,
   isLightingEnabled,
   onSelect,
@@ -80,6 +83,7 @@ export function createGroundPartners({
         standLayout,
         occupancy,
         routes: landingPlanner,
+        onSync,
         serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
         onSelect(id) {
           panel().clearFlight();

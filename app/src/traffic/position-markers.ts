@@ -10,7 +10,7 @@ import { escapeHtml } from '../flights/text';
 import { ctaIcon } from '../runtime/page-utilities';
 import { flightFootprint } from './ground-traffic';
 import type { ShownAircraft } from './shown-aircraft';
-import { isOnGround, type TrafficAircraft } from './traffic-aircraft';
+import type { TrafficAircraft } from './traffic-aircraft';
 
 const MARKER = { radiusM: 2.6, heightM: 5.2, sides: 8, color: 0xb9d9f6 };
 
@@ -39,7 +39,8 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
     if (aircraft.observed_at > (aircraft.apronConflictStamp ?? Infinity)) aircraft.apronConflictStamp = undefined;
     const { lost, opacity } = shown.visibilityOf(aircraft);
     const unaligned = aircraft.renderState?.recoveryUnaligned === true;
-    const overlapping = isOnGround(aircraft) && !standLayout.clear(flightFootprint(aircraft));
+    // Until its first frame a model points anywhere.
+    const overlapping = aircraft.renderState?.ground === true && !standLayout.clear(flightFootprint(aircraft));
     const marked = aircraft.apronConflictStamp !== undefined || (!lost && (overlapping || unaligned));
     aircraft.modelOccluded = marked;
     showMarker(aircraft.object, marked);

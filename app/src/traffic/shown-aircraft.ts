@@ -40,6 +40,8 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
       result.visible = true;
       result.lost = false;
       result.opacity = 1;
+    } else if (aircraft.outdatedStamp === aircraft.observed_at) {
+      result.visible = false;
     }
     return result;
   }

@@ -2,6 +2,7 @@ import type { AircraftModel } from '../aircraft/aircraft-model';
 import { aircraftFamilyOf, resolveAircraftType } from '../aircraft/families';
 import type { AircraftPose } from '../aircraft/motion/aircraft-pose';
 import type { ObservedAircraft } from '../aircraft/motion/observed-aircraft';
+import { comparableCode } from '../ground/serviced-aircraft';
 import type { SceneFeature } from '../scene/scene-data';
 import type { AircraftObservation } from './position-snapshot';
 import type { TrafficVisibility } from './traffic-visibility';
@@ -22,12 +23,22 @@ export type TrafficAircraft = ObservedAircraft &
     modelOccluded?: boolean;
     /** Its modelled motion met a reported aircraft; until a report is newer than this, a marker shows. */
     apronConflictStamp?: number;
+    /** Time of the last report, when its position is known to be over: it is not shown until a newer one comes. */
+    outdatedStamp?: number;
+    /** Render clock: since when it fades out at a wrong place and in at the right one. */
+    relocatedAt?: number;
     serviceGate?: SceneFeature;
   };
 
 /** Drawn on the ground, else as reported. */
 export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 'renderState' | 'on_ground'>): boolean =>
   renderState?.ground ?? on_ground === true;
+
+/** Every flight code under which it may be known, ready to be compared. */
+export const reportedCodes = ({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] =>
+  [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)].flatMap((code) =>
+    code ? [comparableCode(code)] : [],
+  );
 
 /** km/h */
 export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 'renderState' | 'speed_kmh'>): number =>

@@ -15,6 +15,7 @@ import type { FlightLabels } from './flight-labels';
 import type { GroundPartners } from './ground-partners';
 import { flightFootprint, type GroundTraffic, isModelledOnGround } from './ground-traffic';
 import type { PositionMarkers } from './position-markers';
+import { relocationOpacity, staysBehind } from './relocation';
 import type { ShownAircraft } from './shown-aircraft';
 import type { TrafficAircraft } from './traffic-aircraft';
 
@@ -90,6 +91,8 @@ export function createTrafficFrame({
   const { parked } = parking;
   const forgottenS = retainLastSeen ? FORGOTTEN_S.fading : FORGOTTEN_S.vanishing;
   let refreshedAt = 0;
+  /** Seconds of the render clock since the frame before. */
+  let elapsed = 0;
 
   // Filled anew every frame, so that a frame allocates nothing
   const order: TrafficAircraft[] = [];
@@ -114,6 +117,7 @@ export function createTrafficFrame({
   }
 
   function move(aircraft: TrafficAircraft): void {
+    const wasDrawn = aircraft.object.visible && aircraft.renderState !== undefined;
     const pose = poses.poseOf(aircraft, frame);
     const isShown = shown.isShown(aircraft);
     aircraft.object.visible = isShown;
@@ -125,13 +129,14 @@ export function createTrafficFrame({
     if (!pose) return; // no usable report yet: it stays where it is
     rememberPose(aircraft, pose, frame.time);
     if (pose.recoveryUnaligned) markers.refreshPositionMarker(aircraft);
-    placeModel(aircraft, pose);
+    if (!wasDrawn || !staysBehind(aircraft, pose, frame.time, elapsed)) placeModel(aircraft, pose);
   }
 
   function fade(aircraft: TrafficAircraft): void {
     const { lost, opacity } = shown.visibilityOf(aircraft);
-    labels.fade(aircraft.label, opacity);
-    setLastPositionGhost(aircraft.object, lost, opacity);
+    const share = relocationOpacity(aircraft, frame.time);
+    labels.fade(aircraft.label, opacity * share);
+    setLastPositionGhost(aircraft.object, lost || aircraft.relocatedAt !== undefined, opacity * share);
   }
 
   /** A model may be wrong about where an aircraft is, but never drives into one that was really seen. */
@@ -159,7 +164,9 @@ export function createTrafficFrame({
     light.dt = frame.dt = dt;
     light.wallSeconds = wallMs / 1000;
     frame.now = now();
-    frame.time = shownTime.advance(dt, light.wallSeconds);
+    const time = shownTime.advance(dt, light.wallSeconds);
+    elapsed = time - frame.time;
+    frame.time = time;
     visible.visible = group.visible && !document.hidden;
     continuation?.beginFrame(visible);
 

@@ -201,6 +201,38 @@ test('when the feed goes silent, an aircraft coasts on, stands still, fades, and
   only();
 });
 
+test('an aircraft that is heard again far away fades over to its place', async () => {
+  const { poll, play, only } = open();
+  await poll([flying(START, { samples: [flying(START - 10)] })]);
+  play(70);
+  const { object } = only();
+  const left = object.position.x;
+  await poll([flying(START + 70, { samples: [flying(START + 30), flying(START + 50)] })]);
+  const frames = Array.from({ length: 20 }, () => {
+    play(0.1);
+    return { x: object.position.x, opacity: opacityOf(only()) };
+  });
+  const moved = frames.findIndex(({ x }) => x !== left);
+  expect(frames[moved]!.x - left).toBeGreaterThan(2000);
+  expect(Math.max(frames[moved - 1]!.opacity, frames[moved]!.opacity)).toBeLessThan(0.1);
+  expect(frames.at(-1)!.opacity).toBe(1);
+});
+
+test('a last position is shown no longer once another aircraft stands there, until its own is heard again', async () => {
+  const { layer, poll, play } = open();
+  const beside = { id: '899002', callsign: 'EVA7', position: [700, 5.2, 300] };
+  await poll([parked(START), parked(START, beside)]);
+  play(65);
+  await poll([parked(START + 65, { id: '899003', callsign: 'SJX1' })]);
+  play(1.5);
+  const shown = () => [...layer.flights.values()].filter(({ object }) => object.visible).map(({ id }) => id);
+  expect(shown()).toEqual(['899002', '899003']);
+  expect(layer.search().map(({ id }) => id)).toEqual(shown());
+  await poll([parked(START + 66, { position: [500, 5.2, 300] })]);
+  play(0.1);
+  expect(shown()).toContain('899001');
+});
+
 test('an arrival that descends towards a runway and climbs again is said to go around', async () => {
   const { poll, play, only } = open();
   const texts = new Set<string>();

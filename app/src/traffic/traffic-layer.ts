@@ -23,6 +23,7 @@ import { createTrafficFollowing, type TrafficFollowing } from './follow-candidat
 import { createGroundPartners } from './ground-partners';
 import { createGroundTraffic } from './ground-traffic';
 import { createOperationsBar, type OperationsSimulation } from './operations-bar';
+import { dropOutdatedPositions } from './outdated-positions';
 import { createPageClock } from './page-clock';
 import { createPositionFeed } from './position-feed';
 import { createPositionMarkers } from './position-markers';
@@ -118,6 +119,7 @@ export function createTrafficLayer({
     standLayout,
     now,
     panel: () => panel,
+    onSync: () => dropOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
   });
   const { lifecycle, arrivals, parking, occupancy, services } = partners;
   const shownTime = createShownTime(now, occupancy !== null);
@@ -302,7 +304,7 @@ export function createTrafficLayer({
     select: panel.select,
     selectBoarding: panel.selectBoarding,
     clearSelection: panel.clearSelection,
-    search: () => flightSearchItems(flights),
+    search: () => flightSearchItems([...flights.values()].filter(shown.isShown)),
     update,
     updateLabels(show) {
       parking.updateLabels(show);
