@@ -13,3 +13,11 @@ test('it runs on evenly while answers tell whole seconds, and follows a server w
   clock.follow(5000);
   expect(clock.now()).toBeCloseTo(1030.1);
 });
+
+test('a slow answer does not set it back, but a server that is behind by more than the wait does', () => {
+  const clock = createPageClock(() => 1000);
+  clock.follow(996, 4.5);
+  expect(clock.now()).toBe(1000);
+  clock.follow(990, 4.5);
+  expect(clock.now()).toBe(990);
+});

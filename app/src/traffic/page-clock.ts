@@ -8,17 +8,18 @@ const UNSURE_S = 1.5;
 export type PageClock = {
   /** Unix seconds, as the server counts them. */
   now(): number;
-  /** Takes the server's time from an answer that has just arrived. */
-  follow(serverTime: number): void;
+  /** Takes the server's time from an answer that has just arrived, so many seconds after it was asked for. */
+  follow(serverTime: number, waitedS?: number): void;
 };
 
 export function createPageClock(deviceNow = () => Date.now() / 1000): PageClock {
   let offset = 0;
   return {
     now: () => deviceNow() + offset,
-    follow(serverTime) {
+    follow(serverTime, waitedS = 0) {
       const next = MathUtils.clamp(serverTime - deviceNow(), -MAX_OFFSET_S, MAX_OFFSET_S);
-      if (Math.abs(next - offset) > UNSURE_S) offset = next;
+      // The server may have read its clock at any moment of the wait.
+      if (next > offset + UNSURE_S || next + waitedS < offset - UNSURE_S) offset = next;
     },
   };
 }

@@ -41,13 +41,14 @@ export function createPositionFeed({
   let asking = false;
 
   async function ask(): Promise<void> {
+    const askedAt = clock.now();
     const response = await fetcher(url, { cache: 'no-store', signal: AbortSignal.timeout(REQUEST_MS) });
     if (!response.ok) throw new Error('Feed unavailable');
     const body: unknown = await response.json();
     if (!inForeground()) return;
     const next = parseTrafficSnapshot(body, icao);
     snapshot = next;
-    clock.follow(next.serverTime);
+    clock.follow(next.serverTime, clock.now() - askedAt);
     await merge(next);
   }
 
