@@ -64,16 +64,19 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
     closers.push(host.close);
     const browser = await launchChromium();
     closers.push(() => browser.close());
-    const opened = await openPage({
-      browser,
-      url: new URL(path, host.url).href,
-      size: { width: Number(size[1]), height: Number(size[2]) },
-      theme,
-      timeoutMs: Number(values.timeout) * 1000,
-      homeSettleMs: HOME_SETTLE_MS,
-      ...(prepare ? { prepare } : {}),
-    });
-    return { ...opened, close };
+    const open = (address: string, more: Pick<SessionOptions, 'prepare'> = {}) =>
+      openPage({
+        browser,
+        url: new URL(address, host.url).href,
+        size: { width: Number(size[1]), height: Number(size[2]) },
+        theme,
+        timeoutMs: Number(values.timeout) * 1000,
+        homeSettleMs: HOME_SETTLE_MS,
+        ...more,
+      });
+    const opened = await open(path, prepare && { prepare });
+    /** `openBeside` opens another page on the same host and clock. */
+    return { ...opened, openBeside: (other: string) => open(pagePath(other)), close };
   } catch (error) {
     await close();
     throw error;

@@ -41,9 +41,10 @@ export function openTraffic(icao: string, { start, isLostOnGround = () => false 
     return { ...snapshot, aircraft, last_seen };
   }
 
+  const group = new Group();
   const layer = createTrafficLayer({
     data,
-    group: new Group(),
+    group,
     camera: new PerspectiveCamera(),
     async fetcher(asked) {
       const { pathname: path, searchParams: query } = new URL(String(asked), 'http://host');
@@ -63,6 +64,7 @@ export function openTraffic(icao: string, { start, isLostOnGround = () => false 
 
   return {
     data,
+    group,
     layer,
     /** Plays on in frames of `step` seconds; `look` is called after each with the seconds since the start. */
     async play(seconds: number, step: number, look: (time: number) => void): Promise<void> {

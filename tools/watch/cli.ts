@@ -1,0 +1,85 @@
+import { mkdirSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import type { Page } from 'playwright-core';
+import { openSession, SESSION_OPTIONS } from '../page-session';
+import { bundleClassicScript } from '../pages/classic-scripts';
+import { preparePages } from '../prepare';
+import { watchFlights, watchIsland } from './home-watch';
+import type { WatchedScene } from './scene-script';
+
+const HELP = `npm run -s watch -- [options]    watches Taoyuan, the island map, the board and the runway cards side by side
+
+It fails when an aircraft jumps, stands in a building or in another one, or a flight is in two places.
+
+--minutes 10     how long
+--hour 10.5      Taipei time at which it begins; --size, --weather and --view as for pictures`;
+
+const LOOK_MS = 1000; // at the home pages; the scene is looked at in every frame
+const PICTURES = resolve(import.meta.dirname, '../../build/pictures');
+
+const { values } = parseArgs({
+  options: {
+    ...SESSION_OPTIONS,
+    minutes: { type: 'string', default: '10' },
+    help: { type: 'boolean', short: 'h', default: false },
+  },
+});
+if (values.help) {
+  console.log(HELP);
+  process.exit(0);
+}
+
+async function prepare(page: Page): Promise<void> {
+  const script = resolve(import.meta.dirname, 'scene-script.ts');
+  await page.addInitScript({ content: await bundleClassicScript(script, 'sceneScript') });
+  await page.route('**/api/flights?*', async (route) => {
+    const response = await route.fetch();
+    const { aircraft, last_seen } = await response.json();
+    const codes = Object.fromEntries([...aircraft, ...last_seen].map(({ id, flight_code }) => [id, flight_code]));
+    await page.evaluate((told) => Object.assign((window as unknown as WatchedScene).flightCodes, told), codes);
+    await route.fulfill({ response });
+  });
+}
+
+await preparePages(console.error);
+const session = await openSession({ name: 'RCTP', values, built: true, prepare });
+try {
+  const [map, flights] = [await session.openBeside('/#map'), await session.openBeside('/#flights')];
+  const pages = { scene: session, map, flights };
+  for (const { ready } of Object.values(pages)) if (ready) throw new Error(ready);
+  const [island, board] = [watchIsland(map.page), watchFlights(flights.page)];
+
+  const started = performance.now();
+  const seconds = () => (performance.now() - started) / 1000;
+  while (seconds() < Number(values.minutes) * 60) {
+    const inScene = await session.page.evaluate(() => (window as unknown as WatchedScene).sceneWatch?.codes() ?? []);
+    await island.look(seconds());
+    await board.look(seconds(), inScene);
+    await map.page.waitForTimeout(LOOK_MS);
+  }
+
+  const scene = await session.page.evaluate(() => {
+    const watched = window as unknown as WatchedScene;
+    watched.drawsNextFrame = true;
+    return { ...watched.sceneWatch!.report(), frames: watched.watchedFrames };
+  });
+  const [over, listed] = [island.report(), board.report()];
+  console.log(`Taoyuan: ${scene.frames} frames, ${scene.moving} aircraft moved`);
+  console.log(`  the page stood still for ${scene.frozenS.toFixed(1)} s, in which no jump can be told`);
+  console.log(`  faded over to a new report: ${scene.relocations.join(', ') || 'none'}`);
+  console.log(`Island:  ${over.moving} aircraft moved, by at most ${over.longestKm.toFixed(1)} km from look to look`);
+  console.log(`Board:   ${listed.changes} rows came or changed`);
+  console.log(`Runways: ${listed.onRunways.join(', ') || 'nobody'}`);
+  mkdirSync(PICTURES, { recursive: true });
+  for (const [name, { page }] of Object.entries(pages)) {
+    await page.screenshot({ path: resolve(PICTURES, `watch-${name}.png`), timeout: 120_000 });
+  }
+
+  const faults = [scene, over, listed, ...Object.values(pages)].flatMap((part) => part.faults);
+  if (!scene.moving || !over.moving) faults.push('nothing moved in the scene or on the map');
+  for (const fault of faults) console.log(`! ${fault}`);
+  process.exitCode = faults.length ? 1 : 0;
+} finally {
+  await session.close();
+}

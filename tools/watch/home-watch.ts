@@ -1,0 +1,70 @@
+import type { Page } from 'playwright-core';
+
+const MAP_UNITS_PER_KM = 1.37;
+const FASTEST_KM_S = 0.3;
+/** The map waits at an aircraft's last report for the next one: so much flying time may pass in one step. */
+const LONGEST_WAIT_S = 8;
+/** Positions are asked for every 15 s on each page, so one may know of an aircraft that long before the other. */
+const NEWS_S = 20;
+
+/** Follows every plane of the island map from look to look. */
+export function watchIsland(page: Page) {
+  const last = new Map<string, { x: number; y: number; time: number }>();
+  const faults = new Set<string>();
+  const moved = new Set<string>();
+  let longestKm = 0;
+  return {
+    async look(time: number): Promise<void> {
+      const planes = await page.$$eval('.island-plane', (found) =>
+        found.map((plane) => {
+          const { e: x, f: y } = (plane as SVGGElement).transform.baseVal.getItem(0).matrix;
+          return { id: plane.getAttribute('data-aircraft')!, x, y };
+        }),
+      );
+      const ids = new Set(planes.map(({ id }) => id));
+      if (ids.size < planes.length) faults.add(`an aircraft is on the map twice after ${Math.round(time)} s`);
+      for (const id of last.keys()) if (!ids.has(id)) last.delete(id);
+      for (const { id, x, y } of planes) {
+        const before = last.get(id);
+        last.set(id, { x, y, time });
+        if (!before) continue;
+        const km = Math.hypot(x - before.x, y - before.y) / MAP_UNITS_PER_KM;
+        if (km > 0) moved.add(id);
+        longestKm = Math.max(longestKm, km);
+        if (km > FASTEST_KM_S * (time - before.time + LONGEST_WAIT_S)) faults.add(`${id} jumps ${km.toFixed(1)} km`);
+      }
+    },
+    report: () => ({ faults: [...faults], moving: moved.size, longestKm }),
+  };
+}
+
+/** Reads the board and the runway cards of the flights tab; whom a card names must be in the scene, too. */
+export function watchFlights(page: Page) {
+  const rows = new Map<string, string>();
+  const onRunways = new Set<string>();
+  const missingSince = new Map<string, number>();
+  const faults = new Set<string>();
+  let changes = 0;
+  return {
+    async look(time: number, inScene: readonly string[]): Promise<void> {
+      const listed = await page.$$eval('#home-flights .home-flight', (found) =>
+        found.map((row) => [row.getAttribute('data-schedule')!, row.textContent!] as const),
+      );
+      if (new Map(listed).size < listed.length) faults.add(`a flight is listed twice after ${Math.round(time)} s`);
+      const isFirst = rows.size === 0;
+      for (const [key, text] of listed) {
+        if (!isFirst && rows.get(key) !== text) changes += 1;
+        rows.set(key, text);
+      }
+      const named = await page.locator('#app-runway-cards .app-runway-flight strong').allTextContents();
+      if (new Set(named).size < named.length) faults.add(`${named[0]} is on two runways`);
+      for (const code of named) {
+        onRunways.add(code);
+        if (inScene.includes(code)) missingSince.delete(code);
+        else if (!missingSince.has(code)) missingSince.set(code, time);
+        else if (time - missingSince.get(code)! > NEWS_S) faults.add(`${code} is on a runway, but not in the scene`);
+      }
+    },
+    report: () => ({ faults: [...faults], changes, onRunways: [...onRunways] }),
+  };
+}

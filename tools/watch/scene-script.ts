@@ -1,0 +1,45 @@
+import type { Object3D } from 'three';
+import { createSceneWatch } from './scene-watch';
+
+// Runs in a watched airport page before its own scripts.
+
+export type WatchedScene = Window & {
+  /** Flight codes by address, as the page is told them. */
+  flightCodes: Record<string, string>;
+  sceneWatch?: ReturnType<typeof createSceneWatch>;
+  watchedFrames: number;
+  /** For a picture. */
+  drawsNextFrame: boolean;
+};
+type Renderer = { render?(scene: Object3D, camera: unknown): void };
+
+const page = Object.assign(window, { flightCodes: {}, watchedFrames: 0, drawsNextFrame: false }) as WatchedScene;
+let started = 0;
+
+function codeOf({ userData, parent, id }: Object3D): string | undefined {
+  if (userData['flightId']) return page.flightCodes[userData['flightId']];
+  // The board's aircraft and their labels come and go together.
+  const index = parent!.children.findIndex((model) => model.id === id);
+  return document.querySelectorAll('.map-label.parked')[index]?.textContent?.split(' · ')[0];
+}
+
+/** Drawn in software, each picture would let the aircraft stand still for a second: frames are looked at instead. */
+function watchFrames(renderer: Renderer): void {
+  const draw = renderer.render?.bind(renderer);
+  if (!draw) return;
+  renderer.render = (scene, camera) => {
+    const group = scene.children.find(({ userData }) => 'effectQuality' in userData);
+    const isReady = group && document.querySelector('[data-scene-ready]');
+    if (!isReady || page.drawsNextFrame) draw(scene, camera);
+    if (!isReady) return;
+    page.drawsNextFrame = false;
+    started ||= performance.now();
+    page.sceneWatch ??= createSceneWatch({ group, codeOf });
+    page.sceneWatch.look((performance.now() - started) / 1000);
+    page.watchedFrames += 1;
+  };
+}
+
+const announced = new EventTarget();
+Object.assign(window, { __THREE_DEVTOOLS__: announced }); // the 3D library announces its renderer here
+announced.addEventListener('observe', (event) => watchFrames((event as CustomEvent<Renderer>).detail));

@@ -1,0 +1,110 @@
+import type { Object3D } from 'three';
+import { footprintsTouch } from '../../app/src/aircraft/ground-obstacles';
+import { aircraftFootprintOf } from '../../app/src/aircraft/model-placement';
+
+const ON_GROUND_BELOW_M = 9; // the middle of the tallest aircraft
+const NEIGHBOURS_S = 0.5; // so often everybody is compared with everybody
+/** A step is a jump when it is this much longer than the speed before it explains. */
+const STEP = { times: 1.5, spareMs: 5, spareM: 1.5 };
+const FASTEST_PUSHBACK_MS = 5;
+const SPEED_OVER_S = 0.5;
+/** After a longer frame everything is somewhere else, and rightly so. */
+const FROZEN_S = 0.5;
+
+type Place = { x: number; y: number; z: number; time: number };
+type Seen = { last: Place; before: number; mark: Place; speed: number | null; isFaint: boolean };
+
+export type SceneWatchOptions = {
+  /** Holds the models of all aircraft, reported or put there by the board. */
+  group: Object3D;
+  /** The flight code, where there is one. */
+  codeOf(model: Object3D): string | undefined;
+};
+
+/** Looks at an airport's aircraft frame by frame, as somebody at the screen would, and notes what cannot be. */
+export function createSceneWatch({ group, codeOf }: SceneWatchOptions) {
+  const seen = new Map<Object3D, Seen>();
+  /** Each with the second in which it was seen first. */
+  const faults = new Map<string, number>();
+  /** Aircraft that faded out at a wrong place and in at the right one. */
+  const relocations: string[] = [];
+  const moved = new Set<Object3D>();
+  let comparedAt = -Infinity;
+  let lookedAt = 0;
+  let frozenS = 0;
+
+  const nameOf = (model: Object3D): string => codeOf(model) || model.userData['flightId'];
+  const isOnGround = ({ position }: Object3D) => position.y < ON_GROUND_BELOW_M;
+
+  function follow(model: Object3D, time: number, note: (fault: string) => void): void {
+    const place = { x: model.position.x, y: model.position.y, z: model.position.z, time };
+    const isFaint = model.userData['visualLastPosition'] === true;
+    const known = seen.get(model);
+    if (!known) {
+      seen.set(model, { last: place, before: time, mark: place, speed: null, isFaint });
+      return;
+    }
+    const { last, before, mark, speed } = known;
+    const step = apart(last, place);
+    // Two frames count: the page may have read its clock earlier in one than in the other.
+    if (speed !== null && step > STEP.spareM + STEP.times * (speed + STEP.spareMs) * (time - before)) {
+      if (isFaint && known.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
+      else note(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speed)} m/s`);
+      Object.assign(known, { mark: place, speed: null });
+    } else if (time - mark.time >= SPEED_OVER_S) {
+      const { y: yaw } = model.rotation;
+      const forward = ((place.x - mark.x) * Math.cos(yaw) - (place.z - mark.z) * Math.sin(yaw)) / (time - mark.time);
+      if (forward < -FASTEST_PUSHBACK_MS) note(`${nameOf(model)} goes tail first`);
+      if (forward > 1) moved.add(model);
+      Object.assign(known, { mark: place, speed: apart(mark, place) / (time - mark.time) });
+    }
+    Object.assign(known, { last: place, before: last.time, isFaint });
+  }
+
+  function compare(models: readonly Object3D[], note: (fault: string) => void): void {
+    for (const [index, model] of models.entries()) {
+      const code = codeOf(model);
+      if (model.userData['modelOccluded']) note(`${nameOf(model)} stands in a building`);
+      for (const other of models.slice(index + 1)) {
+        if (code && code === codeOf(other)) note(`${code} is in two places`);
+        if (!isOnGround(model) || !isOnGround(other)) continue;
+        if (footprintsTouch(aircraftFootprintOf(model), aircraftFootprintOf(other))) {
+          note(`${nameOf(model)} touches ${nameOf(other)}`);
+        }
+      }
+    }
+  }
+
+  return {
+    /** After each frame; seconds. */
+    look(time: number): void {
+      const note = (fault: string) => faults.has(fault) || faults.set(fault, time);
+      if (time - lookedAt > FROZEN_S) {
+        frozenS += time - lookedAt;
+        seen.clear();
+      }
+      lookedAt = time;
+      const models = visibleModels(group);
+      for (const model of seen.keys()) if (!models.includes(model)) seen.delete(model);
+      for (const model of models) follow(model, time, note);
+      if (time - comparedAt < NEIGHBOURS_S) return;
+      comparedAt = time;
+      compare(models, note);
+    },
+    codes: (): string[] => visibleModels(group).flatMap((model) => codeOf(model) || []),
+    report: () => ({
+      faults: [...faults].map(([fault, time]) => `${fault} after ${Math.round(time)} s`),
+      relocations,
+      moving: moved.size,
+      frozenS,
+    }),
+  };
+}
+
+const apart = (from: Place, to: Place): number => Math.hypot(to.x - from.x, to.y - from.y, to.z - from.z);
+
+function visibleModels(part: Object3D): Object3D[] {
+  if (!part.visible) return [];
+  const { family, flightId, boardingKey } = part.userData;
+  return family && (flightId || boardingKey) ? [part] : part.children.flatMap(visibleModels);
+}
