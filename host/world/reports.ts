@@ -55,7 +55,7 @@ const LOW_S = { afterTakeOff: 15, beforeLanding: 45 }; // any higher, no buildin
 const SILENCE_S = 30;
 // An aircraft keeps its source: pages never join the reports of two, so a change would stop it in mid-air.
 const BACKUP_SHARE = 0.08;
-const OUTLIER = { share: 0.003, awayM: 9000 }; // of every other fix: two in a row would confirm each other
+const OUTLIER = { share: 0.0015, awayM: 9000, afterS: 2 }; // besides a true fix, so that leaving it out leaves no gap
 
 const transponders = new WeakMap<Flight, Transponder>();
 
@@ -106,10 +106,20 @@ export function fixesBefore(transponder: Transponder, now: number, span: number)
     const at = slot * SLOT_S + Math.round(chance(seed, slot) * 30) / 10;
     if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
     const fix = fixAt(transponder, at, seed, slot);
-    if (fix) fixes.push(fix);
+    if (!fix) continue;
+    if (!fix.onGround && at + OUTLIER.afterS <= now && chance(seed, slot + 31) < OUTLIER.share)
+      fixes.push(outlierAfter(fix));
+    fixes.push(fix);
   }
   return fixes;
 }
+
+const outlierAfter = (fix: Fix): Fix => ({
+  ...fix,
+  at: fix.at + OUTLIER.afterS,
+  point: [fix.point[0] + OUTLIER.awayM, fix.point[1] + OUTLIER.awayM],
+  wrong: true,
+});
 
 function fixAt(transponder: Transponder, at: number, seed: number, slot: number): Fix | undefined {
   const onGround = at < transponder.takeOff || at >= transponder.landing;
@@ -124,11 +134,9 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
   poseAt(track, at - transponder.start, pose);
   if (at < transponder.start || at - transponder.start > durationOf(track)) pose.speed = 0;
   if (!isCovered([pose.east, pose.north])) return undefined;
-  const wrong = !onGround && slot % 2 === 0 && chance(seed, slot + 31) < OUTLIER.share;
-  const off = wrong ? OUTLIER.awayM : 0;
   const moving = pose.speed > 1;
   const error = (axis: number) =>
-    (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0) + off;
+    (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0);
   const isBackup = chance(seed, 12) < BACKUP_SHARE;
   return {
     at,
@@ -142,6 +150,5 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
     ...(!onGround && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
     ...(!onGround && { roll: rollAt(transponder, at) }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
-    ...(wrong && { wrong }),
   };
 }
