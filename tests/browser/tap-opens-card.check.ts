@@ -4,7 +4,7 @@ export const name = 'A tap on a terminal tells about it and follows it; a tap be
 
 const SIZE = { width: 1280, height: 800 };
 const MIDDLE = [SIZE.width / 2, SIZE.height / 2] as const;
-const FIELD = [SIZE.width / 2, 110] as const; // nothing to select there
+const FIELD = [1000, 20] as const; // beyond the runway: nearer, the labels of taxiing aircraft pass by
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('RCTP', {
