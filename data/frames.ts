@@ -1,6 +1,6 @@
-import { geoToScene, type SceneGeoFrame } from '../app/src/runtime/geo-frame';
-import type { AirportCode } from '../app/src/scene/capabilities';
-import type { PlanPoint } from '../app/src/scene/scene-data';
+import type { AirportCode } from '../app/src/core/capabilities';
+import { geoToScene, type SceneGeoFrame } from '../app/src/core/geo-frame';
+import type { PlanPoint } from '../app/src/scene/contracts/scene-data';
 
 export type AirportFrame = {
   coordinate_frame: 'legacy-equirectangular-v1' | 'wgs84-enu-surface-v1';

@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
-import type { AirportCode } from '../app/src/scene/capabilities';
-import type { AirportSceneData, PlanPoint } from '../app/src/scene/scene-data';
+import type { AirportCode } from '../app/src/core/capabilities';
+import type { AirportSceneData, PlanPoint } from '../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from './lib/sources';
 
 // npx tsx data/plan-picture.ts RCTP out.png [minX maxX minZ maxZ] [pixels per metre]: an airport's data from above.

@@ -1,6 +1,6 @@
 import { Mesh } from 'three';
 import { buildAircraftModel } from '../app/src/aircraft/aircraft-model';
-import { aircraftProfiles } from '../app/src/aircraft/profiles';
+import { aircraftProfiles } from '../app/src/aircraft/types/profiles';
 
 // npx tsx tools/aircraft-bench.ts [family …]
 // Script time (median) of a family's first model and of a further one, and what the model draws.

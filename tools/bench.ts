@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { AIRPORT_CODES } from '../app/src/scene/capabilities';
+import { AIRPORT_CODES } from '../app/src/core/capabilities';
 import { groundRows, measureGround } from './ground-bench';
 import { meterPage } from './page-meter';
 import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';

@@ -1,15 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { aircraftFootprint, type Footprint } from '../app/src/aircraft/footprints';
 import { createPose, POSE_GROUND_Y } from '../app/src/aircraft/motion/aircraft-pose';
-import { createGroundOccupancy, inflateFootprint } from '../app/src/aircraft/motion/ground-occupancy';
-import { createGroundPlanner } from '../app/src/aircraft/motion/ground-planner';
-import { runwaysOf } from '../app/src/aircraft/motion/runways';
-import { createRouteBlockScanner, createTaxiMotion } from '../app/src/aircraft/motion/taxi-motion';
-import { aircraftProfileFor } from '../app/src/aircraft/profiles';
-import { createStandPlacer } from '../app/src/aircraft/stand-placement';
-import type { AirportCode } from '../app/src/scene/capabilities';
-import type { AirportSceneData, PlanPoint } from '../app/src/scene/scene-data';
+import { createGroundOccupancy, inflateFootprint } from '../app/src/aircraft/motion/ground/occupancy';
+import { createGroundPlanner } from '../app/src/aircraft/motion/ground/planner';
+import { createRouteBlockScanner, createTaxiMotion } from '../app/src/aircraft/motion/ground/taxi-motion';
+import { runwaysOf } from '../app/src/aircraft/motion/runway/runways';
+import { aircraftFootprint, type Footprint } from '../app/src/aircraft/placement/footprints';
+import { createStandPlacer } from '../app/src/aircraft/placement/stand-placement';
+import { aircraftProfileFor } from '../app/src/aircraft/types/profiles';
+import type { AirportCode } from '../app/src/core/capabilities';
+import type { AirportSceneData, PlanPoint } from '../app/src/scene/contracts/scene-data';
 
 const LANDED = { alongM: 600, speedKmh: 216 };
 const FRAMES = 300;

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import type { Page } from 'playwright-core';
-import type { SceneDiagnostics } from '../app/src/scene/scene-diagnostics';
+import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics';
 import type { Meter } from './page-meter-script';
 import { bundleClassicScript } from './pages/classic-scripts';
 

@@ -1,6 +1,6 @@
-import { runwayGeometry } from '../../app/src/home/runway-geometry';
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { runwayGeometry } from '../../app/src/home/runways/geometry';
+import type { ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import { mapId } from '../lib/map-ids';
 import { distance, nearestOnLine, openRing, round2, roundPoint } from '../lib/plan';

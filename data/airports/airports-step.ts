@@ -21,12 +21,12 @@ export const airportsStep: DataStep = {
     'data/surroundings',
     'data/sources/osm',
     'data/sources/surroundings',
-    'app/src/scene/capabilities.ts',
-    'app/src/airports/taoyuan/terminal-frames.ts',
-    'app/src/aircraft/footprints.ts',
-    'app/src/aircraft/profiles.ts',
-    'app/src/home/runway-geometry.ts',
-    'app/src/runtime/geo-frame.ts',
+    'app/src/core/capabilities.ts',
+    'app/src/airports/taoyuan/terminals/terminal-frames.ts',
+    'app/src/aircraft/placement/footprints.ts',
+    'app/src/aircraft/types/profiles.ts',
+    'app/src/home/runways/geometry.ts',
+    'app/src/core/geo-frame.ts',
   ],
   run(output) {
     for (const build of airports) {

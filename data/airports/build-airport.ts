@@ -1,6 +1,6 @@
-import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
-import { type AirportCode, SCENE_CAPABILITIES } from '../../app/src/scene/capabilities';
-import type { AirportSceneData, ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
+import { type AirportCode, SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
+import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
+import type { AirportSceneData, ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../frames';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { insideRing, round2 } from '../lib/plan';

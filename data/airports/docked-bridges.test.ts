@@ -3,17 +3,17 @@ import { join } from 'node:path';
 import { Group, type InstancedMesh, Matrix4, Mesh, Vector3 } from 'three';
 import { beforeAll, expect, test } from 'vitest';
 import { type AircraftModel, buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
-import { aircraftDoorsFor } from '../../app/src/aircraft/doors-windows';
-import type { AircraftFamily } from '../../app/src/aircraft/families';
-import { settleAircraftOnGround } from '../../app/src/aircraft/model-placement';
-import { aircraftProfiles } from '../../app/src/aircraft/profiles';
-import { createStandPlacer } from '../../app/src/aircraft/stand-placement';
+import { aircraftDoorsFor } from '../../app/src/aircraft/airframe/doors-windows';
+import { settleAircraftOnGround } from '../../app/src/aircraft/placement/model-placement';
+import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
+import type { AircraftFamily } from '../../app/src/aircraft/types/families';
+import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import {
   bridgeDockPose,
   createBoardingBridges,
   type DockableAircraft,
-} from '../../app/src/scene/blocks/boarding-bridges';
-import type { AirportSceneData } from '../../app/src/scene/scene-data';
+} from '../../app/src/scene/blocks/airfield/boarding-bridges';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';

@@ -1,6 +1,6 @@
-import { aircraftFootprint, type Footprint, type PlanBox } from '../../app/src/aircraft/footprints';
-import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
+import { aircraftFootprint, type Footprint, type PlanBox } from '../../app/src/aircraft/placement/footprints';
+import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { distance, insideRing, nearestOnLine } from '../lib/plan';
 import { crossing } from './taxi-network';
 

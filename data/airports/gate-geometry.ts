@@ -1,4 +1,4 @@
-import type { PlanPoint, StandLine } from '../../app/src/scene/scene-data';
+import type { PlanPoint, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { distance, nearestOnLine, roundPoint } from '../lib/plan';
 import { crossing, SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
 

@@ -1,5 +1,5 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import { openRing, ringArea, roundPoint } from '../lib/plan';
 import { brokenSource, readMap } from '../lib/sources';

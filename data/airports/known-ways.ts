@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { distance, nearestOnLine, roundPoint } from '../lib/plan';
 import { SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
 

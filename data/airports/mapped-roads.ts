@@ -1,5 +1,5 @@
-import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
-import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { projectorOf } from '../frames';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
 import { mapId } from '../lib/map-ids';

@@ -1,4 +1,4 @@
-import type { PlanPoint, SceneFeature } from '../../app/src/scene/scene-data';
+import type { PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { insideRing } from '../lib/plan';
 import { typeByName } from '../surroundings/context-buildings';
 import type { MappedBuilding } from './mapped-buildings';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { insideRing } from '../lib/plan';
 import { findGaps, withoutHoles } from './pavements';
 

@@ -1,5 +1,5 @@
-import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
-import type { PlanPoint, PolygonSet, StandLine } from '../../app/src/scene/scene-data';
+import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
+import type { PlanPoint, PolygonSet, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../lib/offset';
 import { ringArea } from '../lib/plan';
 import type { ParkedGate } from './gate-check';

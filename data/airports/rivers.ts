@@ -1,5 +1,5 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { merge, without } from '../lib/offset';

@@ -1,6 +1,6 @@
 import Flatbush from 'flatbush';
-import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { distance, lineLength, nearestOnLine, round2, roundPoint } from '../lib/plan';
 import { crossing } from './taxi-network';
 

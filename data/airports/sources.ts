@@ -1,4 +1,4 @@
-import type { SourceLink } from '../../app/src/scene/capabilities';
+import type { SourceLink } from '../../app/src/core/capabilities';
 
 /** What the map data of every airport is made from, as the sources dialog lists it. */
 export const MAP_SOURCES: SourceLink[] = [

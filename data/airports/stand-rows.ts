@@ -1,6 +1,6 @@
-import { aircraftFamilyOf } from '../../app/src/aircraft/families';
-import { aircraftProfileFor } from '../../app/src/aircraft/profiles';
-import type { BridgeLine, PlanPoint, SceneFeature, StandLine } from '../../app/src/scene/scene-data';
+import { aircraftFamilyOf } from '../../app/src/aircraft/types/families';
+import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
+import type { BridgeLine, PlanPoint, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { distance, round2, roundPoint } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { besideStop, leadIn, type StopPose } from './gate-geometry';

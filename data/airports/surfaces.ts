@@ -1,6 +1,6 @@
 import Flatbush from 'flatbush';
-import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { intersect, roundPoint, unite } from '../lib/plan';
 

@@ -1,4 +1,4 @@
-import type { PlanPoint, Taxiway } from '../../app/src/scene/scene-data';
+import type { PlanPoint, Taxiway } from '../../app/src/scene/contracts/scene-data';
 import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
 
 // The map's points lie on a grid of half a metre; what is nearer than this was one point when it was drawn.

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sharp, { type OverlayOptions } from 'sharp';
-import { illustrationKeys } from '../../app/src/aircraft-card-art-table';
+import { illustrationKeys } from '../../app/src/aircraft-card-art/table';
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import { ROOT, STATIC } from './files';
 import { pictures } from './picture-list';

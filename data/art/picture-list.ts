@@ -1,4 +1,4 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AirportCode } from '../../app/src/core/capabilities';
 
 export type PictureSize = { width: number; height: number };
 export type Picture = PictureSize & { path: string };

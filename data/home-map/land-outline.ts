@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { openRing, ringArea, simplifyRing } from '../lib/plan';
 import { type Geometry, readMap, readSource } from '../lib/sources';
 import { toMap } from './map-frame';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { openRing, ringArea, ringCentre } from '../lib/plan';
 import { readMap } from '../lib/sources';
 import { CITIES } from './city-lights';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 
 /** [minX, maxX, minZ, maxZ] in scene metres. */
 export type PlanRectangle = readonly [number, number, number, number];

@@ -9,7 +9,7 @@ import {
   type PolyPath64,
   PolyTree64,
 } from 'clipper2-ts';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 
 const UNITS_PER_M = 100; // the library counts in whole numbers: centimetres
 const ARC_TOLERANCE = 8; // centimetres by which a rounded corner may miss its arc

@@ -1,6 +1,6 @@
 import polygonClipping, { type MultiPolygon, type Polygon } from 'polygon-clipping';
 import simplify from 'simplify-js';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 
 /** Centimetres: the exactness of everything that is written. */
 export function round2(value: number): number {

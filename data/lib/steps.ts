@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AirportCode } from '../../app/src/core/capabilities';
 import { REPOSITORY } from './sources';
 
 /**

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
-import { SCENE_CAPABILITIES } from '../../app/src/scene/capabilities';
-import type { SceneModel } from '../../app/src/scene/scene-model';
+import { SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
+import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { writeGlb } from './glb';

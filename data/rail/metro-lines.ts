@@ -1,4 +1,4 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AirportCode } from '../../app/src/core/capabilities';
 
 /** The stretch of a metro line that an airport's scene shows, between two stations. */
 export type ShownLine = {

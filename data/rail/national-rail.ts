@@ -1,5 +1,5 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
 import { distance, lineLength, nearestOnLine, round2, roundPoint, simplifyLine } from '../lib/plan';

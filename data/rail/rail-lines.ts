@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { distance } from '../lib/plan';
 
 const JOINT_M = 40; // pieces of a line that end nearer than this belong together

@@ -1,4 +1,4 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AirportCode } from '../../app/src/core/capabilities';
 import type { DataStep } from '../lib/steps';
 import { buildMetroNetwork } from './metro-network';
 import { buildNationalRail } from './national-rail';

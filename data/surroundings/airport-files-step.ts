@@ -1,4 +1,4 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AirportCode } from '../../app/src/core/capabilities';
 import type { DataStep } from '../lib/steps';
 import { buildFacadeTags } from './facade-tags';
 import { planPerimeter } from './perimeter';
@@ -15,7 +15,7 @@ export const airportFilesStep: DataStep = {
     'data/airports/grounds.ts',
     'data/airports/mapped-buildings.ts',
     'data/sources/osm',
-    'app/src/home/runway-geometry.ts',
+    'app/src/home/runways/geometry.ts',
   ],
   run(output) {
     for (const icao of AIRPORTS) {

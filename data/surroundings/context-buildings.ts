@@ -1,7 +1,7 @@
 import Flatbush from 'flatbush';
-import type { ContextBuilding } from '../../app/src/scene/blocks/building-classes';
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import type { MappedBuilding } from '../airports/mapped-buildings';
 import { distance } from '../lib/plan';
 import { STOREYS, TYPES_BY_LAND, TYPES_BY_NAME, WINDOW_HOURS } from './building-types';

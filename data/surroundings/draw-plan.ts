@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from '../lib/sources';
 import type { buildTaoyuanSurroundings } from './taoyuan-step';
 

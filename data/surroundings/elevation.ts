@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../frames';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { readJson, readSource } from '../lib/sources';

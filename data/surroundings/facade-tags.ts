@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AirportCode } from '../../app/src/core/capabilities';
 import { buildingFile, readBuildings } from '../airports/mapped-buildings';
 import { readSource, SOURCES } from '../lib/sources';
 import { typeByName } from './context-buildings';

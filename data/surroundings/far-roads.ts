@@ -1,5 +1,5 @@
 import Flatbush from 'flatbush';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import { isWithin, type PlanRectangle } from '../lib/core-bounds';
 import { distance, lineLength, nearestOnLine, roundPoint } from '../lib/plan';

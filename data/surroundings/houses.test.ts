@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { intersect, ringArea, widenLine } from '../lib/plan';
 import { placeHouses, type Street } from './houses';
 

@@ -1,5 +1,5 @@
-import type { ContextBuilding } from '../../app/src/scene/blocks/building-classes';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { roundPoint, simplifyLine } from '../lib/plan';
 import { heightByRule } from './context-buildings';
 import { chance } from './hash';

@@ -1,4 +1,4 @@
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { intersect, openRing, ringArea, roundPoint, simplifyLine, simplifyRing, unite, widenLine } from '../lib/plan';

@@ -1,6 +1,6 @@
 import Flatbush from 'flatbush';
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import { insideRing, openRing, ringArea, roundPoint } from '../lib/plan';
 import { readMap } from '../lib/sources';

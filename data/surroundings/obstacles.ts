@@ -1,5 +1,5 @@
 import type Flatbush from 'flatbush';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { insideRing } from '../lib/plan';
 import { indexRings } from './land-use';
 

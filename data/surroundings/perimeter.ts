@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { runwayGeometry } from '../../app/src/home/runway-geometry';
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { runwayGeometry } from '../../app/src/home/runways/geometry';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { readGrounds } from '../airports/grounds';
 import { FRAMES } from '../frames';
 import { distance, roundPoint, simplifyRing } from '../lib/plan';

@@ -1,6 +1,6 @@
-import type { RoadSegment } from '../../app/src/scene/blocks/road-surfaces';
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import type { PlanPoint } from '../../app/src/scene/scene-data';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
 import { lineLength, roundPoint, simplifyLine } from '../lib/plan';

@@ -1,4 +1,4 @@
-import type { ContextBuilding } from '../../app/src/scene/blocks/building-classes';
+import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { readGrounds } from '../airports/grounds';
 import { type MappedBuilding, readBuildings } from '../airports/mapped-buildings';
 import { projectorOf } from '../frames';

@@ -1,5 +1,5 @@
-import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/sports-park';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { readGrounds } from '../airports/grounds';
 import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
@@ -32,9 +32,9 @@ const SOURCE_180M = '內政部 20 公尺網格數值地形模型，重取樣為 
 export const taoyuanSurroundingsStep: DataStep = {
   name: 'taoyuan-surroundings',
   inputs: [
-    'app/src/airports/taoyuan/road-ramps.ts',
-    'app/src/airports/taoyuan/sports-park.ts',
-    'app/src/airports/taoyuan/terrain.ts',
+    'app/src/scene/blocks/roads/ramps.ts',
+    'app/src/airports/taoyuan/surroundings/sports-park.ts',
+    'app/src/airports/taoyuan/surroundings/terrain.ts',
     'data/surroundings',
     'data/airports',
     'data/sources/surroundings',

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
-import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/road-patch';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/scene-data';
+import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/roads/patch';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';

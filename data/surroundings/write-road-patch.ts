@@ -6,7 +6,7 @@ import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
 // npx tsx data/surroundings/write-road-patch.ts: renews the table of bridges that the Taoyuan scene carries. Needed
 // when the road extract changes; the numbers follow from the places of the bridges.
-const FILE = 'app/src/airports/taoyuan/road-patch.ts';
+const FILE = 'app/src/airports/taoyuan/roads/patch.ts';
 
 // Bridges that the open map takes for ordinary roads.
 const PROMOTED = [291356413, 304360905, 700888092, 1165572963, 1165572966];

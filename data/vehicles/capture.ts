@@ -1,15 +1,15 @@
 import { createHash } from 'node:crypto';
 import { type BufferAttribute, type BufferGeometry, Group, type Mesh } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
-import { aircraftProfiles } from '../../app/src/aircraft/profiles';
-import { addParkedCars } from '../../app/src/airports/taoyuan/parked-cars';
+import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import {
   type StoredGeometry,
   type StoredView,
   VEHICLE_CONTRACT,
   type VehicleGeometryIndex,
   type ViewType,
-} from '../../app/src/runtime/vehicle-bundle';
+} from '../../app/src/runtime/packages/vehicle-bundle';
+import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
 
 const CARS = 12; // enough for both types
 const ALIGNMENT = 4; // bytes: the widest numbers

@@ -1,5 +1,5 @@
-import type { DeviceFiles } from './device-files';
 import type { DialogAction, Dialogs } from './dialogs';
+import type { DeviceFiles } from './packages/device-files';
 import { nativeError, type StandIn } from './stand-in';
 
 export type ShareOptions = { page: Window; dialogs: Dialogs; files: DeviceFiles; fetcher: typeof fetch };

@@ -1,6 +1,6 @@
 import type { Device, DeviceState } from '../native/device';
-import { RECORDED_TRACK_KEY } from '../native/location-source';
-import { readGpx, TRACKS } from '../native/location-tracks';
+import { RECORDED_TRACK_KEY } from '../native/location/source';
+import { readGpx, TRACKS } from '../native/location/tracks';
 import { onPanelRequest, sendPanelCommand } from '../native/panel-commands';
 
 export type PanelOptions = {

@@ -1,4 +1,4 @@
-import { answerApi } from '../world/answers';
+import { answerApi } from '../world/answers/answers';
 import type { HostClock } from './clock';
 import type { HostAnswer, HostRequest } from './router';
 

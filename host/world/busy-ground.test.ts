@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { footprintsTouch } from '../../app/src/aircraft/ground-obstacles';
-import { aircraftFootprintOf } from '../../app/src/aircraft/model-placement';
 import type { AircraftPose } from '../../app/src/aircraft/motion/aircraft-pose';
-import type { RunwayLifecycleState } from '../../app/src/aircraft/motion/runway-phases';
-import { createTaxiGround } from '../../app/src/aircraft/motion/taxi-ground';
-import { createStandPlacer } from '../../app/src/aircraft/stand-placement';
+import { createTaxiGround } from '../../app/src/aircraft/motion/ground/taxi-ground';
+import type { RunwayLifecycleState } from '../../app/src/aircraft/motion/runway/phases';
+import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
+import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
+import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf } from './taipei';
 

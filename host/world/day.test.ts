@@ -1,24 +1,24 @@
 import { beforeAll, describe, expect, test } from 'vitest';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { parseTaipeiTime } from '../../app/src/core/taipei-time';
 import {
   acceptSchedulePayload,
   type SchedulePayload,
   type ScheduleRow,
   uniqueServices,
 } from '../../app/src/flights/schedule-payload';
-import { parseTaipeiTime } from '../../app/src/flights/taipei-time';
-import { parkedDepartureRows } from '../../app/src/ground/turnaround';
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import { AIRPORTS, airfieldOf } from './airfield';
+import { parkedDepartureRows } from '../../app/src/ground/services/turnaround';
+import { islandAnswer, sceneAnswer } from './answers/positions';
+import { scheduleAnswer } from './answers/schedules';
 import type { Flight } from './flight';
-import { distanceToPiece } from './ground-ways';
-import { islandAnswer, sceneAnswer } from './position-answers';
+import { AIRPORTS, airfieldOf } from './movement/airfield';
+import { distanceToPiece } from './movement/ground-ways';
+import { fixesBefore, transponderOf } from './movement/reports';
+import { placeOnRunway } from './movement/taxi-network';
+import { createPose, type Pose, poseAt } from './movement/track';
 import { apart, moved, type RegionPoint } from './region';
-import { fixesBefore, transponderOf } from './reports';
-import { scheduleAnswer } from './schedule-answers';
 import { HOUR, MINUTE, midnightOf } from './taipei';
-import { placeOnRunway } from './taxi-network';
-import { DAY_STARTS } from './timetable';
-import { createPose, type Pose, poseAt } from './track';
+import { DAY_STARTS } from './timetable/timetable';
 import { flightsOf } from './world';
 
 const DATE = '2026-03-20'; // a Friday, the busiest weekday

@@ -1,14 +1,14 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
-import { airMove, airMoveWithGoAround } from './air-moves';
-import type { Leg } from './aircraft-links';
-import type { RunwayEnd, Stand } from './airfield';
-import type { Aircraft, Performance } from './fleet';
-import type { GroundMove } from './ground-moves';
-import { MINOR_RUNWAYS } from './minor-airports';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { airMove, airMoveWithGoAround } from './movement/air-moves';
+import type { RunwayEnd, Stand } from './movement/airfield';
+import type { GroundMove } from './movement/ground-moves';
+import { durationOf, joinTracks, type Track } from './movement/track';
 import { PLACES } from './places';
 import { chance } from './random';
-import type { Service } from './timetable';
-import { durationOf, joinTracks, type Track } from './track';
+import type { Leg } from './timetable/aircraft-links';
+import type { Aircraft, Performance } from './timetable/fleet';
+import { MINOR_RUNWAYS } from './timetable/minor-airports';
+import type { Service } from './timetable/timetable';
 import { isHeadwind, prevailingWind } from './weather';
 
 /** What happens at one of the four airports. Unix seconds. */

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
 import { vi } from 'vitest';
-import type { AirportSceneData } from '../../app/src/scene/scene-data';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createTrafficLayer } from '../../app/src/traffic/traffic-layer';
 import { REPOSITORY } from '../../data/lib/sources';
-import { answerApi } from './answers';
+import { answerApi } from './answers/answers';
 
 const POLL_S = 15;
 

@@ -1,8 +1,8 @@
-import type { AirportCode } from '../../app/src/scene/capabilities';
+import type { AirportCode } from '../../app/src/core/capabilities';
 import { chance, deviation, seedOf } from './random';
 import { turnBetween } from './region';
 import { dateAt, HOUR, midnightOf } from './taipei';
-import { DAY_STARTS } from './timetable';
+import { DAY_STARTS } from './timetable/timetable';
 
 export type SkyKind = 'clear' | 'partial' | 'cloudy' | 'rain' | 'storm' | 'fog';
 

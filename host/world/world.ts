@@ -1,7 +1,7 @@
-import { planDay } from './day-plan';
 import type { Flight } from './flight';
 import { HOUR, midnightOf, nextDate } from './taipei';
-import { DAY_STARTS, trafficDateAt } from './timetable';
+import { planDay } from './timetable/day-plan';
+import { DAY_STARTS, trafficDateAt } from './timetable/timetable';
 
 const KEPT_DAYS = 4;
 const OVERLAP_S = 1.5 * HOUR; // a flight is in the air this long before its traffic day begins or after it ends

@@ -6,11 +6,11 @@ import { build, type Plugin } from 'vite';
  * <script src="/boot/NAME.js"></script>; each is one self-contained file built from its module.
  */
 const CLASSIC_SCRIPTS = {
-  appearance: 'runtime/page-appearance.boot.ts',
-  'home-transition': 'runtime/home-transition.boot.ts',
-  'scene-theme': 'scene/scene-theme.boot.ts',
-  'home-theme': 'home/home-theme.boot.ts',
-  watchdog: 'scene/boot-watchdog.boot.ts',
+  appearance: 'runtime/page/page-appearance.boot.ts',
+  'home-transition': 'runtime/page/home-transition.boot.ts',
+  'scene-theme': 'scene/environment/scene-theme.boot.ts',
+  'home-theme': 'home/shell/theme.boot.ts',
+  watchdog: 'scene/start/boot-watchdog.boot.ts',
 } as const;
 
 /** One self-contained script for a plain <script src>, built from a module. */

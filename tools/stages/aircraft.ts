@@ -1,11 +1,11 @@
 import { Box3, Group, Mesh, MeshStandardMaterial, Vector3 } from 'three';
 import { updateAircraftLights } from '../../app/src/aircraft/aircraft-lights';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
-import type { AircraftFamily } from '../../app/src/aircraft/families';
-import { poseLandingGear } from '../../app/src/aircraft/gear-motion';
-import { aircraftPlanforms } from '../../app/src/aircraft/planforms';
-import { aircraftProfiles } from '../../app/src/aircraft/profiles';
-import { setThrustReverserAmount } from '../../app/src/aircraft/reversers';
+import { setThrustReverserAmount } from '../../app/src/aircraft/engines/reversers';
+import { poseLandingGear } from '../../app/src/aircraft/gear/motion';
+import type { AircraftFamily } from '../../app/src/aircraft/types/families';
+import { aircraftPlanforms } from '../../app/src/aircraft/types/planforms';
+import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
 // Every family in plain grey, from the side and from the front; with --set type=A321 one type from all sides, and with

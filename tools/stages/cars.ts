@@ -1,5 +1,5 @@
 import { Group } from 'three';
-import { addParkedCars } from '../../app/src/airports/taoyuan/parked-cars';
+import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
 import type { StageScene } from '../model-picture/page';
 
 /** A row of parked cars, as in every car park. */

@@ -1,11 +1,11 @@
 import { Group, Mesh, MeshStandardMaterial, PerspectiveCamera, PlaneGeometry } from 'three';
-import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/terrain';
-import type { ContextBuilding } from '../../app/src/scene/blocks/building-classes';
-import { applyBuildingReview } from '../../app/src/scene/blocks/building-review';
-import { computeCityLighting } from '../../app/src/scene/blocks/city-lighting';
-import { buildContextBuildingsAsync } from '../../app/src/scene/blocks/context-buildings';
-import { createDistantBlockLod } from '../../app/src/scene/blocks/distant-blocks';
-import type { RenderProfile } from '../../app/src/scene/render-profile';
+import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/surroundings/terrain';
+import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
+import { buildContextBuildingsAsync } from '../../app/src/scene/blocks/buildings/context-buildings';
+import { createDistantBlockLod } from '../../app/src/scene/blocks/buildings/distant-blocks';
+import { applyBuildingReview } from '../../app/src/scene/blocks/buildings/review';
+import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
+import type { RenderProfile } from '../../app/src/scene/contracts/render-profile';
 import type { StageScene, StageView } from '../model-picture/page';
 
 // The mapped houses around Taoyuan's airport from the real data (run `npm run data` first).

@@ -1,13 +1,13 @@
 import { Vector3 } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
-import { aircraftDoorsFor } from '../../app/src/aircraft/doors-windows';
-import { settleAircraftOnGround } from '../../app/src/aircraft/model-placement';
-import { createStandPlacer } from '../../app/src/aircraft/stand-placement';
+import { aircraftDoorsFor } from '../../app/src/aircraft/airframe/doors-windows';
+import { settleAircraftOnGround } from '../../app/src/aircraft/placement/model-placement';
+import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
-import { createApronFloodlights } from '../../app/src/scene/blocks/apron-floodlights';
-import { createBoardingBridges, type DockableAircraft } from '../../app/src/scene/blocks/boarding-bridges';
-import { joinFixedBridges } from '../../app/src/scene/blocks/joined-bridges';
-import type { AirportSceneData } from '../../app/src/scene/scene-data';
+import { createBoardingBridges, type DockableAircraft } from '../../app/src/scene/blocks/airfield/boarding-bridges';
+import { joinFixedBridges } from '../../app/src/scene/blocks/airfield/joined-bridges';
+import { createApronFloodlights } from '../../app/src/scene/blocks/lights/apron-floodlights';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene } from '../model-picture/page';
 
 // Aircraft at some gates of Taoyuan with their boarding bridges, under the apron's lights with --night.

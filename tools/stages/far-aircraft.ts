@@ -2,7 +2,7 @@ import { Group, PerspectiveCamera } from 'three';
 import { updateAircraftLights } from '../../app/src/aircraft/aircraft-lights';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { createVisualLodManager } from '../../app/src/aircraft/visual-lod';
-import { renderProfileFor } from '../../app/src/scene/render-profile';
+import { renderProfileFor } from '../../app/src/scene/contracts/render-profile';
 import type { StageScene } from '../model-picture/page';
 
 // Aircraft in full detail, and beside each the coarse mesh that takes its place when it is small on the screen.

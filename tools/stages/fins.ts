@@ -1,6 +1,6 @@
 import { Group } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
-import { applyTailLivery } from '../../app/src/aircraft/tail-livery';
+import { applyTailLivery } from '../../app/src/aircraft/livery/tail-livery';
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import type { StageScene } from '../model-picture/page';
 

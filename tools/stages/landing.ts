@@ -1,8 +1,8 @@
 import { Group, Mesh, MeshStandardMaterial, PerspectiveCamera, PlaneGeometry } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { createPose } from '../../app/src/aircraft/motion/aircraft-pose';
-import { createLandingAirflow } from '../../app/src/aircraft/motion/landing-airflow';
-import type { ObservedAircraft } from '../../app/src/aircraft/motion/observed-aircraft';
+import { createLandingAirflow } from '../../app/src/aircraft/motion/runway/landing-airflow';
+import type { ObservedAircraft } from '../../app/src/aircraft/motion/track/observed-aircraft';
 import type { StageScene } from '../model-picture/page';
 
 // A landing as the scene shows it: one aircraft on approach, another a second after its wheels have touched.

@@ -1,7 +1,7 @@
 import { Group, Mesh, MeshStandardMaterial, PlaneGeometry } from 'three';
-import { buildContextLandmarks, type ContextFeature } from '../../app/src/scene/blocks/context-landmarks';
-import type { PlanPoint } from '../../app/src/scene/blocks/surface-geometry';
-import type { SceneModel } from '../../app/src/scene/scene-model';
+import { buildContextLandmarks, type ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
+import type { PlanPoint } from '../../app/src/scene/blocks/geometry/surface-geometry';
+import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 
 // One of each landmark on flat ground; --set view=ball-park,hall for some of the views.

@@ -1,8 +1,8 @@
 import { type BufferGeometry, Group, Mesh, MeshStandardMaterial } from 'three';
-import type { AircraftFamily } from '../../app/src/aircraft/families';
-import { buildFuselage } from '../../app/src/aircraft/fuselage-loft';
-import { noseSections } from '../../app/src/aircraft/nose-shapes';
-import { aircraftProfiles } from '../../app/src/aircraft/profiles';
+import { buildFuselage } from '../../app/src/aircraft/airframe/fuselage-loft';
+import type { AircraftFamily } from '../../app/src/aircraft/types/families';
+import { noseSections } from '../../app/src/aircraft/types/nose-shapes';
+import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import type { StageScene } from '../model-picture/page';
 
 // The front of each fuselage from the side, half turned and from the front; --set only=A320,737 for some of them.

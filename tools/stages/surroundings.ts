@@ -1,8 +1,8 @@
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
-import { attachTaoyuanSurroundingsAsync } from '../../app/src/airports/taoyuan/surroundings';
-import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/terrain';
-import { applyBuildingReview } from '../../app/src/scene/blocks/building-review';
-import type { AirportSceneData } from '../../app/src/scene/scene-data';
+import { attachTaoyuanSurroundingsAsync } from '../../app/src/airports/taoyuan/surroundings/surroundings';
+import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/surroundings/terrain';
+import { applyBuildingReview } from '../../app/src/scene/blocks/buildings/review';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene, StageView } from '../model-picture/page';
 
 // The land around Taoyuan's airport from the real data (run `npm run data` first).

@@ -4,7 +4,7 @@ import {
   collectNightMaterials,
   switchNightGlow,
 } from '../../app/src/airports/taoyuan/night-glow';
-import { buildT2Terminal } from '../../app/src/airports/taoyuan/t2-terminal';
+import { buildT2Terminal } from '../../app/src/airports/taoyuan/terminals/t2/terminal';
 import type { StageScene, StageView } from '../model-picture/page';
 
 // Terminal 2 alone, in its own frame: x from P4 to P3, z along the building.

@@ -1,6 +1,6 @@
 import { Group, Mesh, MeshStandardMaterial, PlaneGeometry } from 'three';
 import { createBuildOperations } from '../../app/src/airports/taoyuan/build-operations';
-import { buildT3ConcourseRoadFacade } from '../../app/src/airports/taoyuan/t3-concourse-facades';
+import { buildT3ConcourseRoadFacade } from '../../app/src/airports/taoyuan/terminals/t3-concourse-facades';
 import type { StageScene } from '../model-picture/page';
 
 // The road facades of both concourses of Terminal 3 on their mapped walls, without the buildings behind them.

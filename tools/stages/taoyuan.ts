@@ -1,12 +1,12 @@
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
-import { addTaoyuanParkingLighting } from '../../app/src/airports/taoyuan/parking-lighting';
-import { attachTaoyuanSurroundings } from '../../app/src/airports/taoyuan/surroundings';
-import { type TerminalFrameName, terminalToScene } from '../../app/src/airports/taoyuan/terminal-frames';
-import { addMotorwayLighting } from '../../app/src/scene/blocks/motorway-lighting';
-import { buildPerimeterWall } from '../../app/src/scene/blocks/perimeter-wall';
-import type { ScenarioName } from '../../app/src/scene/capabilities';
-import type { AirportSceneData } from '../../app/src/scene/scene-data';
-import { lightingSwitchInput } from '../../app/src/scene/scene-model';
+import { addTaoyuanParkingLighting } from '../../app/src/airports/taoyuan/parking/lighting';
+import { attachTaoyuanSurroundings } from '../../app/src/airports/taoyuan/surroundings/surroundings';
+import { type TerminalFrameName, terminalToScene } from '../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { ScenarioName } from '../../app/src/core/capabilities';
+import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimeter-wall';
+import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene, StageView } from '../model-picture/page';
 
 // The whole model from the real data (run `npm run data` first).

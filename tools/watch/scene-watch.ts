@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
-import { footprintsTouch } from '../../app/src/aircraft/ground-obstacles';
-import { aircraftFootprintOf } from '../../app/src/aircraft/model-placement';
+import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
+import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 
 const ON_GROUND_BELOW_M = 9; // the middle of the tallest aircraft
 const NEIGHBOURS_S = 0.5; // so often everybody is compared with everybody

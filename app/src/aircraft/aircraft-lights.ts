@@ -4,15 +4,15 @@ import {
   type SoftLightOptions,
   type SoftLightSource,
   type SoftLights,
-} from '../scene/blocks/soft-lights';
-import type { Triple } from './airframe-build';
+} from '../scene/blocks/lights/soft-lights';
+import type { Triple } from './airframe/build';
+import type { FuselageStation } from './airframe/fuselage-loft';
+import { type WingPlan, wingAt } from './airframe/wings';
 import { holdStill, rigStore } from './animation-rigs';
-import type { AircraftFamily } from './families';
-import type { FuselageStation } from './fuselage-loft';
-import type { GearLeg } from './gear-layout';
-import { animateLandingGear, type GearStep } from './gear-motion';
-import type { AircraftProfile } from './profiles';
-import { type WingPlan, wingAt } from './wings';
+import type { GearLeg } from './gear/layout';
+import { animateLandingGear, type GearStep } from './gear/motion';
+import type { AircraftFamily } from './types/families';
+import type { AircraftProfile } from './types/profiles';
 
 /** Where the lamps are. Metres, model frame. */
 type LightLayout = { landing: Triple[]; taxi: Triple[]; topBeacon: Triple; atr: boolean };

@@ -1,12 +1,12 @@
 import { Box3, type Mesh, type MeshStandardMaterial, Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
 import { type AircraftModel, buildAircraftModel } from './aircraft-model';
-import type { AircraftFamily } from './families';
-import { buildFuselage } from './fuselage-loft';
-import { aircraftProfiles } from './profiles';
+import { buildFuselage } from './airframe/fuselage-loft';
+import type { AircraftFamily } from './types/families';
+import { aircraftProfiles } from './types/profiles';
 
-vi.mock('./fuselage-loft', async (original) => {
-  const loft = await original<typeof import('./fuselage-loft')>();
+vi.mock('./airframe/fuselage-loft', async (original) => {
+  const loft = await original<typeof import('./airframe/fuselage-loft')>();
   return { ...loft, buildFuselage: vi.fn(loft.buildFuselage) };
 });
 

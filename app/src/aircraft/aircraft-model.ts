@@ -1,6 +1,6 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
-import { storedSurfaces, useBundledGeometry } from '../runtime/vehicle-geometry';
-import { surfaceLayerHeights } from '../scene/blocks/surface-geometry';
+import { storedSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
+import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
 import { buildAircraftLights, type LightingState } from './aircraft-lights';
 import {
   type AirframeBuild,
@@ -8,27 +8,27 @@ import {
   createAirframeParts,
   type MaterialRole,
   type Triple,
-} from './airframe-build';
-import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe-details';
-import { createAirframeMaterials } from './airframe-materials';
-import { hasCockpitMask } from './cockpit-windows';
-import type { EngineFanState, PropellerState } from './engine-fans';
-import { addEngine, enginePositionsFor } from './engines';
-import { type AircraftFamily, aircraftFamilyOf } from './families';
-import { buildFuselage, type Fuselage, type FuselageStation, fuselageRings } from './fuselage-loft';
-import { clipGearBays, type GearBay } from './gear-bays';
-import { type GearLeg, gearLayoutFor } from './gear-layout';
-import type { GearState } from './gear-motion';
-import { joinCorners } from './joined-corners';
-import { buildLandingGear } from './landing-gear';
-import { applyMilitaryLivery } from './military-livery';
-import { holdGeometries } from './model-placement';
-import { aircraftPlanforms } from './planforms';
-import { type AircraftProfile, aircraftProfiles } from './profiles';
-import { type ReverserState, reverserKindFor } from './reversers';
-import { addAuxiliaryFins, addTailplane, addVerticalTail } from './tail-surfaces';
+} from './airframe/build';
+import { hasCockpitMask } from './airframe/cockpit-windows';
+import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe/details';
+import { buildFuselage, type Fuselage, type FuselageStation, fuselageRings } from './airframe/fuselage-loft';
+import { joinCorners } from './airframe/joined-corners';
+import { createAirframeMaterials } from './airframe/materials';
+import { addAuxiliaryFins, addTailplane, addVerticalTail } from './airframe/tail-surfaces';
+import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './airframe/wings';
+import { addEngine, enginePositionsFor } from './engines/engines';
+import type { EngineFanState, PropellerState } from './engines/fans';
+import { type ReverserState, reverserKindFor } from './engines/reversers';
+import { clipGearBays, type GearBay } from './gear/bays';
+import { buildLandingGear } from './gear/landing-gear';
+import { type GearLeg, gearLayoutFor } from './gear/layout';
+import type { GearState } from './gear/motion';
+import { applyMilitaryLivery } from './livery/military-livery';
+import { holdGeometries } from './placement/model-placement';
+import { type AircraftFamily, aircraftFamilyOf } from './types/families';
+import { aircraftPlanforms } from './types/planforms';
+import { type AircraftProfile, aircraftProfiles } from './types/profiles';
 import { registerVisualLod } from './visual-lod';
-import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './wings';
 
 /** What the animators, the placement and the ground movement read. Points are in the model frame. */
 export type AircraftModelData = {

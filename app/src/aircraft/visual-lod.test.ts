@@ -9,9 +9,9 @@ import {
   Vector3,
 } from 'three';
 import { afterEach, expect, test } from 'vitest';
-import type { RenderProfile } from '../scene/render-profile';
+import type { RenderProfile } from '../scene/contracts/render-profile';
 import { buildAircraftModel } from './aircraft-model';
-import { mergeVisibleMeshes } from './merged-meshes';
+import { mergeVisibleMeshes } from './airframe/merged-meshes';
 import { createVisualLodManager, prefersDistanceProxy, registerVisualLod, type VisualLodManager } from './visual-lod';
 
 const camera = new PerspectiveCamera(45, 1.5);

@@ -11,11 +11,11 @@ import {
   type PerspectiveCamera,
   Vector3,
 } from 'three';
-import type { RenderProfile } from '../scene/render-profile';
-import { restWhileHidden } from '../scene/resting-matrices';
-import type { GearState } from './gear-motion';
-import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './merged-meshes';
-import type { ReverserState } from './reversers';
+import type { RenderProfile } from '../scene/contracts/render-profile';
+import { restWhileHidden } from '../scene/render/resting-matrices';
+import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './airframe/merged-meshes';
+import type { ReverserState } from './engines/reversers';
+import type { GearState } from './gear/motion';
 
 // ── Who may be simplified ──
 

@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../runtime/storage';
+import { readStored, writeStored } from '../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-entry-sound-v1';
 const CHIME_ID = 'airport-loading-sound';

@@ -83,7 +83,7 @@ test("the system's play resumes exactly what its pause had stopped", () => {
 });
 
 test('the live sound hears of changed places and levels alone', async () => {
-  const pov = await import('./pov-state');
+  const pov = await import('./pov/state');
   const changed = vi.fn(() => calls.push(`${pov.povScope()} ${pov.povLevel()}`));
   const resume = () => undefined;
   audio.previewPausePov()(); // before there is any

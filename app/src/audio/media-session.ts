@@ -6,7 +6,7 @@ export {
   setPovLevel,
   setPovLivePlaying,
   setPovScope,
-} from './pov-state';
+} from './pov/state';
 
 const ARTWORK: MediaImage[] = [{ src: '/static/brand/app-icon-20261030-512.png', sizes: '512x512', type: 'image/png' }];
 const CONTROLS = ['play', 'pause', 'stop'] as const;

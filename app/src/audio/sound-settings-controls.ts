@@ -1,5 +1,5 @@
 import { currentRuntime } from '../runtime/runtime-object';
-import { getSoundSettings, type SoundKey, type SoundSettings } from './sound-settings-store';
+import { getSoundSettings, type SoundKey, type SoundSettings } from '../runtime/settings/sound-settings-store';
 
 const SWITCHES = {
   boarding: { id: 'boarding-sound', on: '廣播已啟用', off: '啟用廣播' },

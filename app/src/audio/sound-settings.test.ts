@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AirportAppRuntime } from '../runtime/runtime-object';
+import { createSoundSettings } from '../runtime/settings/sound-settings-store';
 import { adaptSceneSoundSettings, bindSoundSettingsControls } from './sound-settings-controls';
-import { createSoundSettings } from './sound-settings-store';
 
 const BOARDING = 'airport-boarding-enabled-v1';
 const METRO = 'airport-metro-sound-enabled-v1';

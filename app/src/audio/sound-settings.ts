@@ -1,8 +1,13 @@
-import { readStored, writeStored } from '../runtime/storage';
-import { getSoundSettings, type SoundKey } from './sound-settings-store';
+import { getSoundSettings, type SoundKey } from '../runtime/settings/sound-settings-store';
+import { readStored, writeStored } from '../runtime/settings/storage';
 
+export {
+  getSoundSettings,
+  type SoundKey,
+  type SoundSettings,
+  type SoundState,
+} from '../runtime/settings/sound-settings-store';
 export { adaptSceneSoundSettings, bindSoundSettingsControls } from './sound-settings-controls';
-export { getSoundSettings, type SoundKey, type SoundSettings, type SoundState } from './sound-settings-store';
 
 const FIRST_RUN_STEPS: { marker: string; switches: Partial<Record<SoundKey, boolean>> }[] = [
   {

@@ -1,6 +1,6 @@
 // Not built yet: the sound of the terminals' surroundings. There is none.
 import type { Vector3 } from 'three';
-import type { AirportSceneData } from '../scene/scene-data';
+import type { AirportSceneData } from '../scene/contracts/scene-data';
 
 export type AmbienceController = {
   /** `enclosed`: the view is inside a station or a train. */

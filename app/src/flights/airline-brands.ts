@@ -1,8 +1,8 @@
-import { appFetch } from '../runtime/app-fetch';
-import { ctaIcon } from '../runtime/page-utilities';
+import { escapeHtml } from '../core/text';
+import { ctaIcon } from '../runtime/page/page-utilities';
+import { appFetch } from '../runtime/requests/app-fetch';
 import { currentRuntime } from '../runtime/runtime-object';
 import { airlineBrands } from './brand-table';
-import { escapeHtml } from './text';
 
 export { airlineBrands } from './brand-table';
 

@@ -1,6 +1,6 @@
+import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from '../core/taipei-time';
 import { flightKind, flightStatusLabel, flightStatusOf, isCalledOff } from './flight-status-text';
 import type { SchedulePayload, ScheduleRow } from './schedule-payload';
-import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from './taipei-time';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

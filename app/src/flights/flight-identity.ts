@@ -1,3 +1,5 @@
+import { parseTaipeiTime, taipeiDateFormat } from '../core/taipei-time';
+import { escapeHtml } from '../core/text';
 import { airlineBrandFor, tailBadgeMarkup } from './airline-brands';
 import {
   canonicalFlightCode,
@@ -9,8 +11,6 @@ import {
   serviceEventTime,
   UNKNOWN_AIRLINE,
 } from './schedule-payload';
-import { parseTaipeiTime, taipeiDateFormat } from './taipei-time';
-import { escapeHtml } from './text';
 
 /** The identity of an observed aircraft: what its reports say, completed by `matchScheduleRows`. */
 export type ObservedIdentity = {

@@ -20,8 +20,8 @@ import {
   type StatusRow,
 } from './flight-status-text';
 import './flight-status.css';
+import { escapeHtml } from '../core/text';
 import type { ScheduleRow } from './schedule-payload';
-import { escapeHtml } from './text';
 
 export { dataFreshness, destinationScheduledArrival, estimateArrival, formatUpdateTime } from './arrival-estimate';
 export {

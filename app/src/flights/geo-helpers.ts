@@ -1,6 +1,6 @@
-import { type GeoPoint, isInTaiwan } from '../runtime/geo-frame';
+import { type GeoPoint, isInTaiwan } from '../core/geo-frame';
 
-export type { GeoPoint } from '../runtime/geo-frame';
+export type { GeoPoint } from '../core/geo-frame';
 
 const EARTH_RADIUS_M = 6_371_000;
 const WEB_MERCATOR_LIMIT_DEG = 85.05113;

@@ -1,7 +1,7 @@
+import { OUTSIDE_PAGES } from '../core/sources';
+import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
+import { escapeHtml } from '../core/text';
 import { currentRuntime } from '../runtime/runtime-object';
-import { OUTSIDE_PAGES } from '../traffic/sources';
-import { parseTaipeiTime, taipeiDate } from './taipei-time';
-import { escapeHtml } from './text';
 
 export type ScheduleKind = 'departure' | 'arrival';
 export type RouteType = 'domestic' | 'international';

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { morphHTML } from '../runtime/morph-html';
+import { morphHTML } from '../runtime/page/morph-html';
 import { tailBadgeMarkup } from './airline-brands';
 import { airlineBrands } from './brand-table';
 import { createFinCache, findTailShape, observeTailArtwork } from './tail-artwork';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { tripsHeroPhase } from '../journeys/pages/trips-hero';
 import { haversineMeters, isRouteEndpoint, isValidCoordinate } from './geo-helpers';
 import { isStationId, isTimingStale, patternsFromStation, terminalDisplayName } from './transit-helpers';
-import { tripsHeroPhase } from './trips-hero';
 
 const at = (latitude: number, longitude: number) => ({ latitude, longitude });
 

@@ -1,9 +1,9 @@
-import { type TransitSystemIdentity, transitSystemIdentity } from '../journeys/transit-identity';
-import { OFFICIAL_PAGES } from '../traffic/sources';
+import { OFFICIAL_PAGES } from '../core/sources';
+import { taipeiTimeFormat } from '../core/taipei-time';
+import { escapeHtml } from '../core/text';
+import { type TransitSystemIdentity, transitSystemIdentity } from '../journeys/transit/identity';
 import type { GeoPoint } from './geo-helpers';
 import type { ScheduleRow } from './schedule-payload';
-import { taipeiTimeFormat } from './taipei-time';
-import { escapeHtml } from './text';
 
 // ── Rail systems and their stations ──
 

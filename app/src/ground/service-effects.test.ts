@@ -1,7 +1,7 @@
 import { BoxGeometry, Group, Mesh, MeshBasicMaterial } from 'three';
 import { expect, test } from 'vitest';
-import { createMaterialFade } from './material-fade';
-import { isServicePoseClear } from './service-clearance';
+import { isServicePoseClear } from './services/service-clearance';
+import { createMaterialFade } from './vehicles/material-fade';
 
 test('a fading object leaves the materials that it shares alone, and gets them back', () => {
   const shared = new MeshBasicMaterial({ opacity: 0.8, transparent: true });

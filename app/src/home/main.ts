@@ -1,9 +1,9 @@
-import { watchLaunchContext } from '../runtime/launch';
-import { registerPlugin } from '../runtime/native-bridge';
-import { bindTouchBlur, patchDialogFocus } from '../runtime/page-utilities';
-import { bindPageZoom } from '../runtime/page-zoom';
+import { watchLaunchContext } from '../runtime/native/launch';
+import { registerPlugin } from '../runtime/native/native-bridge';
+import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
+import { bindPageZoom } from '../runtime/page/page-zoom';
 import { createRoadHelpers } from '../transport';
-import { announcePlaceSearch } from './place-search';
+import { announcePlaceSearch } from './shell/place-search';
 import { startHome } from './start-home';
 
 registerPlugin('AppHaptics');

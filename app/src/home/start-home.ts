@@ -3,36 +3,36 @@ import { createJourneyController } from '../journeys/journey-controller';
 import { type AirportInfo, loadAppConfig, sceneAirports } from '../runtime/app-config';
 import { applyAppVersion } from '../runtime/app-version';
 import { installHomeRuntime } from '../runtime/home-runtime';
-import { signalLaunchFinished } from '../runtime/launch';
-import { markLoadingStatuses } from '../runtime/loading-placeholder';
-import { mountLocationSetting } from '../runtime/location-setting-row';
-import { MapPackages } from '../runtime/map-packages';
-import { openAirportScene } from '../runtime/navigation-memory';
+import { mountLocationSetting } from '../runtime/location/setting-row';
+import { signalLaunchFinished } from '../runtime/native/launch';
+import { syncSystemBars } from '../runtime/native/system-bars';
+import { MapPackages } from '../runtime/packages/map-packages';
+import { markLoadingStatuses } from '../runtime/page/loading-placeholder';
+import { openAirportScene } from '../runtime/page/navigation-memory';
 import { currentRuntime } from '../runtime/runtime-object';
-import { installSelectSheets } from '../runtime/select-sheets';
-import { bindSettingsStorageStatus } from '../runtime/settings-storage-status';
-import { syncSystemBars } from '../runtime/system-bars';
+import { bindSettingsStorageStatus } from '../runtime/settings/settings-storage-status';
+import { installSelectSheets } from '../runtime/sheets/select-sheets';
 import { bindTransportPage } from '../transport';
-import { bindAirportCards, bindCardHaptics } from './airport-cards';
-import { connectAirportEntry } from './airport-entry-wiring';
-import { bindDailyFlights } from './daily-flights';
-import { routeExternalLinks } from './external-links';
-import { bindHomeBoard, currentHomeScheduleRows } from './flight-board';
-import { bindFlightAirportDirectory, restoreBoardAirport } from './flight-directory';
-import { bindNationalFlightSearch } from './flight-search';
-import { bindHomeEnvironment } from './home-environment';
-import { bindIslandAircraft } from './island-aircraft';
-import { bindHomeLayout, bindMapAirportTaps, bindRegionalMap, bindUpcomingDialog } from './island-map';
-import { drawLandOutline } from './land-outline';
-import { bindHomeRelief } from './map-relief';
-import { bindMemberAccountCard } from './member-card';
-import { bindAppearanceSettings, bindOnlineSwitch, bindPrivacyRow } from './more-settings';
-import { createHomeNavigation } from './navigation';
-import { createPackageDownloads } from './package-downloads';
-import { createPackageManager } from './package-manager';
-import { bindPackageControls, insertPackageMarkup, refreshPackages } from './package-wiring';
-import { bindFlightPullRefresh } from './pull-to-refresh';
-import { bindRunwaysPage } from './runway-page';
+import { bindHomeBoard, currentHomeScheduleRows } from './flights/board';
+import { bindDailyFlights } from './flights/daily-flights';
+import { bindFlightAirportDirectory, restoreBoardAirport } from './flights/directory';
+import { bindNationalFlightSearch } from './flights/search';
+import { bindAirportCards, bindCardHaptics } from './map/airport-cards';
+import { bindIslandAircraft } from './map/island-aircraft';
+import { bindHomeLayout, bindMapAirportTaps, bindRegionalMap, bindUpcomingDialog } from './map/island-map';
+import { drawLandOutline } from './map/land-outline';
+import { bindHomeRelief } from './map/relief';
+import { bindMemberAccountCard } from './more/member-card';
+import { bindAppearanceSettings, bindOnlineSwitch, bindPrivacyRow } from './more/settings';
+import { connectAirportEntry } from './packages/airport-entry-wiring';
+import { createPackageDownloads } from './packages/downloads';
+import { createPackageManager } from './packages/manager';
+import { bindPackageControls, insertPackageMarkup, refreshPackages } from './packages/wiring';
+import { bindRunwaysPage } from './runways/page';
+import { bindHomeEnvironment } from './shell/environment';
+import { routeExternalLinks } from './shell/external-links';
+import { createHomeNavigation } from './shell/navigation';
+import { bindFlightPullRefresh } from './shell/pull-to-refresh';
 
 /**
  * Turns the page that arrived into the running app. The order is a contract: the runtime is there before a feature
@@ -119,7 +119,7 @@ export async function startHome(): Promise<void> {
   controls.bindCatalogButton();
   bindPrivacyRow(config);
 
-  await import('../scene/display-settings-dialog'); // binds the settings that it finds
+  await import('../scene/panels/display-settings-dialog'); // binds the settings that it finds
   bindRegionalMap();
   bindUpcomingDialog();
   const cards = bindAirportCards();

@@ -1,6 +1,6 @@
+import { parseTaipeiTime, taipeiTimeFormat } from '../core/taipei-time';
+import { escapeHtml } from '../core/text';
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
-import { parseTaipeiTime, taipeiTimeFormat } from '../flights/taipei-time';
-import { escapeHtml } from '../flights/text';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-state';
 
 /** When two rows of different feeds are the same service, and how a listed flight is found again. */

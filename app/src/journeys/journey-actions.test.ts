@@ -11,7 +11,7 @@ vi.mock('./journey-pages', () => ({
     return { render: () => drawn.switches++, dispose() {} };
   },
 }));
-vi.mock('./flight-detail-page', () => ({
+vi.mock('./detail/page', () => ({
   bindFlightDetailPage: () => ({ render() {}, renderSettings() {}, reset() {}, dispose() {} }),
 }));
 const view = () => drawn.view as JourneyView;

@@ -1,15 +1,15 @@
 import { isCargoFlight } from '../flights/flight-status';
-import type { HomeNavigation } from '../home/navigation';
-import type { MemberClient } from '../runtime/member-client';
-import { openAirportScene } from '../runtime/navigation-memory';
+import type { HomeNavigation } from '../home/shell/navigation';
+import type { MemberClient } from '../runtime/member/client';
+import { openAirportScene } from '../runtime/page/navigation-memory';
 import { currentRuntime } from '../runtime/runtime-object';
-import type { FlightDetailPage } from './flight-detail-page';
+import type { FlightDetailPage } from './detail/page';
+import type { SettingsSheet } from './detail/settings-sheet';
 import { findTrackForFlight, journeyFlightKey } from './flight-keys';
 import type { JourneysPlugin } from './journey-plugin';
 import { type JourneySetting, MAP_UPDATE_PREFIX } from './journey-state';
 import type { JourneySync } from './journey-sync';
 import type { OpenFlight } from './open-flight';
-import type { SettingsSheet } from './settings-sheet';
 
 export const TRACK_GONE = '此航班已停止追蹤。';
 

@@ -1,5 +1,5 @@
-import { escapeHtml } from '../flights/text';
-import { morphHTML } from '../runtime/morph-html';
+import { escapeHtml } from '../core/text';
+import { morphHTML } from '../runtime/page/morph-html';
 
 /** A button of the trips. It carries no handler: the page's one handler does what `action` names. */
 export const journeyButton = (action: string, content: string, attributes = ''): string =>

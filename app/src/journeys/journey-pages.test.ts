@@ -1,12 +1,17 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { FLIGHT_DETAIL_PAGE, HEADER_REMINDERS, PERSONAL_PAGES, personalPageMarkup } from '../home/app-shell-markup';
+import {
+  FLIGHT_DETAIL_PAGE,
+  HEADER_REMINDERS,
+  PERSONAL_PAGES,
+  personalPageMarkup,
+} from '../home/shell/app-shell-markup';
 import type { AirportAppRuntime } from '../runtime/runtime-object';
 import type { JourneyFlight } from './journey-state';
 import { FLIGHT, openHomePage, trackOf } from './journeys.fixture';
 
 const drawnRoutes = vi.hoisted(() => ({ made: 0, disposed: 0 }));
-vi.mock('./flight-route-card', () => ({
+vi.mock('./route-card/flight-route-card', () => ({
   createFlightRouteCard(slot: HTMLElement) {
     drawnRoutes.made += 1;
     slot.innerHTML = '<canvas></canvas>';

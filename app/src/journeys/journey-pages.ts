@@ -1,17 +1,17 @@
-import type { HomeNavigation } from '../home/navigation';
+import type { HomeNavigation } from '../home/shell/navigation';
 import type { AppConfig } from '../runtime/app-config';
-import { loadingPlaceholder } from '../runtime/loading-placeholder';
-import type { MemberClient } from '../runtime/member-client';
-import { readMemberProfile } from '../runtime/member-profile';
-import { morphHTML } from '../runtime/morph-html';
+import type { MemberClient } from '../runtime/member/client';
+import { readMemberProfile } from '../runtime/member/profile';
+import { loadingPlaceholder } from '../runtime/page/loading-placeholder';
+import { morphHTML } from '../runtime/page/morph-html';
 import { currentRuntime } from '../runtime/runtime-object';
-import { createAirportAreaWatcher } from './airport-area-watcher';
-import { dashboardMarkup } from './dashboard';
 import { upcomingTracks } from './flight-keys';
 import { drawControls } from './journey-markup';
 import type { JourneyView } from './journey-state';
-import { notificationSettingsMarkup, recordsOf, remindersMarkup } from './reminders-page';
-import { followTripsScroll, loadingTripsMarkup, tripsMarkup } from './trips-page';
+import { dashboardMarkup } from './pages/dashboard';
+import { notificationSettingsMarkup, recordsOf, remindersMarkup } from './pages/reminders-page';
+import { followTripsScroll, loadingTripsMarkup, tripsMarkup } from './pages/trips-page';
+import { createAirportAreaWatcher } from './transit/airport-area-watcher';
 
 export type JourneyPagesOptions = {
   config: AppConfig;

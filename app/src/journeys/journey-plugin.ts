@@ -1,6 +1,6 @@
 import type { SchedulePayload } from '../flights/schedule-payload';
-import type { MapUpdateRow } from '../home/package-manager';
-import { type PluginEvents, registerPlugin } from '../runtime/native-bridge';
+import type { MapUpdateRow } from '../home/packages/manager';
+import { type PluginEvents, registerPlugin } from '../runtime/native/native-bridge';
 import type { JourneyFlight, JourneyState, TransportChoice } from './journey-state';
 
 /** What a page can change of the trips, and what each change needs. */

@@ -1,5 +1,5 @@
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
-import type { MapUpdateRow } from '../home/package-manager';
+import type { MapUpdateRow } from '../home/packages/manager';
 
 /** The records of trips and reminders. The native side keeps them; pages hold its latest answer and redraw from it. */
 

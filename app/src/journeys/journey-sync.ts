@@ -1,7 +1,7 @@
-import type { MapUpdateRow } from '../home/package-manager';
-import { isLiveAllowed } from '../runtime/app-fetch';
-import type { MemberClient, MemberState } from '../runtime/member-client';
-import { readStored } from '../runtime/storage';
+import type { MapUpdateRow } from '../home/packages/manager';
+import type { MemberClient, MemberState } from '../runtime/member/client';
+import { isLiveAllowed } from '../runtime/requests/app-fetch';
+import { readStored } from '../runtime/settings/storage';
 import type { JourneyChanges, JourneysPlugin } from './journey-plugin';
 import { type JourneyState, noJourneys } from './journey-state';
 

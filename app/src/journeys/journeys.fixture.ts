@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
-import type { HomeNavigation } from '../home/navigation';
+import type { HomeNavigation } from '../home/shell/navigation';
 import type { AppConfig } from '../runtime/app-config';
-import type { MemberState } from '../runtime/member-client';
+import type { MemberState } from '../runtime/member/client';
 import { createJourneyController } from './journey-controller';
 import type { JourneysPlugin } from './journey-plugin';
 import { type JourneyFlight, type JourneyState, type JourneyTrack, noJourneys } from './journey-state';

@@ -1,9 +1,9 @@
+import { parseTaipeiTime } from '../core/taipei-time';
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
-import { parseTaipeiTime } from '../flights/taipei-time';
-import type { HomeNavigation } from '../home/navigation';
-import { isRecord } from '../runtime/member-client';
-import { readStoredJson, removeStored } from '../runtime/storage';
-import { JOURNEY_KEY, type JourneyHandoff } from '../scene/handoffs';
+import type { HomeNavigation } from '../home/shell/navigation';
+import { isRecord } from '../runtime/member/client';
+import { JOURNEY_KEY, type JourneyHandoff } from '../runtime/page/handoffs';
+import { readStoredJson, removeStored } from '../runtime/settings/storage';
 import { findTrackForFlight, isServiceDateVerified, matchFlightIndex } from './flight-keys';
 import type { FlightDetailCapture, JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-state';
 

@@ -1,4 +1,4 @@
-import { AIRPORT_CODES } from '../scene/capabilities';
+import { AIRPORT_CODES } from '../core/capabilities';
 
 /** The airports that have a 3D page. */
 export const sceneAirports: readonly string[] = AIRPORT_CODES;

@@ -1,4 +1,4 @@
-import { type NativeAppInfo, nativeApp } from './native-bridge';
+import { type NativeAppInfo, nativeApp } from './native/native-bridge';
 
 export type AppInfo = NativeAppInfo;
 

@@ -1,12 +1,12 @@
 import { applyFirstRunSoundDefaults } from '../audio/sound-settings';
 import { flightStatusMarkup, startArrivalEstimateTicker } from '../flights/flight-status';
 import type { AppConfig } from './app-config';
-import { installBrandAssets } from './brand-assets';
-import { installDeviceLoadBridge } from './device-load';
-import { createGeolocation, getLocationSettings } from './device-location';
-import { trackAppForeground } from './foreground';
-import { createHomeRouter } from './home-router';
-import { loadingPlaceholder } from './loading-placeholder';
+import { createGeolocation, getLocationSettings } from './location/device-location';
+import { installBrandAssets } from './native/brand-assets';
+import { installDeviceLoadBridge } from './native/device-load';
+import { trackAppForeground } from './native/foreground';
+import { loadingPlaceholder } from './page/loading-placeholder';
+import { createHomeRouter } from './requests/home-router';
 import { publishRuntime } from './runtime-object';
 
 /** Gives the home page its runtime. Runs once, before any other module asks for data. */

@@ -3,8 +3,8 @@ import type { flightStatusMarkup } from '../flights/flight-status';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack, TransportChoice } from '../journeys/journey-state';
 import type { AirportInfo } from './app-config';
-import type { AppGeolocation, LocationSettings } from './device-location';
-import type { loadingPlaceholder } from './loading-placeholder';
+import type { AppGeolocation, LocationSettings } from './location/device-location';
+import type { loadingPlaceholder } from './page/loading-placeholder';
 
 /** A record whose form belongs to the feature that makes it; others only hand it back. */
 export type Captured = Record<string, unknown>;

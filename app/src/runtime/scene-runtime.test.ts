@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AppConfig } from './app-config';
-import { appFetch } from './app-fetch';
-import { MapPackages } from './map-packages';
-import { nativeHttp } from './native-bridge';
+import { nativeHttp } from './native/native-bridge';
+import { MapPackages } from './packages/map-packages';
+import { appFetch } from './requests/app-fetch';
 import { installSceneRuntime } from './scene-runtime';
 
-vi.mock('./native-bridge', () => ({
+vi.mock('./native/native-bridge', () => ({
   registerPlugin: () => ({
     inspect: vi.fn(),
     resourceUrl: async ({ airport, path }: { airport: string; path: string }) => ({

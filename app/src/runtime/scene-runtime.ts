@@ -1,22 +1,22 @@
-import { createPackageAudio } from '../audio/packaged-speech';
-import { createNativePovBinding } from '../audio/pov-binding';
+import { createNativePovBinding } from '../audio/pov/binding';
 import { applyFirstRunSoundDefaults } from '../audio/sound-settings';
+import { createPackageAudio } from '../audio/speech/packaged-speech';
 import { flightStatusMarkup, startArrivalEstimateTicker } from '../flights/flight-status';
 import type { AppConfig } from './app-config';
 import { applyAppVersion } from './app-version';
-import { installBrandAssets } from './brand-assets';
-import { createBusHandler } from './bus-handler';
-import { createConnectionNote } from './connection-note';
-import { installDeviceLoadBridge } from './device-load';
-import { createGeolocation, getLocationSettings } from './device-location';
-import { trackAppForeground } from './foreground';
-import { loadingPlaceholder } from './loading-placeholder';
-import { type MapPackageStatus, MapPackages } from './map-packages';
-import { createPackageData } from './package-data';
+import { createGeolocation, getLocationSettings } from './location/device-location';
+import { installBrandAssets } from './native/brand-assets';
+import { installDeviceLoadBridge } from './native/device-load';
+import { trackAppForeground } from './native/foreground';
+import { createPackageData } from './packages/data';
+import { type MapPackageStatus, MapPackages } from './packages/map-packages';
+import { installVehicleAssets } from './packages/vehicle-assets';
+import { loadingPlaceholder } from './page/loading-placeholder';
+import { createBusHandler } from './requests/bus-handler';
+import { createConnectionNote } from './requests/connection-note';
+import { createSceneRouter } from './requests/scene-router';
 import { publishRuntime } from './runtime-object';
-import { createSceneRouter } from './scene-router';
-import { installShareButton } from './share-dialog';
-import { installVehicleAssets } from './vehicle-assets';
+import { installShareButton } from './sheets/share-dialog';
 
 /** Pages that only the web has; inside the app they open outside of it. */
 const OUTSIDE_PATHS = ['/aircraft', '/metro-models', '/privacy', '/contribute'];

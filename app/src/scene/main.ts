@@ -1,23 +1,23 @@
-import { bindAirportMusicPanel } from '../audio/music-panel';
+import { bindAirportMusicPanel } from '../audio/music/panel';
 import { loadAppConfig, rendererContractFor } from '../runtime/app-config';
-import { bindAirportBackLink, installBackNavigation } from '../runtime/back-navigation';
-import { signalLaunchFinished, watchLaunchContext } from '../runtime/launch';
-import { waitForLoadingArt } from '../runtime/loading-overlay';
-import { markLoadingStatuses } from '../runtime/loading-placeholder';
-import { MapPackages } from '../runtime/map-packages';
-import { returnToHome } from '../runtime/navigation-memory';
-import { bindTouchBlur, patchDialogFocus } from '../runtime/page-utilities';
-import { bindPageZoom } from '../runtime/page-zoom';
-import { startMemberPreferenceSync } from '../runtime/preference-sync';
+import { startMemberPreferenceSync } from '../runtime/member/preference-sync';
+import { bindAirportBackLink, installBackNavigation } from '../runtime/native/back-navigation';
+import { signalLaunchFinished, watchLaunchContext } from '../runtime/native/launch';
+import { syncSystemBars } from '../runtime/native/system-bars';
+import { MapPackages } from '../runtime/packages/map-packages';
+import { bindJourneyButtons, forwardRunwayFocus } from '../runtime/page/handoffs';
+import { waitForLoadingArt } from '../runtime/page/loading-overlay';
+import { markLoadingStatuses } from '../runtime/page/loading-placeholder';
+import { returnToHome } from '../runtime/page/navigation-memory';
+import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
+import { bindPageZoom } from '../runtime/page/page-zoom';
 import { installSceneRuntime } from '../runtime/scene-runtime';
-import { installSelectSheets } from '../runtime/select-sheets';
-import { bindSettingsStorageStatus } from '../runtime/settings-storage-status';
-import { syncSystemBars } from '../runtime/system-bars';
-import { bindJourneyButtons, forwardRunwayFocus } from './handoffs';
-import { bindLoadingBackground } from './loading-screen';
-import { bootAirportPage, reloadWhenRestored } from './page-bootstrap';
-import { placeSettingsButton, wrapDetailShell } from './page-shell';
-import { layoutToolPanels } from './tool-panels';
+import { bindSettingsStorageStatus } from '../runtime/settings/settings-storage-status';
+import { installSelectSheets } from '../runtime/sheets/select-sheets';
+import { placeSettingsButton, wrapDetailShell } from './page/page-shell';
+import { layoutToolPanels } from './panels/tool-panels';
+import { bindLoadingBackground } from './start/loading-screen';
+import { bootAirportPage, reloadWhenRestored } from './start/page-bootstrap';
 
 patchDialogFocus();
 bindTouchBlur();
@@ -39,7 +39,9 @@ void bootAirportPage({
     loadAppConfig,
     installSceneRuntime(airport, config) {
       // The scene's modules come beside the vehicle package, which takes longest; the scene itself starts later.
-      import('./start-airport-scene').catch((cause) => console.warn('The scene was not loaded in advance', cause));
+      import('./start/start-airport-scene').catch((cause) =>
+        console.warn('The scene was not loaded in advance', cause),
+      );
       return installSceneRuntime(airport, config);
     },
     bindPageControls(airport, config) {
@@ -54,7 +56,7 @@ void bootAirportPage({
     installSelectSheets,
     startMemberPreferenceSync,
     loadEntrySound: () => import('../audio/entry-sounds'),
-    loadScene: () => import('./start'),
+    loadScene: () => import('./start/start'),
     signalLaunchFinished,
   },
 });

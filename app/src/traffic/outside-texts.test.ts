@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { freshBoardingNotices } from './boarding-notices';
-import { createFlightList } from './flight-list';
-import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './flight-page.fixture';
-import { createFlightPanel } from './flight-panel';
-import { createOperationsBar } from './operations-bar';
-import { parseTrafficSnapshot } from './position-snapshot';
+import { parseTrafficSnapshot } from '../aircraft/motion/track/position-snapshot';
+import { freshBoardingNotices } from './boarding/notices';
+import { createFlightList } from './panels/flight-list';
+import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './panels/flight-page.fixture';
+import { createFlightPanel } from './panels/flight-panel';
+import { createOperationsBar } from './panels/operations-bar';
 
-vi.mock('./boarding-notices', () => ({ freshBoardingNotices: vi.fn() }));
+vi.mock('./boarding/notices', () => ({ freshBoardingNotices: vi.fn() }));
 
 const MARKUP = '"><img src=x onerror=alert(1)>';
 const SCRIPT = 'javascript:alert(1)';

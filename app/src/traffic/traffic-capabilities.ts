@@ -1,4 +1,4 @@
-import type { AirportSceneData } from '../scene/scene-data';
+import type { AirportSceneData } from '../scene/contracts/scene-data';
 
 export type ScheduleTimeBasis = 'dated' | 'clock-only';
 

@@ -1,23 +1,23 @@
 import type { Object3D } from 'three';
-import type { Footprint } from '../aircraft/footprints';
-import type { LandingAirflow } from '../aircraft/motion/landing-airflow';
-import { setLastPositionGhost } from '../aircraft/motion/last-position-ghost';
+import type { LandingAirflow } from '../aircraft/motion/runway/landing-airflow';
+import { setLastPositionGhost } from '../aircraft/motion/track/last-position-ghost';
 import {
   advanceRenderClock,
   createDelayedRenderClock,
   OBSERVATION_DISPLAY_DELAY,
-} from '../aircraft/motion/render-clock';
-import type { GroundContinuation } from '../ground/ground-continuation';
-import type { AircraftFleet } from './aircraft-fleet';
-import type { AircraftLighting } from './aircraft-lighting';
-import { type AircraftPoses, type PoseFrame, placeModel, rememberPose } from './aircraft-poses';
-import type { FlightLabels } from './flight-labels';
-import type { GroundPartners } from './ground-partners';
-import { flightFootprint, type GroundTraffic, isModelledOnGround } from './ground-traffic';
-import type { PositionMarkers } from './position-markers';
-import { relocationOpacity, staysBehind } from './relocation';
-import type { ShownAircraft } from './shown-aircraft';
-import type { TrafficAircraft } from './traffic-aircraft';
+} from '../aircraft/motion/track/render-clock';
+import type { Footprint } from '../aircraft/placement/footprints';
+import type { GroundContinuation } from '../ground/kaohsiung/ground-continuation';
+import type { AircraftFleet } from './fleet/aircraft-fleet';
+import type { FlightLabels } from './fleet/flight-labels';
+import type { GroundPartners } from './fleet/ground-partners';
+import { flightFootprint, type GroundTraffic, isModelledOnGround } from './fleet/ground-traffic';
+import type { AircraftLighting } from './fleet/lighting';
+import { type AircraftPoses, type PoseFrame, placeModel, rememberPose } from './fleet/poses';
+import type { PositionMarkers } from './fleet/position-markers';
+import { relocationOpacity, staysBehind } from './fleet/relocation';
+import type { ShownAircraft } from './fleet/shown-aircraft';
+import type { TrafficAircraft } from './fleet/traffic-aircraft';
 
 const REFRESH_MS = 1000;
 /** An aircraft that isn't shown is forgotten this long after its last report. */

@@ -3,10 +3,10 @@ import { Group, Mesh, type MeshStandardMaterial, PerspectiveCamera } from 'three
 import { beforeEach, expect, test, vi } from 'vitest';
 import { updateAircraftLights } from '../aircraft/aircraft-lights';
 import { buildAircraftModel } from '../aircraft/aircraft-model';
-import { filteredTrack } from '../aircraft/motion/track-filter';
+import { filteredTrack } from '../aircraft/motion/track/filter';
+import { type AirportCode, SCENE_CAPABILITIES } from '../core/capabilities';
 import type { ScheduleRow } from '../flights/schedule-payload';
-import { type AirportCode, SCENE_CAPABILITIES } from '../scene/capabilities';
-import type { AirportSceneData } from '../scene/scene-data';
+import type { AirportSceneData } from '../scene/contracts/scene-data';
 import { createTrafficLayer, type TrafficAircraft, type TrafficLayerOptions } from './traffic-layer';
 
 vi.mock('../aircraft/aircraft-lights', async (original) => ({

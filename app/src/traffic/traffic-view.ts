@@ -1,11 +1,11 @@
-import type { PositionStatus } from '../aircraft/motion/position-status';
+import type { TrafficSnapshot } from '../aircraft/motion/track/position-snapshot';
+import type { PositionStatus } from '../aircraft/motion/track/position-status';
 import type { SchedulePayload } from '../flights/schedule-payload';
-import type { AirportSceneData } from '../scene/scene-data';
-import type { BoardingStands } from './boarding-stands';
-import type { TrafficSnapshot } from './position-snapshot';
-import type { TrafficAircraft } from './traffic-aircraft';
+import type { AirportSceneData } from '../scene/contracts/scene-data';
+import type { TrafficAircraft } from './fleet/traffic-aircraft';
+import type { TrafficVisibility } from './fleet/visibility';
+import type { BoardingStands } from './stands/boarding-stands';
 import type { TrafficCapabilities } from './traffic-capabilities';
-import type { TrafficVisibility } from './traffic-visibility';
 
 /** What the panels and lists of an airport page may know of its traffic. Ask anew each time: everything moves. */
 export type TrafficView = {

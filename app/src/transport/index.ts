@@ -1,5 +1,5 @@
 // Not built yet: the guide to the ways to and from an airport. Nothing opens it and no place is searched.
-import type { HomeNavigation } from '../home/navigation';
+import type { HomeNavigation } from '../home/shell/navigation';
 
 export function bindTransportPage(_navigation: HomeNavigation): void {}
 

@@ -1,5 +1,5 @@
-import type { RoadSegment } from '../../../app/src/scene/blocks/road-surfaces';
-import type { ParkingArea, PlanPoint, SceneFeature } from '../../../app/src/scene/scene-data';
+import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
+import type { ParkingArea, PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { distance, nearestOnLine, round2, roundPoint } from '../../lib/plan';
 
 /** The axes of the international terminal: u along its front to the east, v towards the city. */

@@ -1,5 +1,5 @@
-import type { ContextBuilding } from '../../../app/src/scene/blocks/building-classes';
-import type { PlanPoint, SceneFeature } from '../../../app/src/scene/scene-data';
+import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/classes';
+import type { PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { mapId } from '../../lib/map-ids';
 import { insideRing, openRing, ringCentre, round2, roundPoint, simplifyRing } from '../../lib/plan';

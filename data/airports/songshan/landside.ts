@@ -1,4 +1,4 @@
-import type { ParkingArea, PlanPoint, SceneFeature } from '../../../app/src/scene/scene-data';
+import type { ParkingArea, PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { common, without } from '../../lib/offset';
 import { ringArea, ringCentre, roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { ribbons } from '../../lib/offset';
 import { distance, roundPoint } from '../../lib/plan';

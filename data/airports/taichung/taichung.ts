@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/scene-data';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 
 // The terminals stand along one front; their aircraft face it.

@@ -1,6 +1,6 @@
-import type { TerminalFrameName } from '../../../app/src/airports/taoyuan/terminal-frames';
-import { terminalToScene } from '../../../app/src/airports/taoyuan/terminal-frames';
-import type { BridgeLine, SceneFeature, StandLine } from '../../../app/src/scene/scene-data';
+import type { TerminalFrameName } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { BridgeLine, SceneFeature, StandLine } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 import type { ParkedGate } from '../gate-check';
 import { besideStop, headingOf, leadIn, type StopPose } from '../gate-geometry';

@@ -2,9 +2,9 @@ import {
   sceneToTerminal,
   type TerminalFrameName,
   terminalToScene,
-} from '../../../app/src/airports/taoyuan/terminal-frames';
-import type { RoadSegment } from '../../../app/src/scene/blocks/road-surfaces';
-import type { PlanPoint } from '../../../app/src/scene/scene-data';
+} from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
 import { readRoads, thinRoads } from '../mapped-roads';

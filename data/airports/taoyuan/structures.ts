@@ -1,5 +1,5 @@
-import { type TerminalFrameName, terminalToScene } from '../../../app/src/airports/taoyuan/terminal-frames';
-import type { PlanPoint, SceneFeature } from '../../../app/src/scene/scene-data';
+import { type TerminalFrameName, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { insideRing, intersect, ringArea, ringCentre, roundPoint, subtract } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
 

@@ -1,4 +1,4 @@
-import type { RoadSegment } from '../../../app/src/scene/blocks/road-surfaces';
+import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type {
   ApronArea,
   ParkingArea,
@@ -6,7 +6,7 @@ import type {
   PolygonSet,
   StandLine,
   SurfaceLayout,
-} from '../../../app/src/scene/scene-data';
+} from '../../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { merge, without } from '../../lib/offset';
 import { intersect, subtract } from '../../lib/plan';

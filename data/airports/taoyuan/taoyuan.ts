@@ -1,7 +1,7 @@
-import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminal-frames';
-import type { RoadSegment } from '../../../app/src/scene/blocks/road-surfaces';
-import { SCENE_CAPABILITIES } from '../../../app/src/scene/capabilities';
-import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/scene-data';
+import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import { SCENE_CAPABILITIES } from '../../../app/src/core/capabilities';
+import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
+import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../../frames';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { insideRing } from '../../lib/plan';

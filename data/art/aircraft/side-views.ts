@@ -3,14 +3,14 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import type { AircraftIllustration } from '../../../app/src/aircraft-card-art';
-import { type IllustrationKey, illustrationKeys } from '../../../app/src/aircraft-card-art-table';
+import { type IllustrationKey, illustrationKeys } from '../../../app/src/aircraft-card-art/table';
 import { openStudio } from '../../../tools/model-picture/studio';
 import { ROOT, writeStatic } from '../files';
 import type { Frame } from './side-view-page';
 import { variants } from './variants';
 
 const FOLDER = 'app-aircraft-backgrounds';
-const CATALOG = join(ROOT, 'app/src/aircraft-card-art-catalog.json');
+const CATALOG = join(ROOT, 'app/src/aircraft-card-art/catalog.json');
 const DESCRIPTION = 'Side views of the aircraft models on a transparent ground; the stylesheet shows the forward part.';
 
 const WIDTH = 1600;

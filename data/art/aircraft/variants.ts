@@ -1,4 +1,4 @@
-import type { IllustrationKey } from '../../../app/src/aircraft-card-art-table';
+import type { IllustrationKey } from '../../../app/src/aircraft-card-art/table';
 
 export type Variant = {
   /** The type designator whose model is photographed. */

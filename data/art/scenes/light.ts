@@ -9,10 +9,10 @@ import {
   Vector3,
   type WebGLRenderer,
 } from 'three';
-import { smoothstep } from '../../../app/src/scene/blocks/city-lighting';
+import { smoothstep } from '../../../app/src/scene/blocks/lights/city-lighting';
 import { createSky } from '../../../app/src/scene/environment/sky';
 import { toneMap } from '../../../app/src/scene/environment/tone-mapping';
-import { sunDirection } from '../../../app/src/scene/sun-shadow';
+import { sunDirection } from '../../../app/src/scene/render/sun-shadow';
 
 export type LightName = 'day' | 'sunset' | 'night';
 

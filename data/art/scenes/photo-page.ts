@@ -9,7 +9,7 @@ import {
   Vector3,
   WebGLRenderer,
 } from 'three';
-import type { AirportCode } from '../../../app/src/scene/capabilities';
+import type { AirportCode } from '../../../app/src/core/capabilities';
 import { type AirportSet, buildAirportSet, parkAircraft, placeAircraft } from './airport-set';
 import { createStudioLight } from './light';
 import { props } from './props/index';

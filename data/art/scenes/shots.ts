@@ -1,5 +1,5 @@
-import { terminalToScene } from '../../../app/src/airports/taoyuan/terminal-frames';
-import type { AirportCode } from '../../../app/src/scene/capabilities';
+import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { AirportCode } from '../../../app/src/core/capabilities';
 import {
   backdropPicture,
   expressTrain,

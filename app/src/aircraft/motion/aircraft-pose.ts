@@ -1,6 +1,6 @@
-import type { AttitudePhase, AttitudeType } from './attitude-profiles';
-import type { GroundDispatchState } from './pushback-crew';
-import type { RunwayPhase } from './runway-phases';
+import type { GroundDispatchState } from './ground/pushback-crew';
+import type { RunwayPhase } from './runway/phases';
+import type { AttitudePhase, AttitudeType } from './track/attitude-profiles';
 
 /** Scene height of an aircraft that stands on the ground: y − 5.2 is a height above the ground. */
 export const POSE_GROUND_Y = 5.2;

@@ -1,7 +1,7 @@
 import { POSE_GROUND_Y } from './aircraft-pose';
 import { KMH_PER_MS } from './motion-units';
-import type { ObservedAircraft, PositionReport } from './observed-aircraft';
-import { appendObservation } from './observed-track';
+import type { ObservedAircraft, PositionReport } from './track/observed-aircraft';
+import { appendObservation } from './track/observed-track';
 
 /** With this bearing +x is east: an aircraft on course 90 flies along it. */
 export const EASTWARD_BEARING = 90;

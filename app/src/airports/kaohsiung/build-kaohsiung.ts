@@ -1,7 +1,7 @@
 // Not built yet: the Kaohsiung scene. Without a builder, its page says so.
-import type { AirportSceneData } from '../../scene/scene-data';
-import type { SceneBuilder } from '../../scene/scene-model';
-import type { MetroEntrance } from '../../transit/metro-layer';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { SceneBuilder } from '../../scene/contracts/scene-model';
+import type { MetroEntrance } from '../../transit/kit/metro-layer';
 
 export const buildKaohsiung = undefined as
   | SceneBuilder<AirportSceneData, { metroEntrances?: MetroEntrance[] }>

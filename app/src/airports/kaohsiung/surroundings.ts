@@ -1,7 +1,7 @@
 // Not built yet: what stands around Kaohsiung's airport. Nothing is added.
-import type { SourceLink } from '../../scene/capabilities';
-import type { AirportSceneData } from '../../scene/scene-data';
-import type { SceneModel, SceneSurroundings } from '../../scene/scene-model';
+import type { SourceLink } from '../../core/capabilities';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { SceneModel, SceneSurroundings } from '../../scene/contracts/scene-model';
 
 export const kaohsiungSurroundingSources: SourceLink[] = [];
 export const kaohsiungSurroundingNote = '';

@@ -1,6 +1,6 @@
 // Not built yet: the named places around Taichung's airport. There are none.
-import type { AirportSceneData, SceneFeature } from '../../scene/scene-data';
-import type { TransportGuideData } from '../../transit/transport-guide';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 
 export function taichungPlaces(_data: AirportSceneData, _guide: TransportGuideData): SceneFeature[] {
   return [];

@@ -14,9 +14,9 @@ import {
   compactIndex,
   type Polyline,
   ringCorners,
-} from '../../scene/blocks/surface-geometry';
-import type { AirportSceneData } from '../../scene/scene-data';
-import type { SceneModel } from '../../scene/scene-model';
+} from '../../scene/blocks/geometry/surface-geometry';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { SceneModel } from '../../scene/contracts/scene-model';
 import type { TaoyuanMaterials } from './palette';
 
 /** Width, height and depth of a box and its centre, in the frame of the structure. */

@@ -9,7 +9,7 @@ import {
   SpotLight,
 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/scene-data';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
 import { createBuildOperations } from './build-operations';
 import { buildTaoyuan } from './build-taoyuan';
 import { findReplacedBuildings } from './dispatch-table';

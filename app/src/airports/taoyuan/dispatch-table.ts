@@ -1,18 +1,18 @@
 import type { Object3D } from 'three';
-import type { BuildSteps } from '../../scene/blocks/build-steps';
-import type { AirportSceneData, SceneFeature } from '../../scene/scene-data';
-import { buildAirportHeadquarters } from './airport-headquarters';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { buildAirportHeadquarters } from './airfield/airport-headquarters';
+import { buildControlTowerSteps } from './airfield/control-tower';
+import { buildGenericBuildingSteps } from './airfield/generic-buildings';
+import { buildOldControlTower, OLD_TOWER_NAME } from './airfield/old-control-tower';
+import { buildTowerCompoundBuilding } from './airfield/tower-compound';
 import type { TaoyuanSite } from './build-operations';
-import { buildCanopy } from './canopies';
-import { buildControlTowerSteps } from './control-tower';
-import { buildGenericBuildingSteps } from './generic-buildings';
-import { buildT3LinkBridge } from './link-bridges';
-import { buildObservationTerrace } from './observation-terraces';
-import { buildOldControlTower, OLD_TOWER_NAME } from './old-control-tower';
-import { buildT1Link } from './t1-links';
-import { buildT3WaveRoofSteps } from './t3-terminal';
-import { buildTerminalBodySteps } from './terminals';
-import { buildTowerCompoundBuilding } from './tower-compound';
+import { buildCanopy } from './terminals/canopies';
+import { buildT3LinkBridge } from './terminals/link-bridges';
+import { buildObservationTerrace } from './terminals/observation-terraces';
+import { buildT1Link } from './terminals/t1-links';
+import { buildT3WaveRoofSteps } from './terminals/t3-terminal';
+import { buildTerminalBodySteps } from './terminals/terminals';
 
 export const BUILDING_KINDS: ReadonlySet<string> = new Set([
   'terminal',

@@ -6,7 +6,7 @@ import {
   type Object3D,
   type WebGLProgramParametersWithUniforms,
 } from 'three';
-import { passScenePlace } from '../../scene/blocks/shader-patch';
+import { passScenePlace } from '../../scene/blocks/geometry/shader-patch';
 import type { NightTags } from './palette';
 
 const WARM_WHITE = 0xffe7c6;

@@ -1,5 +1,5 @@
 import { type Material, Mesh, type Object3D } from 'three';
-import type { ScenarioName } from '../../scene/capabilities';
+import type { ScenarioName } from '../../core/capabilities';
 import { paletteMaterial } from './palette';
 
 /**

@@ -1,4 +1,4 @@
-import { icon } from '../../scene/page/markup';
+import { icon } from '../../core/markup';
 import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
 
 const caption = (iata: string, name: string, action: string) =>

@@ -1,4 +1,4 @@
-import { icon } from '../../scene/page/markup';
+import { icon } from '../../core/markup';
 import { renderUpcomingDialog } from './airport-cards-markup';
 import { OPEN_AIRPORTS } from './airport-table';
 import { renderFlightBoard, renderFooter } from './flight-board-markup';
@@ -17,13 +17,13 @@ const WEATHER_PLACES = Object.fromEntries(OPEN_AIRPORTS.map(({ icao, name, lat, 
 const LOGO = `<svg class="home-logo" viewBox="4 4 92 96" aria-hidden="true" fill="none" stroke="currentColor" stroke-linecap="round"><path d="M27 73C23 42 49 15 90 9C88 27 82 40 74 49L61 50L69 55C60 64 50 69 44 70L35 66L38 72Q32 73.5 27 73Z" fill="currentColor" stroke="none"/><path d="M29 70C42 54 56 40 74 25" stroke="var(--logo-vein, #fff)" stroke-width="3.4"/><path d="M12 91Q19 81 27 72" stroke-width="5"/><path d="M27 91C36 83 44 83 52 88S70 95 90 82" stroke-width="6"/></svg>`;
 
 const STYLES = [
-  '/app/src/runtime/base.css',
-  '/app/src/runtime/loading-screen.css',
-  '/app/src/scene/page/settings.css',
+  '/app/src/runtime/page/base.css',
+  '/app/src/runtime/page/loading-screen.css',
+  '/app/src/runtime/settings/settings.css',
   '/app/src/home/home.css',
-  '/app/src/home/island-map.css',
-  '/app/src/home/flight-board.css',
-  '/app/src/home/more-page.css',
+  '/app/src/home/map/island-map.css',
+  '/app/src/home/flights/board.css',
+  '/app/src/home/more/more-page.css',
 ];
 
 /**

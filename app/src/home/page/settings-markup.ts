@@ -1,5 +1,5 @@
-import { icon, iconButton } from '../../scene/page/markup';
-import { renderSettings, type SoundRow } from '../../scene/page/settings-dialog';
+import { icon, iconButton } from '../../core/markup';
+import { renderSettings, type SoundRow } from '../../runtime/settings/settings-dialog';
 
 /** Sounds of the home page's own, and the one that an airport page plays before its settings can be reached. */
 const HOME_SOUNDS: SoundRow[] = [

@@ -1,15 +1,15 @@
-import type { StandPlacer } from '../../aircraft/stand-placement';
+import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import { addKaohsiungAirportLighting } from '../../airports/kaohsiung/airport-lighting';
-import { addTaoyuanParkingLighting } from '../../airports/taoyuan/parking-lighting';
-import { createKaohsiungStandLayout } from '../../ground/kaohsiung-stand-layout';
-import { addBusWaitingAreas } from '../../transit/bus-stops';
-import { addMotorwayLighting } from '../blocks/motorway-lighting';
-import { buildPerimeterWall } from '../blocks/perimeter-wall';
-import { createRoadSurfaceSampler } from '../blocks/road-surface-sampler';
-import { applyFacilityFacades } from '../facility-facades';
-import type { PlanPoint, SceneFeature } from '../scene-data';
-import type { LastingInputs } from '../scene-inputs';
-import { type SceneModel, terrainHeightAt } from '../scene-model';
+import { addTaoyuanParkingLighting } from '../../airports/taoyuan/parking/lighting';
+import { createKaohsiungStandLayout } from '../../ground/kaohsiung/stand-layout';
+import { addBusWaitingAreas } from '../../transit/buses/stops';
+import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
+import { addMotorwayLighting } from '../blocks/lights/motorway-lighting';
+import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
+import type { PlanPoint, SceneFeature } from '../contracts/scene-data';
+import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
+import { applyFacilityFacades } from '../render/facility-facades';
+import type { LastingInputs } from '../start/scene-inputs';
 import { releaseOnLeave } from './leaving';
 
 type Attaching = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };

@@ -1,12 +1,12 @@
 import { buildKaohsiung } from '../../airports/kaohsiung/build-kaohsiung';
 import { buildSongshan } from '../../airports/songshan/build-songshan';
 import { buildTaoyuanSteps } from '../../airports/taoyuan/build-taoyuan';
-import { finishInSlices } from '../blocks/build-steps';
-import type { SceneBuilderName } from '../capabilities';
-import { requireProvider } from '../providers';
-import type { AirportSceneData } from '../scene-data';
-import type { SceneInputs } from '../scene-inputs';
-import type { SceneModel } from '../scene-model';
+import type { SceneBuilderName } from '../../core/capabilities';
+import { finishInSlices } from '../blocks/geometry/build-steps';
+import { requireProvider } from '../contracts/providers';
+import type { AirportSceneData } from '../contracts/scene-data';
+import type { SceneModel } from '../contracts/scene-model';
+import type { SceneInputs } from '../start/scene-inputs';
 
 type AnyBuilder = (data: AirportSceneData, options?: object) => SceneModel | Promise<SceneModel>;
 

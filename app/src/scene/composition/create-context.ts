@@ -1,17 +1,17 @@
 import { Group } from 'three';
-import { createCameraChangeDetector } from '../camera-change';
-import { createFollowController, createFollowTargets } from '../camera-follow';
-import { createGestureAdapter } from '../camera-gestures';
-import { createIntroCamera } from '../camera-intro';
-import { createCameraMotion } from '../camera-motion';
-import { createOverviewCamera } from '../camera-overview';
-import { createLabelLayout } from '../label-layout';
-import type { SceneStage } from '../renderer';
-import type { SceneContext, SceneLayers, SceneSession } from '../scene-context';
-import type { SceneFeature } from '../scene-data';
-import type { LastingInputs } from '../scene-inputs';
-import type { SceneModel } from '../scene-model';
-import { createSelection } from '../selection';
+import { createCameraChangeDetector } from '../camera/change';
+import { createFollowController, createFollowTargets } from '../camera/follow';
+import { createGestureAdapter } from '../camera/gestures';
+import { createIntroCamera } from '../camera/intro';
+import { createCameraMotion } from '../camera/motion';
+import { createOverviewCamera } from '../camera/overview';
+import type { SceneFeature } from '../contracts/scene-data';
+import type { SceneModel } from '../contracts/scene-model';
+import { createLabelLayout } from '../labels/layout';
+import type { SceneStage } from '../render/renderer';
+import { createSelection } from '../selection/selection';
+import type { SceneContext, SceneLayers, SceneSession } from '../start/scene-context';
+import type { LastingInputs } from '../start/scene-inputs';
 
 type Foundation = LastingInputs & SceneStage & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 

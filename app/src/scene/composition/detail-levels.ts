@@ -1,13 +1,13 @@
 import type { Object3D } from 'three';
 import { createVisualLodManager } from '../../aircraft/visual-lod';
-import { createDistantBlockLod } from '../blocks/distant-blocks';
-import { getDisplaySettings } from '../display-settings';
-import { createDistanceCulling } from '../distance-culling';
-import { createMeasurementKey } from '../measurement-key';
-import { createPeripheralBuildingLod } from '../peripheral-buildings';
-import { createQualityGovernor } from '../quality-governor';
-import { reportQualityStatus } from '../quality-report';
-import type { SceneContext } from '../scene-context';
+import { getDisplaySettings } from '../../runtime/settings/display-settings';
+import { createDistantBlockLod } from '../blocks/buildings/distant-blocks';
+import { createQualityGovernor } from '../frame/quality-governor';
+import { reportQualityStatus } from '../frame/quality-report';
+import { createMeasurementKey } from '../labels/measurement-key';
+import { createDistanceCulling } from '../render/distance-culling';
+import { createPeripheralBuildingLod } from '../render/peripheral-buildings';
+import type { SceneContext } from '../start/scene-context';
 import { terrainOf } from './attachments';
 import { releaseOnLeave } from './leaving';
 

@@ -1,6 +1,6 @@
 import type { Vector3 } from 'three';
-import type { FollowTarget } from '../camera-follow';
-import type { SceneContext, SceneLayers } from '../scene-context';
+import type { FollowTarget } from '../camera/follow';
+import type { SceneContext, SceneLayers } from '../start/scene-context';
 
 type FollowRule = {
   target(id: string): FollowTarget;

@@ -1,8 +1,8 @@
 import type { Object3D } from 'three';
-import type { Footprint } from '../../aircraft/footprints';
-import { aircraftFootprintOf } from '../../aircraft/model-placement';
-import type { DockableAircraft } from '../blocks/boarding-bridges';
-import type { SceneLayers } from '../scene-context';
+import type { Footprint } from '../../aircraft/placement/footprints';
+import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
+import type { DockableAircraft } from '../blocks/airfield/boarding-bridges';
+import type { SceneLayers } from '../start/scene-context';
 
 /** Where aircraft of the traffic stand or roll: nobody else's model may be put there. */
 export function trafficFootprints({ traffic }: SceneLayers): Footprint[] {

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { Object3D, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { FollowTarget } from '../camera-follow';
-import type { SceneContext } from '../scene-context';
+import type { FollowTarget } from '../camera/follow';
+import type { SceneContext } from '../start/scene-context';
 import { followCallbacks } from './follows';
 import { selectFromLayer, trafficFollowTarget } from './selections';
 

@@ -1,11 +1,11 @@
 import { Vector3 } from 'three';
-import { escapeHtml } from '../../flights/text';
-import type { NationalRailModel, NationalRailStation, NationalTrain } from '../../transit/national-rail';
-import { bindNationalTrainLabels, nearbyHighSpeedStation } from '../../transit/national-train-labels';
-import type { AirportCode } from '../capabilities';
-import type { SceneContext } from '../scene-context';
-import type { SceneFeature } from '../scene-data';
-import type { NationalRailInputs } from '../scene-inputs';
+import type { AirportCode } from '../../core/capabilities';
+import { escapeHtml } from '../../core/text';
+import type { NationalRailModel, NationalRailStation, NationalTrain } from '../../transit/national-rail/layer';
+import { bindNationalTrainLabels, nearbyHighSpeedStation } from '../../transit/national-rail/train-labels';
+import type { SceneFeature } from '../contracts/scene-data';
+import type { SceneContext } from '../start/scene-context';
+import type { NationalRailInputs } from '../start/scene-inputs';
 import { terrainOf } from './attachments';
 
 const LABEL_ABOVE_M = 22;

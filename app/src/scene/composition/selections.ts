@@ -1,6 +1,6 @@
-import type { FollowKind } from '../camera-follow';
-import type { SceneContext } from '../scene-context';
-import type { SceneSelection } from '../selection';
+import type { FollowKind } from '../camera/follow';
+import type { SceneSelection } from '../selection/selection';
+import type { SceneContext } from '../start/scene-context';
 
 type SelectingLayer =
   | 'coaches'

@@ -1,16 +1,16 @@
 import { Vector3 } from 'three';
-import type { TaoyuanTerrainPair } from '../../airports/taoyuan/terrain';
-import { escapeHtml } from '../../flights/text';
-import type { ContextBuilding } from '../blocks/building-classes';
-import { applyBuildingReview } from '../blocks/building-review';
-import { computeCityLighting } from '../blocks/city-lighting';
-import { buildContextBuildingsAsync } from '../blocks/context-buildings';
-import { addMotorwayLighting } from '../blocks/motorway-lighting';
-import { type SceneLoadStatus, yieldToMain } from '../load-status';
-import type { SceneContext } from '../scene-context';
-import type { AirportSceneData, PlanPoint } from '../scene-data';
-import type { SceneInputs, TaoyuanSurroundingsInputs } from '../scene-inputs';
-import { chainLighting } from '../scene-model';
+import type { TaoyuanTerrainPair } from '../../airports/taoyuan/surroundings/terrain';
+import { escapeHtml } from '../../core/text';
+import type { ContextBuilding } from '../blocks/buildings/classes';
+import { buildContextBuildingsAsync } from '../blocks/buildings/context-buildings';
+import { applyBuildingReview } from '../blocks/buildings/review';
+import { computeCityLighting } from '../blocks/lights/city-lighting';
+import { addMotorwayLighting } from '../blocks/lights/motorway-lighting';
+import { type SceneLoadStatus, yieldToMain } from '../contracts/load-status';
+import type { AirportSceneData, PlanPoint } from '../contracts/scene-data';
+import { chainLighting } from '../contracts/scene-model';
+import type { SceneContext } from '../start/scene-context';
+import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
 import { roadCenters } from './attachments';
 
 /** Where Taoyuan's mapped buildings have drawn windows, scene metres: [minX, maxX, minZ, maxZ]. */

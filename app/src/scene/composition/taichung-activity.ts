@@ -1,5 +1,5 @@
-import type { OfficialBoardSnapshot } from '../../traffic/official-board';
-import type { SceneContext } from '../scene-context';
+import type { OfficialBoardSnapshot } from '../../traffic/panels/official-board';
+import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 import { followCallbacks } from './follows';
 import { selectFromLayer } from './selections';
@@ -17,7 +17,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   const simulated = capabilities.timetable_simulation;
   let refreshSchedule = () => {};
 
-  const { createObservationPreview } = await import('../../simulation/observation-preview');
+  const { createObservationPreview } = await import('../../simulation/observations/preview');
   layers.observations = createObservationPreview({
     data,
     context: surroundings,
@@ -52,12 +52,12 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   });
   if (!simulated || !surroundings) return;
 
-  const { registerServiceStructures } = await import('../../ground/static-collision');
+  const { registerServiceStructures } = await import('../../ground/routing/static-collision');
   registerServiceStructures(data, model.groups.buildings);
-  const { createSimulationScheduleContext } = await import('../../simulation/schedule-context');
+  const { createSimulationScheduleContext } = await import('../../simulation/timetable/schedule-context');
   const schedule = createSimulationScheduleContext();
   refreshSchedule = schedule.refresh;
-  const { createTaichungSimulation } = await import('../../simulation/taichung-simulation');
+  const { createTaichungSimulation } = await import('../../simulation/timetable/taichung-simulation');
   layers.simulation = createTaichungSimulation({
     data,
     context: surroundings,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { SceneLayers } from '../scene-context';
+import type { SceneLayers } from '../start/scene-context';
 import { latestBoard } from './taichung-activity';
 import { combineOperationsSnapshots, selectOperationsItem } from './taichung-operations';
 

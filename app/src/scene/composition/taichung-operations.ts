@@ -1,5 +1,5 @@
-import type { OperationsSnapshot } from '../../traffic/operations-bar';
-import type { SceneLayers } from '../scene-context';
+import type { OperationsSnapshot } from '../../traffic/panels/operations-bar';
+import type { SceneLayers } from '../start/scene-context';
 
 type TaichungLayers = Pick<SceneLayers, 'observations' | 'simulation'>;
 

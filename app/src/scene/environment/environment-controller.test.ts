@@ -11,9 +11,9 @@ import {
   Vector3,
 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AirportSceneData } from '../contracts/scene-data';
+import type { SceneModel } from '../contracts/scene-model';
 import { renderEnvironmentPanel } from '../page/tool-panels-markup';
-import type { AirportSceneData } from '../scene-data';
-import type { SceneModel } from '../scene-model';
 import { createEnvironmentController } from './environment-controller';
 
 const NOON = new Date('2026-03-20T12:00:00+08:00');

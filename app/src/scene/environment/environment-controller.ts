@@ -10,18 +10,18 @@ import {
   type Vector3,
   type WebGLRenderer,
 } from 'three';
-import { appFetch } from '../../runtime/app-fetch';
-import { createForegroundInterval, isAppForeground } from '../../runtime/foreground';
-import { togglePanel } from '../../runtime/panel-registry';
-import { readStored, writeStored } from '../../runtime/storage';
-import type { AirportSceneData } from '../scene-data';
-import type { SceneModel } from '../scene-model';
-import { installSceneTheme } from '../scene-theme';
-import { currentShadowProfile } from '../shadow-settings';
-import { fitSunShadow } from '../sun-shadow';
+import { createForegroundInterval, isAppForeground } from '../../runtime/native/foreground';
+import { togglePanel } from '../../runtime/page/panel-registry';
+import { appFetch } from '../../runtime/requests/app-fetch';
+import { readStored, writeStored } from '../../runtime/settings/storage';
+import type { AirportSceneData } from '../contracts/scene-data';
+import type { SceneModel } from '../contracts/scene-model';
+import { currentShadowProfile } from '../render/shadow-settings';
+import { fitSunShadow } from '../render/sun-shadow';
 import { createEnvironmentReadout, type LightPreview } from './environment-panel';
 import { sceneLightLevels } from './light-levels';
 import { createRain } from './rain';
+import { installSceneTheme } from './scene-theme';
 import { createSky } from './sky';
 import { toneMap } from './tone-mapping';
 import { type EnvironmentPayload, normalizeWeather, type WeatherObservation, windVector } from './weather';

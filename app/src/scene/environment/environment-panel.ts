@@ -1,5 +1,5 @@
-import { taipeiDateFormat, taipeiTimeFormat } from '../../flights/taipei-time';
-import type { SolarPosition } from '../solar-position';
+import { taipeiDateFormat, taipeiTimeFormat } from '../../core/taipei-time';
+import type { SolarPosition } from './solar-position';
 import { type WeatherObservation, windText } from './weather';
 import { renderWeatherIcon } from './weather-icon';
 

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
-import { smoothstep } from '../blocks/city-lighting';
-import { type LightingState, type LightWeather, lightingState } from '../scene-theme';
+import { smoothstep } from '../blocks/lights/city-lighting';
+import { type LightingState, type LightWeather, lightingState } from './scene-theme';
 
 export type SceneLightLevels = LightingState & {
   /** 0 at night to 1 by day. */

@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../flights/text';
+import { escapeHtml } from '../../core/text';
 import type { WeatherObservation } from './weather';
 
 export type WeatherIconKind = 'sun' | 'moon' | 'cloud' | 'partial' | 'rain' | 'storm' | 'snow' | 'fog' | 'unknown';

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { AIRPORT_CODES } from '../capabilities';
+import { AIRPORT_CODES } from '../../core/capabilities';
 import { renderAirportPage } from './airport-page';
 
 // Features add these to the page themselves.

@@ -1,8 +1,9 @@
-import { renderLoadingScreen } from '../../runtime/loading-screen-markup';
-import { type AirportCode, SCENE_CAPABILITIES } from '../capabilities';
+import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
+import { icon } from '../../core/markup';
+import { renderLoadingScreen } from '../../runtime/page/loading-screen-markup';
+import { renderSettingsDialog } from '../../runtime/settings/settings-dialog';
 import { renderSearchDialog, renderSourcesDialog } from './dialogs';
 import { renderLayerPanel } from './layer-panel';
-import { icon } from './markup';
 import { renderBoardingAnnouncement, renderOperationsBar } from './operations-bar-markup';
 import {
   renderCameraControls,
@@ -11,7 +12,6 @@ import {
   renderToolBar,
   renderTopBar,
 } from './scene-controls';
-import { renderSettingsDialog } from './settings-dialog';
 import {
   renderApmPanel,
   renderCameraPanel,
@@ -48,9 +48,9 @@ export function renderAirportPage(code: string): string {
     <title>${name} · Quillbay</title>
     <script vite-ignore src="/boot/appearance.js"></script>
     <script vite-ignore src="/boot/scene-theme.js" data-airport="${icao}" data-lat="${lat}" data-lon="${lon}"></script>
-    <link rel="stylesheet" href="/app/src/runtime/base.css" />
-    <link rel="stylesheet" href="/app/src/runtime/loading-screen.css" />
-    <link rel="stylesheet" href="/app/src/scene/page/settings.css" />
+    <link rel="stylesheet" href="/app/src/runtime/page/base.css" />
+    <link rel="stylesheet" href="/app/src/runtime/page/loading-screen.css" />
+    <link rel="stylesheet" href="/app/src/runtime/settings/settings.css" />
     <link rel="stylesheet" href="/app/src/scene/page/airport-page.css" />
   </head>
   <body class="airport-page" data-airport="${icao}" data-flight-provider="tdx">

@@ -1,0 +1,194 @@
+import { aircraftFamilyOf, type FlightRecord, isDomesticFlight } from '../aircraft/types/families';
+import measuredCatalog from './catalog.json';
+import { airbusCustomerCodes, familyTexts, freighters, type IllustrationKey, modelSeries, modelTexts } from './table';
+import './index.css';
+import { isCargoFlight } from '../flights/flight-status';
+
+/** One side view, nose to the left. All measures are pixels of the file, taken by the script that makes it. */
+export type AircraftIllustration = {
+  file: string;
+  width: number;
+  height: number;
+  /** From the picture's left edge to the nose. */
+  nose: number;
+  airframeWidth: number;
+  /** The forward part, which cards show. */
+  frontWidth: number;
+  frontTop: number;
+  frontHeight: number;
+  inputBytes?: number;
+  bytes?: number;
+  sourceSha256?: string;
+  supplemental?: boolean;
+  source?: string;
+  sourceType?: string;
+  sourcePath?: string;
+};
+
+export type AircraftIllustrationCatalog = {
+  generated?: string;
+  sourceArchiveSha256?: string;
+  description?: string;
+  inputBytes?: number;
+  outputBytes?: number;
+  images: Readonly<Partial<Record<string, AircraftIllustration>>>;
+};
+
+/** Written by the script that makes the pictures. One that it does not hold is never asked for. */
+const shippedCatalog: AircraftIllustrationCatalog = measuredCatalog;
+
+export type AircraftModel = {
+  /** ICAO type designator. */
+  code: string;
+  key: IllustrationKey | null;
+  /** The text names a family without saying which variant. */
+  generic: boolean;
+  /** The picture shows a related variant. */
+  representative?: boolean;
+};
+
+export type AircraftRecord = FlightRecord & {
+  model?: string;
+  source_model?: string;
+  aircraft_model?: string;
+  is_cargo?: boolean;
+  IsCargo?: boolean;
+};
+
+// ── Type texts ──
+
+const MANUFACTURER =
+  /^(?:AIRBUS|BOEING|EMBRAER|DEHAVILLANDCANADA|VIKING|LOCKHEEDMARTIN|LOCKHEED|ANTONOV|MCDONNELLDOUGLAS)/;
+
+/** Letters and digits alone, without the maker's name: "Boeing 737-800" and "737 800" are one text. */
+export const normalizeModelText = (text: string | null | undefined): string =>
+  (text ?? '')
+    .normalize('NFKC')
+    .toUpperCase()
+    .replace(/[^A-Z\d]/g, '')
+    .replace(MANUFACTURER, '');
+
+/** Every registered type text in its normal form. */
+export const aircraftModelRegistry = buildRegistry();
+
+function buildRegistry(): ReadonlyMap<string, AircraftModel> {
+  const registry = new Map<string, AircraftModel>();
+  const register = (text: string, model: AircraftModel) => {
+    registry.set(text, model);
+    if (/^7\d\d/.test(text)) registry.set(`B${text}`, model);
+  };
+  for (const { code, key, texts, related } of modelTexts) {
+    const model = { code, key, generic: related === true, ...(related && { representative: true }) };
+    for (const text of texts) register(normalizeModelText(text), model);
+  }
+  for (const { family, numbers, endings, code, key } of airbusCustomerCodes)
+    for (const number of numbers)
+      for (const ending of endings) register(`${family}${number}${ending}`, { code, key, generic: false });
+  return registry;
+}
+
+const registered = (text: string): AircraftModel | undefined => aircraftModelRegistry.get(text);
+
+const TRIPLE_SEVEN: Record<string, string> = { '3ER': 'B77W', '3': 'B773', '2LR': 'B77L', '2ER': 'B772', '2': 'B772' };
+
+const freighter767 = (key: IllustrationKey, representative?: boolean): AircraftModel => ({
+  code: 'B763',
+  key,
+  generic: false,
+  ...(representative && { representative }),
+});
+const FREIGHTER_767: Record<string, AircraftModel> = {
+  F: freighter767('767-300F'),
+  ERF: freighter767('767-300F', true),
+  SF: freighter767('767-300F', true),
+  BCF: freighter767('767-300BCF'),
+  BDSF: freighter767('767-300BDSF'),
+};
+
+/** Boeing's customer codes, 737-8AS or 767-338ER, in their normal form. The first that fits the whole text decides. */
+const CUSTOMER_CODES: readonly [RegExp, (match: RegExpExecArray) => AircraftModel | undefined][] = [
+  [/^B?737([6-9])[A-Z\d]{2}(?:ER|WL)?$/, ([, size]) => registered(`B73${size}`)],
+  [/^B?777([23])[A-Z\d]{2}(ER|LR)?$/, ([, size, range = '']) => registered(TRIPLE_SEVEN[size + range])],
+  [/^B?787([89])[A-Z\d]{2}(?:DREAMLINER)?$/, ([, size]) => registered(`B78${size}`)],
+  [/^B?7673\d\d(ERF|F|BCF|BDSF|SF)$/, ([, ending]) => FREIGHTER_767[ending]],
+  [/^B?757([23])\d\d$/, ([, size]) => registered(`B75${size}`)],
+  [/^B?767([23])\d\d(ER)?$/, ([, size, range]) => registered(range ? `767${size}00ER` : `B76${size}`)],
+  [/^B?7674\d\d(?:ER)?$/, () => registered('B764')],
+  [/^B?777F(?:REIGHTER)?$/, () => registered('777F')],
+  [
+    /^B?7474[A-Z\d]{2}(?:(ERF|F|BCF|BDSF|SF)|ER|D)?$/,
+    ([, freighter]) => (freighter ? registered('747400F') : { code: 'B744', key: '747-400', generic: true }),
+  ],
+];
+
+/** The aircraft that a type text means; none when nobody registered it. */
+export function resolveAircraftModel(value: string | null | undefined): AircraftModel | null {
+  const text = normalizeModelText(value);
+  const known = registered(text);
+  if (known) return { ...known, generic: known.generic || familyTexts.has(text) };
+  for (const [pattern, modelOf] of CUSTOMER_CODES) {
+    const match = pattern.exec(text);
+    if (match) return modelOf(match) ?? null;
+  }
+  return null;
+}
+
+// ── The picture of a flight ──
+
+const modelSeriesOf = (code: string): string => modelSeries[code] ?? code;
+
+const asFreighter = (model: AircraftModel): AircraftModel => {
+  const freighter = freighters[model.code];
+  return freighter && (model.generic || !model.key) ? { code: model.code, generic: false, ...freighter } : model;
+};
+
+const single = <Value>(values: readonly Value[]): Value | undefined =>
+  new Set(values).size === 1 ? values[0] : undefined;
+
+function chooseModel(record: AircraftRecord): Pick<AircraftModel, 'key' | 'representative'> | undefined {
+  const texts = [record.model, record.source_model, record.aircraft_model];
+  const found = texts.map(resolveAircraftModel).filter((model) => model !== null);
+  if (!found.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown'))
+    return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
+
+  const isNamedExactly = (model: AircraftModel) =>
+    found.some((other) => !other.generic && modelSeriesOf(other.code) === modelSeriesOf(model.code));
+  const telling = found.filter((model) => !model.generic || !isNamedExactly(model));
+  const models = isCargoFlight(record) ? telling.map(asFreighter) : telling;
+  const key = single(models.map((model) => model.code)) && single(models.map((model) => model.key));
+  return key ? { key, representative: models.some((model) => model.representative) } : undefined;
+}
+
+/**
+ * The picture of the type that a schedule row or a runway movement names. Texts that contradict each other
+ * or name no picture give none; the airline and the flight number never decide one.
+ */
+export function aircraftIllustrationFor(
+  record: AircraftRecord | null | undefined,
+  { images }: Pick<AircraftIllustrationCatalog, 'images'> = shippedCatalog,
+): (AircraftIllustration & { key: IllustrationKey; representative?: boolean }) | null {
+  const { key, representative } = chooseModel(record ?? {}) ?? {};
+  const image = key && images[key];
+  return image ? { ...image, key, ...(representative && { representative }) } : null;
+}
+
+const LEAST_MARGIN_PX = 16;
+const percent = (part: number, whole: number): string => `${((part / whole) * 100).toFixed(4)}%`;
+
+/** The aircraft's nose as the decoration of a card, empty without a picture. Its card is an `app-aircraft-card`. */
+export function aircraftArtMarkup(record: AircraftRecord | null | undefined, catalog = shippedCatalog): string {
+  const image = aircraftIllustrationFor(record, catalog);
+  if (!image) return '';
+  const { file, width, height, nose, frontWidth, frontTop, frontHeight } = image;
+  const margin = Math.max(LEAST_MARGIN_PX, Math.round(0.06 * frontWidth));
+  const windowWidth = nose + frontWidth + margin;
+  const top = Math.max(0, frontTop - 12);
+  const windowHeight = Math.min(height - top, frontHeight + frontTop - top + 8);
+  const style = [
+    `--aircraft-image-width:${percent(width, windowWidth)}`,
+    `--aircraft-image-left:${percent(margin, windowWidth)}`,
+    `--aircraft-image-y:${percent(-top, height)}`,
+    `--aircraft-front-ratio:${windowWidth}/${windowHeight}`,
+  ].join(';');
+  return `<span class="app-aircraft-card-art" aria-hidden="true" style="${style}"><img src="/static/app-aircraft-backgrounds/${file}" alt="" width="${width}" height="${height}" decoding="async" loading="eager" draggable="false"></span>`;
+}

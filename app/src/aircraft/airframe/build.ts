@@ -1,0 +1,58 @@
+import { type BufferGeometry, Euler, type Group, Matrix4, Quaternion, Vector3 } from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { AircraftFamily } from '../types/families';
+import type { AircraftPlanform } from '../types/planforms';
+import type { AircraftProfile } from '../types/profiles';
+import type { FuselageStation } from './fuselage-loft';
+import type { AirframeMaterials } from './materials';
+import type { WingPlan } from './wings';
+
+/** What the stages of one aircraft's build share. Model frame: +x to the nose, +y up, +z to the right wing. */
+export type AirframeBuild = {
+  model: Group;
+  designator: string;
+  family: AircraftFamily;
+  profile: AircraftProfile;
+  planform: AircraftPlanform;
+  wingPlan: WingPlan;
+  stations: readonly FuselageStation[]; // tail tip first
+  materials: AirframeMaterials;
+  parts: AirframeParts;
+  inferred: boolean;
+};
+
+export type Triple = readonly [x: number, y: number, z: number];
+/** Rotation in radians about x, y and z, in this order. */
+export type Placement = { position?: Triple; rotation?: Triple; scale?: Triple };
+export type MaterialRole = keyof AirframeMaterials;
+
+/** Takes the fixed parts. `create` is called only for the first model of a type; later ones share its shape. */
+export type AirframeParts = { add(role: MaterialRole, create: () => BufferGeometry, placement?: Placement): void };
+
+/** The fixed parts of a model, a list for each material, so that each material is drawn by one mesh. */
+export function createAirframeParts() {
+  const lists = new Map<MaterialRole, BufferGeometry[]>();
+
+  const add: AirframeParts['add'] = (role, create, placement) => {
+    const geometry = create();
+    const part = geometry.index ? geometry.toNonIndexed() : geometry;
+    part.deleteAttribute('uv');
+    part.clearGroups();
+    if (placement) part.applyMatrix4(placementMatrix(placement));
+    const list = lists.get(role);
+    if (list) list.push(part);
+    else lists.set(role, [part]);
+  };
+
+  /** In the order in which each material received its first part. */
+  function merge(): [MaterialRole, BufferGeometry][] {
+    return [...lists].map(([role, list]) => [role, list.length > 1 ? mergeGeometries(list) : list[0]]);
+  }
+
+  return { add, merge };
+}
+
+function placementMatrix({ position = [0, 0, 0], rotation = [0, 0, 0], scale = [1, 1, 1] }: Placement): Matrix4 {
+  const turn = new Quaternion().setFromEuler(new Euler(...rotation));
+  return new Matrix4().compose(new Vector3(...position), turn, new Vector3(...scale));
+}

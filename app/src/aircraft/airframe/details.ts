@@ -1,0 +1,104 @@
+import { CylinderGeometry, Quaternion, SphereGeometry, TorusGeometry, Vector3 } from 'three';
+import type { AircraftProfile } from '../types/profiles';
+import type { AirframeBuild, Triple } from './build';
+import { extrudedPlate } from './extruded-plate';
+import type { Side } from './skin-surfaces';
+import { wingBodyFairing } from './underside';
+import { wingRootHeight } from './wings';
+
+const SIDES: readonly Side[] = [-1, 1];
+
+export function addWingBodyFairing({ profile, parts }: AirframeBuild): void {
+  const { middle, radii } = wingBodyFairing(profile);
+  // Fine enough for the gear doors, which follow the true curve, to lie flush, and for a smooth seam along the body.
+  parts.add('secondary', () => new SphereGeometry(1, 64, 32), { position: middle, scale: radii });
+}
+
+/** The struts that hold up the wing of the Twin Otter. */
+export function addWingStruts({ family, profile, parts }: AirframeBuild): void {
+  if (family !== 'DHC6') return;
+  const half = profile.length / 2;
+  for (const side of SIDES) {
+    const foot = [half - 7.4, -0.35 * profile.width, 0.375 * side * profile.width] as const;
+    parts.add('body', () => rod(foot, [half - 7.2, wingRootHeight(profile), 5.6 * side], 0.055));
+  }
+}
+
+function rod(from: Triple, to: Triple, radius: number) {
+  const along = new Vector3(...to).sub(new Vector3(...from));
+  const turn = new Quaternion().setFromUnitVectors(new Vector3(0, 1, 0), along.clone().normalize());
+  return new CylinderGeometry(radius, radius, along.length(), 8)
+    .applyQuaternion(turn)
+    .translate((from[0] + to[0]) / 2, (from[1] + to[1]) / 2, (from[2] + to[2]) / 2);
+}
+
+/** The seam ring of the oversize freighters, the ATR 72's sponsons, the C-130's tanks and gear pods. */
+export function addBodyDetails(build: AirframeBuild): void {
+  const { family } = build;
+  if (family === 'B744LCF') addSeamRing(build, 0.78 * build.profile.length);
+  if (family === 'BelugaST') addSeamRing(build, 7.1);
+  if (family === 'ATR72') addSponsons(build);
+  if (family === 'C130') addTanksAndPods(build);
+}
+
+function addSeamRing({ profile, stations, parts }: AirframeBuild, d: number): void {
+  const x = profile.length / 2 - d;
+  const nearest = stations.reduce((best, station) =>
+    Math.abs(station[0] - x) < Math.abs(best[0] - x) ? station : best,
+  );
+  const [stationX, halfHeight, halfWidth, centreY] = nearest;
+  parts.add('metal', () => new TorusGeometry(1, 0.007, 4, 64).rotateY(Math.PI / 2), {
+    position: [stationX, centreY, 0],
+    scale: [1, halfHeight + 0.02, halfWidth + 0.02],
+  });
+}
+
+function addSponsons({ profile: { length, width }, planform, parts }: AirframeBuild): void {
+  const { main, track } = planform.gear!;
+  for (const side of SIDES) {
+    parts.add('body', () => sponson(side), {
+      position: [length / 2 - main, -0.275 * width, side * (track / 2 - 0.35)],
+      scale: [0.105 * length, 0.48, 0.46],
+    });
+  }
+}
+
+/** A ball that reaches twice as far towards the fuselage, so that it grows out of the skin. */
+function sponson(side: Side) {
+  const ball = new SphereGeometry(1, 20, 12);
+  const { position } = ball.attributes;
+  for (let i = 0; i < position.count; i++) {
+    const z = position.getZ(i);
+    if (z * side < 0) position.setZ(i, 2 * z);
+  }
+  return ball;
+}
+
+function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
+  const { length, width } = profile;
+  for (const side of SIDES) {
+    parts.add('body', () => new SphereGeometry(1, 20, 12), {
+      position: [-0.025 * length, wingRootHeight(profile) - 1.65, 7.05 * side],
+      scale: [2.9, 0.68, 0.68],
+    });
+    parts.add('secondary', () => extrudedPlate(tankPylon(profile, 7.05 * side), 0.16, 'z'));
+  }
+  for (const side of SIDES) {
+    parts.add('secondary', () => new SphereGeometry(1, 16, 8), {
+      position: [length / 2 - planform.gear!.main - 0.3, -0.3 * width, 0.475 * side * width],
+      scale: [0.145 * length, 0.85, 0.76],
+    });
+  }
+}
+
+/** From the tank up into the wing. */
+function tankPylon(profile: AircraftProfile, z: number): Triple[] {
+  const x = -0.025 * profile.length;
+  const wing = wingRootHeight(profile);
+  return [
+    [x + 1.6, wing - 1.2, z],
+    [x + 0.8, wing, z],
+    [x - 1.2, wing, z],
+    [x - 1.4, wing - 1.2, z],
+  ];
+}

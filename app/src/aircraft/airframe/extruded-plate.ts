@@ -1,0 +1,40 @@
+import { BufferAttribute, BufferGeometry, ShapeUtils, Vector2 } from 'three';
+import type { Triple } from './build';
+
+const AXES = { x: 0, y: 1, z: 2 };
+
+/** A flat polygon thickened along one axis, with flat faces: pylons, fillets, end fins, chevrons. */
+export function extrudedPlate(
+  outline: readonly Triple[],
+  thickness: number,
+  axis: keyof typeof AXES = 'y',
+): BufferGeometry {
+  const depth = AXES[axis];
+  const [across, up] = [(depth + 1) % 3, (depth + 2) % 3]; // right-handed: across × up points along the axis
+  const flat = outline.map((point) => new Vector2(point[across], point[up]));
+  const ring = ShapeUtils.isClockWise(flat) ? [...outline].reverse() : outline;
+  if (ring !== outline) flat.reverse();
+
+  const positions: number[] = [];
+  const addVertex = (i: number, face: -1 | 1) => {
+    const point = [...ring[i]];
+    point[depth] += (face * thickness) / 2;
+    positions.push(...point);
+  };
+  for (const [a, b, c] of ShapeUtils.triangulateShape(flat, [])) {
+    for (const i of [a, b, c]) addVertex(i, 1);
+    for (const i of [a, c, b]) addVertex(i, -1);
+  }
+  for (let i = 0; i < ring.length; i++) {
+    const next = (i + 1) % ring.length;
+    addVertex(i, -1);
+    addVertex(next, -1);
+    addVertex(next, 1);
+    addVertex(i, -1);
+    addVertex(next, 1);
+    addVertex(i, 1);
+  }
+  const geometry = new BufferGeometry().setAttribute('position', new BufferAttribute(new Float32Array(positions), 3));
+  geometry.computeVertexNormals();
+  return geometry;
+}

@@ -1,0 +1,264 @@
+import { type BufferGeometry, MathUtils, Vector3 } from 'three';
+import type { AircraftFamily } from '../types/families';
+import { noseSections } from '../types/nose-shapes';
+import type { AircraftProfile } from '../types/profiles';
+import { createSkinCutter } from './cockpit-windows';
+import { createSkinSurfaces, type SkinKind, type SkinPoint } from './skin-surfaces';
+import { aircraftTails, type SectionRow } from './tails';
+
+/** A cross-section of the fuselage in the model frame (x towards the nose), centred at (x, centreY, 0). */
+export type FuselageStation = readonly [x: number, halfHeight: number, halfWidth: number, centreY: number];
+
+export type Fuselage = Partial<Record<SkinKind, BufferGeometry>> & { stations: FuselageStation[] };
+
+const MAX_ROW_GAP_M = 0.85;
+const HALF_SEGMENTS = 48; // from the top to the bottom of one side
+const BODY_ROWS = [-0.29, 0.04, 0.12, 0.2]; // x of the constant section's rows, as shares of the length
+const CAP_STEPS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67]; // extra rows that round a coarsely measured nose tip
+const COARSE_TIP_M = 0.05;
+
+/** The cross-sections from the tail tip to the nose tip. */
+export function fuselageStations(profile: AircraftProfile, family: AircraftFamily): FuselageStation[] {
+  const half = profile.length / 2;
+  const base = profile.oversize ? family : (profile.baseFamily ?? family);
+  const nose = noseSections[base]!;
+  const { aft } = aircraftTails[family];
+  const toStations = (rows: readonly SectionRow[]) => rows.map((row) => toStation(row, half)).reverse();
+
+  if (profile.oversize) {
+    const noseEnd = nose.stations.at(-1)![0];
+    return toStations(refineRows([...nose.stations, ...aft.filter(([d]) => d > noseEnd)]));
+  }
+  // the first tail row of the C-130 repeats the end of its nose
+  if (family === 'C130') return toStations(refineRows([...nose.stations, ...aft.slice(1)]));
+
+  const tailRows = toStations(refineRows(aft));
+  const noseRows = toStations(refineRows(nose.stations));
+  const halfWidth = profile.width / 2;
+  const bodyRows = BODY_ROWS.map((share) => share * profile.length)
+    .filter((x) => x > tailRows.at(-1)![0] && x < noseRows[0][0])
+    .map((x): FuselageStation => [x, halfWidth * (nose.bodyAspect ?? 1), halfWidth, nose.bodyCenterY ?? 0]);
+  return [...tailRows, ...bodyRows, ...noseRows];
+}
+
+/** The cross-sections that the skin is lofted through, tail first. */
+export const fuselageRings = (profile: AircraftProfile, family: AircraftFamily): FuselageStation[] =>
+  densify(fuselageStations(profile, family));
+
+/** The fuselage skin, divided by material, and the cross-sections that it was lofted through. */
+export function buildFuselage(
+  profile: AircraftProfile,
+  family: AircraftFamily,
+  { model = family }: { model?: string } = {},
+): Fuselage {
+  const stations = fuselageRings(profile, family);
+  const surfaces = createSkinSurfaces();
+  const cut = createSkinCutter({ profile, family, model, surfaces });
+  const rings = loftRings(stations, sectionShape(profile, family), family === 'DHC6' ? FINE_STEP : SMOOTH_STEP);
+  const addTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => cut([a, b, c]);
+
+  for (let i = 1; i < rings.length; i++) {
+    const [aft, fore] = [rings[i - 1], rings[i]];
+    for (let k = 0; k < HALF_SEGMENTS; k++) {
+      addTriangle(aft[k], aft[k + 1], fore[k]);
+      addTriangle(aft[k + 1], fore[k + 1], fore[k]);
+    }
+  }
+  const tailTip = endPoint(stations[0], -1);
+  const noseTip = endPoint(stations.at(-1)!, 1);
+  for (let k = 0; k < HALF_SEGMENTS; k++) {
+    addTriangle(tailTip, rings[0][k + 1], rings[0][k]);
+    addTriangle(noseTip, rings.at(-1)![k], rings.at(-1)![k + 1]);
+  }
+  return { ...surfaces.geometries(), stations };
+}
+
+function toStation([d, top, bottom, halfWidth]: SectionRow, halfLength: number): FuselageStation {
+  return [halfLength - d, (top - bottom) / 2, halfWidth, (top + bottom) / 2];
+}
+
+/** Doubles the rows along a smooth curve that never overshoots them, and rounds a coarse nose tip. */
+function refineRows(source: readonly SectionRow[]): SectionRow[] {
+  const rows = [...source];
+  if (rows[0][0] === 0 && rows[1][0] >= COARSE_TIP_M) rows.splice(1, 0, ...capRows(rows[0], rows[1]));
+
+  const tangents = [1, 2, 3].map((value) => monotoneTangents(rows, value));
+  const refined: SectionRow[] = [];
+  for (let i = 0; i < rows.length - 1; i++) {
+    const [from, to] = [rows[i], rows[i + 1]];
+    const gap = to[0] - from[0];
+    // a cubic Hermite curve at its middle
+    const middle = (value: 1 | 2 | 3) =>
+      (from[value] + to[value]) / 2 + ((tangents[value - 1][i] - tangents[value - 1][i + 1]) * gap) / 8;
+    refined.push(from, [from[0] + gap / 2, middle(1), middle(2), middle(3)]);
+  }
+  refined.push(rows.at(-1)!);
+  return refined;
+}
+
+/** Rows whose size grows with the square root of the distance, as on a blunt nose. */
+function capRows(tip: SectionRow, next: SectionRow): SectionRow[] {
+  const centre = (row: SectionRow) => (row[1] + row[2]) / 2;
+  const halfHeight = (row: SectionRow) => (row[1] - row[2]) / 2;
+  return CAP_STEPS.map((step) => {
+    const growth = Math.sqrt(step);
+    const y = MathUtils.lerp(centre(tip), centre(next), step);
+    const reach = MathUtils.lerp(halfHeight(tip), halfHeight(next), growth);
+    return [next[0] * step, y + reach, y - reach, MathUtils.lerp(tip[3], next[3], growth)];
+  });
+}
+
+function monotoneTangents(rows: readonly SectionRow[], value: number): number[] {
+  const secants = rows.slice(1).map((row, i) => (row[value] - rows[i][value]) / (row[0] - rows[i][0]));
+  const inner = secants.slice(1).map((right, i) => {
+    const left = secants[i];
+    return left * right <= 0 ? 0 : (2 * left * right) / (left + right);
+  });
+  return [secants[0], ...inner, secants.at(-1)!];
+}
+
+function densify(rows: readonly FuselageStation[]): FuselageStation[] {
+  const dense = [rows[0]];
+  for (let i = 1; i < rows.length; i++) {
+    const steps = Math.max(1, Math.ceil((rows[i][0] - rows[i - 1][0]) / MAX_ROW_GAP_M));
+    for (let step = 1; step < steps; step++) dense.push(blendRows(rows[i - 1], rows[i], step / steps));
+    dense.push(rows[i]);
+  }
+  return dense;
+}
+
+function blendRows(from: FuselageStation, to: FuselageStation, t: number): FuselageStation {
+  return [
+    MathUtils.lerp(from[0], to[0], t),
+    MathUtils.lerp(from[1], to[1], t),
+    MathUtils.lerp(from[2], to[2], t),
+    MathUtils.lerp(from[3], to[3], t),
+  ];
+}
+
+/** Writes the skin point of a cross-section at `theta` (0 is the top, π the bottom, z ≥ 0 between them). */
+type SectionShape = (row: FuselageStation, theta: number, point: Vector3) => void;
+
+function sectionShape(profile: AircraftProfile, family: AircraftFamily): SectionShape {
+  const half = profile.length / 2;
+  if (profile.oversize === 'XL') return doubleLobe(half, profile.width / 2);
+  if (family === 'DHC6') return twinOtterWindscreen(half);
+  if ((profile.baseFamily ?? family) === '747' && !profile.oversize) return upperDeck(profile);
+  return ellipse;
+}
+
+const ellipse: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, point) => {
+  point.set(x, centreY + halfHeight * Math.cos(theta), halfWidth * Math.sin(theta));
+};
+
+/** The upper deck of the 747 behind its measured nose, which already contains the hump. */
+function upperDeck(profile: AircraftProfile): SectionShape {
+  const half = profile.length / 2;
+  const radius = profile.width / 2;
+  const { stations, humpTop = 0 } = noseSections['747']!;
+  const noseEnd = stations.at(-1)![0];
+  const { humpEnd = 29, humpTaper = 6 } = profile;
+  const rise = humpTop - radius || 2.05;
+  return (row, theta, point) => {
+    ellipse(row, theta, point);
+    const d = half - row[0];
+    if (d <= noseEnd) return;
+    const deckTop = radius + rise * (1 - MathUtils.smoothstep(d, humpEnd - humpTaper, humpEnd));
+    point.y += Math.max(0, deckTop - (row[3] + row[1])) * Math.max(0, Math.cos(theta)) ** 2;
+  };
+}
+
+/** The BelugaXL: a wide hold above the body of an A330. */
+function doubleLobe(half: number, bodyRadius: number): SectionShape {
+  const joinTheta = (2 * Math.PI) / 3;
+  return (row, theta, point) => {
+    ellipse(row, theta, point);
+    const d = half - row[0];
+    const weight = MathUtils.smoothstep(d, 5.8, 10.5) * (1 - MathUtils.smoothstep(d, 43, 55));
+    if (weight === 0) return;
+    const [, halfHeight, halfWidth, centreY] = row;
+    const lowerRadius = Math.min(bodyRadius, 0.84 * halfWidth);
+    let y: number;
+    let z: number;
+    if (theta <= joinTheta) {
+      const top = centreY + halfHeight;
+      const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerRadius / halfWidth));
+      const angle = (theta / joinTheta) * joinAngle;
+      const arcRadius = top / (1 - Math.cos(joinAngle)); // the two lobes join on the axis, at y = 0
+      y = top - arcRadius + arcRadius * Math.cos(angle);
+      z = halfWidth * Math.sin(angle);
+    } else {
+      const angle = ((theta - joinTheta) / (Math.PI - joinTheta)) * (Math.PI / 2);
+      y = (centreY - halfHeight) * Math.sin(angle);
+      z = lowerRadius * Math.cos(angle);
+    }
+    point.y = MathUtils.lerp(point.y, y, weight);
+    point.z = MathUtils.lerp(point.z, z, weight);
+  };
+}
+
+/** The Twin Otter's upright windscreen above its low nose. */
+function twinOtterWindscreen(half: number): SectionShape {
+  const pane = new Vector3();
+  return (row, theta, point) => {
+    ellipse(row, theta, point);
+    const d = half - row[0];
+    const sideFade = 1 - MathUtils.smoothstep(theta, Math.PI / 3, Math.PI / 2);
+    const weight = MathUtils.smoothstep(d, 1.45, 2) * (1 - MathUtils.smoothstep(d, 2.3, 3.55)) * sideFade;
+    if (weight === 0) return;
+    const across = Math.min(1, theta / (Math.PI / 3));
+    const up = MathUtils.clamp((d - 2) / 0.3, 0, 1);
+    pane.set(half - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
+    point.lerp(pane, weight);
+    // Behind the pane, blended sections would run forward again and fold the skin: its rake fades out faster.
+    if (d > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - d) / 1.25) ** 2;
+  };
+}
+
+/** How far apart the skin is sampled for its normals: wide enough to smooth over the rows, or sharp at an edge. */
+type NormalStep = { along: number; around: number };
+const SMOOTH_STEP: NormalStep = { along: 0.015, around: 0.002 };
+const FINE_STEP: NormalStep = { along: 0.0001, around: 0.0001 };
+
+/** The right half of every ring, from top to bottom. */
+function loftRings(stations: readonly FuselageStation[], shape: SectionShape, step: NormalStep): SkinPoint[][] {
+  const point = new Vector3();
+  const along = new Vector3();
+  const around = new Vector3();
+  const before = new Vector3();
+  const mirrored: SectionShape = (row, theta, out) => {
+    const inside = theta < 0 ? -theta : theta > Math.PI ? 2 * Math.PI - theta : theta;
+    shape(row, inside, out);
+    if (inside !== theta) out.z = -out.z;
+  };
+  return stations.map((row, i) => {
+    const aft = stationAt(stations, i, row[0] - step.along);
+    const fore = stationAt(stations, i, row[0] + step.along);
+    return Array.from({ length: HALF_SEGMENTS + 1 }, (_, k): SkinPoint => {
+      const theta = (k / HALF_SEGMENTS) * Math.PI;
+      shape(row, theta, point);
+      shape(aft, theta, before);
+      shape(fore, theta, along);
+      along.sub(before);
+      mirrored(row, theta - step.around, before);
+      mirrored(row, theta + step.around, around);
+      const normal = around.sub(before).cross(along).normalize();
+      const z = k === 0 || k === HALF_SEGMENTS ? 0 : point.z; // both sides meet in the symmetry plane
+      return [point.x, point.y, z, normal.x, normal.y, normal.z];
+    });
+  });
+}
+
+/** The section at x, looked for from station `near` on; beyond the ends it is the end itself. */
+function stationAt(stations: readonly FuselageStation[], near: number, x: number): FuselageStation {
+  let i = near;
+  while (i > 0 && stations[i][0] > x) i--;
+  while (i < stations.length - 1 && stations[i + 1][0] < x) i++;
+  if (i === stations.length - 1 || x <= stations[i][0]) return stations[i];
+  const gap = stations[i + 1][0] - stations[i][0];
+  return blendRows(stations[i], stations[i + 1], (x - stations[i][0]) / gap);
+}
+
+function endPoint([x, , , centreY]: FuselageStation, facing: -1 | 1): SkinPoint {
+  return [x, centreY, 0, facing, 0, 0];
+}

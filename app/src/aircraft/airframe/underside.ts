@@ -1,0 +1,95 @@
+import type { GearLeg } from '../gear/layout';
+import type { AircraftFamily } from '../types/families';
+import type { AircraftProfile } from '../types/profiles';
+import type { Triple } from './build';
+import type { FuselageStation } from './fuselage-loft';
+import { type WingStation, wingBottomAt } from './wings';
+
+/** The edges and the height of the wing at a distance from the centre line. */
+export type WingLookup = (z: number) => Omit<WingStation, 'z'>;
+/** Height of the lowest skin above a point of the plan; infinite where there is none. */
+export type Underside = (x: number, z: number) => number;
+
+/** The underside of fuselage, belly fairing and wing. */
+export function airframeUndersideAt(
+  profile: AircraftProfile,
+  rings: readonly FuselageStation[],
+  wingAt: WingLookup,
+  x: number,
+  z: number,
+): number {
+  const fuselage = fuselageBottom(rings, x, z);
+  if (profile.turboprop) return fuselage; // its wing is on top, and it has no fairing below
+  return Math.min(fuselage, fairingBottom(profile, x, z), wingBottom(profile, wingAt, x, Math.abs(z)));
+}
+
+/** The same with the pods beside the fuselage that hold the main gear of the ATR 72 and the C-130. */
+export function gearUnderside(
+  profile: AircraftProfile,
+  family: AircraftFamily,
+  legs: readonly GearLeg[],
+  rings: readonly FuselageStation[],
+  wingAt: WingLookup,
+): Underside {
+  const half = profile.width / 2;
+  const pods = legs.filter((leg) => leg.z !== 0).map((leg) => podBottom(profile, family, leg));
+  return (x, z) => {
+    let bottom = airframeUndersideAt(profile, rings, wingAt, x, z);
+    for (const pod of pods) bottom = Math.min(bottom, pod(x, z));
+    return bottom === Infinity ? -half : bottom;
+  };
+}
+
+function podBottom({ length, width, cargo }: AircraftProfile, family: AircraftFamily, leg: GearLeg): Underside {
+  const half = width / 2;
+  const side = Math.sign(leg.z);
+  if (family === 'ATR72') {
+    const middle = side * (Math.abs(leg.z) - 0.35);
+    return (x, z) => {
+      const across = (z - middle) / ((z - middle) * side > 0 ? 0.46 : 0.92); // reaches further towards the fuselage
+      return ellipsoidBottom((x - leg.x) / (0.105 * length), across, -0.55 * half, 0.48);
+    };
+  }
+  if (cargo) {
+    const middle = side * 0.95 * half;
+    return (x, z) => ellipsoidBottom((x - leg.x + 0.3) / (0.145 * length), (z - middle) / 0.76, -0.6 * half, 0.85);
+  }
+  return () => Infinity;
+}
+
+/** `u` and `v` are the distances from the middle as shares of the radii. */
+function ellipsoidBottom(u: number, v: number, middle: number, depth: number): number {
+  const inside = 1 - u ** 2 - v ** 2;
+  return inside > 0 ? middle - depth * Math.sqrt(inside) : Infinity;
+}
+
+function fuselageBottom(rings: readonly FuselageStation[], x: number, z: number): number {
+  for (let i = 1; i < rings.length; i++) {
+    const [aft, fore] = [rings[i - 1], rings[i]];
+    if (x < aft[0] || x > fore[0]) continue;
+    const t = fore[0] > aft[0] ? (x - aft[0]) / (fore[0] - aft[0]) : 0;
+    const at = (value: 1 | 2 | 3) => aft[value] + (fore[value] - aft[value]) * t;
+    const halfWidth = at(2);
+    return Math.abs(z) < halfWidth ? at(3) - at(1) * Math.sqrt(1 - (z / halfWidth) ** 2) : Infinity;
+  }
+  return Infinity;
+}
+
+/** The ellipsoid round the joint of wing and fuselage; a deeper fuselage has a deeper one, which covers its belly. */
+export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfile): { middle: Triple; radii: Triple } {
+  return {
+    middle: [-0.035 * length, -0.275 * width, 0],
+    radii: [0.19 * length, 0.3 * width * bodyAspect, 0.605 * width],
+  };
+}
+
+function fairingBottom(profile: AircraftProfile, x: number, z: number): number {
+  const { middle, radii } = wingBodyFairing(profile);
+  return ellipsoidBottom((x - middle[0]) / radii[0], z / radii[2], middle[1], radii[1]);
+}
+
+function wingBottom(profile: AircraftProfile, wingAt: WingLookup, x: number, z: number): number {
+  if (z <= 0.35 * profile.width) return Infinity;
+  const section = wingAt(z);
+  return x < section.trailing || x > section.leading ? Infinity : wingBottomAt(profile, z, section, x);
+}

@@ -1,0 +1,299 @@
+import { BufferAttribute, BufferGeometry, MathUtils, SphereGeometry } from 'three';
+import type { AircraftFamily } from '../types/families';
+import { aircraftPlanforms, wingtipDevices } from '../types/planforms';
+import type { AircraftProfile, WingtipKind } from '../types/profiles';
+import type { AirframeBuild } from './build';
+import type { Side } from './skin-surfaces';
+
+/** One section of a wing or tail: distance from the centre line, height, and the x of its two edges. */
+export type WingStation = { z: number; y: number; leading: number; trailing: number };
+
+export type WingPlan = {
+  stations: WingStation[]; // root to tip, without the wing-tip device
+  surfaceStations: WingStation[]; // with the device
+  lowerStations: WingStation[] | null; // the lower half of a split tip
+  tipX: number;
+  tipChord: number;
+  tip: [x: number, y: number, z: number];
+  tipRise: number;
+  half: number;
+};
+
+const STATION_GAP_M = 0.8;
+const DEVICE_STEPS = 16;
+const LOWER_STEPS = 12;
+const FENCE_STEPS = 8;
+const SPLIT_DEFAULTS = { drop: 0.72, sweep: 1.74, chord: 0.24 };
+const KINKED_DEVICES: readonly WingtipKind[] = ['winglet', 'fence', 'split'];
+const KINK = 0.12; // share of a kinked device that bends before it runs straight
+
+export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): WingPlan {
+  const planform = aircraftPlanforms[family];
+  const half = profile.span / 2;
+  const rootZ = 0.35 * profile.width;
+  const rootY = wingRootHeight(profile);
+  const flex = wingFlex(profile, family);
+  const rows: (readonly [z: number, leading: number, trailing: number])[] = planform.wing.map(
+    ([z, leading, trailing]) => [z, profile.length / 2 - leading, profile.length / 2 - trailing],
+  );
+  if (profile.turboprop) rows.unshift([0, rows[0][1], rows[0][2]]); // the wing runs across the fuselage
+
+  const tipZ = rows.at(-1)![0];
+  const heightAt = (z: number) => rootY + flex * (Math.max(0, z - rootZ) / (tipZ - rootZ)) ** 2;
+  const stations: WingStation[] = [];
+  for (let i = 1; i < rows.length; i++) {
+    const [from, to] = [rows[i - 1], rows[i]];
+    const steps = Math.max(3, Math.ceil((to[0] - from[0]) / STATION_GAP_M));
+    for (let step = 0; step < steps; step++) {
+      const t = step / steps;
+      const z = MathUtils.lerp(from[0], to[0], t);
+      stations.push({
+        z,
+        y: heightAt(z),
+        leading: MathUtils.lerp(from[1], to[1], t),
+        trailing: MathUtils.lerp(from[2], to[2], t),
+      });
+    }
+  }
+  const [, tipLeading, tipTrailing] = rows.at(-1)!;
+  const tip = { z: tipZ, y: rootY + flex, leading: tipLeading, trailing: tipTrailing };
+  stations.push(tip);
+
+  const tipRise = planform.tipRise ?? 0;
+  const device = wingtipDevices[profile.tip];
+  const outboard = Math.max(0, half - tipZ);
+  const upper =
+    device && tipRise > 0
+      ? deviceStations(tip, {
+          rise: tipRise,
+          outboard,
+          sweep: planform.tipSweep ?? device.sweep,
+          chord: planform.tipChord ?? device.chord,
+          kinked: KINKED_DEVICES.includes(profile.tip),
+        })
+      : [];
+  const lower =
+    profile.tip === 'split'
+      ? lowerStations(tip, {
+          outboard,
+          drop: planform.tipLowerDrop ?? SPLIT_DEFAULTS.drop,
+          sweep: planform.tipLowerSweep ?? SPLIT_DEFAULTS.sweep,
+          chord: planform.tipLowerChord ?? SPLIT_DEFAULTS.chord,
+        })
+      : null;
+
+  return {
+    stations,
+    surfaceStations: [...stations, ...upper],
+    lowerStations: lower,
+    tipX: tip.leading,
+    tipChord: tip.leading - tip.trailing,
+    tip: [tip.leading, tip.y, tip.z],
+    tipRise,
+    half,
+  };
+}
+
+/** Height of the wing root above the fuselage axis. */
+export function wingRootHeight(profile: AircraftProfile): number {
+  return profile.wingY ?? (profile.turboprop ? 0.45 : -0.24) * profile.width;
+}
+
+function wingFlex(profile: AircraftProfile, family: AircraftFamily): number {
+  if (profile.wingFlex !== undefined) return profile.wingFlex;
+  if (profile.turboprop) return 0.15;
+  if (profile.tip === 'raked-flex') return 2.5;
+  return family === 'A350' ? 1.8 : 0.8;
+}
+
+type DeviceShape = { rise: number; outboard: number; sweep: number; chord: number; kinked: boolean };
+
+function deviceStations(tip: WingStation, { rise, outboard, sweep, chord, kinked }: DeviceShape): WingStation[] {
+  const tipChord = tip.leading - tip.trailing;
+  return Array.from({ length: DEVICE_STEPS }, (_, k) => {
+    const t = (k + 1) / DEVICE_STEPS;
+    const bent = t < KINK ? t ** 2 / (2 * KINK) : t - KINK / 2;
+    const up = kinked ? bent / (1 - KINK / 2) : 1 - Math.cos((t * Math.PI) / 2);
+    const out = kinked ? t : Math.sin((t * Math.PI) / 2);
+    const along = 0.35 * out + 0.65 * up;
+    const leading = tip.leading - sweep * along;
+    return {
+      z: tip.z + outboard * out,
+      y: tip.y + rise * up,
+      leading,
+      trailing: leading - MathUtils.lerp(tipChord, chord, along),
+    };
+  });
+}
+
+type LowerShape = { outboard: number; drop: number; sweep: number; chord: number };
+
+function lowerStations(tip: WingStation, { outboard, drop, sweep, chord }: LowerShape): WingStation[] {
+  return Array.from({ length: LOWER_STEPS + 1 }, (_, k) => {
+    const t = k / LOWER_STEPS;
+    const leading = tip.leading - sweep * t;
+    return {
+      z: tip.z + outboard * t,
+      y: tip.y - drop * t,
+      leading,
+      trailing: leading - MathUtils.lerp(tip.leading - tip.trailing, chord, t),
+    };
+  });
+}
+
+/** The lower half of a wing-tip fence, hanging from the wing tip. */
+function fenceStations({ stations, surfaceStations, tipRise }: WingPlan): WingStation[] {
+  const tip = stations.at(-1)!;
+  const end = surfaceStations.at(-1)!;
+  return Array.from({ length: FENCE_STEPS + 1 }, (_, k) => {
+    const t = k / FENCE_STEPS;
+    return {
+      z: tip.z,
+      y: tip.y - tipRise * 0.65 * t,
+      leading: MathUtils.lerp(tip.leading, end.leading, t),
+      trailing: MathUtils.lerp(tip.trailing, end.trailing, t),
+    };
+  });
+}
+
+/** The edges and the height of the wing at a distance from the centre line. */
+export function wingAt({ stations }: Pick<WingPlan, 'stations'>, z: number): Omit<WingStation, 'z'> {
+  let i = 1;
+  while (i < stations.length - 1 && stations[i].z < z) i++;
+  const [from, to] = [stations[i - 1], stations[i]];
+  const t = MathUtils.clamp((z - from.z) / (to.z - from.z), 0, 1);
+  return {
+    leading: MathUtils.lerp(from.leading, to.leading, t),
+    trailing: MathUtils.lerp(from.trailing, to.trailing, t),
+    y: MathUtils.lerp(from.y, to.y, t),
+  };
+}
+
+const UPPER_CHORD = [0, 0.004, 0.015, 0.04, 0.08, 0.15, 0.25, 0.4, 0.55, 0.7, 0.82, 0.91, 0.97, 1];
+/** Around the section: the upper side from the leading to the trailing edge, then back along the lower side. */
+const SECTION = [
+  ...UPPER_CHORD.map((t) => ({ t, face: 1 })),
+  ...UPPER_CHORD.slice(1, -1)
+    .reverse()
+    .map((t) => ({ t, face: -1 })),
+];
+const CAMBER = 0.009;
+
+type SurfacePlan = { surfaceStations: WingStation[] } | WingPlan;
+type SurfaceProfile = Pick<AircraftProfile, 'span' | 'turboprop'> & {
+  airfoilThickness?: number;
+  airfoilCamber?: number;
+};
+
+/** A smooth airfoil surface through the stations of a wing, a wing-tip part or a tailplane. */
+export function buildLiftingSurface(
+  plan: SurfacePlan,
+  profile: SurfaceProfile,
+  side: Side,
+  { fence = false, splitLower = false }: { fence?: boolean; splitLower?: boolean } = {},
+): BufferGeometry {
+  let stations = plan.surfaceStations;
+  if (fence) stations = fenceStations(plan as WingPlan);
+  else if (splitLower) stations = (plan as WingPlan).lowerStations!;
+
+  const positions: number[] = [];
+  stations.forEach((station, i) => {
+    const before = stations[Math.max(0, i - 1)];
+    const after = stations[Math.min(stations.length - 1, i + 1)];
+    const rise = after.y - before.y;
+    const run = after.z - before.z;
+    const reach = Math.hypot(rise, run) || 1;
+    const chord = station.leading - station.trailing;
+    for (const { t, face } of SECTION) {
+      const offset = chord * skinOffset(profile, station.z, t, face);
+      positions.push(
+        station.leading - chord * t,
+        station.y + (offset * Math.abs(run)) / reach,
+        side * (station.z - (offset * rise) / reach),
+      );
+    }
+  });
+
+  const count = SECTION.length;
+  const index: number[] = [];
+  const addTriangle = (a: number, b: number, c: number) => index.push(a, side === 1 ? c : b, side === 1 ? b : c);
+  for (let i = 1; i < stations.length; i++) {
+    for (let k = 0; k < count; k++) {
+      const next = (k + 1) % count;
+      const [inner, outer] = [(i - 1) * count, i * count];
+      addTriangle(inner + k, outer + k, inner + next);
+      addTriangle(inner + next, outer + k, outer + next);
+    }
+  }
+  const last = (stations.length - 1) * count;
+  for (let k = 1; k < count - 1; k++) {
+    addTriangle(0, k, k + 1);
+    addTriangle(last, last + k + 1, last + k);
+  }
+
+  const geometry = new BufferGeometry().setAttribute('position', new BufferAttribute(new Float32Array(positions), 3));
+  geometry.setIndex(index);
+  geometry.computeVertexNormals();
+  return geometry;
+}
+
+/** Height of a wing's lower skin at x, given its section there. */
+export function wingBottomAt(profile: SurfaceProfile, z: number, section: Omit<WingStation, 'z'>, x: number): number {
+  const chord = section.leading - section.trailing;
+  return section.y + chord * skinOffset(profile, z, (section.leading - x) / chord, -1);
+}
+
+/** From a section's line to its upper (1) or lower (-1) skin, as a share of the chord. */
+function skinOffset(profile: SurfaceProfile, z: number, t: number, face: number): number {
+  const thickness = profile.airfoilThickness ?? (profile.turboprop ? 0.13 : 0.12 - (0.035 * z) / (profile.span / 2));
+  const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * t);
+  return camber + face * Math.max(0, halfThickness(t, thickness));
+}
+
+/** NACA four-digit thickness with a closed trailing edge, as a share of the chord. */
+function halfThickness(t: number, thickness: number): number {
+  return 5 * thickness * (0.2969 * Math.sqrt(t) - 0.126 * t - 0.3516 * t ** 2 + 0.2843 * t ** 3 - 0.1036 * t ** 4);
+}
+
+const FLAP_TRACKS = [0.28, 0.42, 0.56]; // shares of the half span
+/** Metres: its widest level and its top below the wing's middle, and how deep it hangs below the widest level. */
+const FLAP_TRACK = { below: 0.18, top: 0.02, depth: 0.16 };
+
+/** A ball whose upper half rises straight into the wing, so that it hangs from it like a boat. */
+function flapTrackFairing(): BufferGeometry {
+  const ball = new SphereGeometry(1, 16, 8);
+  const { position } = ball.attributes;
+  for (let i = 0; i < position.count; i++) {
+    if (position.getY(i) > 0.01) position.setY(i, (FLAP_TRACK.below - FLAP_TRACK.top) / FLAP_TRACK.depth);
+  }
+  ball.computeVertexNormals();
+  return ball;
+}
+
+/** One wing with its flap-track fairings and the lower part of its wing-tip device. */
+export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side): void {
+  parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side));
+  if (!profile.turboprop && !profile.rearEngines) {
+    for (const share of FLAP_TRACKS) {
+      const z = share * wingPlan.half;
+      const wing = wingAt(wingPlan, z);
+      parts.add('body', flapTrackFairing, {
+        position: [wing.trailing + 0.35, wing.y - FLAP_TRACK.below, side * z],
+        scale: [0.027 * profile.length, FLAP_TRACK.depth, 0.22],
+      });
+    }
+  }
+  if (wingPlan.lowerStations) {
+    parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side, { splitLower: true }));
+  }
+  if (profile.tip === 'fence') {
+    parts.add('secondary', () => buildLiftingSurface(wingPlan, profile, side, { fence: true }));
+  }
+}
+
+/** The coloured glass at the wing tip. */
+export function addWingTipMarker({ wingPlan, parts }: AirframeBuild, side: Side): void {
+  const [x, y, z] = wingPlan.tip;
+  const position = [x, y + 0.1, side * z] as const;
+  parts.add(side === -1 ? 'leftMarker' : 'rightMarker', () => new SphereGeometry(0.16, 6, 5), { position });
+}

@@ -1,0 +1,247 @@
+import {
+  BufferAttribute,
+  type BufferGeometry,
+  CircleGeometry,
+  DoubleSide,
+  Group,
+  type Material,
+  MathUtils,
+  Mesh,
+  MeshBasicMaterial,
+  type MeshStandardMaterial,
+  type Object3D,
+  PlaneGeometry,
+  SphereGeometry,
+} from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { Triple } from '../airframe/build';
+import { animationStep, holdStill, rigStore } from '../animation-rigs';
+
+type FanRig = { root: Group; rotors: Mesh[]; speed: number; stoppedFor: number };
+type Propeller = { rotor: Group; disc: Mesh<BufferGeometry, MeshBasicMaterial>; pitches: Object3D[] };
+type PropellerRig = { rotors: Propeller[]; speed: number; stoppedFor: number; pitch: number };
+
+/** User data `engineFanState`. */
+export type EngineFanState = { running: boolean; angularSpeed: number; estimated: true; engines: number };
+/** User data `propellerState`. */
+export type PropellerState = { running: boolean; angularSpeed: number };
+
+export type AircraftEngineState = {
+  ground?: boolean;
+  /** km/h */
+  speed?: number;
+  onApron?: boolean;
+  /** Parked as the schedule says, with no departure under way. */
+  inferredParked?: boolean;
+  engineRunning?: boolean;
+  paused?: boolean;
+  /** Seconds. */
+  dt?: number;
+};
+
+const fanRigs = rigStore<FanRig>('airport.aircraftEngineFans');
+const propellerRigs = rigStore<PropellerRig>('airport.aircraftPropellers');
+
+const FAN_BLADES = 12;
+/** Shares of the engine's radius, and metres along its axis: the blades turn in front of the fixed vanes. */
+const FAN_BLADE = { from: 0.13, reach: 0.79, root: 0.12, tip: 0.3, sweep: -0.14, depthM: 0.06, aheadM: 0.05, steps: 4 };
+// Speeds in rad/s, far below the real ones: a screen shows faster blades as standing or turning back.
+const FAN = { airborne: 12, idle: 6, perTakeoffSpeed: 8, takeoffKmh: 150, spinUp: 1.5, spinDown: 0.7, stopped: 0.02 };
+const FAN_RUNS_ON_S = 30;
+const MAX_FAN_TURN = 0.18; // in one frame
+const PROPELLER = { running: 24, spinUp: 3, spinDown: 2, stopped: 0.05, blurredFrom: 4, blur: 0.12 };
+const PROPELLER_RUNS_ON_S = 3;
+const PITCH_DEG = { forward: 25, reverseTravel: 48 };
+const BLUR_COLOR = 0x7d8b93;
+
+/** Blades by what they depend on, which few types share: models of one type do. */
+const shapes = new Map<string, BufferGeometry>();
+
+function shapeOf(key: string, create: () => BufferGeometry): BufferGeometry {
+  let shape = shapes.get(key);
+  if (!shape) shapes.set(key, (shape = create()));
+  return shape;
+}
+
+/** `reach` is the length of the blades as a share of the radius. */
+export function addJetFanRotor(
+  model: Group,
+  position: Triple,
+  radius: number,
+  material: Material,
+  reach = FAN_BLADE.reach,
+): Mesh {
+  const rig = fanRigs.of(model) ?? createFanRig(model);
+  const rotor = new Mesh(
+    shapeOf(`fan ${radius} ${reach}`, () => fanBlades(radius, reach)),
+    material,
+  );
+  rotor.name = 'Jet engine rotating fan';
+  rotor.userData.aircraftEngineFan = true;
+  rotor.position.set(...position);
+  holdStill(rotor);
+  rig.root.add(rotor);
+  rig.rotors.push(rotor);
+  return rotor;
+}
+
+function createFanRig(model: Group): FanRig {
+  const root = new Group();
+  root.name = 'Operating jet engine fans';
+  root.userData.runtimeEngineFans = true;
+  model.add(root);
+  return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedFor: 0 });
+}
+
+/** Curved plates that widen outwards, as a fan shows them from the front. */
+function fanBlades(radius: number, reach: number): BufferGeometry {
+  const { from, root, tip, sweep, depthM, aheadM, steps } = FAN_BLADE;
+  const blade = new PlaneGeometry(1, 1, 1, steps);
+  const { position } = blade.attributes;
+  for (let i = 0; i < position.count; i++) {
+    const [across, out] = [position.getX(i), position.getY(i) + 0.5]; // -0.5 … 0.5 and 0 … 1
+    const width = MathUtils.lerp(root, tip, out);
+    const side = (across * width + sweep * out ** 2) * radius;
+    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(from, reach, out) * radius, side);
+  }
+  blade.computeVertexNormals();
+  return mergeGeometries(
+    Array.from({ length: FAN_BLADES }, (_, k) => blade.clone().rotateX((k / FAN_BLADES) * 2 * Math.PI)),
+  );
+}
+
+export function addPropellerRotor(
+  model: Group,
+  position: Triple,
+  radius: number,
+  { blade, tip, bladeCount = 6 }: { blade: MeshStandardMaterial; tip: MeshStandardMaterial; bladeCount?: number },
+): void {
+  const rotor = new Group();
+  rotor.name = `${bladeCount}-blade propeller`;
+  rotor.userData.aircraftPropeller = true;
+  rotor.userData.bladeCount = bladeCount;
+  rotor.position.set(...position);
+
+  const paint = blade.clone(); // the colours of blade and tip lie in the shape: one draw for each blade
+  paint.color.set(0xffffff);
+  paint.vertexColors = true;
+  const shape = shapeOf(`blade ${radius} ${blade.color.getHex()} ${tip.color.getHex()}`, () =>
+    propellerBlade(radius, blade, tip),
+  );
+  const pitches = Array.from({ length: bladeCount }, (_, k) => {
+    const holder = new Group();
+    holder.rotation.x = (k / bladeCount) * 2 * Math.PI;
+    const pitch = new Group();
+    pitch.name = 'Variable pitch blade';
+    pitch.rotation.y = MathUtils.degToRad(PITCH_DEG.forward);
+    pitch.add(new Mesh(shape, paint));
+    holder.add(pitch);
+    rotor.add(holder);
+    return pitch;
+  });
+
+  const disc = new Mesh(
+    shapeOf(`disc ${radius}`, () => new CircleGeometry(radius, 48).rotateY(Math.PI / 2)),
+    new MeshBasicMaterial({ color: BLUR_COLOR, side: DoubleSide, transparent: true, opacity: 0, depthWrite: false }),
+  );
+  disc.name = 'Propeller motion blur';
+  disc.visible = false;
+  rotor.add(disc);
+  rotor.traverse(holdStill);
+  model.add(rotor);
+
+  const rig =
+    propellerRigs.of(model) ??
+    propellerRigs.attach(model, { rotors: [], speed: 0, stoppedFor: 0, pitch: PITCH_DEG.forward });
+  rig.rotors.push({ rotor, disc, pitches });
+}
+
+function propellerBlade(radius: number, blade: MeshStandardMaterial, tip: MeshStandardMaterial): BufferGeometry {
+  const ellipsoid = (segments: [number, number], scale: Triple, out: number, { color }: MeshStandardMaterial) => {
+    const shape = new SphereGeometry(1, ...segments).scale(...scale).translate(0, out, 0);
+    const colors = new Float32Array(shape.attributes.position.count * 3);
+    for (let i = 0; i < colors.length; i += 3) color.toArray(colors, i);
+    return shape.setAttribute('color', new BufferAttribute(colors, 3));
+  };
+  return mergeGeometries([
+    ellipsoid([8, 6], [0.08, 0.48 * radius, 0.13], 0.54 * radius, blade),
+    ellipsoid([8, 6], [0.035, 0.12, 0.14], 0.94 * radius, tip),
+  ]);
+}
+
+/** Turns fans and propellers by one frame, towards the speed that the aircraft's situation suggests. */
+export function updateAircraftEngines(model: Object3D, state: AircraftEngineState = {}): void {
+  const fans = fanRigs.of(model);
+  if (fans && !state.paused) updateFans(model, fans, state);
+  const propellers = propellerRigs.of(model);
+  if (propellers) updatePropellers(model, propellers, state);
+}
+
+type EngineRig = { speed: number; stoppedFor: number };
+
+function updateFans(model: Object3D, rig: FanRig, state: AircraftEngineState): void {
+  const { ground = false, inferredParked = false, engineRunning, dt = 0 } = state;
+  const step = animationStep(dt);
+  const speed = Math.max(0, state.speed || 0);
+  countStop(rig, state, step);
+  const likely = engineRunning !== false && !inferredParked && rig.stoppedFor < FAN_RUNS_ON_S;
+  const running = !ground || engineRunning === true || likely;
+  let wanted = 0;
+  if (running) wanted = ground ? FAN.idle + FAN.perTakeoffSpeed * Math.min(1, speed / FAN.takeoffKmh) : FAN.airborne;
+  approach(rig, wanted, step, FAN);
+  if (rig.speed > 0 && step > 0) {
+    const turn = Math.min(MAX_FAN_TURN, rig.speed * step);
+    for (const rotor of rig.rotors) spin(rotor, turn);
+  }
+
+  const known = model.userData.engineFanState as EngineFanState | undefined;
+  const shown = known ?? (model.userData.engineFanState = { estimated: true } as EngineFanState);
+  shown.running = running;
+  shown.angularSpeed = rig.speed;
+  shown.engines = rig.rotors.length;
+}
+
+function updatePropellers(model: Object3D, rig: PropellerRig, state: AircraftEngineState): void {
+  const step = animationStep(state.dt ?? 0);
+  countStop(rig, state, step);
+  const running = !state.inferredParked && rig.stoppedFor < PROPELLER_RUNS_ON_S;
+  approach(rig, running ? PROPELLER.running : 0, step, PROPELLER);
+
+  const reverse: number = model.userData.propellerReverse ?? 0;
+  const pitch = PITCH_DEG.forward - PITCH_DEG.reverseTravel * reverse;
+  const pitchMoved = pitch !== rig.pitch;
+  rig.pitch = pitch;
+  const turn = rig.speed * step;
+  for (const { rotor, disc, pitches } of rig.rotors) {
+    if (turn > 0) spin(rotor, turn);
+    disc.visible = rig.speed > PROPELLER.blurredFrom;
+    disc.material.opacity = PROPELLER.blur * Math.min(1, rig.speed / PROPELLER.running);
+    if (!pitchMoved) continue;
+    for (const blade of pitches) {
+      blade.rotation.y = MathUtils.degToRad(pitch);
+      blade.updateMatrix();
+    }
+  }
+
+  const known = model.userData.propellerState as PropellerState | undefined;
+  const shown = known ?? (model.userData.propellerState = {} as PropellerState);
+  shown.running = running;
+  shown.angularSpeed = rig.speed;
+}
+
+/** For how long the aircraft has stood on an apron. */
+function countStop(rig: EngineRig, { ground = false, onApron = false, speed = 0 }: AircraftEngineState, step: number) {
+  rig.stoppedFor = ground && onApron && !(speed >= 1) ? rig.stoppedFor + step : 0;
+}
+
+type Inertia = { spinUp: number; spinDown: number; stopped: number };
+
+function approach(rig: EngineRig, wanted: number, step: number, { spinUp, spinDown, stopped }: Inertia): void {
+  rig.speed += (wanted - rig.speed) * (1 - Math.exp(-step * (wanted > 0 ? spinUp : spinDown)));
+  if (wanted === 0 && rig.speed < stopped) rig.speed = 0;
+}
+
+function spin(rotor: Object3D, turn: number): void {
+  rotor.rotation.x = (rotor.rotation.x + turn) % (2 * Math.PI);
+  rotor.updateMatrix();
+}

@@ -1,0 +1,185 @@
+import { Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
+import { animationStep, holdStill, rigStore } from '../animation-rigs';
+import type { AircraftPose } from '../motion/aircraft-pose';
+import type { AircraftFamily } from '../types/families';
+import type { AircraftProfile } from '../types/profiles';
+import type { EnginePosition } from './engines';
+import type { NacelleShell } from './nacelle-shell';
+import {
+  cascadeSleeve,
+  cascadeVanes,
+  createVaneMaterial,
+  pivotDoor,
+  pivotOpenings,
+  SHELL_HINGE,
+  targetDoor,
+} from './reverser-shapes';
+
+export type ReverserKind = 'propeller' | 'pivot' | 'target' | 'cascade';
+
+type ReverserPart =
+  | { kind: 'cascade'; sleeve: Object3D; grille: Object3D; travel: number }
+  | { kind: 'pivot'; hinge: Object3D; openings: Object3D }
+  | { kind: 'target'; hinge: Object3D; side: 1 | -1; stowedX: number; travel: number };
+type ReverserRig = { parts: ReverserPart[]; amount: number; kind: ReverserKind };
+
+/** User data `reverserState`. Reversers are never observed. */
+export type ReverserState = {
+  amount: number; // 0 stowed … 1 deployed
+  estimated: true;
+  kind: ReverserKind;
+  active: boolean;
+};
+
+const rigs = rigStore<ReverserRig>('airport.aircraftReversers');
+
+const DEPLOY_S = 1.3;
+const STOW_S = 1;
+const WINDOW_S = { from: 0.4, until: 45 }; // after touchdown
+const SLOWEST_KMH = 65;
+const BARELY_OPEN = 0.015;
+const PIVOT_OPEN = 0.3 * Math.PI;
+const TARGET_OPEN = 0.36 * Math.PI;
+const INBOARD = 0.2; // of the span: only these engines of an A380 have reversers
+
+/** All that a designator changes on the engines of its family. */
+export function reverserKindFor(designator: string, family: AircraftFamily): ReverserKind {
+  const text = designator.toUpperCase();
+  if (family === 'ATR72' || family === 'C130' || family === 'DHC6') return 'propeller';
+  if (family === 'Unknown') return 'pivot';
+  if (family === 'Global' || text.startsWith('B732')) return 'target';
+  if (family === 'A320') return /^A(20N|21N|320N|321N)/.test(text) ? 'cascade' : 'pivot';
+  if (family === 'A330') return /^A33[89]/.test(text) ? 'cascade' : 'pivot';
+  return 'cascade';
+}
+
+export type ReverserEngine = {
+  model: string; // type designator
+  family: AircraftFamily;
+  profile: AircraftProfile;
+  engine: EnginePosition;
+  length: number; // of the nacelle
+  shell: NacelleShell;
+  material: Material;
+  castShadow?: boolean;
+};
+
+/** Returns whether it built the aft part of the nacelle. */
+export function buildThrustReverser(model: Group, reverser: ReverserEngine): boolean {
+  const { model: designator, family, profile, engine, length, material, castShadow = true } = reverser;
+  const kind = reverserKindFor(designator, family);
+  if (kind === 'propeller') return false;
+  if (family === 'A380' && Math.abs(engine.z) >= INBOARD * profile.span) return false;
+
+  const root = new Group();
+  root.name = `Thrust reverser · ${kind}`;
+  root.userData.aircraftReverser = kind;
+  root.position.set(engine.x, engine.y, engine.z);
+  model.add(root);
+  const { parts } = rigOf(model, kind);
+  const part = (shape: Mesh['geometry'], look = material) => {
+    const mesh = new Mesh(shape, look);
+    mesh.castShadow = castShadow;
+    return mesh;
+  };
+
+  if (kind === 'cascade') {
+    const sleeve = part(cascadeSleeve(reverser));
+    const grille = part(cascadeVanes(reverser), createVaneMaterial());
+    grille.name = 'Exposed cascade vanes';
+    grille.visible = false;
+    root.add(sleeve, grille);
+    parts.push({ kind, sleeve, grille, travel: 0.36 * length });
+  } else if (kind === 'pivot') {
+    const openings = part(pivotOpenings(reverser), createVaneMaterial());
+    openings.castShadow = false;
+    openings.visible = false;
+    root.add(openings);
+    for (let k = 0; k < 4; k++) {
+      const holder = new Group();
+      holder.rotation.x = (k * Math.PI) / 2;
+      const hinge = new Group();
+      hinge.position.set(SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine, 0);
+      hinge.add(part(pivotDoor(reverser, k)));
+      holder.add(hinge);
+      root.add(holder);
+      parts.push({ kind, hinge, openings });
+    }
+  } else {
+    for (const side of [1, -1] as const) {
+      const hinge = new Group();
+      const stowedX = SHELL_HINGE.x * length;
+      hinge.position.x = stowedX;
+      const door = part(targetDoor(reverser, side));
+      door.name = 'Passport target door · stowed contour';
+      hinge.add(door);
+      root.add(hinge);
+      parts.push({ kind, hinge, side, stowedX, travel: 0.2 * length });
+    }
+  }
+  root.traverse(holdStill);
+  return kind !== 'pivot';
+}
+
+/** A turboprop has no parts here, but an amount. */
+function rigOf(model: Object3D, kind?: ReverserKind): ReverserRig {
+  const known = rigs.of(model);
+  if (known) return known;
+  const { model: designator, family } = model.userData;
+  return rigs.attach(model, { parts: [], amount: 0, kind: kind ?? reverserKindFor(designator, family) });
+}
+
+/** Moves the reversers by one frame: out after a touchdown that was seen or modelled, and in again when it is slow. */
+export function updateThrustReversers(
+  model: Object3D,
+  pose: AircraftPose,
+  { dt = 0, lost = false, goAround = false }: { dt?: number; lost?: boolean; goAround?: boolean } = {},
+): ReverserState {
+  const { amount } = rigOf(model);
+  const step = animationStep(dt);
+  const deploying = !lost && !goAround && isBraking(pose);
+  return setThrustReverserAmount(model, amount + (deploying ? step / DEPLOY_S : -step / STOW_S));
+}
+
+function isBraking(pose: AircraftPose): boolean {
+  if (!pose.ground || pose.lastObserved || pose.inferredGround || !(pose.speed > SLOWEST_KMH)) return false;
+  const touchdownKnown = pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated);
+  if (pose.inferredArrival && !touchdownKnown) return false;
+  const since = (pose.attitudeTime ?? pose.time) - (pose.touchdownAt ?? Number.NaN);
+  return since >= WINDOW_S.from && since < WINDOW_S.until;
+}
+
+/** Poses the reversers between stowed (0) and deployed (1). */
+export function setThrustReverserAmount(model: Object3D, wanted: number): ReverserState {
+  const { userData } = model;
+  const rig = rigOf(model);
+  const amount = Number.isFinite(wanted) ? MathUtils.clamp(wanted, 0, 1) : 0;
+  const known = userData.reverserState as ReverserState | undefined;
+  if (known && amount === rig.amount) return known;
+  rig.amount = amount;
+  for (const part of rig.parts) posePart(part, amount);
+
+  const state = known ?? (userData.reverserState = { estimated: true, kind: rig.kind } as ReverserState);
+  state.amount = amount;
+  state.active = amount > 0.01;
+  if (userData.profile?.turboprop) userData.propellerReverse = amount;
+  return state;
+}
+
+function posePart(part: ReverserPart, amount: number): void {
+  if (part.kind === 'cascade') {
+    part.sleeve.position.x = -part.travel * amount;
+    part.sleeve.updateMatrix();
+    part.grille.visible = amount > BARELY_OPEN;
+    return;
+  }
+  const { hinge } = part;
+  if (part.kind === 'pivot') {
+    hinge.rotation.z = amount * PIVOT_OPEN;
+    part.openings.visible = amount > BARELY_OPEN;
+  } else {
+    hinge.rotation.z = part.side * amount * TARGET_OPEN;
+    hinge.position.x = part.stowedX - part.travel * amount;
+  }
+  hinge.updateMatrix();
+}

@@ -1,0 +1,190 @@
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  CylinderGeometry,
+  DoubleSide,
+  Group,
+  type Material,
+  Mesh,
+  MeshStandardMaterial,
+} from 'three';
+import type { Triple } from '../airframe/build';
+import type { FuselageStation } from '../airframe/fuselage-loft';
+import { gearUnderside, type Underside, type WingLookup } from '../airframe/underside';
+import { holdStill } from '../animation-rigs';
+import type { AircraftFamily } from '../types/families';
+import type { AircraftProfile } from '../types/profiles';
+import { bayDoorPanel, clipGearBays, type GearBay, gearWellGeometry } from './bays';
+import type { GearLeg } from './layout';
+import { type DoorPlan, type GearSite, type LegPlan, planDoors, planLeg, wheelGeometry } from './legs';
+import { type GearRig, gearRigs, poseLandingGear, type RigDoor, type RigLeg } from './motion';
+
+export type GearMaterials = { metal: Material; rubber: Material; door: Material };
+
+/** What all models of a type share. */
+type GearShape = {
+  legs: LegShape[];
+  bays: GearBay[];
+  wells: BufferGeometry | null;
+};
+type LegShape = {
+  plan: LegPlan;
+  metal: BufferGeometry;
+  rubber: BufferGeometry;
+  cover: BufferGeometry | null; // the door that a nose strut carries
+  doors: DoorShape[];
+};
+type DoorShape = { plan: DoorPlan; panel: BufferGeometry; hinge: Triple };
+
+/** By the fuselage sections, which models of one type share as well. */
+const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
+// Of unit height, to be stretched between their ends; the thicker end belongs at the aircraft.
+const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
+const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
+for (const rod of [STRUT, BRACE]) rod.clearGroups(); // side and ends wear one material
+const HINGE_DROP_M = 0.015;
+const WELL_COLOR = 0x293138;
+
+/**
+ * Adds legs, doors and wells to a model, with the gear down, and says in its user data which bays are to be cut out of
+ * its skin.
+ */
+export function buildLandingGear(
+  model: Group,
+  profile: AircraftProfile,
+  family: AircraftFamily,
+  legs: readonly GearLeg[],
+  wingAt: WingLookup,
+  materials: GearMaterials,
+  { rings }: { rings: readonly FuselageStation[] },
+): Group {
+  let shape = shapes.get(rings);
+  if (!shape) {
+    const underside = gearUnderside(profile, family, legs, rings, wingAt);
+    shapes.set(rings, (shape = shapeGear(legs, { profile, family, underside, wingAt })));
+  }
+  const root = new Group();
+  root.name = 'Landing gear';
+  const rigLegs: RigLeg[] = [];
+  const rigDoors: RigDoor[] = [];
+  shape.legs.forEach((legShape, i) => {
+    const leg = addLeg(root, legShape, i, materials);
+    rigLegs.push(leg);
+    rigDoors.push(...addDoors(root, legShape.doors, leg, materials.door));
+  });
+  if (shape.wells) root.add(wellMesh(shape.wells));
+  root.traverse(holdStill);
+  model.add(root);
+
+  gearRigs.attach(model, {
+    root,
+    legs: rigLegs,
+    doors: rigDoors,
+    bays: shape.bays,
+    hasCenter: legs.some((leg) => leg.center),
+    fixed: Boolean(profile.fixedGear),
+    amount: 1,
+    target: 1,
+    lastTime: null,
+    lastHeight: null,
+    airborneFor: 0,
+    poseAmount: null,
+    motionPose: null,
+  } satisfies GearRig);
+  model.userData.gear = root;
+  model.userData.gearBays = shape.bays;
+  poseLandingGear(model, 1);
+  return root;
+}
+
+function shapeGear(legs: readonly GearLeg[], site: GearSite): GearShape {
+  const bays: GearBay[] = [];
+  const shaped = legs.map((leg, i): LegShape => {
+    const plan = planLeg(leg, i, site);
+    const doors = planDoors(plan, site).map((door) => shapeDoor(door, bays, site.underside));
+    for (const bay of [plan.bay, plan.strutBay]) if (bay) bays.push(bay);
+    return { plan, ...wheelGeometry(leg), cover: plan.nose && plan.bay ? strutCover(leg) : null, doors };
+  });
+  return { legs: shaped, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
+}
+
+/** In the frame of the strut, whose height is 1. */
+function strutCover({ radius }: GearLeg): BufferGeometry {
+  const cover = new BoxGeometry(0.035, 0.3, 1.25 * radius).translate(-0.12, -0.35, 0);
+  cover.clearGroups();
+  return cover;
+}
+
+/** `bays` are those of the legs before: a body door ends where they begin. */
+function shapeDoor(plan: DoorPlan, bays: readonly GearBay[], underside: Underside): DoorShape {
+  const hinge = hingeOf(plan, underside);
+  const whole = bayDoorPanel(plan.area, underside);
+  const panel = plan.kind === 'body' ? clipGearBays(whole, bays) : whole;
+  return { plan, panel: panel.translate(-hinge[0], -hinge[1], -hinge[2]), hinge };
+}
+
+function hingeOf({ area, side }: DoorPlan, underside: Underside): Triple {
+  const z = side > 0 ? area.z1 : area.z0;
+  return [(area.x0 + area.x1) / 2, highestAlong(area, z, underside) - HINGE_DROP_M, z];
+}
+
+function highestAlong({ x0, x1 }: { x0: number; x1: number }, z: number, underside: Underside): number {
+  let highest = -Infinity;
+  for (let i = 0; i <= 8; i++) highest = Math.max(highest, underside(x0 + ((x1 - x0) * i) / 8, z));
+  return highest;
+}
+
+function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }: GearMaterials): RigLeg {
+  const { plan, cover } = shape;
+  const bogie = new Group();
+  bogie.name = plan.nose ? 'Nose wheel assembly' : `Main wheel assembly ${i}`;
+  const steering = new Group();
+  steering.name = plan.nose ? 'Nose steering pivot' : 'Fixed main axle';
+  steering.userData.gearSteering = plan.nose;
+  steering.add(part(shape.metal, metal), part(shape.rubber, rubber));
+  bogie.add(steering);
+  const strut = part(STRUT, metal, 'Gear strut');
+  if (cover) strut.add(part(cover, door, 'Nose strut door'));
+  const brace = part(BRACE, metal, 'Drag brace');
+  root.add(bogie, strut, brace);
+  return { ...plan, bogie, steering, strut, brace };
+}
+
+function addDoors(root: Group, doors: readonly DoorShape[], leg: RigLeg, material: Material): RigDoor[] {
+  let parent = root;
+  let parentHinge: Triple = [0, 0, 0];
+  return doors.map(({ plan, panel, hinge: place }) => {
+    const { kind, side, bay, angle, section } = plan;
+    const hinge = new Group();
+    if (!section) {
+      parent = root;
+      parentHinge = [0, 0, 0];
+    }
+    hinge.position.set(place[0] - parentHinge[0], place[1] - parentHinge[1], place[2] - parentHinge[2]);
+    hinge.add(part(panel, material, doorName(plan)));
+    parent.add(hinge);
+    if (kind === 'atr-fold') {
+      parent = hinge; // the next section hangs on this one
+      parentHinge = place;
+    }
+    return { hinge, kind, side, bay, leg, angle, section };
+  });
+}
+
+function doorName({ kind, section = 0 }: DoorPlan): string {
+  if (kind === 'atr-fold') return `ATR folding bay door ${section + 1}`;
+  return kind === 'strut' ? 'Attached strut door' : 'Wheel bay door';
+}
+
+function wellMesh(shape: BufferGeometry): Mesh {
+  const wells = new Mesh(shape, new MeshStandardMaterial({ color: WELL_COLOR, roughness: 1, side: DoubleSide }));
+  wells.name = 'Recessed gear wells';
+  return wells;
+}
+
+function part(shape: BufferGeometry, material: Material, name = ''): Mesh {
+  const mesh = new Mesh(shape, material);
+  mesh.name = name;
+  mesh.castShadow = true;
+  return mesh;
+}

@@ -1,0 +1,93 @@
+import { BufferAttribute, type BufferGeometry, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { type AirlineBrand, airlineBrandFor } from '../../flights/airline-brands';
+import type { AircraftProfile } from '../types/profiles';
+import { tailTexture } from './tail-texture';
+
+const NEUTRAL_COLOUR = '#d4dbe0';
+const HEX_COLOUR = /^#[\da-f]{6}$/i;
+/** The fin's materials: its left side, its right side, its edges. */
+const [LEFT, RIGHT] = [0, 1];
+/** All fins share one shader. */
+const PROGRAM_KEY = 'tail-right-v5';
+const programKey = () => PROGRAM_KEY;
+const noPatch = () => {};
+
+type TailImages = { left: string | null; right: string | null; leftPrepared: boolean; rightPrepared: boolean };
+
+/** Paints the fin for the airline that flies the aircraft or schedule row. */
+export function applyTailLivery(model: Object3D, record: object): void {
+  const profile: AircraftProfile | undefined = model.userData['profile'];
+  const fin = model.getObjectByName('Airline vertical tail') as
+    | Mesh<BufferGeometry, MeshStandardMaterial[]>
+    | undefined;
+  if (profile?.cargo || !fin) return; // military transports wear camouflage
+  const brand = airlineBrandFor(record, { operator: true });
+  const mirror = tailMirrors(brand);
+  const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
+  const images = tailImagesOf(brand);
+  const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${mirror}`;
+  if (fin.userData['airlineBrand'] === key) return;
+  fin.userData['airlineBrand'] = key;
+  fin.userData['monochrome'] = !images.left && !images.right;
+
+  projectTailUvs(fin, mirror);
+  fin.geometry.computeBoundingBox();
+  const { min, max } = fin.geometry.boundingBox!;
+  const aspect = (max.x - min.x) / (max.y - min.y);
+  fin.material.forEach((material, slot) => {
+    const image = [images.left, images.right][slot];
+    const prepared = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
+    const map = image ? tailTexture(image, colour, prepared, aspect) : null;
+    if ((map === null) !== (material.map === null)) material.needsUpdate = true;
+    material.map = map;
+    material.emissiveMap = map;
+    material.color.set(map ? '#ffffff' : colour);
+    material.emissive.copy(material.color);
+    material.emissiveIntensity = 0; // the aircraft's lights raise it at night
+    material.onBeforeCompile = noPatch;
+    material.customProgramCacheKey = programKey;
+  });
+}
+
+/** Whether the right side shows the artwork as in a mirror. Otherwise it can be read there. */
+const tailMirrors = (brand: AirlineBrand | null): boolean => brand?.tail_mirror !== false;
+
+function tailImagesOf(brand: AirlineBrand | null): TailImages {
+  const wearsImages = brand?.livery_mode === 'image';
+  const left = (wearsImages && brand.actual_tail === true && (brand.paint || brand.tail)) || null;
+  const own = (!tailMirrors(brand) && wearsImages && brand.tail_right) || null;
+  const leftPrepared = brand?.tail_prepared === true;
+  return {
+    left,
+    right: own ?? left,
+    leftPrepared,
+    rightPrepared: own ? brand?.tail_right_prepared === true : leftPrepared,
+  };
+}
+
+/** Lays the artwork's left edge along the leading edge, on both sides unless the right one must be readable. */
+export function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
+  const tag = `left-source-right-v5-${mirror ? 'mirror' : 'readable'}`;
+  const source = fin.geometry;
+  if (source.userData['tailProjection'] === tag) return;
+
+  const geometry = source.clone();
+  geometry.computeBoundingBox();
+  const { min, max } = geometry.boundingBox!;
+  const [length, height] = [max.x - min.x || 1, max.y - min.y || 1];
+  const { position } = geometry.attributes;
+  const uv = geometry.attributes['uv'] ?? new BufferAttribute(new Float32Array(2 * position.count), 2);
+  for (const { start, count, materialIndex } of geometry.groups) {
+    if (materialIndex !== LEFT && materialIndex !== RIGHT) continue;
+    for (let at = start; at < start + count; at++) {
+      const vertex = geometry.index?.getX(at) ?? at;
+      const u = (max.x - position.getX(vertex)) / length;
+      const v = (position.getY(vertex) - min.y) / height;
+      uv.setXY(vertex, materialIndex === RIGHT && !mirror ? 1 - u : u, v);
+    }
+  }
+  geometry.setAttribute('uv', uv);
+  geometry.userData = { ...source.userData, tailProjection: tag };
+  fin.geometry = geometry;
+  source.dispose();
+}

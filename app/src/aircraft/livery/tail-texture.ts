@@ -1,0 +1,176 @@
+import { CanvasTexture, SRGBColorSpace } from 'three';
+import { createCanvas, loadImage } from '../../flights/artwork-canvas';
+
+type Box = { x: number; y: number; width: number; height: number };
+
+const TEXTURE_PX = 512; // the side of a square fin's texture; others have the same area
+const ANISOTROPY = 4;
+const ANALYSED_PX = 512;
+const VISIBLE_ALPHA = 16;
+
+/** For the life of the page: every aircraft of an airline and a type shows the same one. */
+const textures = new Map<string, CanvasTexture>();
+const images = new Map<string, Promise<HTMLImageElement>>();
+
+/**
+ * The artwork at an address on a ground of one colour, shaped like a fin that is `aspect` times as long as high. It
+ * shows the colour alone until the picture has come, and for good when it can't be had. Null without a canvas.
+ * `prepared` artwork is cut to the fin already; of other artwork the visible part fills the fin.
+ */
+export function tailTexture(url: string, ground: string, prepared: boolean, aspect: number): CanvasTexture | null {
+  const key = [url, ground, prepared, aspect.toFixed(5)].join('|');
+  const known = textures.get(key);
+  if (known) return known;
+
+  const width = Math.round(TEXTURE_PX * Math.sqrt(aspect));
+  const height = Math.round(TEXTURE_PX / Math.sqrt(aspect));
+  let surface: ReturnType<typeof createCanvas>;
+  try {
+    surface = createCanvas(width, height);
+  } catch {
+    return null; // the device has no memory left for it
+  }
+  const { canvas, context } = surface;
+  context.fillStyle = ground;
+  context.fillRect(0, 0, width, height);
+  const texture = new CanvasTexture(canvas);
+  texture.colorSpace = SRGBColorSpace;
+  texture.anisotropy = ANISOTROPY;
+  textures.set(key, texture);
+
+  const draw = (image: HTMLImageElement) => {
+    const part = prepared ? wholeOf(image) : visiblePartOf(image);
+    if (!part) return;
+    const place = fitTailImage(part.width, part.height, width, height);
+    const artwork = fillTailBackground(image, ground);
+    context.drawImage(artwork, part.x, part.y, part.width, part.height, place.x, place.y, place.width, place.height);
+    texture.needsUpdate = true;
+  };
+  // Without its picture the fin stays plain; the next change of the livery tries again.
+  loadOnce(url)
+    .then(draw)
+    .catch(() => textures.delete(key));
+  return texture;
+}
+
+function loadOnce(url: string): Promise<HTMLImageElement> {
+  let image = images.get(url);
+  if (!image) {
+    image = loadImage(url);
+    images.set(url, image);
+    image.catch(() => images.delete(url));
+  }
+  return image;
+}
+
+/** Scales an image to cover a box, or to lie within it ("contain"), in its middle. */
+export function fitTailImage(
+  width: number,
+  height: number,
+  boxWidth: number,
+  boxHeight: number,
+  mode: 'cover' | 'contain' = 'cover',
+): Box {
+  if (![width, height, boxWidth, boxHeight].every((size) => Number.isFinite(size) && size > 0)) {
+    throw new Error('Invalid tail image dimensions');
+  }
+  const scales = [boxWidth / width, boxHeight / height];
+  const scale = mode === 'cover' ? Math.max(...scales) : Math.min(...scales);
+  const [w, h] = [width * scale, height * scale];
+  return { x: (boxWidth - w) / 2, y: (boxHeight - h) / 2, width: w, height: h };
+}
+
+const wholeOf = ({ naturalWidth, naturalHeight }: HTMLImageElement): Box => {
+  return { x: 0, y: 0, width: naturalWidth, height: naturalHeight };
+};
+
+/** In pixels of the image; null when nothing is visible. */
+function visiblePartOf(image: HTMLImageElement): Box | null {
+  const { context } = createCanvas(ANALYSED_PX, ANALYSED_PX, { willReadFrequently: true });
+  context.drawImage(image, 0, 0, ANALYSED_PX, ANALYSED_PX);
+  const box = visibleBox(context.getImageData(0, 0, ANALYSED_PX, ANALYSED_PX).data, ANALYSED_PX);
+  if (!box) return null;
+  const [scaleX, scaleY] = [image.naturalWidth / ANALYSED_PX, image.naturalHeight / ANALYSED_PX];
+  return { x: box.x * scaleX, y: box.y * scaleY, width: box.width * scaleX, height: box.height * scaleY };
+}
+
+/** The box around what can be seen in the pixels of a picture `width` wide. */
+export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null {
+  let [left, top, right, bottom] = [width, Infinity, -1, -1];
+  for (let i = 3, at = 0; i < pixels.length; i += 4, at++) {
+    if (pixels[i] <= VISIBLE_ALPHA) continue;
+    const x = at % width;
+    const y = (at - x) / width;
+    if (x < left) left = x;
+    if (x > right) right = x;
+    if (y < top) top = y;
+    bottom = y;
+  }
+  return right < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
+}
+
+// ── The ground ──
+
+const MOST_GROUNDS = 3; // of one image: its airline's colour seldom changes
+const filled = new WeakMap<HTMLImageElement, Map<string, CanvasImageSource>>();
+
+/** The image with a colour in place of its transparent ground and of a band along its edge. */
+export function fillTailBackground(image: HTMLImageElement, ground: string): CanvasImageSource {
+  let grounds = filled.get(image);
+  if (!grounds) filled.set(image, (grounds = new Map()));
+  let result = grounds.get(ground);
+  if (!result) {
+    const { naturalWidth: width, naturalHeight: height } = image;
+    const { canvas, context } = createCanvas(width, height, { willReadFrequently: true });
+    context.drawImage(image, 0, 0, width, height);
+    const picture = context.getImageData(0, 0, width, height);
+    const changed = fillGround(picture.data, width, ground);
+    if (changed) context.putImageData(picture, 0, 0);
+    result = changed ? canvas : image;
+    grounds.set(ground, result);
+    if (grounds.size > MOST_GROUNDS) grounds.delete(grounds.keys().next().value!);
+  }
+  return result;
+}
+
+const CLEAR_ALPHA = 24;
+const LEAST_CLEAR = 0.01; // a picture with less is opaque
+const BAND = 0.025; // of the shorter side: the artwork's soft rim
+const FAR = 65500;
+
+/** Writes the colour (#rrggbb) into the pixels; false when the picture has no transparent ground. */
+export function fillGround(pixels: Uint8ClampedArray, width: number, ground: string): boolean {
+  const count = pixels.length / 4;
+  const distances = new Uint16Array(count); // to the nearest transparent pixel
+  let clear = 0;
+  for (let i = 0; i < count; i++) {
+    if (pixels[4 * i + 3] < CLEAR_ALPHA) clear++;
+    else distances[i] = FAR;
+  }
+  if (clear < LEAST_CLEAR * count) return false;
+
+  const spread = (i: number, beside: number, isEdge: boolean) => {
+    if (distances[i] === 0) return;
+    const row = beside * width;
+    const inside = i + row >= 0 && i + row < count;
+    const steps = Math.min(
+      isEdge ? FAR : distances[i + beside],
+      inside ? distances[i + row] : FAR,
+      inside && !isEdge ? distances[i + row + beside] : FAR,
+    );
+    if (steps + 1 < distances[i]) distances[i] = steps + 1;
+  };
+  for (let i = 0; i < count; i++) spread(i, -1, i % width === 0);
+  for (let i = count - 1; i >= 0; i--) spread(i, 1, i % width === width - 1);
+
+  const colour = Number.parseInt(ground.slice(1), 16);
+  const band = Math.max(1, Math.ceil(BAND * Math.min(width, count / width)));
+  for (let i = 0; i < count; i++) {
+    if (distances[i] > band) continue;
+    pixels[4 * i] = colour >> 16;
+    pixels[4 * i + 1] = (colour >> 8) & 255;
+    pixels[4 * i + 2] = colour & 255;
+    pixels[4 * i + 3] = 255;
+  }
+  return true;
+}

@@ -1,0 +1,223 @@
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { Footprint } from '../../placement/footprints';
+import { aircraftProfileFor } from '../../types/profiles';
+import { isNumber } from '../motion-units';
+import type { DeparturePlan } from './departure-segments';
+import type { TaxiRoute } from './planner';
+import {
+  createGroundDispatch,
+  type DispatchActorState,
+  type DispatchOptions,
+  type GroundDispatch,
+  type GroundDispatchState,
+  type GroundPose,
+} from './pushback-crew';
+import {
+  brakingSpeed,
+  clampStep,
+  type LocatedStation,
+  lookAhead,
+  type MotionSample,
+  nextMetre,
+  nextSpeed,
+  scanLength,
+  speedBefore,
+} from './taxi-motion';
+
+export {
+  applyRouteSpeedLimits,
+  buildDepartureSegments,
+  type DepartureFault,
+  type DeparturePlan,
+  type DepartureSegment,
+  type DepartureSegments,
+} from './departure-segments';
+
+export type DepartureSample = Omit<MotionSample, 'parked' | 'phase' | 'aborted' | 'reason'> & {
+  parked: false;
+  /** None while the way of the crew is being planned: the dispatch has a label of its own. */
+  phase?: string;
+  reverse: boolean;
+  /** Stands at the holding point. */
+  finished: boolean;
+  /** The push has ended, and the crew withdraws. */
+  pushStopped: boolean;
+  groundDispatch: GroundDispatchState | null;
+};
+
+export type DepartureMotion = {
+  /** Moves on by at most 0.1 s. One record, written again with every call. */
+  sample(dt: number, occupants?: readonly Footprint[]): DepartureSample;
+};
+
+export type PendingDispatchOptions = DispatchOptions & {
+  /** The options are not complete yet, and asked for again. */
+  pending?: boolean;
+  label?: string;
+  actors?: GroundDispatchState['actors'];
+};
+export type DepartureMotionOptions = {
+  locate(route: Pick<TaxiRoute, 'stations'>, distance: number): LocatedStation;
+  clear(model: string, point: PlanPoint, yaw: number, occupants: readonly Footprint[]): boolean;
+  serviceClear?(actor: DispatchActorState, occupants: readonly Footprint[]): boolean;
+  serviceReady?(): boolean;
+  dispatchOptions?: PendingDispatchOptions | ((pose: GroundPose) => PendingDispatchOptions);
+};
+
+const BRAKE_MS2 = 0.8;
+const FASTEST_START_MS = 1.8;
+const LIMIT_ERROR_MS = 1e-8;
+const AT_END = { distance: 0.035, speed: Infinity };
+const EXACTLY_AT_END = { distance: 1e-4, speed: 0.08 };
+const PLANNING_LABEL = '地勤撤離路徑準備中（推估）';
+
+/**
+ * Pushes an aircraft back, lets the crew withdraw, and taxis it to its holding point. `start` is where a push goes on
+ * that began elsewhere; throws when it is no place or speed of a push.
+ */
+export function createDepartureMotion(
+  plan: DeparturePlan,
+  { locate, clear, serviceClear = () => true, serviceReady = () => true, dispatchOptions = {} }: DepartureMotionOptions,
+  start?: { distance: number; speed: number },
+): DepartureMotion {
+  const { model, pushLength, length } = plan;
+  const [pushback, taxi] = plan.segments.map((segment) => ({ ...segment, model }));
+  const pushed = pushback.stations[pushback.stations.length - 1];
+  if (start && !isSafeStart(start)) throw new RangeError('Unsafe departure start');
+  const end = start ? EXACTLY_AT_END : AT_END;
+
+  let segment = pushback;
+  let distance = start?.distance ?? 0;
+  let speed = start?.speed ?? 0;
+  let pushStopped = false;
+  let finished = false;
+  let dispatch: GroundDispatch | null = null;
+  let dispatchState: GroundDispatchState | null = null;
+
+  function isSafeStart(from: { distance: number; speed: number }): boolean {
+    if (!isNumber(from.distance) || from.distance < 0 || from.distance >= pushLength) return false;
+    if (!isNumber(from.speed) || from.speed < 0 || from.speed > FASTEST_START_MS) return false;
+    return from.speed <= locate(pushback, from.distance).limit + LIMIT_ERROR_MS;
+  }
+
+  const result: DepartureSample = {
+    point: pushback.stations[0].point,
+    yaw: pushback.stations[0].yaw,
+    speed,
+    distance,
+    remaining: length - distance,
+    parked: false,
+    blocked: false,
+    reverse: true,
+    finished,
+    pushStopped,
+    groundDispatch: null,
+  };
+
+  let others: readonly Footprint[] = [];
+  const actorClear = (actor: DispatchActorState) => serviceClear(actor, others);
+  const isClear = ({ point, yaw }: GroundPose) => clear(model, point, yaw, others);
+
+  /** Returns whether something is in the way. */
+  function move(dt: number): boolean {
+    const remaining = segment.length - distance;
+    const ahead = lookAhead(speed, remaining);
+    const then = locate(segment, distance + ahead).limit;
+    let target = Math.min(locate(segment, distance).limit, brakingSpeed(then, BRAKE_MS2, ahead));
+    if (start) target = Math.min(target, brakingSpeed(0, BRAKE_MS2, remaining - speed * dt));
+    let blocked = false;
+    if (others.length) {
+      const scanned = distance + Math.min(remaining, scanLength(speed, BRAKE_MS2));
+      for (let metre = distance; metre <= scanned && !blocked; metre = nextMetre(metre)) {
+        if (isClear(locate(segment, metre))) continue;
+        blocked = true;
+        target = Math.min(target, speedBefore(metre - distance - speed * dt, BRAKE_MS2));
+      }
+    }
+
+    const nextSpeedMs = nextSpeed(speed, target, BRAKE_MS2, dt);
+    const next = Math.min(segment.length, distance + ((speed + nextSpeedMs) / 2) * dt);
+    if (isClear(locate(segment, next))) {
+      distance = next;
+      speed = nextSpeedMs;
+    } else {
+      speed = 0;
+      blocked = true;
+    }
+
+    if (segment.length - distance >= end.distance || speed > end.speed) return blocked;
+    if (!isClear(segment.stations[segment.stations.length - 1])) return blocked;
+    distance = segment.length;
+    speed = 0;
+    if (segment === pushback) pushStopped = true;
+    else finished = true;
+    return blocked;
+  }
+
+  /** The crew leaves. Returns whether the aircraft has to wait for somebody. */
+  function withdraw(dt: number): boolean {
+    if (!dispatch) {
+      const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushed) : dispatchOptions;
+      if (options.pending) {
+        dispatchState = planningState(options);
+        return true;
+      }
+      dispatch = createGroundDispatch(pushed, aircraftProfileFor(model), options);
+    }
+    dispatchState = dispatch.sample(dt, { clear: isClear(pushed) && serviceReady(), actorClear });
+    if (dispatchState.cleared) {
+      pushStopped = false;
+      segment = taxi;
+      distance = 0;
+    }
+    return dispatchState.blocked === true;
+  }
+
+  function phaseOf(blocked: boolean): string | undefined {
+    if (finished) return '等待點停止（模型估算）';
+    if (pushStopped && dispatchState) return dispatchState.phase === 'planning' ? undefined : dispatchState.label;
+    if (blocked) return '航機占用等待（模型估算）';
+    if (pushStopped) return '推出完成，停穩（模型估算）';
+    return segment === pushback ? '推出（模型估算）' : '前向滑行（模型估算）';
+  }
+
+  return {
+    sample(dt, occupants = []) {
+      others = occupants;
+      const step = clampStep(dt);
+      let blocked = false;
+      if (pushStopped) {
+        blocked = withdraw(step);
+      } else {
+        if (dispatch) dispatchState = dispatch.sample(step); // the crew walks on
+        if (!finished) blocked = move(step);
+      }
+
+      const stands = pushStopped || finished;
+      const { point, yaw } = stands ? segment.stations[segment.stations.length - 1] : locate(segment, distance);
+      result.point = point;
+      result.yaw = yaw;
+      result.speed = speed;
+      result.distance = finished ? length : segment === taxi ? pushLength + distance : distance;
+      result.remaining = length - result.distance;
+      result.blocked = blocked;
+      result.phase = phaseOf(blocked);
+      result.reverse = segment === pushback;
+      result.finished = finished;
+      result.pushStopped = pushStopped;
+      result.groundDispatch = dispatchState;
+      return result;
+    },
+  };
+}
+
+const planningState = ({ label = PLANNING_LABEL, actors = {} }: PendingDispatchOptions): GroundDispatchState => ({
+  phase: 'planning',
+  label,
+  time: 0,
+  actors,
+  coupled: true,
+  allClear: false,
+  cleared: false,
+  blocked: true,
+});

@@ -1,0 +1,191 @@
+import { distanceToSegment } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { buildDepartureSegments } from './departure-segments';
+import type { DepartureRoute, RouteStation, StandPose } from './planner';
+import { type RouteLink, searchPushes, searchRoute } from './route-search';
+import {
+  brakeTowardsEnd,
+  curvatureAt,
+  curveLimit,
+  directionAt,
+  distanceOf,
+  isGentle,
+  roundCorners,
+  yawOfDirection,
+} from './route-stations';
+import type { TaxiNode } from './taxi-graph';
+import type { EdgeTest, RouteStep, TaxiGround } from './taxi-ground';
+
+const PUSHED_STRAIGHT_M = 12;
+const PUSH_ENDS = { reachM: 260, most: 12 };
+/** Where aircraft hold: beside a runway, near one of its ends. */
+const HOLD = { besideRunwayM: 35, farthestM: 220, beyondEndM: -40, beforeEndM: 350 };
+const NOSE_ALIGNMENT = 0.8;
+const TURNS_BACK = -0.95;
+const PUSH_COUNTS = 4;
+const LIMIT_MS = { push: 1.8, taxi: 7 };
+const BRAKE_MS2 = 0.8;
+const SHORTEST_BEND_M = 1;
+
+const STARTS: RouteStep = { phase: 'shared-start-links' };
+const HOLDS: RouteStep = { phase: 'shared-holds' };
+const HOLD_NODE: RouteStep = { phase: 'shared-hold-node' };
+const CANDIDATE: RouteStep = { phase: 'shared-candidate' };
+const CLEARANCE: RouteStep = { phase: 'shared-route-clearance' };
+
+export type DepartureSearch = {
+  layout: StandPose;
+  model: string;
+  /** Asked before every search of the network. */
+  edgeTest(): EdgeTest;
+};
+
+export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) {
+  const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
+
+  /** Back from a stand and forward to a holding point: the shortest of several ways, pushes counting most. */
+  return function* departureSteps({
+    layout,
+    model,
+    edgeTest,
+  }: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
+    const starts = yield* pushStarts(layout, model);
+    const holds = starts.length ? yield* holdingPoints() : [];
+    if (!holds.length) return null;
+
+    const pushes = yield* searchPushes({ graph: ground, starts, isClear: edgeTest() });
+    const away = ({ end }: { end: TaxiNode }) => distanceOf(end.point, [...layout.center]);
+    const nearest = pushes
+      .filter((push) => away(push) <= PUSH_ENDS.reachM)
+      .sort((left, right) => away(left) - away(right))
+      .slice(0, PUSH_ENDS.most);
+    let best: DepartureRoute | null = null;
+    for (const push of nearest) {
+      yield CANDIDATE;
+      const pushed = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
+      const pushLength = lengthOf(pushed);
+      // What can't win any more need not be tested.
+      if (pushed.length < 3 || (best && pushLength * (1 + PUSH_COUNTS) >= best.score)) continue;
+      if (!(yield* isDrivable(pushed, model, true))) continue;
+
+      const out = yield* searchRoute({
+        graph: ground,
+        starts: taxiStarts(push.end, pushed),
+        targets: holds,
+        isClear: edgeTest(),
+      });
+      if (!out) continue;
+      const taxied = roundCorners([...out.start.path, ...out.nodes], { keepRepeats });
+      if (taxied.length < 2) continue;
+      const score = pushLength + lengthOf(taxied) + PUSH_COUNTS * pushLength;
+      if (best && score >= best.score) continue;
+      const stations = stationsOf(pushed, taxied, layout);
+      const length = stations[stations.length - 1].distance;
+      const runway = out.target.runway ?? '';
+      const route: DepartureRoute = { score, stations, length, pushLength, runway, distance: 0, speed: 0 };
+      // A bend that nobody would drive is no way out, however short.
+      if (!buildDepartureSegments(route).segments) continue;
+      if (yield* isDrivable(taxied, model, false)) best = route;
+    }
+    return best;
+  };
+
+  function* pushStarts({ center, u }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
+    yield STARTS;
+    const stand: PlanPoint = [...center];
+    const back: PlanPoint = [stand[0] - u[0] * PUSHED_STRAIGHT_M, stand[1] - u[1] * PUSHED_STRAIGHT_M];
+    if (!(yield* ground.isLineClear(model, stand, back, { reverse: true }))) return [];
+    const near = yield* ground.segmentsNear(model, back, { reverse: true });
+    const links = new Map<TaxiNode, RouteLink>();
+    for (const { segment, point, distance } of near) {
+      for (const node of [segment.a, segment.b]) {
+        const cost = distance + distanceOf(point, node.point);
+        const path = [stand, back, point];
+        if (cost < (links.get(node)?.cost ?? Infinity) && isGentle([...path, node.point])) {
+          links.set(node, { node, cost, path });
+        }
+      }
+    }
+    return [...links.values()];
+  }
+
+  function* holdingPoints(): Generator<RouteStep, RouteLink[]> {
+    yield HOLDS;
+    const holds: RouteLink[] = [];
+    for (const node of ground.nodes) {
+      yield HOLD_NODE;
+      if (!isOpenTaxiway(node)) continue;
+      const [x, z] = node.point;
+      for (const { points, width = 0, name = '' } of ground.runways) {
+        const [from, to] = points;
+        const away = distanceToSegment(from, to, x, z);
+        const length = distanceOf(from, to);
+        const along = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
+        const fromEnd = Math.min(along, length - along);
+        if (away < width / 2 + HOLD.besideRunwayM || away > HOLD.farthestM) continue;
+        if (fromEnd < HOLD.beyondEndM || fromEnd > HOLD.beforeEndM) continue;
+        holds.push({ node, cost: 0, path: [], runway: name });
+      }
+    }
+    return holds;
+  }
+
+  /** Forward from where the push ends, as the nose points there. */
+  function taxiStarts(end: TaxiNode, pushed: readonly PlanPoint[]): RouteLink[] {
+    const [last, before] = [pushed[pushed.length - 1], pushed[pushed.length - 2]];
+    const length = distanceOf(last, before);
+    const [noseX, noseZ] = [(before[0] - last[0]) / length, (before[1] - last[1]) / length];
+    return end.edges
+      .filter(({ to, segment, ux, uz }) => {
+        return to.onTaxiway && !segment.crossesRunway && ux * noseX + uz * noseZ > NOSE_ALIGNMENT;
+      })
+      .map((edge) => ({ node: edge.to, cost: edge.segment.length, path: [end.point] }));
+  }
+
+  function* isDrivable(points: readonly PlanPoint[], model: string, reverse: boolean): Generator<RouteStep, boolean> {
+    const facing = reverse ? -1 : 1;
+    for (let index = 0; index < points.length; index++) {
+      yield CLEARANCE;
+      if (!keepRepeats && turnsBack(points, index)) return false;
+      const [x, z] = points[index];
+      const [ux, uz] = directionAt(points, index);
+      if (!ground.isPaved(x, z) || ground.runwayAt(x, z)) return false;
+      if (!ground.isClear(model, x, z, ux * facing, uz * facing)) return false;
+    }
+    return true;
+  }
+}
+
+function turnsBack(points: readonly PlanPoint[], index: number): boolean {
+  if (!index || index === points.length - 1) return false;
+  const [before, point, after] = [points[index - 1], points[index], points[index + 1]];
+  const [ux, uz, vx, vz] = [point[0] - before[0], point[1] - before[1], after[0] - point[0], after[1] - point[1]];
+  return ux * vx + uz * vz < TURNS_BACK * Math.hypot(ux, uz) * Math.hypot(vx, vz);
+}
+
+const lengthOf = (points: readonly PlanPoint[]): number =>
+  points.reduce((length, point, index) => (index ? length + distanceOf(points[index - 1], point) : 0), 0);
+
+function stationsOf(pushed: readonly PlanPoint[], taxied: readonly PlanPoint[], { yaw }: StandPose): RouteStation[] {
+  const points = [...pushed, ...taxied.slice(1)];
+  const stations: RouteStation[] = [];
+  let distance = 0;
+  for (let index = 0; index < points.length; index++) {
+    if (index) distance += distanceOf(points[index - 1], points[index]);
+    const reverse = index < pushed.length;
+    // The push ends where its last stretch points, not halfway round to the way out.
+    const [dx, dz] = reverse ? directionAt(pushed, index) : directionAt(points, index);
+    const inner = !reverse && index < points.length - 1;
+    const limit = inner ? curveLimit(curvatureAt(points, index, SHORTEST_BEND_M)) : Infinity;
+    stations.push({
+      point: points[index],
+      distance,
+      yaw: reverse ? yawOfDirection([-dx, -dz]) : yawOfDirection([dx, dz]),
+      limit: Math.min(limit, reverse ? LIMIT_MS.push : LIMIT_MS.taxi),
+      reverse,
+    });
+  }
+  stations[0].yaw = yaw;
+  brakeTowardsEnd(stations, BRAKE_MS2);
+  return stations;
+}

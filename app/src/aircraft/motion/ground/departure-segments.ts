@@ -1,0 +1,112 @@
+import { isNumber, wrapAngle } from '../motion-units';
+import type { DepartureRoute, RouteStation, TaxiRoute } from './planner';
+import { brakeTowardsEnd } from './route-stations';
+
+/** Distances begin at 0 in each. */
+export type DepartureSegment = { kind: 'pushback' | 'taxi'; stations: RouteStation[]; length: number };
+export type DepartureSegments = [DepartureSegment, DepartureSegment];
+/** A route that was checked and split. */
+export type DeparturePlan = DepartureRoute & { segments: DepartureSegments; model: string };
+
+export type DepartureFault =
+  | 'invalid-route-envelope'
+  | 'nonfinite-or-negative-station'
+  | 'nonmonotone-station-distance'
+  | 'zero-distance-heading-flip'
+  | 'inconsistent-station-distance'
+  | 'sideways-station-heading'
+  | 'abrupt-station-curvature'
+  | 'incomplete-route-distance'
+  | 'missing-pushback-transition';
+
+const SAME_PLACE_M = 1e-6;
+const STATION_ERROR_M = 1e-5;
+const STANDING_TURN = 0.01; // rad
+const LEAST_ALIGNMENT = 0.75;
+const SHARPEST_BEND = 0.3; // rad/m
+const YAW_RATE = 0.15; // rad/s
+const BRAKE_MS2 = 0.8;
+
+/**
+ * Checks a departure route and splits it where the push ends. A route that no aircraft could follow has no segments,
+ * but a reason and, where one is to blame, the index of a station.
+ */
+export function buildDepartureSegments({
+  stations,
+  pushLength,
+  length,
+}: Pick<TaxiRoute, 'stations' | 'length' | 'pushLength'>): {
+  segments: DepartureSegments | null;
+  reason: DepartureFault | null;
+  station: number | null;
+} {
+  const refuse = (reason: DepartureFault, station: number | null = null) => ({ segments: null, reason, station });
+  if (!stations?.length || !isNumber(pushLength) || !isNumber(length) || pushLength <= 0 || length <= pushLength) {
+    return refuse('invalid-route-envelope');
+  }
+
+  const kept: RouteStation[] = [];
+  for (const [index, station] of stations.entries()) {
+    if (!isUsable(station)) return refuse('nonfinite-or-negative-station', index);
+    const before = kept[kept.length - 1];
+    if (before) {
+      const fault = faultBetween(before, station, pushLength);
+      if (fault) return refuse(fault, index);
+      if (chordOf(before, station).length <= SAME_PLACE_M) continue;
+    }
+    kept.push(station);
+  }
+
+  if (kept[0].distance !== 0 || Math.abs(kept[kept.length - 1].distance - length) > SAME_PLACE_M) {
+    return refuse('incomplete-route-distance');
+  }
+  const transition = kept.findIndex(({ distance }) => Math.abs(distance - pushLength) <= SAME_PLACE_M);
+  if (transition <= 0 || transition === kept.length - 1) return refuse('missing-pushback-transition');
+
+  const pushback = kept.slice(0, transition + 1).map((station) => ({ ...station, reverse: true }));
+  const taxi = kept
+    .slice(transition)
+    .map((station) => ({ ...station, reverse: false, distance: station.distance - kept[transition].distance }));
+  const segments: DepartureSegments = [
+    { kind: 'pushback', stations: applyRouteSpeedLimits(pushback), length: pushLength },
+    { kind: 'taxi', stations: applyRouteSpeedLimits(taxi), length: length - pushLength },
+  ];
+  return { segments, reason: null, station: null };
+}
+
+function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
+  return point?.length === 2 && point.every(isNumber) && [yaw, distance, limit].every(isNumber) && limit >= 0;
+}
+
+function chordOf({ point: [fromX, fromZ] }: RouteStation, { point: [toX, toZ] }: RouteStation) {
+  const [dx, dz] = [toX - fromX, toZ - fromZ];
+  return { dx, dz, length: Math.hypot(dx, dz) };
+}
+
+function faultBetween(before: RouteStation, station: RouteStation, pushLength: number): DepartureFault | null {
+  const gap = station.distance - before.distance;
+  if (gap < 0) return 'nonmonotone-station-distance';
+  const { dx, dz, length } = chordOf(before, station);
+  const turn = Math.abs(wrapAngle(station.yaw - before.yaw));
+  if (length <= SAME_PLACE_M && turn > STANDING_TURN) return 'zero-distance-heading-flip';
+  if (Math.abs(length - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
+  if (length <= SAME_PLACE_M) return null;
+
+  const ahead = station.distance <= pushLength + SAME_PLACE_M ? -length : length;
+  const isSideways = ({ yaw }: RouteStation) => (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / ahead < LEAST_ALIGNMENT;
+  if (isSideways(before) || isSideways(station)) return 'sideways-station-heading';
+  return turn > SHARPEST_BEND * gap ? 'abrupt-station-curvature' : null;
+}
+
+/** Lowers the limits of stations so that bends are taken slowly and the last one is a stop. */
+export function applyRouteSpeedLimits(stations: RouteStation[]): RouteStation[] {
+  for (let index = stations.length - 1; index > 0; index--) {
+    const [station, next] = [stations[index - 1], stations[index]];
+    const bend = Math.abs(wrapAngle(next.yaw - station.yaw)) / (next.distance - station.distance);
+    if (!(bend > 0)) continue;
+    station.limit = Math.min(station.limit, YAW_RATE / bend);
+    next.limit = Math.min(next.limit, YAW_RATE / bend);
+  }
+  brakeTowardsEnd(stations, BRAKE_MS2);
+  return stations;
+}

@@ -1,0 +1,329 @@
+import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { runwaysOf } from '../runway/runways';
+import type { ObservationSample } from '../track/observed-aircraft';
+import { createCostQueue } from './cost-queue';
+import { filletPolyline } from './path-fillets';
+import { distanceOf, yawOfDirection } from './route-stations';
+
+type LineKind = 'taxiway' | 'stand' | 'runway';
+type GuideNode = { point: PlanPoint; links: { to: GuideNode; length: number; kind: LineKind }[] };
+
+/** One straight piece of a centre line. */
+export type GuideSegment = {
+  a: PlanPoint;
+  b: PlanPoint;
+  length: number;
+  width: number;
+  kind: LineKind;
+  snapRadius: number;
+  /** The yaw from `a` to `b`. */
+  direction: number;
+  /** The places where other lines can be reached, from `a` to `b`, and how far from `a` they lie. */
+  nodes: { node: GuideNode; along: number }[];
+};
+
+/** A place on a centre line to which a report belongs. */
+export type Snap = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
+
+/** `score`: how badly it fits a place and a course, in metres. */
+export type Fit = Snap & { score: number };
+
+export type GuideRoute = { stations: { point: PlanPoint; distance: number }[]; length: number };
+
+export type WayAhead = GuideRoute & { forks: number[]; endsAtStand: boolean };
+
+const CELL_M = 50;
+const SHORTEST_M = 0.01;
+const USUAL_WIDTH_M = 18;
+const TOUCHES_M = 0.15; // lines this near to each other's ends meet there
+const SNAP = { besideM: 8, farthestM: 35 };
+const ACROSS_COSTS_M = 5; // a line across the nose counts as this much farther away
+const BESIDE_PAVING_M = 2;
+const TRIED = 4; // lines at either end of a way
+const AHEAD_COSINE = 0.85; // whoever must turn more sharply may as well turn elsewhere
+const TURN_OFF_COSINE = -0.2; // a little more than a right angle
+const SAME_SPOT_M = 1;
+const DETOUR = { alwaysM: 250, times: 3 };
+
+export type GuideLines = ReturnType<typeof createGuideLines>;
+
+/** The centre lines of an airport's taxiways, stands and runways, as a network on which reports are laid. */
+export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stands' | 'features'>) {
+  const segments: GuideSegment[] = [];
+  const nodes = new Map<string, GuideNode>();
+  const nodeAt = (point: PlanPoint): GuideNode => {
+    const key = `${point[0].toFixed(2)},${point[1].toFixed(2)}`;
+    let node = nodes.get(key);
+    if (!node) nodes.set(key, (node = { point, links: [] }));
+    return node;
+  };
+  const addLine = (kind: LineKind, points: readonly PlanPoint[], width = USUAL_WIDTH_M) => {
+    for (let index = 1; index < points.length; index++) {
+      const [a, b] = [points[index - 1], points[index]];
+      const length = distanceOf(a, b);
+      if (length < SHORTEST_M) continue;
+      segments.push({
+        a,
+        b,
+        length,
+        width,
+        kind,
+        snapRadius: Math.min(SNAP.farthestM, width / 2 + SNAP.besideM),
+        direction: yawOfDirection([b[0] - a[0], b[1] - a[1]]),
+        nodes: [
+          { node: nodeAt(a), along: 0 },
+          { node: nodeAt(b), along: length },
+        ],
+      });
+    }
+  };
+  for (const { points, width } of data.taxiways) addLine('taxiway', points, width);
+  for (const { points } of data.stands) addLine('stand', points);
+  for (const { points, width } of runwaysOf(data)) addLine('runway', points, width);
+  joinTouchingLines(segments, nodes.values());
+
+  const near = createPlanGrid<GuideSegment>();
+  for (const segment of segments) near.addBox(segment.a, segment.b, segment.snapRadius, segment);
+
+  const xs = segments.flatMap(({ a, b }) => [a[0], b[0]]);
+  const zs = segments.flatMap(({ a, b }) => [a[1], b[1]]);
+  const [minX, maxX] = [least(xs) - SNAP.farthestM, -least(xs.map((x) => -x)) + SNAP.farthestM];
+  const [minZ, maxZ] = [least(zs) - SNAP.farthestM, -least(zs.map((z) => -z)) + SNAP.farthestM];
+  /** Elsewhere is another airport, whose ground aircraft are reported, too. */
+  const contains = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
+
+  const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: Snap[] }>();
+
+  function candidatesAt(x: number, z: number): Snap[] {
+    const snaps: Snap[] = [];
+    for (const segment of near.at(x, z)) {
+      const { a, b, snapRadius } = segment;
+      const t = nearestOnSegment(a, b, x, z);
+      const point: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+      const distance = Math.hypot(point[0] - x, point[1] - z);
+      if (distance <= snapRadius) snaps.push({ segment, point, t, distance });
+    }
+    return snaps;
+  }
+
+  function candidatesOf(report: ObservationSample): Snap[] {
+    const [x, , z] = report.position;
+    let known = candidates.get(report);
+    if (known?.x !== x || known.z !== z) candidates.set(report, (known = { x, z, snaps: candidatesAt(x, z) }));
+    return known.snaps;
+  }
+
+  const scoreOf = ({ segment, distance }: Snap, yaw: number | null): number =>
+    distance + (yaw === null ? 0 : ACROSS_COSTS_M * Math.abs(Math.sin(yaw - segment.direction)));
+
+  /** The line to which a place belongs: a near one that doesn't run across the nose. */
+  function snap(x: number, z: number, yaw: number | null, report?: ObservationSample): Snap | null {
+    if (!Number.isFinite(x) || !Number.isFinite(z)) return null;
+    let best: Snap | null = null;
+    let lowest = Infinity;
+    for (const candidate of report ? candidatesOf(report) : candidatesAt(x, z)) {
+      const score = scoreOf(candidate, yaw);
+      if (score >= lowest) continue;
+      lowest = score;
+      best = candidate;
+    }
+    return best;
+  }
+
+  /** The lines to which a place may belong, the likeliest first. */
+  const snaps = (x: number, z: number, yaw: number | null, report?: ObservationSample): Fit[] =>
+    (report ? candidatesOf(report) : candidatesAt(x, z))
+      .map((candidate) => ({ ...candidate, score: scoreOf(candidate, yaw) }))
+      .sort((left, right) => left.score - right.score)
+      .slice(0, TRIED);
+
+  /**
+   * The way between two places that may each belong to several lines, its corners rounded; null when there is none or
+   * only a long detour. Where lines part, a report easily lands on the wrong one, and the way would lead into it and
+   * back: so the shortest one wins, unless its ends fit much worse. With a yaw, the way begins ahead of the nose and
+   * never turns back: nobody who rolls turns round on the spot.
+   */
+  function routeBetween(starts: readonly Fit[], ends: readonly Fit[], radius: number, yaw: number | null = null) {
+    const ways = starts.flatMap((start) =>
+      ends.flatMap((end) => {
+        const points = start.segment === end.segment ? straightWay(start, end, yaw) : shortestWay(start, end, yaw);
+        if (!points) return [];
+        const detour = measured(points).length - distanceOf(start.point, end.point);
+        return [{ start, end, points, cost: detour + start.score + end.score }];
+      }),
+    );
+    for (const { start, end, points } of ways.sort((left, right) => left.cost - right.cost)) {
+      const line = points.length > 2 ? filletPolyline(points, { radius }) : points;
+      if (line?.every(isBesideLine))
+        return { route: measured(line.length > 1 ? line : [line[0], line[0]]), start, end };
+    }
+    return null;
+  }
+
+  /**
+   * On from a place in the direction `yaw`, always where the way bends least; at most `metres` far. `forks` are the
+   * metres after which one could turn onto another taxiway instead.
+   */
+  function wayAhead({ segment, point, t }: Snap, yaw: number, metres: number): WayAhead {
+    const { nodes: along, length, direction } = segment;
+    const forward = Math.cos(yaw - direction) >= 0;
+    const next = forward
+      ? (along.find((place) => place.along > t * length) ?? along[along.length - 1])
+      : (along.findLast((place) => place.along < t * length) ?? along[0]);
+    const points: PlanPoint[] = [point, next.node.point];
+    const forks: number[] = [];
+    let { node } = next;
+    let { kind } = segment;
+    let came = forward ? direction : direction + Math.PI;
+    let covered = distanceOf(point, node.point);
+    while (covered < metres) {
+      const from = node.point;
+      const [best, ...others] = node.links
+        .map((link) => ({ link, course: yawOfDirection([link.to.point[0] - from[0], link.to.point[1] - from[1]]) }))
+        .filter(({ course }) => Math.cos(course - came) > TURN_OFF_COSINE)
+        .sort((left, right) => Math.cos(right.course - came) - Math.cos(left.course - came));
+      if (!best || Math.cos(best.course - came) <= AHEAD_COSINE) {
+        return { ...measured(points), forks, endsAtStand: !best && kind === 'stand' };
+      }
+      if (others.some(({ link }) => link.kind !== 'stand')) forks.push(covered);
+      ({ to: node, kind } = best.link);
+      came = best.course;
+      covered += best.link.length;
+      points.push(node.point);
+    }
+    return { ...measured(points), forks, endsAtStand: false };
+  }
+
+  const isBesideLine = ([x, z]: PlanPoint): boolean => {
+    for (const { a, b, width } of near.at(x, z)) {
+      const t = nearestOnSegment(a, b, x, z);
+      const away = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
+      if (away <= width / 2 + BESIDE_PAVING_M) return true;
+    }
+    return false;
+  };
+
+  return { segments, snap, snaps, routeBetween, wayAhead, contains };
+}
+
+/** A line that ends on another one, or touches it between its ends, can be left there. */
+function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<GuideNode>): void {
+  const grid = createPlanGrid<GuideNode>();
+  for (const node of nodes) grid.addBox(node.point, node.point, TOUCHES_M, node);
+  for (const segment of segments) {
+    const { a, b, length, kind, nodes: ends } = segment;
+    const touching = new Set<GuideNode>();
+    grid.visitBox(a, b, TOUCHES_M, (node) => {
+      const [x, z] = node.point;
+      const t = nearestOnSegment(a, b, x, z);
+      if (t <= 0 || t >= 1 || touching.has(node) || node === ends[0].node || node === ends[1].node) return;
+      if (Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z) > TOUCHES_M) return;
+      touching.add(node);
+      segment.nodes.push({ node, along: t * length });
+    });
+    segment.nodes.sort((left, right) => left.along - right.along);
+    for (let index = 1; index < segment.nodes.length; index++) {
+      const [from, to] = [segment.nodes[index - 1], segment.nodes[index]];
+      from.node.links.push({ to: to.node, length: to.along - from.along, kind });
+      to.node.links.push({ to: from.node, length: to.along - from.along, kind });
+    }
+  }
+}
+
+/** The nodes of a segment on both sides of a place on it: beyond them, other lines may lead on. */
+function neighboursOf({ segment: { nodes, length }, t }: Snap): { node: GuideNode; away: number }[] {
+  const along = t * length;
+  let after = 1;
+  while (after < nodes.length - 1 && nodes[after].along < along) after++;
+  return [nodes[after - 1], nodes[after]].map(({ node, along: at }) => ({ node, away: Math.abs(at - along) }));
+}
+
+/** Whether somebody who moves along `yaw` can go on to a place without turning back. */
+function isAhead([fromX, fromZ]: PlanPoint, [x, z]: PlanPoint, yaw: number): boolean {
+  const away = Math.hypot(x - fromX, z - fromZ);
+  return away < SAME_SPOT_M || (x - fromX) * Math.cos(yaw) - (z - fromZ) * Math.sin(yaw) > TURN_OFF_COSINE * away;
+}
+
+const straightWay = (from: Snap, to: Snap, yaw: number | null): PlanPoint[] | null =>
+  yaw === null || isAhead(from.point, to.point, yaw) ? [from.point, to.point] : null;
+
+function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | null {
+  type Reached = { node: GuideNode; cost: number; before: Reached | null; course: number | null };
+  const targets = neighboursOf(to);
+  const queue = createCostQueue<Reached>();
+  const costs = new Map<GuideNode, number>();
+  const reach = (node: GuideNode, cost: number, before: Reached | null) => {
+    if (cost >= (costs.get(node) ?? Infinity)) return;
+    costs.set(node, cost);
+    const [x, z] = before?.node.point ?? from.point;
+    const [dx, dz] = [node.point[0] - x, node.point[1] - z];
+    const keeps = yaw === null || Math.hypot(dx, dz) < SAME_SPOT_M;
+    queue.add(cost, { node, cost, before, course: keeps ? (before?.course ?? yaw) : yawOfDirection([dx, dz]) });
+  };
+  for (const { node, away } of neighboursOf(from)) {
+    if (yaw === null || isAhead(from.point, node.point, yaw)) reach(node, away, null);
+  }
+
+  let total = Math.max(DETOUR.alwaysM, DETOUR.times * distanceOf(from.point, to.point));
+  let last: Reached | null = null;
+  for (let reached = queue.take(); reached && reached.cost <= total; reached = queue.take()) {
+    const { node, cost, course } = reached;
+    if (cost > costs.get(node)!) continue;
+    for (const target of targets) {
+      if (target.node !== node || cost + target.away > total) continue;
+      if (last && cost + target.away === total) continue;
+      if (course !== null && !isAhead(node.point, to.point, course)) continue;
+      total = cost + target.away;
+      last = reached;
+    }
+    for (const { to: next, length } of node.links) {
+      if (course === null || isAhead(node.point, next.point, course)) reach(next, cost + length, reached);
+    }
+  }
+  if (!last) return null;
+  const points = [to.point];
+  for (let reached: Reached | null = last; reached; reached = reached.before) points.push(reached.node.point);
+  points.push(from.point);
+  return points.reverse();
+}
+
+export function measured(points: readonly PlanPoint[]): GuideRoute {
+  let distance = 0;
+  const stations = points.map((point, index) => {
+    if (index) distance += distanceOf(points[index - 1], point);
+    return { point, distance };
+  });
+  return { stations, length: distance };
+}
+
+const least = (values: readonly number[]): number => values.reduce((low, value) => Math.min(low, value), Infinity);
+
+const NOTHING: readonly never[] = [];
+
+function createPlanGrid<T>() {
+  const cells = new Map<number, T[]>();
+  const cell = (metres: number) => Math.floor(metres / CELL_M);
+  const keyOf = (column: number, row: number) => column * 100_003 + row;
+  const visitCells = (a: PlanPoint, b: PlanPoint, margin: number, visit: (key: number) => void) => {
+    const lastColumn = cell(Math.max(a[0], b[0]) + margin);
+    const lastRow = cell(Math.max(a[1], b[1]) + margin);
+    for (let column = cell(Math.min(a[0], b[0]) - margin); column <= lastColumn; column++) {
+      for (let row = cell(Math.min(a[1], b[1]) - margin); row <= lastRow; row++) visit(keyOf(column, row));
+    }
+  };
+  return {
+    addBox(a: PlanPoint, b: PlanPoint, margin: number, entry: T): void {
+      visitCells(a, b, margin, (key) => {
+        const listed = cells.get(key);
+        if (listed) listed.push(entry);
+        else cells.set(key, [entry]);
+      });
+    },
+    /** May visit an entry several times. */
+    visitBox(a: PlanPoint, b: PlanPoint, margin: number, visit: (entry: T) => void): void {
+      visitCells(a, b, margin, (key) => cells.get(key)?.forEach(visit));
+    },
+    at: (x: number, z: number): readonly T[] => cells.get(keyOf(cell(x), cell(z))) ?? NOTHING,
+  };
+}

@@ -1,0 +1,34 @@
+import { MathUtils } from 'three';
+import { distanceToSegment, nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { GuideRoute } from './guide-lines';
+import { stationAfter } from './route-stations';
+
+export const joined = (first: GuideRoute, then: GuideRoute): GuideRoute => ({
+  stations: [
+    ...first.stations,
+    ...then.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length })),
+  ],
+  length: first.length + then.length,
+});
+
+export function nearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {
+  const best = { distance: 0, away: Infinity };
+  for (let index = 1; index < stations.length; index++) {
+    const [from, to] = [stations[index - 1], stations[index]];
+    const t = nearestOnSegment(from.point, to.point, x, z);
+    const away = distanceToSegment(from.point, to.point, x, z);
+    if (away >= best.away) continue;
+    best.away = away;
+    best.distance = MathUtils.lerp(from.distance, to.distance, t);
+  }
+  return best;
+}
+
+/** Where the route leads at a distance; `otherwise` on one that leads nowhere. */
+export function yawAt({ stations }: GuideRoute, distance: number, otherwise: number): number {
+  const index = stationAfter(stations, distance);
+  const [from, to] = [stations[Math.max(0, index - 1)].point, stations[index].point];
+  if (from[0] === to[0] && from[1] === to[1]) return otherwise;
+  return Math.atan2(from[1] - to[1], to[0] - from[0]);
+}

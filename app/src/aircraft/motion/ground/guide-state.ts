@@ -1,0 +1,83 @@
+import { MathUtils } from 'three';
+import { type AircraftPose, copyPose } from '../aircraft-pose';
+import type { ObservationSample } from '../track/observed-aircraft';
+import type { GuideRoute } from './guide-lines';
+import { stationAfter } from './route-stations';
+
+// What the parts of the ground guide share.
+
+/** How an aircraft moves from one report to the next. Metres, seconds of the render clock, m/s. */
+export type GroundGuideState = {
+  /** Names the two reports. */
+  stamp: string;
+  from: ObservationSample;
+  to: ObservationSample;
+  route: GuideRoute;
+  /** Metres of the route before the older report. */
+  leadIn: number;
+  /** Metres between the two reports; what lies behind them is only where the aircraft may go on to. */
+  covered: number;
+  /** When it begins and ends to cover them: the times of the reports, unless it is ahead of these. */
+  span: readonly [from: number, to: number];
+  /** Metres past the newer report that it may go without another one. */
+  beyond: number;
+  time: number;
+  distance: number;
+  speed: number;
+  point: [number, number];
+  yaw: number;
+  /** From the route to where the aircraft was drawn when it began; gone after some metres. */
+  offset: [number, number];
+};
+
+/** The two reports of a moment; the same one twice before the first and after the last. */
+export type Between = { from: ObservationSample; to: ObservationSample };
+
+export const STANDING_KMH = 1;
+export const OFF_ROUTE_M = 8;
+export const ASIDE_M = 35; // near enough to move over without a line, as between stands
+export const LONGEST_PREDICTION_S = 16;
+export const LONGEST_SPAN_S = 0.5;
+export const LONGEST_FRAME_S = 0.1;
+export const FASTEST_MS = { runway: 90, taxi: 18, backwards: 3 };
+export const TURN_PER_S = 0.5; // rad
+
+export function writePoint({ route: { stations }, distance, point, offset }: GroundGuideState): void {
+  const index = stationAfter(stations, distance);
+  const [before, after] = [stations[Math.max(0, index - 1)], stations[index]];
+  // Past its end the way leads straight on.
+  const part = Math.max(0, (distance - before.distance) / (after.distance - before.distance || 1));
+  point[0] = MathUtils.lerp(before.point[0], after.point[0], part) + offset[0];
+  point[1] = MathUtils.lerp(before.point[1], after.point[1], part) + offset[1];
+}
+
+/** Fills and returns `guided`: the pose, moved to a place on the lines. */
+export function drawGuided(
+  guided: AircraftPose,
+  pose: AircraftPose,
+  x: number,
+  z: number,
+  waiting: boolean,
+): AircraftPose {
+  copyPose(pose, guided);
+  guided.position[0] = x;
+  guided.position[2] = z;
+  guided.groundGuided = true;
+  guided.groundGuidanceWaiting = waiting;
+  guided.recoveryUnaligned = false;
+  return guided;
+}
+
+/** How much of the way between two reports lies behind at a time. */
+export function shareOf(span: GroundGuideState['span'], time: number): number {
+  return span[1] > span[0] ? MathUtils.clamp((time - span[0]) / (span[1] - span[0]), 0, 1) : 0;
+}
+
+export const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
+  ground && groundGuided === true && !lastObserved;
+
+/** By the guide or a model. */
+export function wasDriven(drawn: AircraftPose): boolean {
+  const { ground, lastObserved, inferredArrival, inferredGround, landingHandoff } = drawn;
+  return wasGuided(drawn) || (ground && !lastObserved && Boolean(inferredArrival || inferredGround || landingHandoff));
+}

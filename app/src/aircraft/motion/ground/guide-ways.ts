@@ -1,0 +1,212 @@
+import { MathUtils } from 'three';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { AircraftPose } from '../aircraft-pose';
+import { isNumber, KMH_PER_MS, yawOfCourse } from '../motion-units';
+import { courseOf } from '../track/filter';
+import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
+import type { Fit, GuideLines, GuideRoute, WayAhead } from './guide-lines';
+import { joined, nearestOnRoute, yawAt } from './guide-routes';
+import {
+  ASIDE_M,
+  type Between,
+  FASTEST_MS,
+  type GroundGuideState,
+  LONGEST_PREDICTION_S,
+  OFF_ROUTE_M,
+  STANDING_KMH,
+  shareOf,
+  wasDriven,
+  writePoint,
+} from './guide-state';
+import { taxiTurnRadius } from './path-fillets';
+import { distanceOf, stationAfter } from './route-stations';
+
+const SAME_PLACE_M = 0.01;
+const MISSED_M = 60; // so far back the way may have branched off
+const OVERRUN_M = 100;
+const FORK = { fitsWithinM: 2, partedAfterM: 60 };
+const ROLLS_MS = 2;
+const SILENT_M = 250; // what taxiing aircraft cover in half a minute
+
+type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'covered' | 'distance'> &
+  Partial<Pick<GroundGuideState, 'span'>>;
+/** The way between two reports, and where the reports are on the lines; a rolling aircraft doesn't turn on the spot. */
+type Rejoin = Pick<Detour, 'route' | 'covered'> & {
+  ends: { first: Fit; next: ObservationSample; latest: ObservationSample };
+  radius: number;
+  rolls: boolean;
+};
+type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
+
+/** Finds the way of a taxiing aircraft: from where it is drawn, past its reports, and as far beyond them as is sure. */
+export function createGuideWays(lines: GuideLines, bearing: number) {
+  /** Where an aircraft moves to, as its report says. */
+  function yawOf(report: ObservationSample): number | null {
+    const course = courseOf(report);
+    return course === null ? null : yawOfCourse(course, bearing);
+  }
+
+  const snapsOf = (report: ObservationSample): Fit[] =>
+    lines.snaps(report.position[0], report.position[2], yawOf(report), report);
+
+  /** Just behind a fork a report fits both lines: which one it was laid on says nothing. */
+  function isAtFork(report: ObservationSample, { stations }: GuideRoute, yaw: number): boolean {
+    const [best, ...others] = snapsOf(report);
+    const { point } = stations[stationAfter(stations, FORK.partedAfterM)];
+    return others.some(
+      (other) =>
+        other.score < best.score + FORK.fitsWithinM &&
+        nearestOnRoute(lines.wayAhead(other, yaw, FORK.partedAfterM), point).away > OFF_ROUTE_M,
+    );
+  }
+
+  /** The way between the two reports of this moment, joined to where the aircraft is drawn; null without one. */
+  function createState(
+    { object, groundGuide, renderState, history }: ObservedAircraft,
+    pose: AircraftPose,
+    { from, to, stamp, time, dt, afresh }: Between & { stamp: string; time: number; dt: number; afresh: boolean },
+  ): GroundGuideState | null {
+    const length = object?.userData.profile.length;
+    const radius = taxiTurnRadius(length);
+    const found = lines.routeBetween(snapsOf(from), snapsOf(to), radius);
+    if (!found) return null;
+    let { route } = found;
+    let covered = route.length;
+    let beyond = 0;
+    if (covered < SAME_PLACE_M) {
+      covered = 0;
+      const yaw = isNumber(to.track) ? yawOfCourse(to.track, bearing) : (pose.yaw ?? found.end.segment.direction);
+      const ahead = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MS.taxi);
+      route = ahead;
+      beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);
+    } else {
+      // Whoever comes too fast to stop at the report brakes on the lines behind it.
+      route = joined(route, lines.wayAhead(found.end, yawAt(route, covered, 0), OVERRUN_M));
+    }
+
+    const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
+    const start = afresh ? null : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
+    const span = [from.observed_at, to.observed_at] as const;
+    const state: GroundGuideState = {
+      stamp,
+      from,
+      to,
+      route,
+      leadIn: 0,
+      covered,
+      span,
+      beyond,
+      time: start?.time ?? time - dt,
+      distance: covered * shareOf(span, time),
+      speed: start?.speed ?? pose.speed / KMH_PER_MS,
+      point: [0, 0],
+      yaw: start?.yaw ?? Number.NaN,
+      offset: [0, 0],
+    };
+    if (!start) return state;
+    const nearest = nearestOnRoute(route, start.point);
+    state.distance = nearest.distance;
+    if (nearest.away > OFF_ROUTE_M) {
+      const latest = history[history.length - 1];
+      const rolls =
+        !renderState?.reverse && !isPushed(from, to) && (start.speed > ROLLS_MS || pose.speed >= STANDING_KMH);
+      const ends = { first: found.start, next: to, latest };
+      const detour = detourFrom(start, { route, covered, ends, radius, rolls });
+      if (detour) Object.assign(state, detour);
+      else if (nearest.away > ASIDE_M) return null;
+    }
+    writePoint(state);
+    state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
+    return state;
+  }
+
+  /** How an aircraft that is drawn elsewhere gets onto the way between its reports; null when no lines lead there. */
+  function detourFrom(
+    { point, yaw, time }: GuideStart,
+    { route, covered, ends, radius, rolls }: Rejoin,
+  ): Detour | null {
+    const [x, z] = point;
+    const here = lines.snaps(x, z, yaw);
+    /** Whoever rolls must arrive with his nose where the report's is. */
+    function way(from: readonly Fit[], to: readonly Fit[], course: number | null): GuideRoute | undefined {
+      const found = lines.routeBetween(from, to, radius, rolls ? yaw : null)?.route;
+      const meets = found && rolls && course !== null && Math.cos(yawAt(found, found.length, yaw) - course) < 0;
+      return meets ? undefined : found;
+    }
+    const wayTo = (report: ObservationSample) => way(here, snapsOf(report), yawOf(report));
+    const onward = yawAt(route, 0, yaw);
+    const before = (leadIn: GuideRoute, distance = 0): Detour => ({
+      route: joined(leadIn, route),
+      leadIn: leadIn.length,
+      covered,
+      distance,
+    });
+
+    const leadIn = way(here, [ends.first], onward);
+    // The older report itself may be where no way leads.
+    const straightOn = leadIn ? undefined : wayTo(ends.next);
+    const shortcut = rolls && ends.latest !== ends.next ? wayTo(ends.latest) : undefined;
+    if (shortcut && shortcut.length < ((leadIn ?? straightOn)?.length ?? Infinity) + covered) {
+      // It is ahead of its reports: they come by where it goes now.
+      return {
+        route: shortcut,
+        leadIn: 0,
+        covered: shortcut.length,
+        distance: 0,
+        span: [time, ends.latest.observed_at],
+      };
+    }
+    if (leadIn) return before(leadIn);
+    if (straightOn) {
+      const passed = nearestOnRoute(straightOn, route.stations[0].point).distance;
+      return { route: straightOn, leadIn: passed, covered: covered && straightOn.length - passed, distance: 0 };
+    }
+    if (!rolls) return null;
+
+    // It may have been drawn a little past the place where it turned off.
+    const behind = lines.snaps(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
+    const missed = way(behind, [ends.first], onward);
+    const along = missed && nearestOnRoute(missed, point);
+    return missed && along && along.away < ASIDE_M ? before(missed, along.distance) : null;
+  }
+
+  /** Drawn where its reports will come by if they go straight on. */
+  function isAheadOfReports({ history, renderState }: ObservedAircraft): boolean {
+    const latest = history[history.length - 1];
+    const [[place], yaw] = [snapsOf(latest), yawOf(latest)];
+    if (!renderState || !place || yaw === null) return false;
+    const [x, , z] = renderState.position;
+    return nearestOnRoute(lines.wayAhead(place, yaw, SILENT_M), [x, z]).away < OFF_ROUTE_M;
+  }
+
+  return { createState, isAheadOfReports };
+}
+
+/**
+ * How far an aircraft of this length surely goes. A wrong guess can't be taken back, since nobody turns round on a
+ * taxiway: so it waits for its next report where it has a choice, and with its nose at the end of a stand.
+ */
+const surePart = ({ forks, endsAtStand, length }: WayAhead, aircraftLength: number): number =>
+  forks[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
+
+/** One of the reports has it moving tail first. */
+const isPushed = (...reports: ObservationSample[]): boolean =>
+  reports.some(
+    ({ heading, track }) => isNumber(heading) && isNumber(track) && Math.cos(MathUtils.degToRad(heading - track)) < 0,
+  );
+
+/**
+ * Whoever drove the aircraft before, the way begins there. One that only stood must stand beside it, and one that was
+ * not heard for a while must not have come far.
+ */
+function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
+  if (wasDriven(drawn)) return true;
+  if (!drawn.ground) return false;
+  const [x, , z] = drawn.position;
+  if (drawn.lastObserved) return distanceOf([x, z], route.stations[0].point) < SILENT_M;
+  return nearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
+}
+
+function startAt({ position: [x, , z], speed, yaw }: AircraftPose, time: number): GuideStart {
+  return { time, speed: speed / KMH_PER_MS, point: [x, z], yaw: yaw ?? 0 };
+}

@@ -1,0 +1,216 @@
+import { MathUtils } from 'three';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import { type AircraftPose, createPose } from '../aircraft-pose';
+import { isNumber, KMH_PER_MS, steer, wrapAngle } from '../motion-units';
+import { createRunwayRoll, taxiesTo } from '../runway/roll';
+import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
+import { createGuideLines } from './guide-lines';
+import { yawAt } from './guide-routes';
+import {
+  type Between,
+  drawGuided,
+  FASTEST_MS,
+  type GroundGuideState,
+  LONGEST_FRAME_S,
+  LONGEST_PREDICTION_S,
+  LONGEST_SPAN_S,
+  STANDING_KMH,
+  shareOf,
+  TURN_PER_S,
+  wasDriven,
+  wasGuided,
+  writePoint,
+} from './guide-state';
+import { createGuideWays } from './guide-ways';
+import type { OtherAircraft } from './planner';
+import { roomAhead } from './taxi-queue';
+
+export { blendGroundObservation, type GroundObservationJoin } from '../track/observation-blend';
+export type { GroundGuideState } from './guide-state';
+
+export type GroundGuide = {
+  /** The pose to draw: the given one, or a guided one that is good until the next call. */
+  update(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose | null,
+    options: { time: number; dt?: number; lost?: boolean; others?: OtherAircraft },
+  ): AircraftPose | null;
+};
+
+const LONGEST_GAP_S = 60;
+const SAME_STAND_M = 2; // what receivers are off
+const NOBODY: OtherAircraft = [];
+const SLICE_S = 0.05;
+const CURVE = { aheadM: 10, fromRad: 0.02, speedPerTurn: 2.2 };
+const CATCH_UP_PER_S = 0.35;
+const ACCELERATION_MS2 = { up: 1.2, down: 2, planned: 1 };
+const REVERSING = { facing: -0.6, belowKmh: 12 };
+const STOPPED_MS = 0.1;
+const TRY_AGAIN_S = 1;
+const GIVE_UP_S = 30; // so long an aircraft that is ahead waits for its reports to come by
+// Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
+const SIDEWAYS_PER_M = 0.12;
+/** The nose turns with the wheels; what is left of a turn at the end goes by unseen. Radians. */
+const TURN = { perM: 0.12, standing: 0.01 };
+
+/** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
+export function createGroundGuide(data: AirportSceneData): GroundGuide {
+  const lines = createGuideLines(data);
+  const { runwayUnder, roll } = createRunwayRoll(lines);
+  const { createState, isAheadOfReports } = createGuideWays(lines, data.meta.bearing);
+  const guided = createPose();
+  const between = {} as Between;
+  /** Aircraft for which there was no way, and since when. */
+  const refused = new WeakMap<ObservedAircraft, Between & { since: number; until: number }>();
+
+  /** False when the aircraft is not between two reports that belong together. */
+  function findReports(history: readonly ObservationSample[], time: number): boolean {
+    if (!history.length) return false;
+    let index = 0;
+    while (index < history.length && history[index].observed_at < time) index++;
+    between.to = history[Math.min(index, history.length - 1)];
+    between.from = index > 0 && index < history.length ? history[index - 1] : between.to;
+    const { from, to } = between;
+    if (from.on_ground !== true || to.on_ground !== true || from.source !== to.source) return false;
+    return to.observed_at - from.observed_at < LONGEST_GAP_S;
+  }
+
+  function wait({ renderState }: ObservedAircraft, pose: AircraftPose): AircraftPose {
+    const last = renderState && wasGuided(renderState) ? renderState : null;
+    const [x, , z] = (last ?? between.from).position;
+    drawGuided(guided, pose, x, z, true);
+    guided.yaw = last?.yaw ?? pose.yaw;
+    guided.speed = 0;
+    guided.waiting = true;
+    return guided;
+  }
+
+  /** Returns how far the nose may turn meanwhile. */
+  function advance(
+    state: GroundGuideState,
+    pose: AircraftPose,
+    time: number,
+    dt: number,
+    onRunway: boolean,
+    roomM: number,
+  ): number {
+    const { route, to, distance: before } = state;
+    const predicted = MathUtils.clamp(time - to.observed_at, 0, LONGEST_PREDICTION_S);
+    const predicts = state.span[0] === state.span[1];
+    const ahead = predicts
+      ? Math.min(state.beyond, ((to.speed_kmh ?? 0) / KMH_PER_MS) * predicted)
+      : state.covered * shareOf(state.span, time);
+    const stop = Math.min(before + roomM, predicts ? Math.min(route.length, state.leadIn + state.beyond) : Infinity);
+    const target = Math.min(route.length, state.leadIn + ahead);
+    const since = time - state.time;
+    const seconds = since >= 0 && since <= LONGEST_SPAN_S ? since : MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
+    const fastest = onRunway ? FASTEST_MS.runway : FASTEST_MS.taxi;
+    for (let left = seconds; left > 1e-9; left -= SLICE_S) {
+      const slice = Math.min(SLICE_S, left);
+      const here = yawAt(route, state.distance, 0);
+      const turn = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, here) - here));
+      const stopsInTime = Math.sqrt(2 * ACCELERATION_MS2.planned * Math.max(0, stop - state.distance));
+      const most = Math.cos(here - state.yaw) < REVERSING.facing ? FASTEST_MS.backwards : fastest;
+      const limit = Math.min(most, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
+      const wanted = pose.speed / KMH_PER_MS + CATCH_UP_PER_S * (target - state.distance);
+      const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
+      const speed = state.speed + MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
+      // Never ahead of its reports; but whoever is brakes, and doesn't stop at once.
+      const braked = Math.max(0, state.speed - ACCELERATION_MS2.down * slice);
+      const furthest = Math.max(target, state.distance + braked * slice);
+      const next = MathUtils.clamp(
+        state.distance + speed * slice,
+        0,
+        predicts ? Math.min(route.length, furthest) : furthest,
+      );
+      state.speed = (next - state.distance) / slice;
+      shorten(state.offset, SIDEWAYS_PER_M * (next - state.distance));
+      state.distance = next;
+    }
+    state.time = time;
+    return Math.min(TURN_PER_S * seconds, TURN.perM * (state.distance - before)) + TURN.standing * seconds;
+  }
+
+  function taxi(state: GroundGuideState, pose: AircraftPose, mostTurn: number): AircraftPose {
+    const { route, distance, speed, point } = state;
+    writePoint(state);
+    const along = yawAt(route, distance, pose.yaw ?? 0);
+    const reverse =
+      isNumber(pose.yaw) && pose.speed < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
+    const stands = speed < STOPPED_MS && pose.speed < STANDING_KMH;
+    const yaw = stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0);
+    state.yaw = Number.isNaN(state.yaw) ? wrapAngle(yaw) : steer(state.yaw, yaw, mostTurn);
+    drawGuided(guided, pose, point[0], point[1], false);
+    guided.yaw = state.yaw;
+    guided.speed = speed * KMH_PER_MS;
+    guided.reverse = reverse;
+    return guided;
+  }
+
+  return {
+    update(aircraft, pose, { time, dt = 0, lost = false, others = NOBODY }) {
+      if (!lines.segments.length || !pose) return pose;
+      const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredArrival || pose.inferredGround;
+      if (!pose.ground || lost || elsewhere || pose.modelTakeoff || pose.landingHandoff) {
+        aircraft.groundGuide = null;
+        return pose;
+      }
+      const reported = aircraft.speed_kmh ?? pose.speed;
+      const { renderState: drawn, groundGuide } = aircraft;
+      const isAtItsPlace = !groundGuide && !(drawn && wasLeftElsewhere(drawn, pose));
+      if (pose.speed < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace) return pose;
+      if (!findReports(aircraft.history, time)) return pose;
+      const { from, to } = between;
+      if (!lines.contains(to.position[0], to.position[2])) return pose;
+
+      const fromSnap = lines.snap(from.position[0], from.position[2], pose.yaw, from);
+      const toSnap = lines.snap(to.position[0], to.position[2], pose.yaw, to);
+      if (!fromSnap || !toSnap) return wait(aircraft, pose);
+      const onRunway = toSnap.segment.kind === 'runway';
+      const runway =
+        runwayUnder(pose, between) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
+      if (runway && !taxiesTo(runway, aircraft)) {
+        aircraft.groundGuide = null;
+        return roll(aircraft, pose, runway, { time, dt, stamp: to.observed_at });
+      }
+
+      let state = aircraft.groundGuide;
+      if (state?.from !== from || state.to !== to) {
+        const stamp = `${from.observed_at}:${to.observed_at}:${from.source}`;
+        if (state?.stamp !== stamp) {
+          const failed = refused.get(aircraft);
+          if (failed?.from === from && failed.to === to && time < failed.until) return wait(aircraft, pose);
+          const since = failed && time - failed.until < GIVE_UP_S ? failed.since : time;
+          state = createState(aircraft, pose, { from, to, stamp, time, dt, afresh: false });
+          if (!state && (time - since > GIVE_UP_S || (from !== to && !isAheadOfReports(aircraft)))) {
+            state = createState(aircraft, pose, { from, to, stamp, time, dt, afresh: true });
+          }
+          if (!state) {
+            refused.set(aircraft, { from, to, since, until: time + TRY_AGAIN_S });
+            return wait(aircraft, pose);
+          }
+          refused.delete(aircraft);
+          aircraft.groundGuide = state;
+        }
+        state.from = from;
+        state.to = to;
+      }
+      const isFast = onRunway && !taxiesTo(toSnap.segment, aircraft);
+      const mostTurn = advance(state, pose, time, dt, isFast, roomAhead(aircraft, state, others, time));
+      return taxi(state, pose, mostTurn);
+    },
+  };
+}
+
+/** A model drove it, or it was lost on its way: also when it is reported standing, it has yet to get there. */
+function wasLeftElsewhere(drawn: AircraftPose, { position: [x, , z] }: AircraftPose): boolean {
+  if (!drawn.lastObserved) return !wasGuided(drawn) && wasDriven(drawn);
+  return drawn.ground && Math.hypot(drawn.position[0] - x, drawn.position[2] - z) > SAME_STAND_M;
+}
+
+function shorten(offset: [number, number], by: number): void {
+  const length = Math.hypot(offset[0], offset[1]);
+  const share = length > by ? 1 - by / length : 0;
+  offset[0] *= share;
+  offset[1] *= share;
+}

@@ -1,0 +1,203 @@
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { aircraftFootprint, type Footprint, footprintPart, unionOf } from '../../placement/footprints';
+import { grownHull, grownOutline } from '../../placement/grown-hull';
+import { isNumber } from '../motion-units';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+import { smoothedPose } from '../track/observed-track';
+
+/** What a list function gives: one record for each thing on the ground. */
+export type TrackedGround = {
+  /** "flight:" and the id of a reported aircraft, or "parked:" and the key of an estimated one. */
+  owner: string;
+  layout: Footprint;
+  /** False hides the entry. */
+  active?: boolean;
+  resource?: string;
+};
+
+export type GroundReservation = {
+  /** "stand:" and its id, or "taxi-end:" and the place. */
+  resource: string;
+  layout: Footprint;
+  /** Seconds of the occupancy's clock. */
+  until: number;
+  kind?: 'stand' | 'taxi-end';
+};
+
+export type GroundOccupancy = {
+  /** The list function is asked at every query. Returns what removes it. */
+  track(name: string, list: () => readonly TrackedGround[]): () => void;
+  /** What the owner must not touch. */
+  blockers(owner: string, now?: number): Footprint[];
+  reserve(owner: string, reservation: GroundReservation, now?: number): boolean;
+  release(owner: string): void;
+  claim(owner: string, now?: number): GroundReservation | null;
+  snapshot(now?: number): (Pick<GroundReservation, 'resource' | 'kind' | 'until'> & { owner: string })[];
+  dispose(): void;
+};
+
+export type GroundOccupancyOptions = {
+  clear(layout: Footprint, others: readonly Footprint[]): boolean;
+  /** Seconds. */
+  clock?(): number;
+  /** Applied to what others cover. */
+  protect?(layout: Footprint): Footprint;
+};
+
+/**
+ * The one registry of an airport's ground: what stands or moves there is tracked, where somebody will stand is
+ * reserved, and whoever looks for a way asks what is in it.
+ */
+export function createGroundOccupancy({
+  clear,
+  clock = () => Date.now() / 1000,
+  protect = (layout) => layout,
+}: GroundOccupancyOptions): GroundOccupancy {
+  const trackers = new Map<string, () => readonly TrackedGround[] | null | undefined>();
+  const reservations = new Map<string, GroundReservation>();
+
+  function dropExpired(now: number): void {
+    for (const [owner, { until }] of reservations) if (until <= now) reservations.delete(owner);
+  }
+
+  function visitOthers(own: string, visit: (layout: Footprint, resource: string | undefined) => void): void {
+    for (const list of trackers.values()) {
+      for (const { owner, layout, active, resource } of list() ?? []) {
+        if (owner !== own && active !== false && isValid(layout)) visit(protect(layout), resource);
+      }
+    }
+    for (const [owner, { layout, resource }] of reservations) if (owner !== own) visit(protect(layout), resource);
+  }
+
+  return {
+    track(name, list) {
+      trackers.set(name, list);
+      return () => {
+        if (trackers.get(name) === list) trackers.delete(name);
+      };
+    },
+    blockers(owner, now = clock()) {
+      dropExpired(now);
+      const layouts = new Set<Footprint>();
+      visitOthers(owner, (layout) => layouts.add(layout));
+      return [...layouts];
+    },
+    reserve(owner, { resource, layout, until, kind = 'stand' }, now = clock()) {
+      dropExpired(now);
+      if (!owner || !resource || !isValid(layout) || !Number.isFinite(until) || until <= now) return false;
+      const others: Footprint[] = [];
+      let taken = false;
+      visitOthers(owner, (other, held) => {
+        taken ||= held === resource;
+        others.push(other);
+      });
+      if (taken || !clear(layout, others)) return false;
+      reservations.set(owner, { resource, layout, until, kind });
+      return true;
+    },
+    release(owner) {
+      reservations.delete(owner);
+    },
+    claim(owner, now = clock()) {
+      dropExpired(now);
+      return reservations.get(owner) ?? null;
+    },
+    snapshot(now = clock()) {
+      dropExpired(now);
+      return [...reservations].map(([owner, { resource, kind, until }]) => ({ owner, resource, kind, until }));
+    },
+    dispose() {
+      trackers.clear();
+      reservations.clear();
+    },
+  };
+}
+
+function isValid(layout: Footprint | null | undefined): boolean {
+  if (!layout?.bounds || !Array.isArray(layout.parts)) return false;
+  const { minX, maxX, minZ, maxZ } = layout.bounds;
+  return isNumber(minX) && isNumber(maxX) && isNumber(minZ) && isNumber(maxZ);
+}
+
+const MARGIN_M = 3;
+const inPlace = (point: PlanPoint): PlanPoint => point;
+const inflated = new WeakMap<Footprint, Footprint>();
+
+/** The footprint with a margin on all sides; the same one for the same footprint. */
+export function inflateFootprint(layout: Footprint): Footprint {
+  let grown = inflated.get(layout);
+  if (!grown) {
+    const parts = layout.parts.map((part) => footprintPart(grownOutline(part.polygon, MARGIN_M), part, inPlace));
+    grown = { ...layout, parts, bounds: unionOf(parts) };
+    inflated.set(layout, grown);
+  }
+  return grown;
+}
+
+const AHEAD_S = 12;
+const POSE_EVERY_S = 2;
+const RENEWED_EVERY_S = 0.5;
+const CORRIDOR_MARGIN_M = 4;
+const CORRIDOR_HEIGHT_M = 100; // it blocks at every height
+const STANDS_STILL_M = 1;
+// Reports that lie further apart than this are a jump, not a way.
+const JUMP = { m: 30, ms: 30 };
+
+type Corridor = { history: ObservedAircraft['history']; slot: number; model: string; layout: Footprint | null };
+const corridors = new WeakMap<ObservedAircraft, Corridor>();
+
+/**
+ * The ground that a reported aircraft is about to sweep, or null. Traffic is drawn behind real time, so the way ahead
+ * of the drawn time is known already.
+ */
+export function groundCorridorFootprint(
+  aircraft: ObservedAircraft,
+  renderTime: number,
+  bearing: number,
+  model: string,
+): Footprint | null {
+  const { history } = aircraft;
+  const end = Math.min(renderTime + AHEAD_S, history[history.length - 1]?.observed_at ?? renderTime);
+  if (end <= renderTime + 0.1) return null;
+  const slot = Math.floor(renderTime / RENEWED_EVERY_S);
+  const known = corridors.get(aircraft);
+  if (known && known.history === history && known.slot === slot && known.model === model) return known.layout;
+  const layout = sweptGround(aircraft, renderTime, end, bearing, model);
+  corridors.set(aircraft, { history, slot, model, layout });
+  return layout;
+}
+
+type SweptPose = { x: number; z: number; u: [number, number]; time: number };
+
+function sweptGround(
+  aircraft: ObservedAircraft,
+  start: number,
+  end: number,
+  bearing: number,
+  model: string,
+): Footprint | null {
+  const poses: SweptPose[] = [];
+  const add = (time: number): boolean => {
+    const pose = smoothedPose(aircraft, time, bearing);
+    if (!pose?.ground || !isNumber(pose.yaw)) return false;
+    const [x, , z] = pose.position;
+    poses.push({ x, z, u: [Math.cos(pose.yaw), -Math.sin(pose.yaw)], time });
+    return true;
+  };
+  for (let time = start; time < end && add(time); time += POSE_EVERY_S);
+  add(end);
+
+  const [first, last] = [poses[0], poses[poses.length - 1]];
+  if (poses.length < 2 || Math.hypot(last.x - first.x, last.z - first.z) < STANDS_STILL_M) return null;
+  const jumps = poses.some(({ x, z, time }, index) => {
+    const before = poses[Math.max(0, index - 1)];
+    return Math.hypot(x - before.x, z - before.z) > Math.max(JUMP.m, JUMP.ms * (time - before.time));
+  });
+  if (jumps) return null;
+
+  const covered = poses.flatMap(({ x, z, u }) =>
+    aircraftFootprint(model, [x, z], u).parts.flatMap(({ polygon }) => polygon),
+  );
+  const part = footprintPart(grownHull(covered, CORRIDOR_MARGIN_M), { minY: 0, maxY: CORRIDOR_HEIGHT_M }, inPlace);
+  return { model, center: [first.x, first.z], u: first.u, bounds: part.bounds, wheels: [], parts: [part] };
+}

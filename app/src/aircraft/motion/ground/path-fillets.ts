@@ -1,0 +1,117 @@
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+
+// Two points this near are one; a corner that bends less than this is none.
+const SAME_POINT_M = 0.01;
+const STRAIGHT_COS = 0.99999;
+const SMALLEST_TURN = 0.001;
+// Nothing on wheels follows a sharper turn.
+const SHARPEST_TURN = 0.94 * Math.PI;
+// Neighbouring arcs can't meet while each takes less than half of a leg.
+const SHARE_OF_LEG = 0.45;
+const LONGEST_ARC_STEP = 0.035; // about 2°
+
+const TURN_RADIUS_M = { perLength: 0.55, least: 18, most: 42, usualLength: 44 };
+
+/**
+ * Rounds the corners of a line with circular arcs, with a point at least every `spacing` metres. Null where it turns
+ * back on itself or a point is no place.
+ */
+export function filletPolyline(
+  points: readonly (PlanPoint | null | undefined)[],
+  { radius = 24, spacing = 2 }: { radius?: number; spacing?: number } = {},
+): PlanPoint[] | null {
+  const corners = cleanCorners(points);
+  if (!corners || corners.length < 2) return corners;
+
+  const line: PlanPoint[] = [corners[0]];
+  const emit = (x: number, z: number) => {
+    const [lastX, lastZ] = line[line.length - 1];
+    if (Math.hypot(x - lastX, z - lastZ) > 1e-7) line.push([x, z]);
+  };
+  const lineTo = (x: number, z: number) => {
+    const [fromX, fromZ] = line[line.length - 1];
+    const steps = Math.max(1, Math.ceil(Math.hypot(x - fromX, z - fromZ) / spacing));
+    for (let step = 1; step < steps; step++) {
+      emit(fromX + ((x - fromX) * step) / steps, fromZ + ((z - fromZ) * step) / steps);
+    }
+    emit(x, z);
+  };
+
+  for (let index = 1; index < corners.length - 1; index++) {
+    const [x, z] = corners[index];
+    const [beforeX, beforeZ] = corners[index - 1];
+    const [afterX, afterZ] = corners[index + 1];
+    const came = Math.hypot(x - beforeX, z - beforeZ);
+    const follows = Math.hypot(afterX - x, afterZ - z);
+    const [ux, uz] = [(x - beforeX) / came, (z - beforeZ) / came];
+    const [vx, vz] = [(afterX - x) / follows, (afterZ - z) / follows];
+    const turn = Math.acos(Math.min(1, Math.max(-1, ux * vx + uz * vz)));
+    const side = Math.sign(ux * vz - uz * vx);
+    if (turn < SMALLEST_TURN) {
+      lineTo(x, z);
+      continue;
+    }
+    if (turn > SHARPEST_TURN || side === 0) return null;
+
+    const tangent = Math.min(radius * Math.tan(turn / 2), SHARE_OF_LEG * came, SHARE_OF_LEG * follows);
+    const arcRadius = tangent / Math.tan(turn / 2);
+    const [startX, startZ] = [x - ux * tangent, z - uz * tangent];
+    const [centerX, centerZ] = [startX - side * arcRadius * uz, startZ + side * arcRadius * ux];
+    const startAngle = Math.atan2(startZ - centerZ, startX - centerX);
+    lineTo(startX, startZ);
+    const steps = Math.max(3, Math.ceil(turn / LONGEST_ARC_STEP), Math.ceil((arcRadius * turn) / spacing));
+    for (let step = 1; step < steps; step++) {
+      const angle = startAngle + (side * turn * step) / steps;
+      emit(centerX + arcRadius * Math.cos(angle), centerZ + arcRadius * Math.sin(angle));
+    }
+    emit(x + vx * tangent, z + vz * tangent);
+  }
+  lineTo(...corners[corners.length - 1]);
+  return line;
+}
+
+/** Copies of the points that matter: no repeats, and none in the middle of a straight. Null for a place that is none. */
+function cleanCorners(points: readonly (PlanPoint | null | undefined)[]): PlanPoint[] | null {
+  const kept: PlanPoint[] = [];
+  for (const point of points) {
+    if (!point || !Number.isFinite(point[0]) || !Number.isFinite(point[1])) return null;
+    const last = kept[kept.length - 1];
+    if (last && Math.hypot(point[0] - last[0], point[1] - last[1]) <= SAME_POINT_M) continue;
+    kept.push([point[0], point[1]]);
+    while (kept.length > 2 && isStraight(kept[kept.length - 3], kept[kept.length - 2], kept[kept.length - 1])) {
+      kept.splice(-2, 1);
+    }
+  }
+  return kept;
+}
+
+function isStraight(a: PlanPoint, b: PlanPoint, c: PlanPoint): boolean {
+  const [ux, uz, vx, vz] = [b[0] - a[0], b[1] - a[1], c[0] - b[0], c[1] - b[1]];
+  return ux * vx + uz * vz >= STRAIGHT_COS * Math.hypot(ux, uz) * Math.hypot(vx, vz);
+}
+
+/** The radius in metres in which an aircraft of this length turns on a taxiway. */
+export function taxiTurnRadius(length: number | null | undefined): number {
+  const radius = TURN_RADIUS_M.perLength * (length ?? TURN_RADIUS_M.usualLength);
+  return Math.min(TURN_RADIUS_M.most, Math.max(TURN_RADIUS_M.least, radius));
+}
+
+const ON_LINE_M = 0.05;
+const PARALLEL_SLOPE = 0.02;
+const LONGEST_REACH_M = 250;
+
+/**
+ * Where the leg from `a` to `b`, drawn on behind `a`, meets the line through `p` along the unit vector `d`: how a
+ * turn-off begins on a runway's centre line. Null when they run side by side or meet ahead or too far away.
+ */
+export function backProjectOntoLine(p: PlanPoint, d: PlanPoint, a: PlanPoint, b: PlanPoint): PlanPoint | null {
+  const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+  if (length < 0.01) return null;
+  const [ox, oz] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+  const offset = (a[1] - p[1]) * d[0] - (a[0] - p[0]) * d[1];
+  const slope = oz * d[0] - ox * d[1];
+  if (Math.abs(offset) < ON_LINE_M) return [a[0], a[1]];
+  if (Math.abs(slope) < PARALLEL_SLOPE) return null;
+  const along = -offset / slope;
+  return along > 0 || along < -LONGEST_REACH_M ? null : [a[0] + ox * along, a[1] + oz * along];
+}

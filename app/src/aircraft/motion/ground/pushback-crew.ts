@@ -1,0 +1,390 @@
+import { MathUtils } from 'three';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { type Footprint, footprintPart } from '../../placement/footprints';
+import type { AircraftProfile } from '../../types/profiles';
+import { wrapAngle } from '../motion-units';
+import { filletPolyline } from './path-fillets';
+import { stationAfter } from './route-stations';
+
+/** A place in the plan and the yaw in radians; forward is [cos yaw, −sin yaw]. */
+export type GroundPose = { point: PlanPoint; yaw: number };
+
+export type DispatchActorKey = 'tug' | 'marshal' | 'wing' | 'rightWing';
+export type DispatchActorKind = 'tug' | 'marshal';
+
+/** A way that its owner has tested against everything around. `exitRoute` is handed back with the actor. */
+export type CheckedActorRoute = { stations: readonly GroundPose[]; exitRoute?: unknown };
+
+/** Metres; pairs are [ahead, to the right] in the aircraft's own plan. */
+export type DispatchOptions = {
+  /** A wing walker for each: −1 on the left, 1 on the right. */
+  crewSides?: readonly (-1 | 1)[];
+  /** Where the tug starts, ahead of the nose gear. */
+  tugDistance?: number;
+  /** π for a tug that drives away backwards. */
+  tugFacingOffset?: number;
+  /** Where a tug stands that is already drawn. */
+  tugStart?: GroundPose | null;
+  /** Where the marshaller starts, seen from the nose. */
+  marshalOffset?: PlanPoint;
+  /** Where the wing walker starts: a share of the length ahead of the middle, and how far outside the wing tip. */
+  wingFraction?: number;
+  wingOffset?: number;
+  actorRoutes?: Partial<Record<'tug' | 'marshal' | 'wing', CheckedActorRoute | null>> | null;
+};
+
+export type ActorStation = { point: PlanPoint; distance: number; yaw?: number };
+
+export type DispatchActor = {
+  kind: DispatchActorKind;
+  stations: readonly ActorStation[];
+  length: number;
+  /** Seconds on the way. */
+  duration: number;
+  /** Seconds after the crew begins to withdraw. */
+  delay: number;
+  checked: boolean;
+  exitRoute?: unknown;
+  facingOffset: number;
+};
+
+export type GroundDispatchPlan = {
+  origin: GroundPose;
+  cockpit: PlanPoint;
+  profile: Pick<AircraftProfile, 'length' | 'span'>;
+  actors: Partial<Record<DispatchActorKey, DispatchActor>>;
+  // Seconds
+  detach: number;
+  withdraw: number;
+  confirm: number;
+  salute: number;
+  duration: number;
+  positionKind: 'model_estimated';
+  atcClearance: false;
+};
+
+export type DispatchActorState = GroundPose & {
+  kind: DispatchActorKind;
+  /** Metres along the route. */
+  distance: number;
+  /** m/s */
+  speed: number;
+  walkingSpeed: number;
+  /** At the end of its route. */
+  clear: boolean;
+  signal: 'hold' | 'salute';
+  opacity: number;
+  exitRoute?: unknown;
+  /** May leave the scene. */
+  retiring: boolean;
+};
+
+export const DISPATCH_PHASE_LABELS = {
+  detach: '拖桿脫離・煞車確認（模型推估）',
+  withdraw: '人車撤離中（模型推估）',
+  confirm: '地勤確認・原地等待（模型推估）',
+  salute: '地勤敬禮放行（模型推估）',
+  released: '地勤已放行（模型推估）',
+} as const;
+
+export type GroundDispatchState = {
+  /** "planning" belongs to callers that still wait for routes; its label is theirs. */
+  phase: keyof typeof DISPATCH_PHASE_LABELS | 'planning';
+  label: string;
+  /** Seconds since the push stopped. */
+  time: number;
+  actors: Partial<Record<DispatchActorKey, DispatchActorState>>;
+  /** The tow bar is still attached. */
+  coupled: boolean;
+  allClear: boolean;
+  /** The aircraft may taxi. */
+  cleared: boolean;
+  /** Somebody is in the way. */
+  blocked?: boolean;
+  positionKind?: 'model_estimated';
+  atcClearance?: false;
+};
+
+export type GroundDispatch = {
+  plan: GroundDispatchPlan;
+  /** One record, written again with every call. */
+  sample(
+    dt: number,
+    options?: { clear?: boolean; actorClear?(actor: DispatchActorState, key: DispatchActorKey): boolean },
+  ): GroundDispatchState;
+};
+
+const NOSE_GEAR = 0.34; // of the length, ahead of the middle
+const DETACH_S = 4;
+const CONFIRM_S = 2;
+const SALUTE_S = 3;
+const TOW_BAR_OFF_S = 2;
+const TURN_S = 1.2; // to face the cockpit, or the way
+const LEAVES_AFTER_S = 8;
+const SHORTEST_WALK_S = 2;
+const BETWEEN_ACTORS_S = 1;
+const LONGEST_STEP_S = 0.1;
+const PACE = {
+  tug: { speed: 1.8, turnRadius: 3 },
+  marshal: { speed: 1.6, turnRadius: 1 },
+} satisfies Record<DispatchActorKind, { speed: number; turnRadius: number }>;
+const POINT_SPACING_M = 0.5;
+
+/** How the tow bar comes off and everyone withdraws from an aircraft that stands where its pushback ended. */
+export function planGroundDispatch(
+  origin: GroundPose,
+  { length, span }: Pick<AircraftProfile, 'length' | 'span'>,
+  {
+    crewSides = [-1],
+    tugDistance = 5.8,
+    tugFacingOffset = 0,
+    tugStart,
+    marshalOffset = [9, 0],
+    wingFraction = -0.12,
+    wingOffset = 3,
+    actorRoutes,
+  }: DispatchOptions = {},
+): GroundDispatchPlan {
+  const nose = length / 2;
+  const wing = span / 2;
+  const toScene = sceneOf(origin);
+  const walk = (kind: DispatchActorKind, corners: PlanPoint[], facingOffset = 0): DispatchActor => {
+    const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
+    // A tug with its back to the way out turns on the spot: no arc leads round such a corner.
+    const stations = measure((rounded ?? corners).map((point) => ({ point: toScene(point) })));
+    return { ...timed(kind, stations), delay: 0, checked: false, facingOffset };
+  };
+
+  const tugWay = tugStart
+    ? startOf(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
+    : [[NOSE_GEAR * length + tugDistance, 0] as PlanPoint];
+  const actors: GroundDispatchPlan['actors'] = {
+    tug: walk('tug', [...tugWay, [nose + 13, 0], [nose + 19, -wing - 20]], tugFacingOffset),
+    marshal: walk('marshal', [
+      [nose + marshalOffset[0], marshalOffset[1]],
+      [nose + marshalOffset[0], -wing - 12],
+    ]),
+  };
+  for (const side of crewSides) {
+    actors[side < 0 ? 'wing' : 'rightWing'] = walk('marshal', [
+      [wingFraction * length, side * (wing + wingOffset)],
+      [wingFraction * length, side * (wing + 12)],
+      [nose + 3, side * (wing + 12)],
+    ]);
+  }
+
+  let delay = 0;
+  for (const key of ['tug', 'marshal', 'wing'] as const) {
+    const route = actorRoutes?.[key];
+    if (!route) continue;
+    const actor = timed(key === 'tug' ? 'tug' : 'marshal', measure(route.stations));
+    actors[key] = { ...actor, delay, checked: true, exitRoute: route.exitRoute, facingOffset: 0 };
+    delay += actor.duration + BETWEEN_ACTORS_S;
+  }
+
+  const withdraw = Math.max(...Object.values(actors).map((actor) => actor.delay + actor.duration));
+  return {
+    origin: { point: [...origin.point], yaw: origin.yaw },
+    cockpit: toScene([nose - 3, 0]),
+    profile: { length, span },
+    actors,
+    detach: DETACH_S,
+    withdraw,
+    confirm: CONFIRM_S,
+    salute: SALUTE_S,
+    duration: DETACH_S + withdraw + CONFIRM_S + SALUTE_S,
+    positionKind: 'model_estimated',
+    atcClearance: false,
+  };
+}
+
+/** From the aircraft's own plan, [ahead, to the right], into the scene's. */
+function sceneOf({ point: [x, z], yaw }: GroundPose) {
+  const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
+  return ([ahead, right]: readonly [number, number]): PlanPoint => [
+    x + cos * ahead + sin * right,
+    z - sin * ahead + cos * right,
+  ];
+}
+
+/** A tug that already stands somewhere first drives on as it faces. */
+function startOf(origin: GroundPose, { point }: GroundPose, turn: number): PlanPoint[] {
+  const [dx, dz] = [point[0] - origin.point[0], point[1] - origin.point[1]];
+  const [cos, sin] = [Math.cos(origin.yaw), Math.sin(origin.yaw)];
+  const [ahead, right] = [dx * cos - dz * sin, dx * sin + dz * cos];
+  return [
+    [ahead, right],
+    [ahead + 5 * Math.cos(turn), right - 5 * Math.sin(turn)],
+  ];
+}
+
+function measure(points: readonly { point: PlanPoint; yaw?: number }[]): ActorStation[] {
+  let distance = 0;
+  return points.map(({ point, yaw }, index) => {
+    const before = points[index - 1]?.point ?? point;
+    distance += Math.hypot(point[0] - before[0], point[1] - before[1]);
+    return yaw === undefined ? { point, distance } : { point, distance, yaw };
+  });
+}
+
+function timed(kind: DispatchActorKind, stations: ActorStation[]) {
+  const { distance: length } = stations[stations.length - 1];
+  // The pace eases in and out, which takes half as long again as an even one.
+  return { kind, stations, length, duration: Math.max(SHORTEST_WALK_S, (length * 1.5) / PACE[kind].speed) };
+}
+
+const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
+
+/** The dispatch at a time after the push has stopped. `into` is a state of the same plan to write into. */
+export function sampleGroundDispatch(
+  plan: GroundDispatchPlan,
+  time: number,
+  into: GroundDispatchState = createState(plan),
+): GroundDispatchState {
+  const t = Math.max(0, time);
+  const phase = phaseAt(plan, t);
+  let allClear = true;
+  for (const key in plan.actors) {
+    const actor = plan.actors[key as DispatchActorKey]!;
+    const state = into.actors[key as DispatchActorKey]!;
+    sampleActor(plan, actor, t, state);
+    state.signal = key === 'marshal' && (phase === 'salute' || phase === 'released') ? 'salute' : 'hold';
+    allClear &&= state.clear;
+  }
+  into.phase = phase;
+  into.label = DISPATCH_PHASE_LABELS[phase];
+  into.time = t;
+  into.coupled = t < TOW_BAR_OFF_S;
+  into.allClear = allClear;
+  into.cleared = phase === 'released' && allClear;
+  return into;
+}
+
+function phaseAt({ detach, withdraw, confirm, duration }: GroundDispatchPlan, t: number) {
+  if (t < detach) return 'detach';
+  if (t - detach < withdraw) return 'withdraw';
+  if (t - detach < withdraw + confirm) return 'confirm';
+  return t >= duration ? 'released' : 'salute';
+}
+
+function sampleActor(plan: GroundDispatchPlan, actor: DispatchActor, t: number, state: DispatchActorState): void {
+  const { stations, length, duration, kind } = actor;
+  const walked = t - plan.detach - actor.delay;
+  const share = MathUtils.clamp(walked / duration, 0, 1);
+  const distance = length * smooth(share);
+
+  const index = stationAfter(stations, distance);
+  const to = stations[index];
+  const from = stations[Math.max(0, index - 1)];
+  const [dx, dz] = [to.point[0] - from.point[0], to.point[1] - from.point[1]];
+  const part = MathUtils.clamp((distance - from.distance) / (to.distance - from.distance || 1), 0, 1);
+  state.point[0] = from.point[0] + dx * part;
+  state.point[1] = from.point[1] + dz * part;
+  let yaw = actor.checked
+    ? (from.yaw ?? 0) + wrapAngle((to.yaw ?? 0) - (from.yaw ?? 0)) * part
+    : Math.atan2(-dz, dx) + actor.facingOffset;
+  if (kind === 'marshal') {
+    const toCockpit = Math.atan2(state.point[1] - plan.cockpit[1], plan.cockpit[0] - state.point[0]);
+    const turned = walked < 0 ? 1 - smooth(t / TURN_S) : smooth((walked - duration) / TURN_S);
+    yaw += wrapAngle(toCockpit - yaw) * turned;
+  }
+  state.yaw = yaw;
+  state.distance = distance;
+  state.speed = share > 0 && share < 1 ? (length * 6 * share * (1 - share)) / duration : 0;
+  state.walkingSpeed = state.speed;
+  state.clear = share === 1;
+  state.retiring = (actor.checked && kind === 'tug' && state.clear) || t >= plan.duration + LEAVES_AFTER_S;
+}
+
+function createState(plan: GroundDispatchPlan): GroundDispatchState {
+  const actors: GroundDispatchState['actors'] = {};
+  for (const [key, { kind, exitRoute }] of Object.entries(plan.actors)) {
+    actors[key as DispatchActorKey] = {
+      point: [0, 0],
+      yaw: 0,
+      kind,
+      distance: 0,
+      speed: 0,
+      walkingSpeed: 0,
+      clear: false,
+      signal: 'hold',
+      opacity: 1,
+      exitRoute,
+      retiring: false,
+    };
+  }
+  return {
+    phase: 'detach',
+    label: DISPATCH_PHASE_LABELS.detach,
+    time: 0,
+    actors,
+    coupled: true,
+    allClear: false,
+    cleared: false,
+    positionKind: plan.positionKind,
+    atcClearance: plan.atcClearance,
+  };
+}
+
+/** Runs a dispatch: its time stands still while anything is in the way, until the aircraft has been released. */
+export function createGroundDispatch(
+  origin: GroundPose,
+  profile: Pick<AircraftProfile, 'length' | 'span'>,
+  options?: DispatchOptions,
+): GroundDispatch {
+  const plan = planGroundDispatch(origin, profile, options);
+  const withdrawn = plan.detach + plan.withdraw;
+  const ahead = createState(plan);
+  const state = createState(plan);
+  let time = 0;
+  let cleared = false;
+
+  return {
+    plan,
+    sample(dt, { clear = true, actorClear } = {}) {
+      const step = Number.isFinite(dt) ? MathUtils.clamp(dt, 0, LONGEST_STEP_S) : 0;
+      let free = clear;
+      if (free && actorClear && !cleared) {
+        sampleGroundDispatch(plan, time + step, ahead);
+        for (const key in ahead.actors) {
+          const actor = ahead.actors[key as DispatchActorKey]!;
+          free &&= actor.retiring || actorClear(actor, key as DispatchActorKey);
+        }
+      }
+      if (cleared || free) time += step;
+      else if (time >= withdrawn) time = withdrawn; // the crew confirms again from the start
+
+      sampleGroundDispatch(plan, time, state);
+      cleared ||= state.cleared && free;
+      state.cleared = cleared;
+      state.blocked = !cleared && !free;
+      return state;
+    },
+  };
+}
+
+// Half length, half width and height in metres.
+const ACTOR_SIZE = {
+  tug: { along: 2.4, across: 1.3, height: 2.5 },
+  marshal: { along: 0.45, across: 0.45, height: 1.9 },
+} satisfies Record<DispatchActorKind, object>;
+
+/** The ground that a tug or a member of the crew covers. */
+export function serviceActorFootprint({ kind, point, yaw }: GroundPose & { kind: string }): Footprint {
+  const { along, across, height } = ACTOR_SIZE[kind === 'tug' ? 'tug' : 'marshal'];
+  const corners: PlanPoint[] = [
+    [-along, -across],
+    [along, -across],
+    [along, across],
+    [-along, across],
+  ];
+  const part = footprintPart(corners, { minY: 0, maxY: height }, sceneOf({ point, yaw }));
+  return {
+    model: 'SERVICE',
+    center: [...point],
+    u: [Math.cos(yaw), -Math.sin(yaw)],
+    bounds: part.bounds,
+    wheels: part.polygon,
+    parts: [part],
+  };
+}

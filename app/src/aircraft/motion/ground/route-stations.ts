@@ -1,0 +1,128 @@
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { wrapAngle } from '../motion-units';
+import type { RouteStation } from './planner';
+
+/**
+ * The station at the far end of the stretch on which a distance lies: before the start of a route the first stretch
+ * counts, past its end the last one. Zero for a route of one station.
+ */
+export function stationAfter(stations: readonly { readonly distance: number }[], distance: number): number {
+  let low = Math.min(1, stations.length - 1);
+  let high = stations.length - 1;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (stations[middle].distance < distance) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** Where a route is at a distance; past its ends, the first or last station. */
+export function locateOnRoute({ stations }: { stations: readonly RouteStation[] }, distance: number) {
+  const index = stationAfter(stations, distance);
+  const to = stations[index];
+  const from = stations[Math.max(0, index - 1)];
+  const gap = to.distance - from.distance;
+  const part = gap === 0 ? 0 : Math.min(1, Math.max(0, (distance - from.distance) / gap));
+  const point: PlanPoint = [
+    from.point[0] + (to.point[0] - from.point[0]) * part,
+    from.point[1] + (to.point[1] - from.point[1]) * part,
+  ];
+  return {
+    point,
+    yaw: from.yaw + wrapAngle(to.yaw - from.yaw) * part,
+    limit: from.limit + (to.limit - from.limit) * part,
+  };
+}
+
+/** The unit vector along a line at one of its points: from the point before it to the one after it. */
+export function directionAt(points: readonly PlanPoint[], index: number): PlanPoint {
+  const from = points[Math.max(0, index - 1)];
+  const to = points[Math.min(points.length - 1, index + 1)];
+  const length = Math.hypot(to[0] - from[0], to[1] - from[1]) || 1;
+  return [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+}
+
+export const yawOfDirection = ([dx, dz]: PlanPoint): number => Math.atan2(-dz, dx);
+
+const LATERAL_MS2 = 0.65;
+const STRAIGHT = 0.002; // curvature, 1/m
+
+/** How sharply a line bends at an inner point: radians a metre. */
+export function curvatureAt(points: readonly PlanPoint[], index: number, shortestM: number): number {
+  const [before, point, after] = [points[index - 1], points[index], points[index + 1]];
+  const [ux, uz] = [point[0] - before[0], point[1] - before[1]];
+  const [vx, vz] = [after[0] - point[0], after[1] - point[1]];
+  const turn = Math.abs(Math.atan2(ux * vz - uz * vx, ux * vx + uz * vz));
+  return turn / Math.max(shortestM, (Math.hypot(ux, uz) + Math.hypot(vx, vz)) / 2);
+}
+
+const TIGHTEST = 0.12; // rad/m: no aircraft turns within less than eight metres
+
+/** Whether an aircraft can follow the corners of a line, once they are rounded. */
+export const isGentle = (line: readonly PlanPoint[]): boolean =>
+  roundCorners(line).every((_, index, points) => {
+    return !index || index === points.length - 1 || curvatureAt(points, index, 0) <= TIGHTEST;
+  });
+
+/** How fast a bend may be taken, in m/s; `yawRate` in rad/s. */
+export const curveLimit = (curvature: number, yawRate = Infinity): number =>
+  curvature > STRAIGHT ? Math.min(Math.sqrt(LATERAL_MS2 / curvature), yawRate / curvature) : Infinity;
+
+/** A route ends at a standstill, and every lower limit ahead is reached in time. */
+export function brakeTowardsEnd(stations: readonly RouteStation[], decelerationMs2: number): void {
+  stations[stations.length - 1].limit = 0;
+  for (let index = stations.length - 2; index >= 0; index--) {
+    const [station, next] = [stations[index], stations[index + 1]];
+    const gap = next.distance - station.distance;
+    station.limit = Math.min(station.limit, Math.sqrt(next.limit ** 2 + 2 * decelerationMs2 * gap));
+  }
+}
+
+const REPEAT_M = 0.15;
+const STRAIGHT_STEP_M = 4;
+const CURVE_STEP_M = 3;
+const CUT = { longestM: 10, ofLeg: 0.3 };
+
+/** The ordinary smoothing of taxi lines: short curves around the corners, points at least every few metres. */
+export function roundCorners(line: readonly PlanPoint[], { keepRepeats = false } = {}): PlanPoint[] {
+  const corners = line.filter(([x, z], index) => {
+    const before = line[index - 1];
+    return !before || Math.hypot(x - before[0], z - before[1]) > REPEAT_M;
+  });
+  if (!corners.length) return [];
+  const points: PlanPoint[] = [corners[0]];
+  const moveTo = ([x, z]: PlanPoint) => {
+    const [fromX, fromZ] = points[points.length - 1];
+    const steps = Math.max(1, Math.ceil(Math.hypot(x - fromX, z - fromZ) / STRAIGHT_STEP_M));
+    for (let step = 1; step < steps; step++) {
+      points.push([fromX + ((x - fromX) * step) / steps, fromZ + ((z - fromZ) * step) / steps]);
+    }
+    points.push([x, z]);
+  };
+
+  for (let index = 1; index < corners.length - 1; index++) {
+    const corner = corners[index];
+    const [before, after] = [corners[index - 1], corners[index + 1]];
+    const [came, follows] = [distanceOf(before, corner), distanceOf(corner, after)];
+    const cut = Math.min(CUT.longestM, CUT.ofLeg * came, CUT.ofLeg * follows);
+    const start = towards(corner, before, cut / came);
+    const end = towards(corner, after, cut / follows);
+    moveTo(start);
+    const steps = Math.max(3, Math.ceil((2 * cut) / CURVE_STEP_M));
+    for (let step = 1; step <= steps; step++) {
+      const t = step / steps;
+      const [a, b, c] = [(1 - t) ** 2, 2 * t * (1 - t), t ** 2];
+      points.push([a * start[0] + b * corner[0] + c * end[0], a * start[1] + b * corner[1] + c * end[1]]);
+    }
+  }
+  if (corners.length > 1) moveTo(corners[corners.length - 1]);
+  return keepRepeats ? points : points.filter((point, index) => !index || distanceOf(points[index - 1], point) > 1e-6);
+}
+
+export const distanceOf = (a: PlanPoint, b: PlanPoint): number => Math.hypot(b[0] - a[0], b[1] - a[1]);
+
+const towards = (from: PlanPoint, to: PlanPoint, share: number): PlanPoint => [
+  from[0] + (to[0] - from[0]) * share,
+  from[1] + (to[1] - from[1]) * share,
+];

@@ -1,0 +1,125 @@
+import type { RouteType, ScheduleRow } from '../../../flights/schedule-payload';
+import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
+import { aircraftFamilyOf, isDomesticFlight } from '../../types/families';
+import { aircraftProfileFor } from '../../types/profiles';
+
+type StandAirport = Pick<AirportSceneData, 'features' | 'bridges' | 'stand_compatibility'> & {
+  meta: Pick<AirportSceneData['meta'], 'icao'>;
+};
+type StandRow = Pick<
+  ScheduleRow,
+  'route_type' | 'terminal' | 'gate' | 'lounge' | 'model' | 'models' | 'other' | 'destination'
+> & { parking_stand?: string; origin?: string };
+
+/** Makes references to gates and stands comparable: "a05 " is "A5". */
+export const normalizeGateRef = (value: unknown): string =>
+  String(value ?? '')
+    .trim()
+    .toUpperCase()
+    .replace(/^([A-Z]*)0+(?=\d)/, '$1');
+
+/** The stands that suit a scheduled flight, best first, where the schedule doesn't name one. */
+export function compatibleStandsFor(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
+  if (data.meta.icao === 'RCSS') return songshanStands(data, row, preferredRef);
+  if (data.meta.icao === 'RCKH') return kaohsiungStands(data, row, preferredRef);
+  return [];
+}
+
+type Rank = (stand: SceneFeature) => number;
+
+/** Sorted by each rank in turn, the smaller first, and at last by name: 2 before 10. */
+function sortStands(stands: SceneFeature[], ...ranks: Rank[]): SceneFeature[] {
+  return stands.sort((left, right) => {
+    for (const rank of ranks) {
+      const order = rank(left) - rank(right);
+      if (order) return order;
+    }
+    return naturalOrder.compare(left.ref ?? '', right.ref ?? '');
+  });
+}
+const naturalOrder = new Intl.Collator('en', { numeric: true });
+
+const isPreferred =
+  (ref: string | null | undefined): Rank =>
+  (stand) =>
+    ref && stand.ref === ref ? 0 : 1;
+
+// ── Songshan ──
+
+const SONGSHAN = {
+  routeOfTerminal: { T1: 'international', T2: 'domestic' } as Record<string, RouteType | undefined>,
+  turbopropStands: ['3A', '3B', '12'],
+  lastChoice: '9',
+};
+const TURBOPROP = /^(AT7[26]?|ATR72)$/;
+const LONG_787 = ['B78X', 'B787-10', '787-10'];
+
+function songshanStands(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
+  const route = row.route_type ?? SONGSHAN.routeOfTerminal[row.terminal ?? ''];
+  if (!route) return [];
+  const types = row.models ?? [row.model ?? ''];
+  const gateRef = normalizeGateRef(row.gate || (/^\d+R?$/.test(row.lounge ?? '') ? row.lounge : ''));
+  const gate = data.features.find(({ kind, ref }) => kind === 'gate' && normalizeGateRef(ref) === gateRef);
+  const ofGate = gate?.candidate_stands?.length ? gate.candidate_stands : null;
+  const ofLong787 = types.some((type) => LONG_787.includes(type)) ? (data.stand_compatibility?.long_787 ?? []) : null;
+
+  const stands = data.features.filter(
+    ({ kind, ref = '', route_types }) =>
+      kind === 'stand' &&
+      route_types?.includes(route) &&
+      (ofGate?.includes(ref) ?? true) &&
+      (ofLong787?.includes(ref) ?? true),
+  );
+  if (row.parking_stand) return stands.filter(({ ref }) => ref === row.parking_stand);
+
+  const turboprop = types.some((type) => TURBOPROP.test(type));
+  return sortStands(
+    stands,
+    isPreferred(preferredRef),
+    ({ ref = '', boarding_type }) => {
+      if (turboprop && SONGSHAN.turbopropStands.includes(ref)) return 0;
+      return boarding_type === 'bridge' ? 1 : 2;
+    },
+    ({ ref }) => (ref === SONGSHAN.lastChoice ? 1 : 0),
+  );
+}
+
+// ── Kaohsiung ──
+
+/** How the stands write a type that the aircraft tables call otherwise. */
+const STAND_TYPES: Record<string, string | undefined> = { 'B777-300ER': 'B77W', A321NEO: 'A321' };
+const BRIDGE_REACH_M = 45;
+const ROUNDING_M = 0.01;
+
+function kaohsiungStands(data: StandAirport, row: StandRow, preferredRef?: string | null): SceneFeature[] {
+  const route = row.route_type ?? routeOfPlaces(row);
+  const type = row.model || row.models?.[0];
+  if ((route !== 'domestic' && route !== 'international') || aircraftFamilyOf(type) === 'Unknown') return [];
+  const { span, length } = aircraftProfileFor(type);
+
+  const fits = ({ max_aircraft = '' }: SceneFeature): boolean => {
+    const largest = STAND_TYPES[max_aircraft] ?? max_aircraft;
+    if (aircraftFamilyOf(largest) === 'Unknown') return false;
+    const limit = aircraftProfileFor(largest);
+    return span <= limit.span + ROUNDING_M && length <= limit.length + ROUNDING_M;
+  };
+  const bridgeEnds = data.bridges.flatMap(({ points }) => points?.slice(-1) ?? []);
+  const hasBridge = ({ center }: SceneFeature): boolean =>
+    bridgeEnds.some(([x, z]) => Math.hypot(x - center[0], z - center[1]) <= BRIDGE_REACH_M);
+
+  return sortStands(
+    data.features.filter((feature) => feature.kind === 'stand' && fits(feature)),
+    isPreferred(preferredRef),
+    (stand) => (isDomesticStand(stand) === (route === 'domestic') ? 0 : 1),
+    (stand) => (hasBridge(stand) ? 0 : 1),
+  );
+}
+
+function routeOfPlaces(row: StandRow): RouteType | undefined {
+  if (!row.other && !row.destination && !row.origin) return undefined;
+  return isDomesticFlight(row) ? 'domestic' : 'international';
+}
+
+/** By its name, or because nothing but domestic flights may use it. */
+const isDomesticStand = ({ ref, route_types }: SceneFeature): boolean =>
+  ref?.startsWith('D') === true || (route_types?.length === 1 && route_types[0] === 'domestic');

@@ -1,0 +1,234 @@
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { StandFit } from '../../placement/stand-placement';
+import { aircraftProfileFor } from '../../types/profiles';
+import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { KMH_PER_MS, MS_PER_FPM } from '../motion-units';
+import { matchApproachRunway } from '../runway/approach-alignment';
+import type { Runway } from '../runway/runways';
+import { turnOffsOf } from '../runway/turn-offs';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+import { filletPolyline, taxiTurnRadius } from './path-fillets';
+import type { RouteStation, StandRoute } from './planner';
+import { finish, type RouteLink, searchRoute } from './route-search';
+import {
+  brakeTowardsEnd,
+  curvatureAt,
+  curveLimit,
+  directionAt,
+  distanceOf,
+  isGentle,
+  roundCorners,
+  yawOfDirection,
+} from './route-stations';
+import type { TaxiGround } from './taxi-ground';
+
+export type ArrivingAircraft = Pick<ObservedAircraft, 'vertical_rate' | 'goAround' | 'matchedService'>;
+
+/** Still flying: only the last seconds of a steady approach can be carried on to the stand. */
+const FLYING = { highestM: 120, slowestMs: 35, sinksFpm: -100, usualSinkFpm: -400, leastSlope: 0.035, leastM: 80 };
+const LEFT_AFTER_TOUCHDOWN_M = 200;
+// Where on the stand's axis the aircraft lines up, before its place.
+const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
+/** Off the axis of its runway an aircraft is turning off already. */
+const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
+const EXIT = { besideRunwayM: 15, backwards: -0.65, leastM: 35, exitMs: 10, beforeEndM: 20 };
+const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12 };
+
+const LIMIT_MS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };
+const BEFORE_EXIT_M = 40;
+const BEFORE_STAND_M = 70;
+const RUNWAY_LEFT_AFTER_M = 120;
+const BRAKE_MS2 = 1.25;
+const CATCH_UP_MS = 3; // more than the first limit allows
+const SHORTEST_BEND_M = 1;
+const START_ALIGNMENT = 0.75;
+
+type Start = {
+  point: PlanPoint;
+  /** Forward. */
+  f: PlanPoint;
+  speed: number;
+  flying: boolean;
+  height: number;
+  touchdown: PlanPoint;
+  airLength: number;
+  runway: Runway | null;
+};
+
+export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, keepRepeats: boolean) {
+  /** From where an aircraft taxis, rolls out or is about to touch down to a place at a stand. */
+  return function routeToStand(
+    aircraft: ArrivingAircraft,
+    pose: AircraftPose,
+    layout: StandFit,
+    model: string,
+  ): StandRoute | null {
+    const start = startOf(aircraft, pose);
+    if (!start) return null;
+    const starts = startLinks(start, model);
+    const targets = starts.length ? standLinks(layout, model) : [];
+    if (!targets.length) return null;
+    const isClear = ground.edgeTest(model);
+    const found = finish(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
+    if (!found) return null;
+
+    const line = [...found.start.path, ...found.nodes, ...found.target.path];
+    const { runway, exit } = found.start;
+    const radius = taxiTurnRadius(aircraftProfileFor(model).length);
+    const points = runway === undefined ? roundCorners(line, { keepRepeats }) : filletPolyline(line, { radius });
+    if (!points || points.length < 3) return null;
+    if (!leadsAhead(points, start.f)) return null;
+
+    const exitDistance = exit ? distanceOf(start.point, exit) : 0;
+    const stations = stationsOf(points, start, { exitDistance, runway, model, layout });
+    if (!stations || stations[0].limit + CATCH_UP_MS < start.speed) return null;
+    return {
+      stations,
+      length: stations[stations.length - 1].distance,
+      exitDistance,
+      airLength: start.airLength,
+      height: start.height,
+      initialSpeed: start.speed,
+      runway,
+      layout,
+    };
+  };
+
+  function startOf(aircraft: ArrivingAircraft, pose: AircraftPose): Start | null {
+    const [x, y, z] = pose.position;
+    const yaw = pose.yaw ?? 0;
+    const point: PlanPoint = [x, z];
+    const f: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
+    const speed = Math.max(0, pose.speed / KMH_PER_MS);
+    const height = Math.max(0, y - POSE_GROUND_Y);
+    const runway = ground.runwayAt(x, z);
+    if (pose.ground) return { point, f, speed, flying: false, height, touchdown: point, airLength: 0, runway };
+
+    const sinkFpm = aircraft.vertical_rate ?? FLYING.usualSinkFpm;
+    if (height > FLYING.highestM || sinkFpm >= FLYING.sinksFpm || speed < FLYING.slowestMs) return null;
+    const match = matchApproachRunway(data, pose, aircraft);
+    if (!match) return null;
+    const slope = Math.max(FLYING.leastSlope, Math.abs(sinkFpm * MS_PER_FPM) / speed);
+    const glide = Math.max(FLYING.leastM, height / slope);
+    const { threshold, u } = match;
+    const sinksTo = (x + f[0] * glide - threshold[0]) * u[0] + (z + f[1] * glide - threshold[1]) * u[1];
+    const along = Math.max(match.touchdownDistance, sinksTo);
+    if (along > match.length - LEFT_AFTER_TOUCHDOWN_M) return null;
+    const touchdown: PlanPoint = [threshold[0] + u[0] * along, threshold[1] + u[1] * along];
+    const airLength = distanceOf(point, touchdown);
+    return { point, f, speed, flying: true, height, touchdown, airLength, runway: match.runway };
+  }
+
+  function standLinks({ center, u }: StandFit, model: string): RouteLink[] {
+    const stand: PlanPoint = [...center];
+    return LEAD_IN_M.flatMap((back) => {
+      const entry: PlanPoint = [stand[0] - u[0] * back, stand[1] - u[1] * back];
+      if (!finish(ground.isLineClear(model, entry, stand))) return [];
+      return finish(ground.segmentsNear(model, entry))
+        .flatMap(({ segment, point, distance }) =>
+          [segment.a, segment.b].map((node) => ({
+            node,
+            cost: distanceOf(node.point, point) + distance + back,
+            path: [point, entry, stand],
+          })),
+        )
+        .filter(({ node, path }) => isGentle([node.point, ...path]));
+    });
+  }
+
+  function startLinks(start: Start, model: string): RouteLink[] {
+    const { runway, flying, f } = start;
+    if (!runway) return taxiwayLinks(start, model);
+    const [from, to] = runway.points;
+    const length = distanceOf(from, to);
+    const axis: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+    const alignment = f[0] * axis[0] + f[1] * axis[1];
+    if (!flying && Math.abs(alignment) < TURNING_OFF.alignment) return turnOffLinks(start, runway, model);
+    return alignment < 0
+      ? exitLinks(start, runway, [-axis[0], -axis[1]], from, model)
+      : exitLinks(start, runway, axis, to, model);
+  }
+
+  function turnOffLinks({ point, f }: Start, { name }: Runway, model: string): RouteLink[] {
+    return ground.nodes.flatMap((node) => {
+      const away = distanceOf(point, node.point);
+      if (node.runway || away > TURNING_OFF.reachM) return [];
+      const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
+      if (ahead < TURNING_OFF.ahead * away) return [];
+      if (!finish(ground.isLineClear(model, point, node.point, { overRunways: true }))) return [];
+      return [{ node, cost: away, path: [point, node.point], exit: point, runway: name ?? '' }];
+    });
+  }
+
+  /** Turn-offs that are reached at taxi speed; `d` is the direction of travel, `end` where the runway ends there. */
+  function exitLinks(start: Start, runway: Runway, d: PlanPoint, end: PlanPoint, model: string): RouteLink[] {
+    const { touchdown, speed, point, flying } = start;
+    // Turning off is a bend of the aircraft's own radius: whoever comes too fast must take a later one.
+    const bend = curveLimit(1 / taxiTurnRadius(aircraftProfileFor(model).length));
+    const turnOffMs = Math.min(EXIT.exitMs, bend);
+    const braking = Math.max(EXIT.leastM, (speed ** 2 - turnOffMs ** 2) / (2 * BRAKE_MS2));
+    const left = (end[0] - touchdown[0]) * d[0] + (end[1] - touchdown[1]) * d[1];
+    return turnOffsOf(ground, runway, d, EXIT).flatMap(({ node, edge, exit }) => {
+      const ahead = (exit[0] - touchdown[0]) * d[0] + (exit[1] - touchdown[1]) * d[1];
+      if (ahead < braking || ahead > left - EXIT.beforeEndM) return [];
+      if (!finish(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) return [];
+      const cost = ahead + distanceOf(exit, node.point) + edge.segment.length;
+      const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
+      return [{ node: edge.to, cost, path, exit, runway: runway.name ?? '' }];
+    });
+  }
+
+  function taxiwayLinks({ point, f }: Start, model: string): RouteLink[] {
+    return finish(ground.segmentsNear(model, point)).flatMap(({ segment, point: joins, distance }) => {
+      if (distance > TAXIWAY.reachM) return [];
+      return [segment.a, segment.b].flatMap((node) => {
+        const away = distanceOf(point, node.point);
+        const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
+        if (away > TAXIWAY.besideM && ahead < TAXIWAY.behind * away) return [];
+        const path = [point, joins, node.point];
+        // A way that starts sideways would be refused in the end, and hide others that don't.
+        if (!leadsAhead(roundCorners(path), f)) return [];
+        return [{ node, cost: distance + distanceOf(joins, node.point), path }];
+      });
+    });
+  }
+
+  function stationsOf(
+    points: readonly PlanPoint[],
+    { airLength, flying, speed }: Start,
+    route: { exitDistance: number; runway?: string; model: string; layout: StandFit },
+  ): RouteStation[] | null {
+    const { exitDistance, runway, model, layout } = route;
+    const stand: PlanPoint = [...layout.center];
+    const stations: RouteStation[] = [];
+    let distance = 0;
+    for (let index = 0; index < points.length; index++) {
+      const point = points[index];
+      if (index) distance += distanceOf(points[index - 1], point);
+      const direction = directionAt(points, index);
+      let limit = Math.max(speed, LIMIT_MS.air);
+      if (!flying || distance >= airLength) {
+        const [x, z] = point;
+        const mayBeOnRunway = runway !== undefined && distance <= exitDistance + RUNWAY_LEFT_AFTER_M;
+        if (!ground.isPaved(x, z) || (!mayBeOnRunway && ground.runwayAt(x, z))) return null;
+        if (!ground.isClear(model, x, z, direction[0], direction[1])) return null;
+        const rolling = distance < exitDistance - BEFORE_EXIT_M;
+        limit = rolling ? Math.max(speed, LIMIT_MS.runway) : LIMIT_MS.taxi;
+        if (!rolling && index && index < points.length - 1) {
+          limit = Math.min(limit, curveLimit(curvatureAt(points, index, SHORTEST_BEND_M)));
+        }
+        if (distanceOf(point, stand) <= BEFORE_STAND_M) limit = Math.min(limit, LIMIT_MS.stand);
+      }
+      stations.push({ point, distance, yaw: yawOfDirection(direction), limit });
+    }
+    stations[stations.length - 1].yaw = layout.yaw;
+    brakeTowardsEnd(stations, BRAKE_MS2);
+    return stations;
+  }
+}
+
+/** Whether a way begins where the aircraft's nose points. */
+function leadsAhead(points: readonly PlanPoint[], f: PlanPoint): boolean {
+  const [from, to] = [points[0], points[Math.min(4, points.length - 1)]];
+  return f[0] * (to[0] - from[0]) + f[1] * (to[1] - from[1]) >= START_ALIGNMENT * distanceOf(from, to);
+}

@@ -1,0 +1,117 @@
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { type Runway, runwaysOf } from '../runway/runways';
+
+export type TaxiNode = {
+  index: number;
+  point: PlanPoint;
+  /** The runway on which the node lies, with its safety strip. */
+  runway: Runway | null;
+  /** A taxiway leads here, not only the lead-in line of a stand. */
+  onTaxiway: boolean;
+  edges: TaxiEdge[];
+};
+
+/** A segment seen from one of its ends. */
+export type TaxiEdge = { segment: TaxiSegment; to: TaxiNode; ux: number; uz: number };
+
+export type TaxiSegment = {
+  index: number;
+  a: TaxiNode;
+  b: TaxiNode;
+  length: number;
+  width: number;
+  crossesRunway: boolean;
+};
+
+export type TaxiGraph = { nodes: readonly TaxiNode[]; segments: readonly TaxiSegment[] };
+
+const USUAL_WIDTH_M = 23;
+const SHORTEST_M = 0.01;
+// An aircraft this near to the edge of a runway counts as on it.
+const RUNWAY_STRIP_M = 12;
+const KEY_ROW = 2 ** 24; // more centimetres than any airport has
+const QUARTERS = [0, 0.25, 0.5, 0.75, 1];
+
+/** Answers which runway a place lies on. Asked for every step of every way, so it allocates nothing. */
+export type RunwayTest = (x: number, z: number) => Runway | null;
+
+type Strip = { runway: Runway; x: number; z: number; ux: number; uz: number; length: number; reach: number };
+
+export function createRunwayTest(data: Pick<AirportSceneData, 'features'>): RunwayTest {
+  const strips = stripsOf(data);
+  return (x, z) => {
+    for (const strip of strips) {
+      const dx = x - strip.x;
+      const dz = z - strip.z;
+      const along = Math.min(strip.length, Math.max(0, dx * strip.ux + dz * strip.uz));
+      const besideX = dx - along * strip.ux;
+      const besideZ = dz - along * strip.uz;
+      if (besideX * besideX + besideZ * besideZ < strip.reach * strip.reach) return strip.runway;
+    }
+    return null;
+  };
+}
+
+const stripsOf = (data: Pick<AirportSceneData, 'features'>): Strip[] =>
+  runwaysOf(data).map((runway) => {
+    const [[x, z], [toX, toZ]] = runway.points;
+    const length = Math.hypot(toX - x, toZ - z);
+    const reach = (runway.width ?? 0) / 2 + RUNWAY_STRIP_M;
+    return { runway, x, z, ux: (toX - x) / length, uz: (toZ - z) / length, length, reach };
+  });
+
+/** The centre lines of taxiways and stands as one network: lines join where their points agree to the centimetre. */
+export function buildTaxiGraph(
+  data: Pick<AirportSceneData, 'meta' | 'capabilities' | 'features' | 'taxiways' | 'stands'>,
+) {
+  const runwayAt = createRunwayTest(data);
+  const nodes: TaxiNode[] = [];
+  const segments: TaxiSegment[] = [];
+  const known = new Map<number, TaxiNode>();
+
+  const nodeAt = (point: PlanPoint): TaxiNode => {
+    const key = Math.round(point[0] * 100) * KEY_ROW + Math.round(point[1] * 100);
+    let node = known.get(key);
+    if (!node) {
+      node = { index: nodes.length, point, runway: runwayAt(point[0], point[1]), onTaxiway: false, edges: [] };
+      nodes.push(node);
+      known.set(key, node);
+    }
+    return node;
+  };
+  const addLine = (points: readonly PlanPoint[], width: number, isTaxiway: boolean) => {
+    for (let index = 1; index < points.length; index++) {
+      const [a, b] = [nodeAt(points[index - 1]), nodeAt(points[index])];
+      const [dx, dz] = [b.point[0] - a.point[0], b.point[1] - a.point[1]];
+      const length = Math.hypot(dx, dz);
+      if (length < SHORTEST_M) continue;
+      const crossesRunway = QUARTERS.some((part) => runwayAt(a.point[0] + dx * part, a.point[1] + dz * part) !== null);
+      const segment: TaxiSegment = { index: segments.length, a, b, length, width, crossesRunway };
+      segments.push(segment);
+      a.edges.push({ segment, to: b, ux: dx / length, uz: dz / length });
+      b.edges.push({ segment, to: a, ux: -dx / length, uz: -dz / length });
+      a.onTaxiway ||= isTaxiway;
+      b.onTaxiway ||= isTaxiway;
+    }
+  };
+  for (const { points, width } of openTaxiways(data)) addLine(points, width ?? USUAL_WIDTH_M, true);
+  for (const { points } of data.stands) addLine(points, USUAL_WIDTH_M, false);
+  return { nodes, segments } satisfies TaxiGraph;
+}
+
+// Kaohsiung's map shows a taxiway that bends where the paving doesn't, and others that nobody has confirmed.
+const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
+const CUT = { id: 'TWY-OSM-102244714', afterPoints: 10 };
+
+function openTaxiways({ meta, capabilities, taxiways }: Parameters<typeof buildTaxiGraph>[0]) {
+  if (meta.icao !== 'RCKH' || !capabilities.ready.includes('ground')) return taxiways;
+  return taxiways.flatMap((taxiway) => {
+    if (taxiway.current_status === UNCONFIRMED) return [];
+    if (taxiway.id !== CUT.id) return [taxiway];
+    const { points } = taxiway;
+    return [
+      { ...taxiway, points: points.slice(0, CUT.afterPoints) },
+      { ...taxiway, points: points.slice(CUT.afterPoints) },
+    ];
+  });
+}

@@ -1,0 +1,188 @@
+import {
+  distanceToSegment,
+  nearestOnSegment,
+  pointInPolygon,
+  pointInPolygonSet,
+} from '../../../scene/blocks/geometry/plan-functions';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { createMovingFootprint, type Footprint } from '../../placement/footprints';
+import type { StandPlacer } from '../../placement/stand-placement';
+import { type Runway, runwaysOf } from '../runway/runways';
+import {
+  buildTaxiGraph,
+  createRunwayTest,
+  type RunwayTest,
+  type TaxiEdge,
+  type TaxiGraph,
+  type TaxiSegment,
+} from './taxi-graph';
+
+/** Names the unit of work after which a long search may pause. */
+export type RouteStep = { readonly phase: string };
+
+export type LineOptions = {
+  /** The aircraft moves backwards. */
+  reverse?: boolean;
+  overRunways?: boolean;
+};
+
+/** A place on a centre line to which an aircraft can get straight from where it is. */
+export type NearbySegment = { segment: TaxiSegment; point: PlanPoint; distance: number };
+
+/** Whether an aircraft that taxis along an edge touches anything. */
+export type EdgeTest = (edge: TaxiEdge, reverse: boolean) => boolean;
+
+export type TaxiGround = TaxiGraph & {
+  runways: readonly Runway[];
+  runwayAt: RunwayTest;
+  isPaved(x: number, z: number): boolean;
+  /** An aircraft that faces (ux, uz) there touches no structure and none of the others. */
+  isClear(model: string, x: number, z: number, ux: number, uz: number, others?: readonly Footprint[]): boolean;
+  isLineClear(model: string, from: PlanPoint, to: PlanPoint, options?: LineOptions): Generator<RouteStep, boolean>;
+  segmentsNear(model: string, point: PlanPoint, options?: LineOptions): Generator<RouteStep, NearbySegment[]>;
+  /** What it has found out once, it remembers. */
+  edgeTest(model: string): EdgeTest;
+};
+
+export type TaxiGroundOptions = {
+  data: AirportSceneData;
+  standLayout: Pick<StandPlacer, 'clear'>;
+  /** Nothing in the way ever changes: edge tests are remembered for good, not only by whoever asked for them. */
+  staticPreparation: boolean;
+};
+
+const LINE_STEP_M = 8;
+const LINE_SAMPLE: RouteStep = { phase: 'shared-line-clearance' };
+const REACH_M = 180;
+const NEAREST_TRIED = 28;
+const MOST_KEPT = 8;
+// Too short to turn an aircraft into: what lies on a line must not be tested across it.
+const SAME_PLACE_M = 0.5;
+
+/** What aircraft can drive on, and what they must not touch. */
+export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiGroundOptions): TaxiGround {
+  const runways = runwaysOf(data);
+  const runwayAt = createRunwayTest(data);
+  const graph = buildTaxiGraph(data);
+  const isPaved = createPavingTest(data, graph.segments, runways);
+  const remembered = new Map<string, EdgeTest>();
+
+  const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
+
+  const isClear: TaxiGround['isClear'] = (model, x, z, ux, uz, others) => {
+    let place = footprints.get(model);
+    if (!place) footprints.set(model, (place = createMovingFootprint(model)));
+    return standLayout.clear(place(x, z, ux, uz), others);
+  };
+
+  function* isLineClear(
+    model: string,
+    from: PlanPoint,
+    to: PlanPoint,
+    { reverse = false, overRunways = false }: LineOptions = {},
+  ): Generator<RouteStep, boolean> {
+    const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
+    const length = Math.hypot(dx, dz);
+    const facing = reverse ? -length : length;
+    const steps = Math.max(1, Math.ceil(length / LINE_STEP_M));
+    for (let step = 0; step <= steps; step++) {
+      yield LINE_SAMPLE;
+      const [x, z] = [from[0] + (dx * step) / steps, from[1] + (dz * step) / steps];
+      if (!isPaved(x, z) || (!overRunways && runwayAt(x, z))) return false;
+      if (length > SAME_PLACE_M && !isClear(model, x, z, dx / facing, dz / facing)) return false;
+    }
+    return true;
+  }
+
+  function* segmentsNear(model: string, point: PlanPoint, options?: LineOptions) {
+    const near: NearbySegment[] = [];
+    for (const segment of graph.segments) {
+      if (segment.crossesRunway) continue;
+      const [a, b] = [segment.a.point, segment.b.point];
+      const part = nearestOnSegment(a, b, point[0], point[1]);
+      const place: PlanPoint = [a[0] + (b[0] - a[0]) * part, a[1] + (b[1] - a[1]) * part];
+      const distance = Math.hypot(place[0] - point[0], place[1] - point[1]);
+      if (distance < REACH_M) near.push({ segment, point: place, distance });
+    }
+    near.sort((left, right) => left.distance - right.distance);
+    const kept: NearbySegment[] = [];
+    for (const candidate of near.slice(0, NEAREST_TRIED)) {
+      if (kept.length === MOST_KEPT) break;
+      if (yield* isLineClear(model, point, candidate.point, options)) kept.push(candidate);
+    }
+    return kept;
+  }
+
+  function createEdgeTest(model: string): EdgeTest {
+    const UNKNOWN = 0;
+    const CLEAR = 1;
+    const BLOCKED = 2;
+    const answers = new Uint8Array(graph.segments.length * 2);
+    return ({ segment, to, ux, uz }, reverse) => {
+      const towardsB = (to === segment.b) !== reverse;
+      const key = segment.index * 2 + (towardsB ? 1 : 0);
+      if (answers[key] === UNKNOWN) {
+        const [a, b] = [segment.a.point, segment.b.point];
+        const side = reverse ? -1 : 1;
+        const clear = isClear(model, (a[0] + b[0]) / 2, (a[1] + b[1]) / 2, ux * side, uz * side);
+        answers[key] = clear ? CLEAR : BLOCKED;
+      }
+      return answers[key] === CLEAR;
+    };
+  }
+
+  return {
+    ...graph,
+    runways,
+    runwayAt,
+    isPaved,
+    isClear,
+    isLineClear,
+    segmentsNear,
+    edgeTest(model) {
+      if (!staticPreparation) return createEdgeTest(model);
+      let test = remembered.get(model);
+      if (!test) remembered.set(model, (test = createEdgeTest(model)));
+      return test;
+    },
+  };
+}
+
+const CELL_M = 60;
+const BESIDE_LINE_M = 2;
+
+/** Aprons and paved areas, and the strips along the lines on which aircraft move. */
+function createPavingTest(
+  { surfaceLayout, aprons }: AirportSceneData,
+  segments: readonly TaxiSegment[],
+  runways: readonly Runway[],
+) {
+  const cells = new Map<number, TaxiSegment[]>();
+  const cellOf = (column: number, row: number) => column * 100_003 + row;
+  for (const segment of segments) {
+    const [[ax, az], [bx, bz]] = [segment.a.point, segment.b.point];
+    const reach = segment.width / 2 + BESIDE_LINE_M;
+    for (let column = cell(Math.min(ax, bx) - reach); column <= cell(Math.max(ax, bx) + reach); column++) {
+      for (let row = cell(Math.min(az, bz) - reach); row <= cell(Math.max(az, bz) + reach); row++) {
+        const key = cellOf(column, row);
+        const listed = cells.get(key);
+        if (listed) listed.push(segment);
+        else cells.set(key, [segment]);
+      }
+    }
+  }
+  const surfaces = [...(surfaceLayout?.aprons ?? []), ...(surfaceLayout?.taxiways ?? [])].map((rings) => [rings]);
+
+  return (x: number, z: number): boolean => {
+    for (const { a, b, width } of cells.get(cellOf(cell(x), cell(z))) ?? []) {
+      if (distanceToSegment(a.point, b.point, x, z) <= width / 2 + BESIDE_LINE_M) return true;
+    }
+    return (
+      runways.some(({ points: [a, b], width = 0 }) => distanceToSegment(a, b, x, z) <= width / 2) ||
+      aprons.some(({ points }) => pointInPolygon(points, x, z)) ||
+      surfaces.some((surface) => pointInPolygonSet(surface, x, z))
+    );
+  };
+}
+
+const cell = (metres: number): number => Math.floor(metres / CELL_M);

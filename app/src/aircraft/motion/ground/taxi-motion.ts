@@ -1,0 +1,185 @@
+import { MathUtils } from 'three';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { Footprint } from '../../placement/footprints';
+import type { TaxiRoute } from './planner';
+import type { RouteBlockScanner } from './route-block-scanner';
+
+export { createRouteBlockScanner, type RouteBlockScanner } from './route-block-scanner';
+
+export type LocatedStation = { point: PlanPoint; yaw: number; limit: number };
+export type MotionRoute = Pick<TaxiRoute, 'stations' | 'length' | 'model'>;
+
+export type TaxiMotionRoute = MotionRoute &
+  Pick<TaxiRoute, 'initialSpeed' | 'airLength'> & { layout: { center: Readonly<PlanPoint>; yaw: number } };
+
+export type MotionSample = {
+  point: Readonly<PlanPoint>;
+  yaw: number;
+  /** m/s */
+  speed: number;
+  /** Metres from the start of the route. */
+  distance: number;
+  remaining: number;
+  /** Stands at the end for good. */
+  parked: boolean;
+  /** Something ahead slowed or stopped the aircraft. */
+  blocked: boolean;
+  phase: string;
+  /** The landing must not go on: somebody is on the runway, or the approach became too slow to fly. */
+  aborted: boolean;
+  reason: 'runway-obstructed' | 'invalid-airborne-speed' | null;
+};
+
+export type TaxiMotion = {
+  /** Moves on by at most 0.1 s. One record, written again with every call. */
+  sample(dt: number, occupants?: readonly Footprint[]): MotionSample;
+};
+
+export type TaxiMotionOptions = {
+  locate(route: MotionRoute, distance: number): LocatedStation;
+  clear(
+    model: string,
+    point: Readonly<PlanPoint>,
+    yaw: number,
+    occupants: readonly Footprint[],
+    distance: number,
+  ): boolean;
+  /** A faster way to look ahead than metre by metre. */
+  blockedAt?: RouteBlockScanner;
+  /** A landing is given up, not stopped, when something is in its way. */
+  abortAirborne?: boolean;
+};
+
+const BRAKE_MS2 = 1.25;
+const ACCELERATION_MS2 = 0.45;
+const LONGEST_STEP_S = 0.1;
+const LOOK_AHEAD = { leastM: 12, seconds: 8 };
+const SCAN = { leastM: 15, beyondStopM: 8 };
+const STOP_SHORT_M = 3;
+const AT_END_M = 0.035;
+const STAND_NEAR_M = 85;
+const SLOWEST_FLIGHT_MS = 1;
+
+export const clampStep = (dt: number): number => (dt > 0 ? Math.min(dt, LONGEST_STEP_S) : 0);
+
+/** The highest speed from which a lower one is reached within a distance. */
+export const brakingSpeed = (then: number, brakeMs2: number, distance: number): number =>
+  Math.sqrt(then ** 2 + 2 * brakeMs2 * Math.max(0, distance));
+
+/** How far to look for a limit. */
+export const lookAhead = (speed: number, remaining: number): number =>
+  Math.min(remaining, Math.max(LOOK_AHEAD.leastM, LOOK_AHEAD.seconds * speed));
+
+/** How far to look for others: as far as the aircraft rolls before it stands, and a little more. */
+export const scanLength = (speed: number, brakeMs2: number): number =>
+  Math.max(SCAN.leastM, speed ** 2 / (2 * brakeMs2) + SCAN.beyondStopM);
+
+/** The speed at which an aircraft still stops three metres before whoever is in its way. */
+export const speedBefore = (blocked: number, brakeMs2: number): number =>
+  brakingSpeed(0, brakeMs2, blocked - STOP_SHORT_M);
+
+export const nextSpeed = (speed: number, target: number, brakeMs2: number, dt: number): number =>
+  Math.max(0, speed + MathUtils.clamp(target - speed, -brakeMs2 * dt, ACCELERATION_MS2 * dt));
+
+/** Moves an aircraft along a route to its end, slowly round bends, and never through anyone. */
+export function createTaxiMotion(
+  route: TaxiMotionRoute,
+  { locate, clear, blockedAt = scanEachMetre(route, { locate, clear }), abortAirborne = false }: TaxiMotionOptions,
+): TaxiMotion {
+  const { length, layout, airLength = 0, initialSpeed = 0, model = '' } = route;
+  let distance = 0;
+  let speed = initialSpeed;
+  let parked = false;
+  const result: MotionSample = {
+    point: layout.center,
+    yaw: layout.yaw,
+    speed,
+    distance,
+    remaining: length,
+    parked,
+    blocked: false,
+    phase: '',
+    aborted: false,
+    reason: null,
+  };
+
+  function answer(point: Readonly<PlanPoint>, yaw: number, blocked: boolean, reason: MotionSample['reason'] = null) {
+    result.point = point;
+    result.yaw = yaw;
+    result.speed = speed;
+    result.distance = distance;
+    result.remaining = length - distance;
+    result.parked = parked;
+    result.blocked = blocked;
+    result.phase = phaseOf(result);
+    result.aborted = reason !== null;
+    result.reason = reason;
+    return result;
+  }
+
+  return {
+    sample(dt, occupants = []) {
+      if (parked) return answer(layout.center, layout.yaw, false);
+      const step = clampStep(dt);
+      const here = locate(route, distance);
+      const mayAbort = abortAirborne && distance < airLength;
+      const ahead = lookAhead(speed, length - distance);
+      let target = Math.min(here.limit, brakingSpeed(locate(route, distance + ahead).limit, BRAKE_MS2, ahead));
+      let blocked = false;
+
+      if (occupants.length) {
+        const end = Math.min(length, distance + scanLength(speed, BRAKE_MS2));
+        const block = blockedAt(distance, end, occupants);
+        if (block !== null && mayAbort) {
+          if (block <= airLength + STOP_SHORT_M) return answer(here.point, here.yaw, true, 'runway-obstructed');
+        } else if (block !== null) {
+          blocked = true;
+          target = Math.min(target, speedBefore(block - distance - speed * step, BRAKE_MS2));
+        }
+      }
+      if (mayAbort && target < SLOWEST_FLIGHT_MS) {
+        return answer(here.point, here.yaw, false, 'invalid-airborne-speed');
+      }
+
+      const then = nextSpeed(speed, target, BRAKE_MS2, step);
+      const nextDistance = Math.min(length, distance + ((speed + then) / 2) * step);
+      let place = locate(route, nextDistance);
+      if (clear(model, place.point, place.yaw, occupants, nextDistance)) {
+        distance = nextDistance;
+        speed = then;
+      } else {
+        if (mayAbort) return answer(here.point, here.yaw, true, 'runway-obstructed');
+        place = here;
+        speed = 0;
+        blocked = true;
+      }
+      if (length - distance < AT_END_M && clear(model, layout.center, layout.yaw, occupants, length)) {
+        distance = length;
+        speed = 0;
+        parked = true;
+        return answer(layout.center, layout.yaw, false);
+      }
+      return answer(place.point, place.yaw, blocked);
+    },
+  };
+}
+
+/** Whole metres: whoever stands is found at the same place in every frame, and the braking is even. */
+export const nextMetre = (distance: number): number => Math.floor(distance) + 1;
+
+function scanEachMetre(route: MotionRoute, { locate, clear }: Pick<TaxiMotionOptions, 'locate' | 'clear'>) {
+  const scan: RouteBlockScanner = (from, to, occupants) => {
+    for (let distance = from; distance <= to; distance = nextMetre(distance)) {
+      const { point, yaw } = locate(route, distance);
+      if (!clear(route.model ?? '', point, yaw, occupants, distance)) return distance;
+    }
+    return null;
+  };
+  return scan;
+}
+
+function phaseOf({ parked, blocked, remaining }: MotionSample): string {
+  if (parked) return '停妥（模型估算）';
+  if (blocked) return '滑行等待（模型估算）';
+  return remaining < STAND_NEAR_M ? '進位（模型估算）' : '滑行（模型估算）';
+}

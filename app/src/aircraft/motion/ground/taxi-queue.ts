@@ -1,0 +1,29 @@
+import type { ObservedAircraft } from '../track/observed-aircraft';
+import type { GroundGuideState } from './guide-state';
+import type { OtherAircraft } from './planner';
+
+/** Who is this near to the line ahead, and points the same way, taxies in front. */
+const QUEUE = { asideM: 15, cosine: 0.7, gapM: 10, usualLengthM: 45, silentS: 30 };
+
+/** Metres to the next aircraft in the queue: one that has been silent is drawn behind its true place. */
+export function roomAhead(
+  aircraft: ObservedAircraft,
+  { point, yaw }: GroundGuideState,
+  others: OtherAircraft,
+  time: number,
+) {
+  let room = Infinity;
+  for (const other of others as readonly ObservedAircraft[]) {
+    const drawn = other.renderState;
+    if (other === aircraft || !drawn?.groundGuided || time - other.observed_at > QUEUE.silentS) continue;
+    const dx = drawn.position[0] - point[0];
+    const dz = drawn.position[2] - point[1];
+    const ahead = dx * Math.cos(yaw) - dz * Math.sin(yaw);
+    const isInFront = ahead > 0 && Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)) < QUEUE.asideM;
+    if (!isInFront || !(Math.cos((drawn.yaw ?? Number.NaN) - yaw) > QUEUE.cosine)) continue;
+    room = Math.min(room, ahead - (lengthOf(aircraft) + lengthOf(other)) / 2 - QUEUE.gapM);
+  }
+  return room;
+}
+
+const lengthOf = ({ object }: ObservedAircraft): number => object?.userData.profile.length ?? QUEUE.usualLengthM;

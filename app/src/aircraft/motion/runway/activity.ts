@@ -1,0 +1,96 @@
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import { POSE_GROUND_Y } from '../aircraft-pose';
+import { isNumber, wrapAngle, yawOfCourse } from '../motion-units';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+import { runwayEndInUse } from './end';
+import { type RunwayProjection, runwayProjection } from './evidence';
+import { runwaysOf } from './runways';
+
+export type RunwayActivity = {
+  id: string;
+  code?: string;
+  /** Designator of the end in use. */
+  runway: string;
+  /** "runway": fast over the runway, direction undecided. */
+  kind: 'departure' | 'arrival' | 'runway';
+  state: string;
+  /** Metres along the runway in the direction of travel. */
+  order: number;
+};
+
+export type RunwayActivityAirport = Pick<AirportSceneData, 'features'> & {
+  meta: Pick<AirportSceneData['meta'], 'bearing'>;
+};
+export type RunwayActivityAircraft = Pick<ObservedAircraft, 'id'> & Partial<ObservedAircraft>;
+
+const MAX_TURN = (15 * Math.PI) / 180; // off the runway's direction
+const RECENT_S = { from: -15, until: 120 };
+const HIGH_Y = 65; // scene height that shows that an aircraft was flying
+const AIRBORNE_S = 180; // after a report from the air no take-off is believed
+const NEAR_AIRPORT = { altitude: 1300, lateral: 180, speed: 100 };
+const CLIMB_FPM = 100;
+const FAST_KMH = 80;
+
+/** What an aircraft does on a runway, and at which end; null when it uses none. `now` on the server's clock. */
+export function classifyRunwayActivity(
+  airport: RunwayActivityAirport,
+  aircraft: RunwayActivityAircraft,
+  now: number,
+): RunwayActivity | null {
+  const { id, code, track, altitude_m, position } = aircraft;
+  if (!isNumber(track) || !isNumber(altitude_m) || !Array.isArray(position)) return null;
+  const yaw = yawOfCourse(track, airport.meta.bearing);
+  for (const runway of runwaysOf(airport)) {
+    const place = runwayProjection(runway, position, yaw);
+    if (!place || Math.abs(wrapAngle(place.yaw - yaw)) > MAX_TURN) continue;
+    const activity = activityAt(place, aircraft, altitude_m, now);
+    if (activity) return { id, code, runway: runwayEndInUse(runway.name ?? '', track), ...activity };
+  }
+  return null;
+}
+
+/** The first rule that holds decides. */
+function activityAt(
+  { runway, along, cross, length }: RunwayProjection,
+  aircraft: RunwayActivityAircraft,
+  altitude: number,
+  now: number,
+): Pick<RunwayActivity, 'kind' | 'state' | 'order'> | null {
+  const { on_ground, vertical_rate, lastAirborne, groundSamples = 0, history = [] } = aircraft;
+  const service = aircraft.matchedService?.kind;
+  const speed = aircraft.speed_kmh ?? 0;
+  const y = aircraft.position?.[1];
+  const lateral = Math.abs(cross);
+  const onStrip = lateral < (runway.width ?? 0) / 2 + 8;
+
+  const recent = history.filter(
+    ({ observed_at }) => now - observed_at >= RECENT_S.from && now - observed_at < RECENT_S.until,
+  );
+  const recentlyHigh = recent.some((sample) => !sample.on_ground && sample.position[1] > HIGH_Y);
+  const recentlyOnGround = recent.some((sample) => sample.on_ground);
+
+  if (on_ground) {
+    if (groundSamples < 2 || !onStrip || along < -40 || along >= length) return null;
+    if (recentlyHigh) return { kind: 'arrival', state: '落地滑跑中', order: along };
+    const landed = lastAirborne !== undefined && now - lastAirborne <= AIRBORNE_S;
+    if (service === 'arrival' || landed || (along >= 450 && speed < FAST_KMH)) return null;
+    return { kind: 'departure', state: speed >= FAST_KMH ? '跑道加速中' : '跑道端低速航機', order: along };
+  }
+
+  const near = speed > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && lateral < NEAR_AIRPORT.lateral;
+  const leaving = service === 'departure' || recentlyOnGround;
+  if (near && (vertical_rate ?? 0) > CLIMB_FPM && leaving && along > 300 && along < length + 3000) {
+    return { kind: 'departure', state: '離場爬升中', order: along };
+  }
+  const level = isNumber(vertical_rate) && Math.abs(vertical_rate) <= CLIMB_FPM;
+  const descends = (vertical_rate ?? 0) < -CLIMB_FPM || (along < 0 && level);
+  if (near && service !== 'departure' && descends && along > -18000 && along < 0.45 * length) {
+    return { kind: 'arrival', state: along < 0 ? '進場中' : '跑道接地區觀測', order: Math.abs(along) };
+  }
+
+  const low = isNumber(y) && y - POSE_GROUND_Y < 25;
+  if (speed < FAST_KMH || !low || !onStrip || along < 0 || along >= length) return null;
+  if (Math.abs(vertical_rate ?? 0) > CLIMB_FPM) return null;
+  const kind = service === 'arrival' || recentlyHigh ? 'arrival' : leaving ? 'departure' : 'runway';
+  return { kind, state: '跑道高速航機（起降待確認）', order: along };
+}

@@ -1,0 +1,111 @@
+import { MathUtils } from 'three';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { isNumber } from '../motion-units';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+import { isGoAroundActive } from './go-around';
+import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
+
+/** An approach: before the threshold, past it, and as far beside the centre line as the runway's width allows. */
+const RANGE = { before: -6000, beyond: 800, growsOver: 1000, lateral: 140, widths: 2.3, fullLateral: 80 };
+const ALIGNED = { limit: Math.cos(MathUtils.degToRad(12)), full: Math.cos(MathUtils.degToRad(8)) };
+const CLIMBING_FPM = 100;
+const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), thresholdM: 15.24, maxLiftM: 60 };
+
+export type RunwayApproachMatch = {
+  runway: Runway;
+  /** The end that the aircraft approaches, and the direction along the runway from there. */
+  threshold: PlanPoint;
+  u: PlanPoint;
+  length: number;
+  /** Metres from the threshold; negative before it. */
+  along: number;
+  /** Metres from the centre line. */
+  lateral: number;
+  displaced: number;
+  /** Metres from the threshold. */
+  touchdownDistance: number;
+  /** From 0 to 1: how surely the aircraft is on this approach. */
+  weight: number;
+};
+
+type ApproachAircraft = Pick<ObservedAircraft, 'goAround' | 'vertical_rate' | 'matchedService'>;
+type ApproachAirport = Pick<AirportSceneData, 'features'> & { meta: Pick<AirportSceneData['meta'], 'icao'> };
+
+/** The runway with which an arriving aircraft is lined up: of several in range, the nearest centre line. */
+export function matchApproachRunway(
+  data: ApproachAirport,
+  pose: AircraftPose,
+  aircraft: ApproachAircraft,
+): RunwayApproachMatch | null {
+  const { position, yaw, ground } = pose;
+  if (ground || !isNumber(yaw) || !Array.isArray(position) || isGoAroundActive(aircraft)) return null;
+  if ((aircraft.vertical_rate ?? 0) > CLIMBING_FPM || aircraft.matchedService?.kind === 'departure') return null;
+
+  let match: RunwayApproachMatch | null = null;
+  for (const runway of runwaysOf(data)) {
+    const [first, second] = runway.points;
+    const length = Math.hypot(second[0] - first[0], second[1] - first[1]);
+    if (length === 0) continue;
+    let ux = (second[0] - first[0]) / length;
+    let uz = (second[1] - first[1]) / length;
+    let alignment = Math.cos(yaw) * ux - Math.sin(yaw) * uz;
+    const overFirst = alignment >= 0;
+    if (!overFirst) {
+      ux = -ux;
+      uz = -uz;
+      alignment = -alignment;
+    }
+    const threshold = overFirst ? first : second;
+    const dx = position[0] - threshold[0];
+    const dz = position[2] - threshold[1];
+    const along = dx * ux + dz * uz;
+    const lateral = Math.abs(dx * uz - dz * ux);
+    const gate = Math.max(RANGE.lateral, RANGE.widths * (runway.width ?? 0));
+    if (alignment < ALIGNED.limit || along < RANGE.before || along > RANGE.beyond || lateral > gate) continue;
+    if (match && match.lateral <= lateral) continue;
+
+    const displaced = data.meta.icao === 'RCTP' ? displacedThreshold(runway, overFirst) : 0;
+    match = {
+      runway,
+      threshold,
+      u: [ux, uz],
+      length,
+      along,
+      lateral,
+      displaced,
+      touchdownDistance: TOUCHDOWN_M + displaced,
+      weight:
+        share((along - RANGE.before) / RANGE.growsOver) *
+        share((gate - lateral) / (gate - RANGE.fullLateral)) *
+        share((alignment - ALIGNED.limit) / (ALIGNED.full - ALIGNED.limit)),
+    };
+  }
+  return match;
+}
+
+const share = (x: number): number => MathUtils.smoothstep(x, 0, 1);
+
+/**
+ * Lifts an approach to Taoyuan that is drawn below the 3° glide path onto it; elsewhere, and above it, the pose stays.
+ * A lifted pose is a copy, in `into` when a frame gives one.
+ */
+export function correctApproachHeight<P extends AircraftPose | null | undefined>(
+  data: ApproachAirport,
+  pose: P,
+  aircraft: ApproachAircraft,
+  into?: AircraftPose,
+): P | AircraftPose {
+  if (!pose || data.meta.icao !== 'RCTP' || pose.position[1] >= POSE_GROUND_Y + GLIDE.maxLiftM) return pose;
+  const match = matchApproachRunway(data, pose, aircraft);
+  if (!match) return pose;
+  const past = match.along - match.displaced;
+  const glide =
+    past < 0 ? GLIDE.thresholdM - past * GLIDE.slope : GLIDE.thresholdM * Math.max(0, 1 - past / TOUCHDOWN_M);
+  const floor = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glide) * match.weight;
+  if (pose.position[1] >= floor) return pose;
+  const lifted = copyPose(pose, into);
+  lifted.position[1] = floor;
+  lifted.approachHeightCorrected = true;
+  return lifted;
+}

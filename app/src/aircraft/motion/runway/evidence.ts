@@ -1,0 +1,179 @@
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { AircraftPose } from '../aircraft-pose';
+import { isNumber, MS_PER_FPM, yawOfCourse } from '../motion-units';
+import { type AcceptedEntry, courseOf, filteredTrack, isConnected } from '../track/filter';
+import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
+import type { RunwayApproachMatch } from './approach-alignment';
+import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
+
+/** A place on or near a runway, seen in the direction of travel. */
+export type RunwayProjection = {
+  runway: Runway;
+  start: PlanPoint;
+  end: PlanPoint;
+  /** Unit vector from start to end. */
+  u: PlanPoint;
+  length: number;
+  /** Metres from start; negative before it. */
+  along: number;
+  /** Metres from the centre line, signed. */
+  cross: number;
+  yaw: number;
+  /** The place on the centre line this far from start. */
+  point(distance: number): PlanPoint;
+};
+
+/** Null for a runway without length. */
+export function runwayProjection(runway: Runway, position: readonly number[], yaw: number): RunwayProjection | null {
+  let [start, end] = runway.points;
+  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+  if (!(length > 0)) return null;
+  if ((end[0] - start[0]) * Math.cos(yaw) - (end[1] - start[1]) * Math.sin(yaw) < 0) [start, end] = [end, start];
+  const u: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
+  const dx = position[0] - start[0];
+  const dz = position[2] - start[1];
+  return {
+    runway,
+    start,
+    end,
+    u,
+    length,
+    along: dx * u[0] + dz * u[1],
+    cross: dx * u[1] - dz * u[0],
+    yaw: Math.atan2(-u[1], u[0]),
+    point: (distance) => [start[0] + u[0] * distance, start[1] + u[1] * distance],
+  };
+}
+
+/** The runways that an aircraft could be on, the nearest centre line first. */
+export function runwayCandidates(
+  data: Pick<AirportSceneData, 'features'>,
+  { position, yaw }: Pick<AircraftPose, 'position' | 'yaw'>,
+): RunwayProjection[] {
+  if (!isNumber(yaw) || !position?.every(isNumber)) return [];
+  return runwaysOf(data)
+    .map((runway) => runwayProjection(runway, position, yaw))
+    .filter((projection) => projection !== null)
+    .sort((left, right) => Math.abs(left.cross) - Math.abs(right.cross));
+}
+
+/** The approach of an aircraft that is known to use this runway. */
+export function approachMatchOf(projection: RunwayProjection): RunwayApproachMatch {
+  const { runway, start, u, length, along, cross } = projection;
+  const displaced = displacedThreshold(runway, start === runway.points[0]);
+  return {
+    runway,
+    threshold: start,
+    u,
+    length,
+    along,
+    lateral: Math.abs(cross),
+    displaced,
+    touchdownDistance: TOUCHDOWN_M + displaced,
+    weight: 1,
+  };
+}
+
+/** Whether a report lies over the runway or its approaches. */
+export function onRunwayCorridor({ runway, yaw }: RunwayProjection, { position }: ObservationSample): boolean {
+  const place = runwayProjection(runway, position, yaw);
+  if (!place) return false;
+  const halfWidth = Math.max(150, 2 * (runway.width ?? 0));
+  return Math.abs(place.cross) < halfWidth && place.along > -5500 && place.along < place.length + 5000;
+}
+
+// ── What the newest reports show ──
+
+export type RunwayEvidence = {
+  entries: readonly AcceptedEntry[];
+  /** Their samples, oldest first. */
+  fixes: readonly ObservationSample[];
+  /** The second newest and the newest of them. */
+  a?: ObservationSample;
+  b?: ObservationSample;
+  /** Seconds from a to b. */
+  gap: number;
+  connected: boolean;
+  /** m/s, measured from a to b */
+  rise?: number;
+  /** m/s, as reported in b */
+  vr?: number;
+  fresh: boolean;
+  rising: boolean;
+  descending: boolean;
+  decelerating: boolean;
+};
+
+const FRESH_S = 35;
+
+type CachedEvidence = { accepted: readonly AcceptedEntry[]; evidence: RunwayEvidence };
+const gathered = new WeakMap<object, CachedEvidence>();
+
+/** The accepted reports up to a time, summed up. Each frame asks: only a further report brings a new record. */
+export function runwayEvidence(
+  aircraft: Pick<ObservationTrack, 'history'>,
+  data: { meta: Pick<AirportSceneData['meta'], 'bearing'> },
+  time: number,
+): RunwayEvidence {
+  const { accepted } = filteredTrack(aircraft, data.meta.bearing);
+  let count = accepted.length;
+  while (count > 0 && accepted[count - 1].sample.observed_at > time) count -= 1;
+  let known = gathered.get(aircraft);
+  if (known?.accepted !== accepted || known.evidence.entries.length !== count) {
+    known = { accepted, evidence: evidenceOf(accepted.slice(0, count)) };
+    gathered.set(aircraft, known);
+  }
+  const { evidence } = known;
+  evidence.fresh = evidence.b !== undefined && time - evidence.b.observed_at <= FRESH_S;
+  return evidence;
+}
+
+function evidenceOf(entries: readonly AcceptedEntry[]): RunwayEvidence {
+  const fixes = entries.map(({ sample }) => sample);
+  const a = fixes.at(-2);
+  const b = fixes.at(-1);
+  const gap = a && b ? b.observed_at - a.observed_at : 0;
+  const connected = a !== undefined && b !== undefined && isConnected(a, b) && !entries.at(-1)!.reacquired;
+  const none = { rise: undefined, rising: false, descending: false, decelerating: false };
+  return {
+    entries,
+    fixes,
+    a,
+    b,
+    gap,
+    connected,
+    vr: b && verticalRate(b),
+    fresh: false,
+    ...(connected ? changes(a, b, gap) : none),
+  };
+}
+
+function changes(a: ObservationSample, b: ObservationSample, gap: number) {
+  const rise = (b.position[1] - a.position[1]) / gap;
+  const vr = verticalRate(b);
+  const slower = isNumber(a.speed_kmh) && isNumber(b.speed_kmh) && a.speed_kmh - b.speed_kmh >= Math.max(5, 0.35 * gap);
+  return {
+    rise,
+    rising: !b.on_ground && rise > 0.5 && (vr === undefined || vr >= 0),
+    descending: isDescent(a, b),
+    decelerating: a.on_ground === true && b.on_ground === true && slower,
+  };
+}
+
+/** Whether an aircraft in the air sinks from one connected report to the next. */
+export function isDescent(a: ObservationSample, b: ObservationSample): boolean {
+  if (b.on_ground) return false;
+  const rise = (b.position[1] - a.position[1]) / (b.observed_at - a.observed_at);
+  const vr = verticalRate(b);
+  if (rise < -0.3 && (vr === undefined || vr < 0)) return true;
+  return vr !== undefined && vr < -0.5 && (a.vertical_rate ?? 0) < -30 && rise < 0.5;
+}
+
+/** m/s; undefined when it was not reported. */
+export const verticalRate = ({ vertical_rate }: ObservationSample): number | undefined =>
+  isNumber(vertical_rate) ? vertical_rate * MS_PER_FPM : undefined;
+
+export function sampleYaw(sample: ObservationSample, bearing: number): number | null {
+  const course = courseOf(sample);
+  return course === null ? null : yawOfCourse(course, bearing);
+}

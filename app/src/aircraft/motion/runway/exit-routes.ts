@@ -1,0 +1,188 @@
+import { MathUtils } from 'three';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { aircraftProfileFor } from '../../types/profiles';
+import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { filletPolyline, taxiTurnRadius } from '../ground/path-fillets';
+import type { ExitRoute, RouteStation } from '../ground/planner';
+import {
+  brakeTowardsEnd,
+  curvatureAt,
+  curveLimit,
+  directionAt,
+  distanceOf,
+  yawOfDirection,
+} from '../ground/route-stations';
+import type { TaxiEdge, TaxiNode, TaxiSegment } from '../ground/taxi-graph';
+import type { TaxiGround } from '../ground/taxi-ground';
+import { KMH_PER_MS } from '../motion-units';
+import type { RunwayApproachMatch } from './approach-alignment';
+import { type TurnOff, turnOffsOf } from './turn-offs';
+
+const ON_GROUND_M = 0.01;
+const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
+const STEEPEST_SLOPE = Math.tan(MathUtils.degToRad(6));
+const LEFT_AFTER_TOUCHDOWN_M = 300;
+const SLOWEST_MS = 20;
+const EXIT = { besideRunwayM: 12, backwards: -0.65, leastM: 80, exitMs: 8, brakeMs2: 1.25, beforeEndM: 30, tried: 8 };
+/** Back onto the centre line, gently, and well before the exit. */
+const REJOIN = { beyondM: 0.1, leastM: 150, perOffset: 12, beforeExitM: 60 };
+const ALONG_TAXIWAYS = { enoughM: 220, leastM: 35, sharpest: -0.25 };
+const BEFORE_EXIT_M = 30;
+const SHORTEST_BEND_M = 0.01;
+const YAW_RATE = 0.2; // rad/s
+const BEYOND_WINGS_M = 2;
+
+export type ExitRouteOptions = { accept?(route: ExitRoute): boolean };
+
+type Landing = {
+  point: PlanPoint;
+  speed: number;
+  height: number;
+  along: number;
+  touchdown: PlanPoint;
+  airLength: number;
+};
+
+/** How a landing or landed aircraft gets off its runway and clear of it. */
+export function createExitRoutes(ground: TaxiGround) {
+  return function landingExitRoute(
+    pose: AircraftPose,
+    match: RunwayApproachMatch,
+    model: string,
+    { accept = () => true }: ExitRouteOptions = {},
+  ): ExitRoute | null {
+    const landing = landingOf(pose, match);
+    if (!landing) return null;
+    const { threshold, u, length } = match;
+    const alongRunway = ([x, z]: PlanPoint) => (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
+    const touchdownAlong = alongRunway(landing.touchdown);
+    const braking = Math.max(EXIT.leastM, (landing.speed ** 2 - EXIT.exitMs ** 2) / (2 * EXIT.brakeMs2));
+    const turnOffs = turnOffsOf(ground, match.runway, u, EXIT)
+      .filter(({ exit }) => {
+        const along = alongRunway(exit);
+        return along - touchdownAlong >= braking && along <= length - EXIT.beforeEndM;
+      })
+      .sort((left, right) => alongRunway(left.exit) - alongRunway(right.exit))
+      .slice(0, EXIT.tried);
+    for (const turnOff of turnOffs) {
+      const route = routeOver(turnOff, landing, match, alongRunway(turnOff.exit), model);
+      if (route && accept(route)) return route;
+    }
+    return null;
+  };
+
+  function routeOver(
+    { node, edge, exit }: TurnOff,
+    landing: Landing,
+    { threshold, u, runway }: RunwayApproachMatch,
+    exitAlong: number,
+    model: string,
+  ): ExitRoute | null {
+    const { point, speed, height, along, touchdown, airLength } = landing;
+    const line = [point];
+    if (airLength) line.push(touchdown);
+    const offset = Math.abs((point[0] - threshold[0]) * u[1] - (point[1] - threshold[1]) * u[0]);
+    const rejoin = along + Math.max(REJOIN.leastM, REJOIN.perOffset * offset);
+    if (!airLength && offset > REJOIN.beyondM && rejoin < exitAlong - REJOIN.beforeExitM) {
+      line.push([threshold[0] + u[0] * rejoin, threshold[1] + u[1] * rejoin]);
+    }
+    const onward = followTaxiways(edge);
+    if (!onward) return null;
+    const profile = aircraftProfileFor(model);
+    const points = filletPolyline([...line, exit, node.point, ...onward], { radius: taxiTurnRadius(profile.length) });
+    if (!points || points.length < 3) return null;
+
+    const exitDistance = distanceOf(point, exit);
+    const stations = stationsOf(points, { speed, airLength, exitDistance, model });
+    if (!stations || stations[0].limit + 0.01 < speed) return null;
+    const last = stations[stations.length - 1];
+    return {
+      stations,
+      length: last.distance,
+      airLength,
+      height,
+      initialSpeed: speed,
+      exitDistance,
+      clearanceRadius: Math.hypot(profile.length / 2 + BEYOND_WINGS_M, profile.span / 2 + BEYOND_WINGS_M),
+      runway: runway.name ?? '',
+      model,
+      layout: { center: last.point, yaw: last.yaw },
+      positionKind: 'model_estimated',
+      gate: null,
+    };
+  }
+
+  /** On from a turn-off, always where the way bends least. */
+  function followTaxiways(first: TaxiEdge): PlanPoint[] | null {
+    const points = [first.to.point];
+    const visited = new Set<TaxiSegment>([first.segment]);
+    let node: TaxiNode = first.to;
+    let [ux, uz] = [first.ux, first.uz];
+    let length = 0;
+    while (length < ALONG_TAXIWAYS.enoughM) {
+      let next: TaxiEdge | null = null;
+      let straightest = ALONG_TAXIWAYS.sharpest;
+      for (const edge of node.edges) {
+        const alignment = edge.ux * ux + edge.uz * uz;
+        if (visited.has(edge.segment) || edge.to.runway || alignment <= straightest) continue;
+        next = edge;
+        straightest = alignment;
+      }
+      if (!next) break;
+      visited.add(next.segment);
+      length += next.segment.length;
+      points.push(next.to.point);
+      ({ to: node, ux, uz } = next);
+    }
+    return length < ALONG_TAXIWAYS.leastM ? null : points;
+  }
+
+  function stationsOf(
+    points: readonly PlanPoint[],
+    {
+      speed,
+      airLength,
+      exitDistance,
+      model,
+    }: Record<'speed' | 'airLength' | 'exitDistance', number> & { model: string },
+  ): RouteStation[] | null {
+    const testedFrom = Math.max(airLength, exitDistance - BEFORE_EXIT_M);
+    const stations: RouteStation[] = [];
+    let distance = 0;
+    for (let index = 0; index < points.length; index++) {
+      const point = points[index];
+      if (index) distance += distanceOf(points[index - 1], point);
+      const direction = directionAt(points, index);
+      const [x, z] = point;
+      if (distance >= testedFrom) {
+        if (!ground.isPaved(x, z) || !ground.isClear(model, x, z, direction[0], direction[1])) return null;
+      }
+      let limit = distance < exitDistance - BEFORE_EXIT_M ? speed : EXIT.exitMs;
+      if (index && index < points.length - 1) {
+        const curvature = curvatureAt(points, index, SHORTEST_BEND_M);
+        limit = Math.min(limit, curveLimit(curvature, YAW_RATE));
+      }
+      stations.push({ point, distance, yaw: yawOfDirection(direction), limit });
+    }
+    brakeTowardsEnd(stations, EXIT.brakeMs2);
+    return stations;
+  }
+}
+
+/** Where the wheels touch, or null when no landing can come of it. */
+function landingOf(
+  pose: AircraftPose,
+  { threshold, u, length, touchdownDistance }: RunwayApproachMatch,
+): Landing | null {
+  const [x, y, z] = pose.position;
+  const point: PlanPoint = [x, z];
+  const height = Math.max(0, y - POSE_GROUND_Y);
+  const speed = pose.speed / KMH_PER_MS;
+  const along = (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
+  const touches = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
+  const flying = height >= ON_GROUND_M;
+  if (!pose.ground && flying && (touches <= along || height / (touches - along) > STEEPEST_SLOPE)) return null;
+  if (touches > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= SLOWEST_MS)) return null;
+  const touchdown: PlanPoint = flying ? [threshold[0] + u[0] * touches, threshold[1] + u[1] * touches] : point;
+  return { point, speed, height, along, touchdown, airLength: flying ? distanceOf(point, touchdown) : 0 };
+}

@@ -1,0 +1,174 @@
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import { wrapAngle } from '../motion-units';
+import { isConnected } from '../track/filter';
+import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
+import { isDescent, type RunwayEvidence, runwayCandidates, runwayEvidence, sampleYaw, verticalRate } from './evidence';
+
+export {
+  approachMatchOf,
+  onRunwayCorridor,
+  type RunwayEvidence,
+  type RunwayProjection,
+  runwayCandidates,
+  runwayEvidence,
+  runwayProjection,
+} from './evidence';
+
+/** A climb this long after a descent towards a runway is a go-around; older reports count for nothing. */
+const ARMED_S = 180;
+const MIN_CLIMB_M = 20;
+const ALIGNED = { cross: 150, yaw: (12 * Math.PI) / 180, before: -5000, beyond: 1500 };
+
+export type GoAroundState = {
+  phase: 'idle' | 'pending' | 'climbing';
+  /** Time and receiver of the newest report taken in. */
+  stamp: number;
+  source?: string | null;
+  /** Time of the descent towards a runway that a climb would break off. */
+  armedAt: number;
+  /** Consecutive reports of each kind. */
+  climbs: number;
+  descents: number;
+  grounds: number;
+  /** Name of the runway of that descent. */
+  runway?: string;
+  /** Height at which the present run of climbs began. */
+  climbStart?: number;
+};
+
+const startState = (): GoAroundState => ({
+  phase: 'idle',
+  stamp: -Infinity,
+  armedAt: -Infinity,
+  climbs: 0,
+  descents: 0,
+  grounds: 0,
+});
+
+type GoAroundAircraft = Pick<
+  ObservedAircraft,
+  | 'history'
+  | 'goAround'
+  | 'matchedService'
+  | 'board_match'
+  | 'arrivalPlan'
+  | 'arrivalRetry'
+  | 'groundContinuation'
+  | 'runwayLifecycle'
+  | 'landingSimulation'
+  | 'motionJoin'
+>;
+
+/** Takes in the reports since the last call: a descent towards a runway, then a climb. */
+export function updateGoAround(
+  aircraft: GoAroundAircraft,
+  data: AirportSceneData,
+  time: number,
+  evidence: RunwayEvidence = runwayEvidence(aircraft, data, time),
+): GoAroundState {
+  const state = (aircraft.goAround ??= startState());
+  if (aircraft.matchedService?.kind === 'departure' || aircraft.board_match?.direction === 'departure') {
+    state.phase = 'idle';
+    state.armedAt = -Infinity;
+    state.climbs = 0;
+    return state;
+  }
+
+  const { fixes, entries } = evidence;
+  for (let index = 0; index < fixes.length; index += 1) {
+    const fix = fixes[index];
+    if (fix.observed_at <= state.stamp || time - fix.observed_at > ARMED_S) continue;
+    const previous = fixes[index - 1] as ObservationSample | undefined;
+    const connected =
+      previous !== undefined && isConnected(previous, fix) && state.source === fix.source && !entries[index].reacquired;
+    if (!connected) Object.assign(state, startState(), { climbStart: undefined });
+    state.stamp = fix.observed_at;
+    state.source = fix.source;
+    takeIn(aircraft, state, data, fix, connected ? previous : undefined);
+  }
+  return state;
+}
+
+/** `previous` is the report before, where the two belong to one movement. */
+function takeIn(
+  aircraft: GoAroundAircraft,
+  state: GoAroundState,
+  data: AirportSceneData,
+  fix: ObservationSample,
+  previous: ObservationSample | undefined,
+): void {
+  const runway = previous && isDescent(previous, fix) ? alignedRunway(data, fix) : undefined;
+  if (runway) {
+    state.descents += 1;
+    state.climbs = 0;
+    state.grounds = 0;
+    if (state.descents >= 2) state.phase = 'idle';
+    if (state.phase === 'idle') {
+      state.armedAt = fix.observed_at;
+      state.runway = runway.name;
+    }
+    return;
+  }
+  state.descents = 0;
+
+  if (fix.on_ground) {
+    state.grounds = previous?.on_ground ? state.grounds + 1 : 1;
+    state.climbs = 0;
+    if (state.grounds >= 2) state.phase = 'idle';
+    return;
+  }
+  state.grounds = 0;
+
+  if (!previous) return;
+  const sinceArmed = fix.observed_at - state.armedAt;
+  if (climbs(previous, fix) && (sinceArmed < ARMED_S || state.phase !== 'idle')) {
+    if (state.climbs === 0) state.climbStart = previous.position[1];
+    state.climbs += 1;
+    const gained = fix.position[1] - (state.climbStart ?? fix.position[1]);
+    state.phase = state.climbs >= 2 && gained >= MIN_CLIMB_M ? 'climbing' : 'pending';
+    clearArrivalPlan(aircraft);
+    return;
+  }
+  state.climbs = 0;
+  if (state.phase === 'pending' && sinceArmed > ARMED_S) state.phase = 'idle';
+}
+
+function climbs(previous: ObservationSample, fix: ObservationSample): boolean {
+  const rise = (fix.position[1] - previous.position[1]) / (fix.observed_at - previous.observed_at);
+  const vr = verticalRate(fix);
+  return rise > 0.5 && (vr === undefined || vr > 0);
+}
+
+function alignedRunway(data: AirportSceneData, fix: ObservationSample) {
+  const yaw = sampleYaw(fix, data.meta.bearing);
+  if (yaw === null) return undefined;
+  return runwayCandidates(data, { position: fix.position, yaw }).find(
+    (candidate) =>
+      Math.abs(candidate.cross) < ALIGNED.cross &&
+      Math.abs(wrapAngle(candidate.yaw - yaw)) < ALIGNED.yaw &&
+      candidate.along > ALIGNED.before &&
+      candidate.along < ALIGNED.beyond,
+  )?.runway;
+}
+
+export const isGoAroundActive = ({ goAround }: Pick<ObservedAircraft, 'goAround'>): boolean =>
+  goAround?.phase === 'pending' || goAround?.phase === 'climbing';
+
+const LABELS = { idle: '', pending: '進場轉爬升待確認', climbing: '疑似復飛' } satisfies Record<
+  GoAroundState['phase'],
+  string
+>;
+
+export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>): string =>
+  LABELS[goAround?.phase ?? 'idle'];
+
+/** An aircraft that climbs away is no longer on its way to a stand. */
+export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
+  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
+  aircraft.arrivalPlan = undefined;
+  aircraft.arrivalRetry = 0;
+  aircraft.groundContinuation = undefined;
+  if (aircraft.runwayLifecycle) return;
+  aircraft.landingSimulation = undefined;
+  if (wasTaxiing) aircraft.motionJoin = undefined; // in the air it goes on: the aircraft would jump
+}

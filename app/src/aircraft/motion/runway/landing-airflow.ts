@@ -1,0 +1,220 @@
+import { type Camera, Group, type Object3D, Vector3 } from 'three';
+import { POSE_GROUND_Y } from '../aircraft-pose';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+import { createTyreSmoke, createTyreSmokeMaterial, type TyreSmoke } from './tyre-smoke';
+import { createTrailMaterial, createWingTipTrail, type WingTipTrail } from './wing-tip-trail';
+
+export type LandingAirflow = {
+  root: Object3D;
+  update(
+    aircraft: Iterable<ObservedAircraft>,
+    dt: number,
+    options?: { lost?(aircraft: ObservedAircraft): boolean; night?: boolean },
+  ): void;
+  dispose(): void;
+  readonly activeCount: number;
+};
+
+type Quality = { aircraft: number; trails: boolean; perGear: number };
+const QUALITIES: Readonly<Record<string, Quality>> = {
+  low: { aircraft: 1, trails: false, perGear: 24 },
+  medium: { aircraft: 3, trails: true, perGear: 48 },
+  high: { aircraft: 6, trails: true, perGear: 72 },
+};
+const HIGH = QUALITIES['high']!;
+
+const LONGEST_STEP_S = 0.5;
+const SEEN_TO_M = { trails: 2400, smoke: 4000 };
+const TRAIL_SPEED_KMH = 90;
+const TRAIL_HEIGHT_M = 180;
+const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
+/** After a longer silence or a jump it is another stretch of air. */
+const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
+const KMH_PER_MS = 3.6;
+
+/** Whether the aircraft is drawn where it really is, and lands. */
+function isLanding({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
+  if (!object?.visible || object.userData.modelOccluded || lost || !renderState || renderState.lastObserved)
+    return false;
+  return goAround?.phase !== 'pending' && goAround?.phase !== 'climbing';
+}
+
+/** `distance` from the camera, metres. */
+export function showsLandingAirflow(
+  aircraft: ObservedAircraft,
+  { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
+): boolean {
+  return isLanding(aircraft, lost) && leavesTrails(aircraft, distance);
+}
+
+/** The model of landings carries an approach on that was seen; other models only guess. */
+function leavesTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
+  return (
+    pose !== undefined &&
+    (!pose.inferredArrival || pose.modelLanding === true) &&
+    !pose.inferredGround &&
+    distance < SEEN_TO_M.trails &&
+    TRAIL_PHASES.includes(pose.attitudePhase) &&
+    pose.speed > TRAIL_SPEED_KMH &&
+    pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M
+  );
+}
+
+/** A modelled landing smokes only where the touchdown is known, or estimated by the model of landings. */
+function smokes({ renderState: pose }: ObservedAircraft, distance: number, hasSmoke: boolean): boolean {
+  if (!pose?.ground || !(pose.touchdown || hasSmoke) || pose.inferredGround || distance >= SEEN_TO_M.smoke)
+    return false;
+  return !pose.inferredArrival || Boolean(pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated));
+}
+
+type Entry = {
+  id: string;
+  group: Group;
+  trails: readonly [left: WingTipTrail, right: WingTipTrail];
+  smoke: TyreSmoke;
+  hasSmoke: boolean;
+  position: Vector3;
+  source: unknown;
+  observedAt: number;
+  burstFor: unknown;
+  /** The frame in which it was drawn last. */
+  frame: number;
+};
+
+/** Shows the air round the nearest landing aircraft: trails behind the wing tips, smoke where the tyres touch. */
+export function createLandingAirflow({ group, camera }: { group: Object3D; camera: Camera }): LandingAirflow {
+  const root = new Group();
+  root.name = 'Landing airflow · visual illustration';
+  root.userData['visualOnly'] = true;
+  group.add(root);
+  const trailMaterial = createTrailMaterial();
+  const smokeMaterial = createTyreSmokeMaterial();
+  const entries = new Map<string, Entry>();
+  let clock = 0;
+  let frame = 0;
+
+  // The nearest aircraft of a frame, written over in the next one
+  const chosen: ObservedAircraft[] = [];
+  const distances: number[] = [];
+  let chosenCount = 0;
+  const tip = new Vector3();
+
+  function addEntry(id: string): Entry {
+    const trails = [createWingTipTrail(-1, trailMaterial), createWingTipTrail(1, trailMaterial)] as const;
+    const smoke = createTyreSmoke(smokeMaterial);
+    const parts = new Group();
+    parts.name = `Landing airflow ${id}`;
+    parts.add(trails[0].ribbon, trails[1].ribbon, smoke.cloud);
+    root.add(parts);
+    const entry: Entry = {
+      id,
+      group: parts,
+      trails,
+      smoke,
+      hasSmoke: false,
+      position: new Vector3(),
+      source: undefined,
+      observedAt: Number.NaN,
+      burstFor: undefined,
+      frame,
+    };
+    entries.set(id, entry);
+    return entry;
+  }
+
+  function removeEntry({ id, group: parts, trails, smoke }: Entry): void {
+    parts.removeFromParent();
+    for (const trail of trails) trail.dispose();
+    smoke.dispose();
+    entries.delete(id);
+  }
+
+  /** Keeps the nearest ones in order. */
+  function offer(aircraft: ObservedAircraft, distance: number, most: number): void {
+    let at = chosenCount;
+    while (at > 0 && distances[at - 1]! > distance) at -= 1;
+    if (at >= most) return;
+    chosenCount = Math.min(chosenCount + 1, most);
+    for (let place = chosenCount - 1; place > at; place -= 1) {
+      chosen[place] = chosen[place - 1]!;
+      distances[place] = distances[place - 1]!;
+    }
+    chosen[at] = aircraft;
+    distances[at] = distance;
+  }
+
+  /** Begins anew where the aircraft has not flown from where it was. */
+  function follow(entry: Entry, { source, observed_at, object, renderState }: ObservedAircraft): void {
+    const { position } = object!;
+    const reach = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MS);
+    const isOther =
+      source !== entry.source ||
+      observed_at - entry.observedAt >= BREAK.silenceS ||
+      position.distanceTo(entry.position) > reach;
+    if (isOther) {
+      for (const trail of entry.trails) trail.clear();
+      entry.smoke.clear();
+    }
+    entry.source = source;
+    entry.observedAt = observed_at;
+    entry.position.copy(position);
+  }
+
+  function draw(aircraft: ObservedAircraft, { trails, perGear }: Quality, night: boolean): void {
+    const entry = entries.get(aircraft.id) ?? addEntry(aircraft.id);
+    entry.frame = frame;
+    follow(entry, aircraft);
+    const model = aircraft.object!;
+    const pose = aircraft.renderState!;
+    const yaw = pose.yaw ?? 0;
+    model.updateWorldMatrix(true, false);
+
+    for (let side = 0; side < 2; side += 1) {
+      const trail = entry.trails[side]!;
+      if (!trails) {
+        trail.clear();
+        continue;
+      }
+      if (!pose.ground) {
+        tip.fromArray(model.userData.wingTips[side]!).applyMatrix4(model.matrixWorld);
+        trail.emit(tip.x, tip.y, tip.z, clock);
+      }
+      trail.draw(clock, yaw, night);
+    }
+    if (pose.touchdown && pose.touchdownAt !== entry.burstFor) {
+      entry.burstFor = pose.touchdownAt;
+      entry.smoke.burst(model, { perGear, time: clock, yaw, speed: pose.speed / KMH_PER_MS });
+    }
+    entry.hasSmoke = entry.smoke.update(clock);
+  }
+
+  return {
+    root,
+    update(aircraft, dt, { lost, night = false } = {}) {
+      clock += Math.min(LONGEST_STEP_S, Math.max(0, dt));
+      frame += 1;
+      root.visible = group.visible;
+      smokeMaterial.update(clock, night);
+      const quality = QUALITIES[group.userData['effectQuality']] ?? HIGH;
+
+      chosenCount = 0;
+      for (const each of aircraft) {
+        if (!isLanding(each, lost?.(each) ?? false)) continue;
+        const distance = each.object!.position.distanceTo(camera.position);
+        const isShown = leavesTrails(each, distance) || smokes(each, distance, entries.get(each.id)?.hasSmoke ?? false);
+        if (isShown) offer(each, distance, quality.aircraft);
+      }
+      for (let place = 0; place < chosenCount; place += 1) draw(chosen[place]!, quality, night);
+      for (const entry of entries.values()) if (entry.frame !== frame) removeEntry(entry);
+    },
+    dispose() {
+      for (const entry of entries.values()) removeEntry(entry);
+      trailMaterial.dispose();
+      smokeMaterial.material.dispose();
+      root.removeFromParent();
+    },
+    get activeCount() {
+      return entries.size;
+    },
+  };
+}

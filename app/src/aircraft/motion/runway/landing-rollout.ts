@@ -1,0 +1,161 @@
+import type { Footprint } from '../../placement/footprints';
+import { aircraftFootprint } from '../../placement/footprints';
+import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
+import type { TaxiRoute } from '../ground/planner';
+import { createRouteBlockScanner, createTaxiMotion } from '../ground/taxi-motion';
+import { KMH_PER_MS, wrapAngle } from '../motion-units';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
+import { approachMatchOf, runwayProjection } from './evidence';
+import {
+  enterPhase,
+  enterWait,
+  locateAlong,
+  moveAhead,
+  type RunwayLifecycleState,
+  type RunwayPhaseOptions,
+} from './phases';
+
+const RETRY_S = { exit: 2, stand: 5 };
+const TOUCHDOWN_S = 3;
+const BRAKE_MS2 = 1.5;
+const STOP_BEFORE_END_M = 80;
+const STOPPED_MS = 0.05;
+const BEYOND_WINGS_M = 2;
+const BESIDE_RUNWAY_M = 3;
+const RESERVED_LONGER_S = 30;
+
+export type LandingRollout = ReturnType<typeof createLandingRollout>;
+
+/** From touchdown to the stand: along a way that the router finds, or in a straight line to a stop. */
+export function createLandingRollout({
+  routing = null,
+  occupancy = null,
+  aircraftOf = () => undefined,
+}: Pick<RunwayPhaseOptions, 'routing' | 'occupancy' | 'aircraftOf'>) {
+  function reserveRouteEnd(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    { layout, resource, destinationKind: kind = 'taxi-end' }: TaxiRoute,
+    time: number,
+  ): boolean {
+    if (!occupancy) return true;
+    if (!layout) return false;
+    const { center, yaw } = layout;
+    const [x, z] = center;
+    const { expires, operationExpires = expires } = state;
+    return occupancy.reserve(
+      `flight:${aircraft.id}`,
+      {
+        resource: resource ?? `taxi-end:${x.toFixed(1)},${z.toFixed(1)}`,
+        layout: aircraftFootprint(state.model, [x, z], [Math.cos(yaw), -Math.sin(yaw)]),
+        until: (kind === 'stand' ? operationExpires : expires) + RESERVED_LONGER_S,
+        kind,
+      },
+      time + OBSERVATION_DISPLAY_DELAY,
+    );
+  }
+
+  const accepts = (state: RunwayLifecycleState, time: number) => (route: TaxiRoute) => {
+    const aircraft = aircraftOf(state);
+    return !occupancy || (aircraft !== undefined && reserveRouteEnd(aircraft, state, route, time));
+  };
+
+  function findStandRoute(state: RunwayLifecycleState, time: number): TaxiRoute | null {
+    const aircraft = aircraftOf(state);
+    if (!occupancy || !routing?.matchedArrivalRoute || !aircraft) return null;
+    if (time - (state.standRetry ?? -Infinity) < RETRY_S.stand) return null;
+    state.standRetry = time;
+    const now = time + OBSERVATION_DISPLAY_DELAY;
+    return routing.matchedArrivalRoute(aircraft, groundPoseOf(state), state.model, accepts(state, time), now);
+  }
+
+  function findRoute(state: RunwayLifecycleState, time: number): void {
+    if (!routing || state.route || time - (state.routeRetry ?? -Infinity) < RETRY_S.exit) return;
+    state.routeRetry = time;
+    const pose = groundPoseOf(state);
+    const place = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
+    const route =
+      findStandRoute(state, time) ??
+      (place && routing.landingExitRoute(pose, approachMatchOf(place), state.model, { accept: accepts(state, time) }));
+    if (route) follow(state, route);
+  }
+
+  function follow(state: RunwayLifecycleState, route: TaxiRoute): void {
+    const { layout, clearanceRadius } = route;
+    if (!routing || !layout) return;
+    const { length, span } = state.profile;
+    const { locate, clearLanding: clear } = routing;
+    const taxied = { ...route, layout, model: state.model };
+    const radius = clearanceRadius ?? Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
+    state.route = route;
+    state.motion = createTaxiMotion(taxied, {
+      locate,
+      clear,
+      blockedAt: createRouteBlockScanner(taxied, { locate, clear, radius }),
+    });
+    if (occupancy && route.destinationKind === 'stand') state.expires = state.operationExpires ?? state.expires;
+  }
+
+  return {
+    reserveRouteEnd,
+    step(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void {
+      findRoute(state, time);
+      state.height = 0;
+      const touchesDown = time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S;
+      const { motion, route } = state;
+      if (!motion || !route) {
+        brake(state, dt);
+        if (state.speed < STOPPED_MS) enterWait(state, time, occupancy !== null);
+        else if (!touchesDown) enterPhase(state, 'rollout');
+        return;
+      }
+      const { point, yaw, speed, distance, blocked, parked } = motion.sample(dt, occupants);
+      [state.x, state.z] = point;
+      state.yaw = yaw;
+      state.speed = speed;
+      state.motionBlocked = blocked;
+      locateAlong(state);
+      state.runwayClear = isClearOfRunway(state, state.x, state.z, yaw);
+      if (parked) enterWait(state, time, occupancy !== null);
+      else if (state.runwayClear) enterPhase(state, 'taxi');
+      else if (distance >= (route.exitDistance ?? Infinity)) enterPhase(state, 'exit');
+      else enterPhase(state, touchesDown ? 'touchdown' : 'rollout');
+    },
+    /** Where the way ended before a stand, a later one may lead there. */
+    wait(state: RunwayLifecycleState, _dt: number, time: number): void {
+      state.speed = 0;
+      if (state.kind !== 'arrival' || state.route?.destinationKind === 'stand') return;
+      const route = findStandRoute(state, time);
+      if (!route) return;
+      follow(state, route);
+      enterPhase(state, 'taxi');
+    },
+  };
+}
+
+function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): AircraftPose {
+  const position: AircraftPose['position'] = [x, POSE_GROUND_Y, z];
+  return Object.assign(copyPose(pose), { position, yaw, ground: true, speed: speed * KMH_PER_MS });
+}
+
+/** Straight on, slowly enough to stand before the runway ends. */
+function brake(state: RunwayLifecycleState, dt: number): void {
+  const { speed: before, runwayFrame, along } = state;
+  const left = Math.max(0, runwayFrame.length - along - STOP_BEFORE_END_M);
+  state.speed = Math.max(0, Math.min(before - BRAKE_MS2 * dt, Math.sqrt(2 * BRAKE_MS2 * left)));
+  moveAhead(state, ((before + state.speed) / 2) * dt);
+}
+
+/** Whether no part of an aircraft that stands there reaches over the runway. */
+export function isClearOfRunway(
+  { runwayFrame: { runway, start, u, yaw: runwayYaw }, profile }: RunwayLifecycleState,
+  x: number,
+  z: number,
+  yaw: number,
+): boolean {
+  const offset = Math.abs((x - start[0]) * u[1] - (z - start[1]) * u[0]);
+  const turn = wrapAngle(yaw - runwayYaw);
+  const reach = (Math.abs(Math.sin(turn)) * profile.length + Math.abs(Math.cos(turn)) * profile.span) / 2;
+  return offset > (runway.width ?? 0) / 2 + reach + BESIDE_RUNWAY_M;
+}

@@ -1,0 +1,301 @@
+import { expect, test } from 'vitest';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { StandPlacer } from '../../placement/stand-placement';
+import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
+import { createGroundGuide } from '../ground/guide';
+import { createGroundOccupancy } from '../ground/occupancy';
+import { createGroundPlanner } from '../ground/planner';
+import { KMH_PER_MS } from '../motion-units';
+import type { ObservedAircraft, PositionReport } from '../track/observed-aircraft';
+import { appendObservation, observedMotionPose } from '../track/observed-track';
+import { createRunwayLifecycle, type RunwayLifecycleOptions } from './lifecycle';
+import type { RunwayPhase } from './phases';
+
+// A runway along +x, a taxiway beside it, and two ways between them.
+const line = (id: string, points: PlanPoint[]) => ({ id, points, width: 23 });
+const along = (z: number): PlanPoint[] => Array.from({ length: 71 }, (_, step) => [step * 50, z]);
+const across = (x: number): PlanPoint[] => [0, 50, 100, 150, 200].map((z) => [x, z]);
+const runway = (id: string, z: number) => ({
+  id,
+  name: '09/27',
+  kind: 'runway',
+  width: 60,
+  center: [1750, z] as PlanPoint,
+  points: [
+    [0, z],
+    [3500, z],
+  ] as PlanPoint[],
+});
+const AIRPORT = {
+  meta: { icao: 'RCMQ', bearing: EASTWARD_BEARING },
+  capabilities: { ready: [] },
+  features: [runway('RWY', 0)],
+  taxiways: [line('A', along(200)), line('B', across(100)), line('C', across(2800))],
+  stands: [],
+  aprons: [],
+} as unknown as AirportSceneData;
+
+const START = 1000;
+const FRAME_S = 0.1;
+
+type Report = Partial<Omit<PositionReport, 'position'>> & { x: number; y?: number; z?: number; ms: number };
+
+/** A report at `START` plus `time`; on the ground without a height. */
+const at = (time: number, { x, y, z = 0, ms, ...change }: Report): PositionReport =>
+  report(START + time, {
+    position: [x, POSE_GROUND_Y + (y ?? 0), z],
+    on_ground: y === undefined,
+    speed_kmh: ms * KMH_PER_MS,
+    ...change,
+  });
+
+function open(options: Partial<RunwayLifecycleOptions> = {}) {
+  const lifecycle = createRunwayLifecycle({ data: AIRPORT, modelFor: () => 'A321', ...options });
+  const guide = createGroundGuide(AIRPORT);
+  /** Plays as the frames of a page do, and returns what they draw. */
+  function play(aircraft: ObservedAircraft, from: number, to: number): AircraftPose[] {
+    const poses: AircraftPose[] = [];
+    for (let time = START + from; time < START + to - 1e-6; time += FRAME_S) {
+      const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING)!;
+      const modelled = lifecycle.sample(aircraft, pose, { time, dt: FRAME_S });
+      const drawn = structuredClone(guide.update(aircraft, modelled ?? pose, { time, dt: FRAME_S }))!;
+      aircraft.renderState = drawn;
+      poses.push(drawn);
+    }
+    return poses;
+  }
+  return { lifecycle, play };
+}
+
+const hear = (aircraft: ObservedAircraft, ...reports: PositionReport[]) => {
+  for (const next of reports) {
+    appendObservation(aircraft, next);
+    Object.assign(aircraft, next);
+  }
+};
+
+const phasesOf = (poses: readonly AircraftPose[]): RunwayPhase[] =>
+  poses.flatMap(({ runwayPhase }, index) =>
+    runwayPhase && runwayPhase !== poses[index - 1]?.runwayPhase ? [runwayPhase] : [],
+  );
+
+/** Metres between two frames. */
+const stepsOf = (poses: readonly AircraftPose[]): number[] =>
+  poses
+    .slice(1)
+    .map(({ position }, index) => Math.hypot(...position.map((p, axis) => p - poses[index].position[axis])));
+
+const rolling = (change: Partial<PositionReport> = {}) => [
+  at(0, { x: 500, ms: 34, ...change }),
+  at(5, { x: 690, ms: 42, ...change }),
+];
+const approaching = (y = 200, vertical_rate = -790) => [
+  at(0, { x: -3350, y: y + 20, ms: 70, vertical_rate }),
+  at(5, { x: -3000, y, ms: 70, vertical_rate }),
+];
+const arrival = { matchedService: { kind: 'arrival' } } as Partial<ObservedAircraft>;
+const departure = { matchedService: { kind: 'departure' } } as Partial<ObservedAircraft>;
+
+test.each<[string, PositionReport[], Partial<ObservedAircraft>, RunwayPhase | undefined]>([
+  ['a take-off roll', rolling(), {}, 'align'],
+  ['a take-off roll of an arrival', rolling(), arrival, undefined],
+  ['an approach', approaching(), {}, 'final'],
+  ['an approach of a departure', approaching(), departure, undefined],
+  ['an approach that is still high', approaching(600), {}, undefined],
+  [
+    'level flight over the runway',
+    approaching(200, 0).map((fix) => ({ ...fix, position: [0, 200, 0] })),
+    {},
+    undefined,
+  ],
+  [
+    'a climb',
+    [at(0, { x: 2000, y: 40, ms: 80, vertical_rate: 1500 }), at(5, { x: 2400, y: 80, ms: 80, vertical_rate: 1500 })],
+    {},
+    'climb',
+  ],
+  [
+    'a departure that enters the runway',
+    [at(0, { x: 100, z: 47, ms: 6, heading: 30, track: 30 }), at(5, { x: 115, z: 21, ms: 6, heading: 30, track: 30 })],
+    departure,
+    'entry',
+  ],
+  [
+    'a departure on the taxiway',
+    [at(0, { x: 500, z: 200, ms: 8 }), at(5, { x: 540, z: 200, ms: 8 })],
+    departure,
+    undefined,
+  ],
+  ['a report from another receiver', [rolling()[0], at(5, { x: 690, ms: 42, source: 'MLAT' })], {}, undefined],
+])('%s', (_case, reports, identity, phase) => {
+  const { play } = open();
+  expect(play(observed(reports, identity), 5, 5.2)[0]?.runwayPhase).toBe(phase);
+});
+
+test('a take-off without further reports rolls, rotates and climbs, and returns to its track without a jump', () => {
+  const { play } = open();
+  const aircraft = observed([at(0, { x: 500, ms: 10 }), at(5, { x: 550, ms: 10 })], departure);
+  const silent = play(aircraft, 5, 60);
+  expect(phasesOf(silent)).toEqual(['align', 'roll', 'rotation', 'climb']);
+  const { position, speed, phase } = silent.at(-1)!;
+  expect(position[1]).toBeGreaterThan(POSE_GROUND_Y + 20);
+  expect(phase).toBe('離地爬升（模型推估）');
+
+  // Heard again a little ahead of the model
+  const ms = speed / KMH_PER_MS;
+  for (let time = 61; time < 110; time += 5) {
+    const since = time - 60;
+    hear(aircraft, at(time, { x: position[0] + 120 + since * ms, y: 60 + since * 6, ms, vertical_rate: 1200 }));
+  }
+  const poses = [silent.at(-1)!, ...play(aircraft, 60, 100)];
+  const handedBack = poses.findIndex(({ departureHandoff }) => departureHandoff);
+  expect(poses[handedBack]).toMatchObject({ runwayControlled: false, phase: '觀測軌跡銜接' });
+  expect(poses.at(-1)!.runwayControlled).toBeFalsy();
+  expect(Math.max(...stepsOf(poses))).toBeLessThan(2 * ms * FRAME_S);
+});
+
+test('lined up, a departure waits as long as its reports do; a roll that was missed is caught up with', () => {
+  const { play } = open();
+  const aircraft = observed([at(0, { x: 500, ms: 5 }), at(5, { x: 525, ms: 5 })], departure);
+  const waiting: AircraftPose[] = play(aircraft, 5, 10);
+  for (let time = 10; time < 250; time += 5) {
+    hear(aircraft, at(time, { x: 540, ms: 0 }));
+    waiting.push(...play(aircraft, time, time + 5));
+  }
+  expect(phasesOf(waiting).at(-1)).toBe('align');
+  expect(waiting.at(-1)!.position[0]).toBeLessThan(620);
+
+  hear(aircraft, at(250, { x: 640, ms: 22 }), at(255, { x: 780, ms: 32 }));
+  const rolls = [waiting.at(-1)!, ...play(aircraft, 250, 280)];
+  expect(phasesOf(rolls)).toContain('roll');
+  expect(Math.max(...stepsOf(rolls))).toBeLessThan(10);
+  expect(rolls.at(-1)!.position[0]).toBeGreaterThan(1500);
+});
+
+test('a take-off that slows down twice is broken off', () => {
+  const aircraft = observed(rolling());
+  const { play } = open();
+  const poses = play(aircraft, 5, 10);
+  hear(aircraft, at(10, { x: 880, ms: 36 }));
+  poses.push(...play(aircraft, 10, 15));
+  hear(aircraft, at(15, { x: 1030, ms: 28 }));
+  poses.push(...play(aircraft, 15, 60));
+  expect(phasesOf(poses).slice(-3)).toEqual(['rtoCandidate', 'rto', 'wait']);
+});
+
+test('a landing comes down on the centre line, brakes, leaves the runway, and stops clear of it', () => {
+  const standLayout: StandPlacer = { clear: () => true, place: () => null };
+  const occupancy = createGroundOccupancy({ clear: () => true, clock: () => START });
+  const routing = createGroundPlanner({ data: AIRPORT, standLayout, modelFor: () => 'A321' });
+  const { play, lifecycle } = open({ routing, occupancy });
+  const beside = approaching().map(
+    (fix): PositionReport => ({ ...fix, position: [fix.position[0], fix.position[1], 40] }),
+  );
+  const aircraft = observed(beside);
+  const poses = play(aircraft, 5, 200);
+  expect(phasesOf(poses)).toEqual(['final', 'flare', 'touchdown', 'rollout', 'exit', 'taxi', 'wait']);
+  const touch = poses.find(({ ground }) => ground)!;
+  expect(touch.position).toEqual([expect.closeTo(820, -1), POSE_GROUND_Y, expect.closeTo(0)]);
+  expect(touch.yaw).toBeCloseTo(0);
+  expect(Math.max(...stepsOf(poses))).toBeLessThan(8);
+  expect(poses.at(-1)).toMatchObject({ speed: 0, runwayClear: true, phase: '地面等待（模型推估）' });
+
+  const [x, , z] = poses.at(-1)!.position;
+  const resource = `taxi-end:${x.toFixed(1)},${z.toFixed(1)}`;
+  expect(occupancy.snapshot()).toMatchObject([{ owner: `flight:${aircraft.id}`, kind: 'taxi-end', resource }]);
+  expect(lifecycle.retain(aircraft, START + 200)).toBe(true);
+  const last = lifecycle.end(aircraft, START + 200);
+  expect(last).toMatchObject({ lastObserved: true, phase: '最後模型位置・等待觀測', modelLanding: false });
+  expect(aircraft.lastPositionPose!.position).toEqual(last!.position);
+  expect(occupancy.snapshot()).toEqual([]);
+});
+
+/** Brakes harder than the model, from its touchdown at 58 s on. */
+const braking = (time: number) => {
+  const since = Math.min(33, time - 58);
+  const crawled = 4 * Math.max(0, time - 58 - since);
+  return at(time, { x: 820 + 70 * since - since ** 2 + crawled, ms: 70 - 2 * since });
+};
+
+test('reports that go on after the touchdown take over from the model without a jump', () => {
+  const { play } = open();
+  const aircraft = observed(approaching());
+  const poses = play(aircraft, 5, 60);
+  for (let time = 60; time < 85; time += 5) {
+    for (let ahead = 0; ahead <= 20; ahead += 5) hear(aircraft, braking(time + ahead));
+    poses.push(...play(aircraft, time, time + 5));
+  }
+  expect(phasesOf(poses)).toEqual(['final', 'flare', 'touchdown', 'rollout']);
+  expect(poses.at(-1)!.runwayControlled).toBeFalsy();
+  expect(poses.at(-1)!.position[0]).toBeCloseTo(braking(85).position[0], -1.3);
+  const steps = stepsOf(poses);
+  const changes = steps.slice(1).map((step, index) => Math.abs(step - steps[index]!) / FRAME_S);
+  expect(Math.max(...changes)).toBeLessThan(1); // m/s from one frame to the next
+});
+
+test('a report wins over a model that has gone far away from it', () => {
+  const { play } = open();
+  const aircraft = observed(approaching());
+  const silent = play(aircraft, 5, 95);
+  const fixes = [95, 100, 105, 110, 115].map(braking);
+  expect(silent.at(-1)!.position[0] - fixes[0]!.position[0]).toBeGreaterThan(250);
+  hear(aircraft, ...fixes);
+  const heard = play(aircraft, 100, 101).at(-1)!;
+  expect(heard.runwayControlled).toBeFalsy();
+  expect(heard.position[0]).toBeCloseTo(fixes[1]!.position[0], -1);
+});
+
+test('without a way off the runway it stands 80 m before the end at the latest', () => {
+  const late = [at(0, { x: 1500, y: 20, ms: 80, vertical_rate: -700 }), at(5, { x: 1900, ms: 78 })];
+  const poses = open().play(observed(late), 5, 90);
+  expect(phasesOf(poses)).toEqual(['rollout', 'wait']);
+  expect(poses.at(-1)!.position[0]).toBeLessThanOrEqual(3420.5);
+});
+
+test('an approach that is broken off climbs away and lands again when it sinks anew', () => {
+  const { play } = open();
+  const aircraft = observed(approaching());
+  const poses: AircraftPose[] = [];
+  const heights = [180, 160, 140, 160, 190, 230, 270, 310];
+  for (const [index, y] of heights.entries()) {
+    const time = 10 + index * 5;
+    const vertical_rate = index < 3 ? -790 : 1400;
+    hear(aircraft, at(time, { x: -3000 + (index + 1) * 350, y, ms: 70, vertical_rate }));
+    poses.push(...play(aircraft, time, time + 5));
+  }
+  expect(phasesOf(poses)).toEqual(['final', 'goCandidate', 'goAround']);
+  expect(poses.at(-1)!.runwayControlled).toBeFalsy();
+  expect(Math.max(...stepsOf(poses))).toBeLessThan(14);
+
+  const [x, y] = [-3300, 200];
+  const again = (time: number, sinks: number) =>
+    at(time, { x: x + sinks * 350, y: y - sinks * 20, ms: 70, vertical_rate: -790 });
+  aircraft.history = [];
+  hear(aircraft, again(90, 0), again(95, 1), again(100, 2));
+  expect(play(aircraft, 100, 101).at(-1)!.runwayPhase).toBe('final');
+});
+
+test('what happened while the page was hidden is not played back, and begins nothing', () => {
+  const { lifecycle, play } = open();
+  const aircraft = observed(approaching());
+  const before = play(aircraft, 5, 20).at(-1)!;
+  const waiting = observed(rolling(), { id: '899002' });
+  lifecycle.resume([aircraft, waiting], START + 30 + 120);
+  const [after] = play(aircraft, 120, 120.05);
+  expect(after.position[0] - before.position[0]).toBeLessThan(15);
+  expect(after.runwayPhase).toBe('final');
+  expect(play(waiting, 5, 6).some(({ runwayControlled }) => runwayControlled)).toBe(false);
+});
+
+test('a new flight, unknown ground or an hour that is no number ends or begins nothing wrong', () => {
+  let groundY = POSE_GROUND_Y;
+  const { lifecycle, play } = open({ groundHeight: () => groundY });
+  const aircraft = observed(approaching());
+  play(aircraft, 5, 6);
+  expect(lifecycle.sample(aircraft, null, { time: Number.NaN })).toBeNull();
+  groundY = Number.NaN;
+  expect(play(aircraft, 6, 6.05)[0]).toMatchObject({ lastObserved: true, positionEstimated: true, speed: 0 });
+  groundY = POSE_GROUND_Y;
+  expect(play(aircraft, 7, 30).some(({ runwayControlled }) => runwayControlled)).toBe(false); // nothing new was heard
+});

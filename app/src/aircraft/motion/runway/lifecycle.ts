@@ -1,0 +1,435 @@
+import { MathUtils } from 'three';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { Footprint } from '../../placement/footprints';
+import { type AircraftPose, copyPose, type MovementKind, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
+import type { GroundOccupancy } from '../ground/occupancy';
+import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
+import { isNumber, KMH_PER_MS } from '../motion-units';
+import { rememberLastPosition } from '../track/last-position-ghost';
+import { observationKey } from '../track/observation-deduper';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+import { resetMotion, seedMotionOutput } from '../track/observed-track';
+import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
+import { type RunwayEvidence, runwayEvidence } from './evidence';
+import { updateGoAround } from './go-around';
+import { isSeenElsewhere, updateLifecycleEvidence } from './observations';
+import { createRunwayPhaseModel, LONGEST_PHASE_STEP_S } from './phase-model';
+import {
+  crossOf,
+  enterPhase,
+  joinFrom,
+  type LandingRouting,
+  type RunwayLifecycleState,
+  type RunwayPhase,
+} from './phases';
+import { type RecentEnding, type StartRules, startLifecycle } from './start';
+
+export type RunwayLifecycleOptions = {
+  data: AirportSceneData;
+  routing?: LandingRouting | null;
+  /** The type designator to model; the reported one by default. */
+  modelFor?(aircraft: ObservedAircraft): string;
+  profileFor?(model: string): { length: number; span: number };
+  kinds?: readonly MovementKind[];
+  /** Height of a pose on the ground; NaN where it is not known. */
+  groundHeight?(x: number, z: number): number;
+  /** Whether aircraft may move there. */
+  surface?(point: PlanPoint): boolean;
+  occupancy?: GroundOccupancy | null;
+};
+
+export type LifecycleStep = {
+  /** Render time, seconds. */
+  time: number;
+  dt?: number;
+  /** What stands in the way; a function is asked only when it matters. */
+  occupied?: readonly Footprint[] | (() => readonly Footprint[]);
+};
+
+export type RunwayLifecycle = {
+  /**
+   * The pose to draw while a model controls the aircraft and when it lets go, good until the next call; null leaves the
+   * aircraft to its track.
+   */
+  sample(aircraft: ObservedAircraft, pose: AircraftPose | null, step: LifecycleStep): AircraftPose | null;
+  /** Gives a running model up; its last pose, or null when none ran. */
+  end(aircraft: ObservedAircraft, time: number): AircraftPose | null;
+  retain(aircraft: ObservedAircraft, time: number): boolean;
+  forget(aircraft: ObservedAircraft): void;
+  /** The page was hidden until now, on the page clock. */
+  resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
+};
+
+const USUAL_PROFILE = { length: 75, span: 80 };
+const REMEMBERED_S = 120;
+const RETRY_S = 2;
+const DRAWN_POSE = { ageS: 1, leastM: 20 };
+const BACKWARDS_S = 1;
+const CANDIDATE = { livesS: 45, mostClimbMs: 4, beforeTouchdownM: 100 };
+/** A longer pause is not caught up with. */
+const LONGEST_PAUSE_S = { withRegister: 2, without: 0.5 };
+const LONGEST_FRAME_S = 0.1;
+const BLOCKED = { slowerMs: 0.05, seconds: 90 };
+const GONE = { beyondM: 6500, heightM: 1000 };
+const RECOVERY_NOTICE_S = 8;
+const BESIDE_M = 35;
+const RESUME_OVERLAP_S = 2;
+const JUST_BEFORE_S = 0.001;
+
+const PHASE = {
+  joining: '觀測軌跡銜接',
+  recovered: '地面觀測已恢復',
+  last: '最後模型位置・等待觀測',
+};
+const NOT_MODELLED = {
+  modelLanding: false,
+  modelTakeoff: false,
+  inferredArrival: false,
+  runwayTransition: false,
+  runwayControlled: false,
+};
+const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
+const BEFORE_ROTATION: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll']);
+const ROLLS_KMH = 70;
+const FAR_BEHIND_M = 150;
+const NOBODY: readonly Footprint[] = [];
+
+/** Draws landings and take-offs between reports that come too seldom to show them. */
+export function createRunwayLifecycle({
+  data,
+  routing = null,
+  modelFor = ({ model }) => model ?? '',
+  profileFor = () => USUAL_PROFILE,
+  kinds = ['arrival', 'departure'],
+  groundHeight = () => POSE_GROUND_Y,
+  surface = (point) => nearPavedSurface(data, point),
+  occupancy = null,
+}: RunwayLifecycleOptions): RunwayLifecycle {
+  const endings = new Map<string, RecentEnding>();
+  const attempts = new WeakMap<ObservedAircraft, { stamp: number; time: number }>();
+  const owners = new WeakMap<RunwayLifecycleState, ObservedAircraft>();
+  let cutOff = -Infinity;
+
+  const phases = createRunwayPhaseModel({
+    groundHeight,
+    routing,
+    occupancy,
+    aircraftOf: (state) => owners.get(state),
+  });
+  const rules: StartRules = { data, kinds, modelFor, profileFor, groundHeight, surface };
+  const observationRules = {
+    bearing: data.meta.bearing,
+    groundHeight,
+    surface: (point: PlanPoint) => surface(point) || isOnApron(data, point),
+  };
+  const longestPauseS = occupancy ? LONGEST_PAUSE_S.withRegister : LONGEST_PAUSE_S.without;
+
+  const release = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
+
+  // ── Endings ──
+
+  function dropState(aircraft: ObservedAircraft): void {
+    release(aircraft);
+    aircraft.runwayLifecycle = undefined;
+    aircraft.landingSimulation = undefined;
+    aircraft.departureSimulation = undefined;
+  }
+
+  function endLifecycle(aircraft: ObservedAircraft, time: number, remember: boolean): void {
+    const state = aircraft.runwayLifecycle;
+    if (!state) return;
+    if (remember) {
+      aircraft.renderState = copyPose(state.pose);
+      rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
+    }
+    endings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
+    dropState(aircraft);
+  }
+
+  function abandonLifecycle(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
+    endLifecycle(aircraft, time, true);
+    return Object.assign(copyPose(pose), NOT_MODELLED, {
+      time,
+      speed: 0,
+      waiting: true,
+      lastObserved: true,
+      positionEstimated: true,
+      predicted: false,
+      phase: PHASE.last,
+    });
+  }
+
+  /** Takes a model that ends along to this frame, lest the aircraft stand still in it; returns its velocity in m/s. */
+  function finishFrame(state: RunwayLifecycleState, step: LifecycleStep): ScenePoint {
+    const { pose } = state;
+    const [x, y, z] = pose.position;
+    advance(state, step);
+    phases.lifecyclePose(state, step.time);
+    const { step: seconds, speed, yaw } = state;
+    if (seconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
+    return [(pose.position[0] - x) / seconds, (pose.position[1] - y) / seconds, (pose.position[2] - z) / seconds];
+  }
+
+  function handBackToObservation(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    step: LifecycleStep,
+  ): AircraftPose {
+    const { time } = step;
+    const { pose, kind, lastStamp } = state;
+    const velocity = finishFrame(state, step);
+    // The track blends only when it has a newer report than this, and the last one may be the newest.
+    seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
+    aircraft.motionVelocity = velocity;
+    endLifecycle(aircraft, time, false);
+    return Object.assign(copyPose(pose), NOT_MODELLED, {
+      time,
+      waiting: false,
+      phase: PHASE.joining,
+      departureHandoff: kind === 'departure',
+      landingHandoff: kind === 'arrival',
+    });
+  }
+
+  function recoverGroundObservation(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    observed: AircraftPose,
+    time: number,
+  ) {
+    const [x, , z] = state.pose.position;
+    const apart = Math.hypot(observed.position[0] - x, observed.position[2] - z);
+    const pose = Object.assign(copyPose(observed), NOT_MODELLED, {
+      time,
+      reanchored: apart > BESIDE_M, // from nearby it goes over by itself as soon as it moves
+      waiting: false,
+      phase: PHASE.recovered,
+    });
+    seedMotionOutput(aircraft, pose, time, state.lastStamp);
+    aircraft.groundGuide = undefined;
+    aircraft.groundRecoveryNoticeUntil = time + RECOVERY_NOTICE_S;
+    endLifecycle(aircraft, time, false);
+    return pose;
+  }
+
+  // ── Beginnings ──
+
+  /** Reports after a gap in the drawing count for more than a model from before it. */
+  function beginsAnew(
+    { lastStamp, lastTime, resumeEvidenceAfter = Infinity }: RunwayLifecycleState,
+    { a, b, fresh, connected }: RunwayEvidence,
+    pose: AircraftPose | null,
+    time: number,
+  ): boolean {
+    if (!fresh || !connected || !a || !b || b.observed_at < lastStamp) return false;
+    return a.observed_at >= resumeEvidenceAfter || (pose?.reanchored === true && time - lastTime >= RETRY_S);
+  }
+
+  function begin(
+    aircraft: ObservedAircraft,
+    observed: AircraftPose | null,
+    time: number,
+    evidence: RunwayEvidence,
+  ): RunwayLifecycleState | null {
+    const stamp = evidence.b?.observed_at;
+    if (stamp === undefined) return null;
+    const attempt = attempts.get(aircraft);
+    if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
+    attempts.set(aircraft, { stamp, time });
+
+    const pose = observed && drawnOrObserved(aircraft, observed, time);
+    const ended = endings.get(observationKey(aircraft));
+    const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff }, rules);
+    if (!state) return null;
+    if (pose !== observed) state.lastTime = aircraft.renderState!.time; // it goes on from the last frame's place
+    return adopt(aircraft, state);
+  }
+
+  function adopt(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
+    if (occupancy) {
+      owners.set(state, aircraft);
+      state.operationExpires = state.expires;
+      if (aircraft.arrivalPlan) release(aircraft);
+    }
+    aircraft.runwayLifecycle = state;
+    aircraft.arrivalPlan = undefined;
+    aircraft.groundContinuation = undefined;
+    return state;
+  }
+
+  /**
+   * A model that is far behind the take-off roll of its aircraft would never catch up: it begins again where the aircraft
+   * is, and what that moves on the screen is blended away.
+   */
+  function catchUp(
+    aircraft: ObservedAircraft,
+    behind: RunwayLifecycleState,
+    pose: AircraftPose | null,
+    step: LifecycleStep,
+    evidence: RunwayEvidence,
+  ): void {
+    const { time } = step;
+    const { b } = evidence;
+    if (!BEFORE_ROTATION.has(behind.phase) || !b || b.observed_at <= behind.lastStamp) return;
+    if (!((b.speed_kmh ?? 0) >= ROLLS_KMH)) return;
+    const state = startLifecycle(aircraft, { pose, time, evidence, cutOff }, rules);
+    const mayLag = behind.phase === 'roll' ? FAR_BEHIND_M : 0;
+    if (state?.kind !== 'departure' || state.along - behind.along <= mayLag) return;
+    if (state.phase !== 'climb') beginRoll(state);
+    joinFrom(state, behind, finishFrame(behind, step));
+    adopt(aircraft, state);
+  }
+
+  // ── Phases that only reports can tell ──
+
+  /** Whether the model may go on. */
+  function followGoAround(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    { rise = 0, descending }: RunwayEvidence,
+    time: number,
+  ): boolean {
+    const goAround = aircraft.goAround?.phase ?? 'idle';
+    if (state.kind !== 'arrival') return true;
+    if (goAround !== 'idle' && (!state.pose.ground || state.airEvidence > 0)) {
+      const phase = goAround === 'climbing' ? 'goAround' : 'goCandidate';
+      if (state.phase !== phase) {
+        enterPhase(state, phase);
+        state.candidateSince = time;
+        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.mostClimbMs);
+        leaveRoute(aircraft, state);
+      }
+    } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
+      if (state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM) return false;
+      enterPhase(state, 'final');
+      state.finalStart = state.along;
+      state.finalHeight = state.height;
+      state.finalYaw = state.yaw;
+      state.finalCross = crossOf(state);
+    }
+    return state.phase !== 'goCandidate' || time - (state.candidateSince ?? time) <= CANDIDATE.livesS;
+  }
+
+  /** In the air again: the way to the stand leads nowhere now, and the stand is free for others. */
+  function leaveRoute(aircraft: ObservedAircraft, state: RunwayLifecycleState): void {
+    if (!state.route) return;
+    state.route = state.motion = undefined;
+    state.motionBlocked = state.runwayClear = false;
+    release(aircraft);
+  }
+
+  function advance(state: RunwayLifecycleState, { time, dt = 0, occupied = NOBODY }: LifecycleStep): void {
+    const elapsed = time - state.lastTime;
+    state.step =
+      elapsed >= 0 && elapsed <= longestPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, LONGEST_FRAME_S);
+    state.lastTime = time;
+    let occupants = NOBODY;
+    if (MEETS_OTHERS.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
+    for (let left = state.step; left > 1e-9; left -= LONGEST_PHASE_STEP_S) {
+      phases.stepRunwayPhase(state, Math.min(left, LONGEST_PHASE_STEP_S), time, occupants);
+    }
+  }
+
+  function isStuck(state: RunwayLifecycleState, time: number): boolean {
+    const { kind, motion, phase, speed, motionBlocked } = state;
+    const held = kind === 'arrival' && motion && phase !== 'wait' && speed < BLOCKED.slowerMs && motionBlocked;
+    state.blockedSince = held ? (state.blockedSince ?? time) : undefined;
+    return occupancy !== null && state.blockedSince !== undefined && time - state.blockedSince >= BLOCKED.seconds;
+  }
+
+  let prunedAt = Number.NaN;
+
+  function dropOldEndings(time: number): void {
+    if (time === prunedAt) return;
+    prunedAt = time;
+    for (const [key, { until }] of endings) if (time > until) endings.delete(key);
+  }
+
+  return {
+    sample(aircraft, pose, step) {
+      const { time } = step;
+      if (!isNumber(time)) return null;
+      dropOldEndings(time);
+      const evidence = runwayEvidence(aircraft, data, time);
+      updateGoAround(aircraft, data, time, evidence);
+
+      const running = aircraft.runwayLifecycle;
+      if (running && running.key !== observationKey(aircraft)) {
+        endLifecycle(aircraft, time, false);
+      } else if (running && beginsAnew(running, evidence, pose, time)) {
+        endLifecycle(aircraft, time, false);
+        endings.delete(running.key);
+        attempts.delete(aircraft);
+        aircraft.visualAttitude = undefined;
+      } else if (running) {
+        catchUp(aircraft, running, pose, step, evidence);
+      }
+      const state = aircraft.runwayLifecycle ?? begin(aircraft, pose, time, evidence);
+      if (!state) return null;
+      aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
+      aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
+      if (time >= state.expires || time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
+
+      const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
+      if (verdict === 'ground-recovery' && pose) return recoverGroundObservation(aircraft, state, pose, time);
+      if (verdict === 'hand-back' || (pose && isSeenElsewhere(state, pose, aircraft))) {
+        return handBackToObservation(aircraft, state, step);
+      }
+      if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
+
+      advance(state, step);
+      if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
+      state.finished = state.phase === 'wait';
+      const modelled = phases.lifecyclePose(state, time);
+      const isGone = state.along > state.runwayFrame.length + GONE.beyondM || state.height > GONE.heightM;
+      return modelled && !isGone ? modelled : abandonLifecycle(aircraft, state, time);
+    },
+    end(aircraft, time) {
+      const state = aircraft.runwayLifecycle;
+      return state ? abandonLifecycle(aircraft, state, time) : null;
+    },
+    retain: ({ runwayLifecycle: state }, time) => state !== undefined && time < state.expires,
+    forget: dropState,
+    resume(list, now) {
+      const time = now - OBSERVATION_DISPLAY_DELAY;
+      cutOff = time - RESUME_OVERLAP_S;
+      for (const aircraft of list) {
+        const state = aircraft.runwayLifecycle;
+        if (state && state.lastTime <= time && time < state.expires) {
+          state.lastTime = time;
+          state.resumeEvidenceAfter = cutOff;
+        } else if (state) {
+          endLifecycle(aircraft, time, true);
+          endings.delete(state.key);
+        }
+        attempts.delete(aircraft);
+        resetMotion(aircraft);
+        aircraft.groundGuide = undefined;
+        aircraft.visualAttitude = undefined;
+        aircraft.goAround = undefined;
+      }
+    },
+  };
+}
+
+/** On the centre line at once: whoever rolls already has lined up. */
+function beginRoll(state: RunwayLifecycleState): void {
+  const { runwayFrame, along } = state;
+  [state.x, state.z] = runwayFrame.point(along);
+  state.yaw = runwayFrame.yaw;
+  state.entry = null;
+  state.phase = 'roll';
+}
+
+/** What was on the screen a moment ago is the better start, where it fits the track or taxies behind it. */
+function drawnOrObserved({ renderState: drawn }: ObservedAircraft, observed: AircraftPose, time: number): AircraftPose {
+  if (!drawn || drawn.runwayControlled || drawn.ground !== observed.ground) return observed;
+  if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed; // no model begins before it taxies again
+  const age = time - drawn.time;
+  if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;
+  if (drawn.groundGuided) return copyPose(drawn);
+  const [x, , z] = observed.position;
+  const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
+  if (apart > Math.max(DRAWN_POSE.leastM, observed.speed / KMH_PER_MS)) return observed;
+  return Object.assign(copyPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
+}

@@ -1,0 +1,191 @@
+import { MathUtils } from 'three';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { AircraftPose } from '../aircraft-pose';
+import { wrapAngle } from '../motion-units';
+import { isConnected } from '../track/filter';
+import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
+import { onRunwayCorridor, type RunwayEvidence, runwayProjection, sampleYaw } from './evidence';
+import { isClearOfRunway } from './landing-rollout';
+import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './phases';
+
+/** What new reports mean for a running model; null lets it go on. */
+export type ObservationVerdict = 'hand-back' | 'ground-recovery' | null;
+
+export type ObservationRules = {
+  bearing: number;
+  groundHeight(x: number, z: number): number;
+  surface(point: PlanPoint): boolean;
+};
+
+const ROLLING: ReadonlySet<RunwayPhase> = new Set(['roll', 'rotation', 'rtoCandidate', 'rto']);
+const MAY_HOLD: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll', 'rtoCandidate', 'rto']);
+const CLIMBING: ReadonlySet<RunwayPhase> = new Set(['climb', 'goAround']);
+const STOPPING: ReadonlySet<RunwayPhase> = new Set(['rtoCandidate', 'rto', 'safetyStop', 'wait']);
+
+const IN_LINE = 0.8; // cosine
+const BRAKES = { leastKmh: 5, kmhPerS: 0.35 };
+const FASTER_KMH = 3;
+const LEAST_RISE_MS = -0.2;
+const GOAL = { speedS: 20, slowest: 0.85, overTargetMs: 40, climbS: 25, leastClimbMs: 1, mostClimbMs: 12 };
+const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
+const AGREES = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
+const FLIES = { beforeM: 1, nowM: 3, phaseS: 5 };
+const CONSISTENT = 2;
+const STANDS_KMH = 10;
+const TAXIES_KMH = 70;
+
+/** Takes in the reports since the last call. */
+export function updateLifecycleEvidence(
+  state: RunwayLifecycleState,
+  evidence: RunwayEvidence,
+  time: number,
+  observed: AircraftPose | null,
+  rules: ObservationRules,
+): ObservationVerdict {
+  const { fixes, entries, a, b, connected } = evidence;
+  if (!a || !b || b.observed_at <= state.lastStamp) return null;
+  for (let index = 0; index < fixes.length; index += 1) {
+    const fix = fixes[index];
+    if (fix.observed_at <= state.lastStamp) continue;
+    const previous = fixes[index - 1] as ObservationSample | undefined;
+    state.lastStamp = fix.observed_at;
+    const follows =
+      previous !== undefined && isConnected(previous, fix) && fix.source === state.source && !entries[index].reacquired;
+    if (follows) {
+      count(state, previous, fix, rules.bearing);
+    } else {
+      state.brakes = state.airEvidence = state.groundEvidence = 0;
+      state.source = fix.source;
+    }
+  }
+  if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, b, rules);
+  if (!observed) return null;
+  if (isBackOnGround(state, evidence, time, observed, rules)) return 'ground-recovery';
+  return isRefuted(state) || agrees(state, a, b, observed, rules) ? 'hand-back' : null;
+}
+
+function count(
+  state: RunwayLifecycleState,
+  previous: ObservationSample,
+  fix: ObservationSample,
+  bearing: number,
+): void {
+  const gap = fix.observed_at - previous.observed_at;
+  const rise = (fix.position[1] - previous.position[1]) / gap;
+  const onCorridor = onRunwayCorridor(state.runwayFrame, fix);
+  const course = sampleYaw(fix, bearing);
+  const aligned = course !== null && Math.cos(course - state.runwayFrame.yaw) > IN_LINE;
+
+  state.held = state.kind === 'departure' && MAY_HOLD.has(state.phase) && isHolding(previous, fix);
+  if (state.held) {
+    if (state.phase !== 'entry') enterPhase(state, 'align');
+    state.brakes = 0;
+    state.expires += gap;
+  } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
+    const onGround = previous.on_ground === true && fix.on_ground === true;
+    const slower = (previous.speed_kmh ?? Number.NaN) - (fix.speed_kmh ?? Number.NaN);
+    const braking = onGround && onCorridor && slower >= Math.max(BRAKES.leastKmh, BRAKES.kmhPerS * gap);
+    state.brakes = braking ? state.brakes + 1 : 0;
+    if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= CONSISTENT ? 'rto' : 'rtoCandidate');
+    else if (state.phase === 'rtoCandidate' && onGround && slower < -FASTER_KMH) enterPhase(state, 'roll');
+  }
+
+  const flies = !fix.on_ground && onCorridor && aligned && rise >= LEAST_RISE_MS;
+  state.airEvidence = flies ? state.airEvidence + 1 : 0;
+  state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
+}
+
+/** Lined up and waiting for its clearance: no take-off has begun, so none is broken off. */
+const isHolding = (previous: ObservationSample, { on_ground, speed_kmh }: ObservationSample): boolean =>
+  on_ground === true && (speed_kmh ?? Infinity) < STANDS_KMH && (previous.speed_kmh ?? Infinity) < TAXIES_KMH;
+
+/** The model climbs so that it meets the reports. */
+function setClimbGoals(
+  state: RunwayLifecycleState,
+  { rise = 0 }: RunwayEvidence,
+  b: ObservationSample,
+  { groundHeight }: ObservationRules,
+): void {
+  const place = runwayProjection(state.runwayFrame.runway, b.position, state.runwayFrame.yaw);
+  if (b.on_ground || !place || !onRunwayCorridor(state.runwayFrame, b)) return;
+  const { target, speed, along, height } = state;
+  state.goalSpeed = MathUtils.clamp(
+    speed + (place.along - along) / GOAL.speedS,
+    GOAL.slowest * target,
+    target + GOAL.overTargetMs,
+  );
+  const [x, y, z] = b.position;
+  const ground = groundHeight(x, z);
+  if (!Number.isFinite(ground)) return;
+  const climb = Math.max(0, rise) + (y - ground - height) / GOAL.climbS;
+  state.goalClimb = MathUtils.clamp(climb, GOAL.leastClimbMs, GOAL.mostClimbMs);
+}
+
+/** A model that has come to its end gives way to an aircraft that is reported beside the runway again. */
+function isBackOnGround(
+  state: RunwayLifecycleState,
+  { fixes, b }: RunwayEvidence,
+  time: number,
+  { ground, speed, position: [x, , z], yaw }: AircraftPose,
+  { surface }: ObservationRules,
+): boolean {
+  const { phase, waitAt = Infinity } = state;
+  if (phase !== 'wait' || !ground || speed >= RECOVERY.kmh || yaw === null) return false;
+  const since = fixes.filter(
+    ({ on_ground, observed_at, source }) => on_ground && observed_at >= waitAt && source === b?.source,
+  );
+  const [earlier, later] = since.slice(-2);
+  if (!later || later.observed_at - earlier.observed_at >= RECOVERY.apartS) return false;
+  return time - later.observed_at <= RECOVERY.ageS && surface([x, z]) && isClearOfRunway(state, x, z, yaw);
+}
+
+/** The model stopped a take-off that the reports show in the air. */
+const isRefuted = ({ kind, phase, airEvidence }: RunwayLifecycleState): boolean =>
+  kind === 'departure' && STOPPING.has(phase) && airEvidence >= CONSISTENT;
+
+const ELSEWHERE_M = 120;
+/** With less in hand, the reports may be ending: then the model is needed for what comes. */
+const KNOWN_AHEAD_S = 10;
+
+/**
+ * Between two reports the place of an aircraft is as good as seen. No model can guess where it turns off a runway, so on
+ * the ground the model ends there; in the air it ends when the two part.
+ */
+export function isSeenElsewhere(
+  { kind, phase, pose }: RunwayLifecycleState,
+  { position, yaw, ground, predicted, waiting, reanchored, time }: AircraftPose,
+  { history }: Pick<ObservationTrack, 'history'>,
+): boolean {
+  if (predicted || waiting || reanchored || ground !== pose.ground) return false;
+  const apart = Math.hypot(position[0] - pose.position[0], position[2] - pose.position[2]);
+  if (ground) {
+    const newest = history[history.length - 1];
+    const goesOn = newest?.on_ground === true && newest.observed_at - time > KNOWN_AHEAD_S;
+    return kind === 'arrival' && goesOn && phase !== 'touchdown' && (phase !== 'wait' || apart > ELSEWHERE_M);
+  }
+  const turned = Math.abs(wrapAngle((yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) > AGREES.yaw;
+  return turned || apart > AGREES.m || Math.abs(position[1] - pose.position[1]) > AGREES.heightM;
+}
+
+/** The observed aircraft is where the model is, and surely does the same. */
+function agrees(
+  state: RunwayLifecycleState,
+  a: ObservationSample,
+  b: ObservationSample,
+  observed: AircraftPose,
+  { groundHeight }: ObservationRules,
+): boolean {
+  const { pose, phase, phaseTime, airEvidence, groundEvidence, runwayClear } = state;
+  const [x, y, z] = pose.position;
+  const [atX, atY, atZ] = observed.position;
+  if (!(Math.hypot(atX - x, atZ - z) <= AGREES.m && Math.abs(atY - y) <= AGREES.heightM)) return false;
+  if (!(Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) <= AGREES.yaw)) return false;
+
+  if (!observed.ground) {
+    const isAbove = ({ on_ground, position }: ObservationSample, leastM: number) =>
+      !on_ground && position[1] - groundHeight(position[0], position[2]) > leastM;
+    const settled = CLIMBING.has(phase) && phaseTime >= FLIES.phaseS && airEvidence >= CONSISTENT;
+    return settled && isAbove(a, FLIES.beforeM) && isAbove(b, FLIES.nowM);
+  }
+  return groundEvidence >= CONSISTENT && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
+}

@@ -1,0 +1,233 @@
+import { MathUtils } from 'three';
+import type { Footprint } from '../../placement/footprints';
+import { type AircraftPose, clearPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { KMH_PER_MS, MS_PER_FPM, wrapAngle } from '../motion-units';
+import { attitudeProfileFor } from '../track/attitude-profiles';
+import { driftOf, offsetLeft } from '../track/join-curve';
+import { followEntry } from './entry';
+import { createLandingRollout } from './landing-rollout';
+import {
+  AIRBORNE_RUNWAY_PHASES,
+  accelerationDistance,
+  crossOf,
+  enterPhase,
+  enterWait,
+  locateAlong,
+  moveAhead,
+  type RunwayLifecycleState,
+  type RunwayPhase,
+  type RunwayPhaseOptions,
+  runwayPhaseLabels,
+} from './phases';
+
+export type RunwayPhaseModel = {
+  /** Moves on by at most 0.05 s. */
+  stepRunwayPhase(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void;
+  /** Writes the pose to draw into `state.pose`; null where the ground is not known, and the pose stays as it was. */
+  lifecyclePose(state: RunwayLifecycleState, time: number): AircraftPose | null;
+};
+
+export const LONGEST_PHASE_STEP_S = 0.05;
+
+const ALIGNED = { crossM: 3, yaw: MathUtils.degToRad(3), forS: 1 };
+const RUNWAY_END = { stopBeforeM: 75, reserveM: 25, reserveS: 2 };
+const BRAKE_MS2 = 1.8;
+const OVER_TARGET_MS = 5;
+const ROLL = { leastM: 25, seconds: 2, leastS: 2 };
+const ROTATION_S = 2;
+const LIFTED_M = 0.05;
+const CLIMB = { overTargetMs: 35, slowsMs2: 0.6, ofAcceleration: 0.3, leastMs: 2, ofSpeed: 0.08, changesMs2: 0.8 };
+/** Off the runway an aircraft begins to climb gently, but soon does. */
+const LIFT_OFF = { forS: 4, changesMs2: 2 };
+const STOPPED_MS = 0.05;
+
+type Step = (state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]) => void;
+
+/** Carries aircraft through take-offs and landings, each phase by its own simple physics. */
+export function createRunwayPhaseModel({
+  groundHeight = () => POSE_GROUND_Y,
+  ...ground
+}: RunwayPhaseOptions): RunwayPhaseModel {
+  const rollout = createLandingRollout(ground);
+  const steps: Record<RunwayPhase, Step> = {
+    entry: stepEntry,
+    align: stepAlign,
+    roll: stepRoll,
+    rotation: stepRoll,
+    rtoCandidate: stepRoll,
+    rto: stepRoll,
+    safetyStop: stepRoll,
+    climb: stepClimb,
+    goAround: stepClimb,
+    goCandidate: stepCandidate,
+    final: stepFinal,
+    flare: stepFinal,
+    touchdown: rollout.step,
+    rollout: rollout.step,
+    exit: rollout.step,
+    taxi: rollout.step,
+    wait: rollout.wait,
+  };
+
+  return {
+    stepRunwayPhase(state, dt, time, occupants) {
+      state.phaseTime += dt;
+      steps[state.phase](state, dt, time, occupants);
+    },
+    lifecyclePose(state, time) {
+      const { kind, phase, pose, step, route } = state;
+      const height = groundHeight(state.x, state.z);
+      if (!Number.isFinite(height)) return null;
+      const { join } = state;
+      const joining = join ? offsetLeft((time - join.at) / join.duration) : 0;
+      const carried = join ? join.settles * driftOf((time - join.at) / join.settles) : 0;
+      const y = height + Math.max(0, state.height + (join?.height ?? 0) * joining);
+      const climbed = step > 0 ? (y - pose.position[1]) / step : 0;
+      const parked = phase === 'wait' && route?.destinationKind === 'stand';
+      clearPose(pose);
+      pose.position[0] = state.x + (join ? join.x * joining + join.speedX * carried : 0);
+      pose.position[1] = y;
+      pose.position[2] = state.z + (join ? join.z * joining + join.speedZ * carried : 0);
+      pose.yaw = state.yaw + (join?.yaw ?? 0) * joining;
+      pose.ground = !AIRBORNE_RUNWAY_PHASES.has(phase);
+      pose.speed = state.speed * KMH_PER_MS;
+      pose.time = time;
+      pose.predicted = true;
+      pose.waiting = false;
+      pose.runwayControlled = true;
+      pose.runwayPhase = phase;
+      pose.modelTakeoff = kind === 'departure';
+      pose.modelLanding = kind === 'arrival';
+      pose.inferredArrival = kind === 'arrival';
+      pose.runwayTransition = true;
+      pose.transitionKind = kind;
+      pose.runway = state.runwayFrame.runway.name;
+      pose.modelTouchdownAt = state.touchdownAt ?? null;
+      pose.visualVerticalRate = climbed / MS_PER_FPM;
+      pose.phase = parked ? STANDS_TEXT : PHASE_TEXTS[phase];
+      pose.modelStandParked = parked;
+      pose.modelDestinationKind = route?.destinationKind ?? null;
+      pose.runwayClear = state.runwayClear;
+      pose.modelObservedAt = state.lastStamp;
+      return pose;
+    },
+  };
+}
+
+const STANDS = '停靠';
+const markModelled = (label: string): string => `${label}（模型推估）`;
+const STANDS_TEXT = markModelled(STANDS);
+const PHASE_TEXTS = Object.fromEntries(
+  Object.entries(runwayPhaseLabels).map(([phase, label]) => [phase, markModelled(label)]),
+) as Record<RunwayPhase, string>;
+
+// ── Take-off ──
+
+function stepEntry(state: RunwayLifecycleState, dt: number): void {
+  const { entry, runwayFrame } = state;
+  state.height = 0;
+  if (entry) {
+    state.speed = Math.max(1, Math.min(state.speed, entry.maxSpeed));
+    const ahead = entry.distance + state.speed * dt;
+    entry.distance = Math.min(entry.length, ahead);
+    followEntry(entry, state);
+    locateAlong(state);
+    if (entry.distance < entry.length) return;
+    state.along = entry.endAlong + ahead - entry.length;
+    [state.x, state.z] = runwayFrame.point(state.along);
+    state.yaw = runwayFrame.yaw;
+  }
+  enterPhase(state, 'align');
+}
+
+function stepAlign(state: RunwayLifecycleState, dt: number): void {
+  const offYaw = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw));
+  const aligned = Math.abs(crossOf(state)) <= ALIGNED.crossM && offYaw <= ALIGNED.yaw;
+  state.alignStable = aligned && !state.held ? state.alignStable + dt : 0;
+  if (state.held) state.speed = Math.max(0, state.speed - BRAKE_MS2 * dt);
+  state.height = 0;
+  moveAhead(state, state.speed * dt);
+  if (state.alignStable < ALIGNED.forS) return;
+  enterPhase(state, 'roll');
+  state.rollDistance = 0;
+}
+
+function isRunwayShort(state: RunwayLifecycleState): boolean {
+  const { phase, speed, target, runwayFrame, along } = state;
+  const usable = runwayFrame.length - along - RUNWAY_END.stopBeforeM;
+  if (phase === 'rtoCandidate') return usable < speed ** 2 / (2 * BRAKE_MS2);
+  const reserve = RUNWAY_END.reserveS * target + RUNWAY_END.reserveM;
+  return phase === 'roll' && usable < accelerationDistance(state) + reserve;
+}
+
+function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
+  const { speed: before, target, acceleration } = state;
+  const stopping = state.phase === 'rto' || state.phase === 'safetyStop';
+  if (stopping || isRunwayShort(state)) {
+    if (!stopping) enterPhase(state, 'safetyStop');
+    state.speed = Math.max(0, before - BRAKE_MS2 * dt);
+  } else if (state.phase === 'roll') {
+    state.speed = Math.max(before, Math.min(target + OVER_TARGET_MS, before + acceleration * dt));
+  }
+  const moved = ((before + state.speed) / 2) * dt;
+  moveAhead(state, moved);
+  state.rollDistance += moved;
+  state.height = 0;
+
+  const { phase, speed, phaseTime, rollDistance } = state;
+  if (phase === 'roll') {
+    const rolled = rollDistance >= Math.max(ROLL.leastM, ROLL.seconds * speed) && phaseTime >= ROLL.leastS;
+    if (rolled && speed >= target) enterPhase(state, 'rotation');
+  } else if (phase === 'rotation') {
+    if (phaseTime < ROTATION_S) return;
+    enterPhase(state, 'climb');
+    state.height = LIFTED_M;
+    state.climbRate = 0;
+  } else if (phase !== 'rtoCandidate' && speed <= STOPPED_MS) {
+    enterWait(state, time, false);
+  }
+}
+
+function stepClimb(state: RunwayLifecycleState, dt: number): void {
+  const { target, acceleration, goalSpeed = target + CLIMB.overTargetMs } = state;
+  const gain = MathUtils.clamp(goalSpeed - state.speed, -CLIMB.slowsMs2 * dt, CLIMB.ofAcceleration * acceleration * dt);
+  state.speed += gain;
+  const goal = state.goalClimb ?? Math.max(CLIMB.leastMs, CLIMB.ofSpeed * state.speed);
+  const rate = state.climbRate ?? goal;
+  const change = (state.phaseTime < LIFT_OFF.forS ? LIFT_OFF.changesMs2 : CLIMB.changesMs2) * dt;
+  state.climbRate = rate + MathUtils.clamp(goal - rate, -change, change);
+  moveAhead(state, state.speed * dt);
+  state.height += state.climbRate * dt;
+}
+
+// ── Approach ──
+
+function stepCandidate(state: RunwayLifecycleState, dt: number): void {
+  moveAhead(state, state.speed * dt);
+  state.height += Math.max(0, state.candidateVR ?? 0) * dt;
+}
+
+/** A cubic from the observed offset and heading to the centre line, met in line with it at the touchdown. */
+function stepFinal(state: RunwayLifecycleState, dt: number, time: number): void {
+  const { runwayFrame, touchAlong, finalStart, finalHeight, finalCross, finalYaw, finalSpeed } = state;
+  const { u, yaw, start } = runwayFrame;
+  state.speed = finalSpeed;
+  state.along += finalSpeed * dt;
+  const length = touchAlong - finalStart;
+  const m = MathUtils.clamp((state.along - finalStart) / length, 0, 1);
+  const slope = Math.tan(wrapAngle(finalYaw - yaw));
+  const cross = finalCross * (1 - 3 * m ** 2 + 2 * m ** 3) + slope * length * (m - 2 * m ** 2 + m ** 3);
+  const turn = (finalCross * (6 * m ** 2 - 6 * m)) / length + slope * (1 - 4 * m + 3 * m ** 2);
+  state.x = start[0] + u[0] * state.along + cross * u[1];
+  state.z = start[1] + u[1] * state.along - cross * u[0];
+  state.yaw = Math.atan2(-(u[1] - turn * u[0]), u[0] + turn * u[1]);
+  state.height = finalHeight * (1 - m - m ** 2 + m ** 3);
+  if (m === 1) {
+    state.height = 0;
+    state.yaw = yaw;
+    state.touchdownAt = time;
+    enterPhase(state, 'touchdown');
+  } else if (state.height < attitudeProfileFor(state.model).flareHeight) {
+    enterPhase(state, 'flare');
+  }
+}

@@ -1,0 +1,165 @@
+import { MathUtils } from 'three';
+import { distanceToSegment, nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { type AircraftPose, createPose } from '../aircraft-pose';
+import type { GuideLines, GuideSegment } from '../ground/guide-lines';
+import {
+  ASIDE_M,
+  type Between,
+  drawGuided,
+  LONGEST_FRAME_S,
+  LONGEST_SPAN_S,
+  OFF_ROUTE_M,
+  TURN_PER_S,
+  wasDriven,
+} from '../ground/guide-state';
+import { isNumber, KMH_PER_MS, steer, wrapAngle } from '../motion-units';
+import { driftOf, offsetLeft, settlingTime } from '../track/join-curve';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+
+const ROLL = {
+  fromKmh: 80,
+  alongRunway: MathUtils.degToRad(12),
+  movedM: 10,
+  behindM: 400, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
+  joinsS: 4,
+  peakSlope: 1.875, // of the blend curve
+  joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
+  nose: MathUtils.degToRad(15),
+  turnsBelowKmh: 10, // on the spot, or nearly
+  turnsOff: MathUtils.degToRad(60),
+  turnPerS: MathUtils.degToRad(3),
+};
+
+/** How an aircraft that is drawn elsewhere comes to its place on the runway. Render time, seconds, metres, m/s. */
+type RollJoin = {
+  /** The frame drawn last, and the time of the report that it led to. */
+  time: number;
+  stamp: number;
+  at: number;
+  away: PlanPoint;
+  drift: PlanPoint;
+  duration: number;
+  settles: number;
+};
+
+/** `stamp`: the time of the report towards which it rolls. */
+type RollStep = { time: number; dt: number; stamp: number };
+
+/** Holds aircraft that are reported on a runway to its centre line. */
+export function createRunwayRoll(lines: GuideLines) {
+  const runways = lines.segments.filter(({ kind }) => kind === 'runway');
+  const guided = createPose();
+  const joins = new WeakMap<ObservedAircraft, RollJoin>();
+
+  function runwayUnder({ position: [x, , z], yaw, speed }: AircraftPose, between: Between): GuideSegment | undefined {
+    if (speed < ROLL.fromKmh || !isNumber(yaw)) return undefined;
+    const [fromX, , fromZ] = between.from.position;
+    const [toX, , toZ] = between.to.position;
+    const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
+    if (moved <= ROLL.movedM) return undefined;
+    for (const segment of runways) {
+      const { a, b, direction, width } = segment;
+      if (Math.abs(Math.sin(yaw - direction)) > Math.sin(ROLL.alongRunway)) continue;
+      if (distanceToSegment(a, b, fromX, fromZ) > width / 2) continue;
+      if (distanceToSegment(a, b, toX, toZ) > width / 2 || distanceToSegment(a, b, x, z) > width / 2) continue;
+      return segment;
+    }
+    return undefined;
+  }
+
+  /** From where an aircraft was drawn, and as fast, it gets to its place on the runway while it rolls. */
+  function joinRunway(
+    aircraft: ObservedAircraft,
+    { speed, yaw }: AircraftPose,
+    { direction }: GuideSegment,
+    [x, z]: PlanPoint,
+    { time, dt, stamp }: RollStep,
+  ): RollJoin {
+    const known = joins.get(aircraft);
+    const { renderState: drawn } = aircraft;
+    // A report that ends a prediction moves the track.
+    const isCorrected = drawn?.predicted && known?.stamp !== stamp;
+    if (known && !isCorrected && Math.abs(time - known.time) <= LONGEST_SPAN_S) {
+      known.stamp = stamp;
+      return known;
+    }
+    const join: RollJoin = { stamp, time, at: time, away: [0, 0], drift: [0, 0], duration: 1, settles: 1 };
+    joins.set(aircraft, join);
+    if (!drawn || (drawn.lastObserved && !drawn.groundGuided)) return join;
+    const [is, was] = [speed / KMH_PER_MS, drawn.speed / KMH_PER_MS];
+    const [course, before] = [yaw ?? direction, drawn.yaw ?? direction];
+    const [wasX, wasZ] = [was * Math.cos(before), -was * Math.sin(before)];
+    const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
+    const aside = Math.abs(away[0] * Math.sin(direction) + away[1] * Math.cos(direction));
+    if (aside > ASIDE_M || Math.hypot(...away) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : ASIDE_M))
+      return join;
+    const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...away)));
+    const ahead = away[0] * Math.cos(course) - away[1] * Math.sin(course);
+    if ((ROLL.peakSlope * ahead) / duration > is + 1) return join; // nobody rolls back: it is drawn anew
+    join.away = away;
+    join.duration = duration;
+    join.drift = [wasX - is * Math.cos(course), wasZ + is * Math.sin(course)];
+    join.settles = settlingTime(Math.hypot(...join.drift));
+    return join;
+  }
+
+  function roll(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    runway: GuideSegment,
+    { time, dt, stamp }: RollStep,
+  ): AircraftPose {
+    const { a, b, direction } = runway;
+    const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
+    const onLine: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+    const join = joinRunway(aircraft, pose, runway, onLine, { time, dt, stamp });
+    const elapsed = time - join.time;
+    join.time = time;
+    const left = offsetLeft((time - join.at) / join.duration);
+    const carried = join.settles * driftOf((time - join.at) / join.settles);
+    const [awayX, awayZ] = join.away;
+    const [driftX, driftZ] = join.drift;
+    drawGuided(
+      guided,
+      pose,
+      onLine[0] + awayX * left + driftX * carried,
+      onLine[1] + awayZ * left + driftZ * carried,
+      false,
+    );
+    const { renderState } = aircraft;
+    if (renderState && elapsed > 0) {
+      // Whoever takes over goes on as fast as it was drawn, not as fast as its track.
+      const [x, , z] = renderState.position;
+      guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MS;
+    }
+    const { yaw, speed } = pose;
+    if (!isNumber(yaw)) return guided;
+    const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
+    const off = Math.abs(wrapAngle(along - yaw));
+    if (speed < ROLL.fromKmh) {
+      // On the centre line its nose points along it, also when the next report is from the way off the runway.
+      const nose = speed > ROLL.turnsBelowKmh && off < ROLL.turnsOff ? along : yaw;
+      if (renderState && wasDriven(renderState)) guided.yaw = steer(renderState.yaw ?? nose, nose, TURN_PER_S * dt);
+      return guided;
+    }
+    if (off >= ROLL.nose) return guided;
+    const drawn = renderState?.ground ? renderState.yaw : null;
+    const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
+    const most = ROLL.turnPerS * MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
+    guided.yaw = steer(before, along, most);
+    return guided;
+  }
+
+  return { runwayUnder, roll };
+}
+
+/** Its reports are on the runway already, but it is drawn behind them, on the way there. */
+export function taxiesTo(
+  { a, b, direction }: GuideSegment,
+  { groundGuide, renderState: drawn }: ObservedAircraft,
+): boolean {
+  if (!drawn?.ground || !(groundGuide || drawn.lastObserved)) return false;
+  const isInLine = Math.abs(Math.sin((drawn.yaw ?? direction) - direction)) < Math.sin(ROLL.alongRunway);
+  return !isInLine || distanceToSegment(a, b, drawn.position[0], drawn.position[2]) > OFF_ROUTE_M;
+}

@@ -1,0 +1,47 @@
+import { parseTaipeiTime } from '../../../core/taipei-time';
+import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
+import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { ObservedAircraft } from '../track/observed-aircraft';
+
+const FETCHED_S = { before: 15, after: 600 };
+const NEAR_S = 3 * 3600;
+
+const serviceId = ({ service_id, id }: ScheduleRow): unknown => service_id || id;
+
+/** Which flights of the schedule an aircraft may be. */
+const rowsOf = ({ matchedRows = [], matchedService }: ObservedAircraft): ScheduleRow[] =>
+  matchedService ? [...matchedRows, matchedService] : matchedRows;
+
+/** The schedule doesn't even tell whether it arrives or leaves. */
+export const isAmbiguous = (aircraft: ObservedAircraft): boolean =>
+  !aircraft.matchedService && new Set(rowsOf(aircraft).map(({ kind }) => kind)).size > 1;
+
+export const isCancelled = (schedule: SchedulePayload | undefined, row: ScheduleRow): boolean =>
+  schedule?.services?.some((service) => service.cancelled && serviceId(service) === serviceId(row)) ?? false;
+
+/** The one arrival of the day that an aircraft is; null as long as two could be meant. */
+export function scheduledArrivalOf(
+  aircraft: ObservedAircraft,
+  schedule: SchedulePayload | undefined,
+  now: number,
+): ScheduleRow | null {
+  if (schedule?.status !== 'live' && schedule?.status !== 'stale') return null;
+  const age = now - parseTaipeiTime(schedule.fetched_at);
+  if (!(age >= -FETCHED_S.before && age <= FETCHED_S.after) || schedule.identity_eligible === false) return null;
+  if (isAmbiguous(aircraft)) return null;
+
+  const ids = new Set(rowsOf(aircraft).flatMap((row) => (row.kind === 'arrival' ? [serviceId(row)] : [])));
+  const matches = (schedule.services ?? []).filter((service) => {
+    const { kind, cancelled, estimated, scheduled } = service;
+    if (kind !== 'arrival' || cancelled || !ids.has(serviceId(service))) return false;
+    return Math.abs(parseTaipeiTime(estimated || scheduled) - now) < NEAR_S;
+  });
+  return matches.length === 1 ? matches[0] : null;
+}
+
+/** The gate that a row names; gates with two bridges are drawn as one. */
+export function gateOf({ features }: Pick<AirportSceneData, 'features'>, { gate }: ScheduleRow): SceneFeature | null {
+  if (!gate) return null;
+  const find = (wanted: string) => features.find(({ kind, ref }) => kind === 'gate' && ref === wanted);
+  return find(gate) ?? find(gate.replace(/[LR]$/, '')) ?? null;
+}

@@ -1,0 +1,391 @@
+import { MathUtils } from 'three';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { type AircraftPose, copyPose, type MovementKind } from '../aircraft-pose';
+import { isNumber, KMH_PER_MS, wrapAngle } from '../motion-units';
+import { observationKey } from '../track/observation-deduper';
+import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
+import { buildRunwayEntry } from './entry';
+import {
+  approachMatchOf,
+  type RunwayEvidence,
+  type RunwayProjection,
+  runwayCandidates,
+  runwayProjection,
+} from './evidence';
+import { accelerationDistance, type RunwayLifecycleState, takeoffPerformance } from './phases';
+
+const { degToRad } = MathUtils;
+
+/** What a finished model leaves behind, so that the same reports do not start it again. */
+export type RecentEnding = {
+  /** Time of the last report that it knew. */
+  stamp: number;
+  /** Render clock, seconds. */
+  until: number;
+};
+
+export type StartRules = {
+  data: AirportSceneData;
+  kinds: readonly MovementKind[];
+  modelFor(aircraft: ObservedAircraft): string;
+  profileFor(model: string): { length: number; span: number };
+  groundHeight(x: number, z: number): number;
+  surface(point: PlanPoint): boolean;
+};
+
+export type StartMoment = {
+  pose: AircraftPose | null;
+  time: number;
+  evidence: RunwayEvidence;
+  /** Of the same flight. */
+  ended?: RecentEnding;
+  /** Older reports count for nothing. */
+  cutOff: number;
+};
+
+const LIVES_S = { arrival: 600, departure: 180 } satisfies Record<MovementKind, number>;
+
+// Which runway it is
+const SECOND_RUNWAY_M = 30;
+const BESIDE_M = 10;
+const AIR = { crossM: 140, widths: 2, yaw: degToRad(12), before: 5000 };
+const GROUND_YAW = { crossing: degToRad(100), usual: degToRad(50) };
+const BEYOND_M = 1200;
+
+// What the aircraft does there. Speeds in km/h and vertical rates in ft/min, as reported.
+const RECENT_DESCENT_S = 120;
+const CROSSING = { besideM: 5, nearerM: 2 };
+const IN_LINE = degToRad(12);
+const JUST_OFF_M = 1;
+const LIFT_OFF = { lowestM: -0.1, kmh: 120, gainKmh: 20, sinksFpm: -100, leastM: 20, ms: 2 };
+const LATE_SWITCH = {
+  fromKmh: 70,
+  kmh: 120,
+  gainKmh: 10,
+  sinksFpm: -200,
+  leastM: 20,
+  ms: 2,
+  slowest: 0.4,
+  fastest: 1.8,
+  beforeEndM: 100,
+};
+const ARRIVAL = { highestM: 300, kmh: 90, beforeEndM: 80 };
+const GROUND_ROLL = { kmh: 70, slowerKmh: 3, leastM: 10, ms: 2 };
+const ENTRY_KMH = 80;
+const INITIAL_CLIMB = { fpm: 250, kmh: 150, leastM: 20, ms: 10 };
+const CLIMB_OUT = { highestM: 300, rollFromM: 1, rollToM: 60, yaw: degToRad(10) };
+const TAXIES_AGAIN_KMH = 70;
+
+const GLIDE = { slope: Math.tan(degToRad(3)), steepest: Math.tan(degToRad(6)), leastM: 100, shortestM: 30 };
+const TOUCHDOWN_BEFORE_END = { leastM: 350, brakeMs2: 1.5 };
+const SLOWEST_APPROACH_MS = 30;
+const EXACT = 1e-6;
+const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
+
+/** A new model for an aircraft whose reports show a landing or a take-off; null as long as they don't. */
+export function startLifecycle(
+  aircraft: ObservedAircraft,
+  { pose, time, evidence, ended, cutOff }: StartMoment,
+  { data, kinds, modelFor, profileFor, groundHeight, surface }: StartRules,
+): RunwayLifecycleState | null {
+  const { a, b, fresh, connected } = evidence;
+  if (!pose || pose.lastObserved || !fresh || !connected || !a || !b) return null;
+  if (a.observed_at < cutOff || b.observed_at < cutOff) return null;
+  const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
+  if (ended && !showsSomethingNew(ended, evidence, pose, service)) return null;
+
+  const found = findRunway(data, pose, a, b, service === 'departure');
+  if (!found) return null;
+  const [x, y, z] = pose.position;
+  const ground = groundHeight(x, z);
+  if (!Number.isFinite(ground)) return null;
+  const scene: Scene = { pose, evidence, a, b, service, ground, height: Math.max(0, y - ground), ...found };
+  const kind = kindOf(aircraft, scene, time, surface);
+  if (!kind || !kinds.includes(kind)) return null;
+
+  const { frame } = found;
+  const model = modelFor(aircraft);
+  const speed = Math.max(0, pose.speed / KMH_PER_MS);
+  const state: RunwayLifecycleState = {
+    key: observationKey(aircraft),
+    kind,
+    runwayFrame: frame,
+    model,
+    profile: profileFor(model),
+    ...takeoffPerformance(model),
+    lastStamp: b.observed_at,
+    source: b.source,
+    lastTime: time,
+    started: time,
+    expires: time + LIVES_S[kind],
+    phase: 'entry',
+    phaseTime: 0,
+    speed,
+    x,
+    z,
+    height: scene.height,
+    yaw: pose.yaw ?? frame.yaw,
+    along: frame.along,
+    rollDistance: 0,
+    alignStable: 0,
+    brakes: 0,
+    airEvidence: 0,
+    groundEvidence: 0,
+    runwayClear: false,
+    step: 0,
+    touchAlong: 0,
+    finalStart: frame.along,
+    finalHeight: scene.height,
+    finalCross: frame.cross,
+    finalYaw: pose.yaw ?? frame.yaw,
+    finalSpeed: Math.max(SLOWEST_APPROACH_MS, speed),
+    entry: null,
+    pose: copyPose(pose),
+  };
+  const begins = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, scene, surface);
+  return begins ? state : null;
+}
+
+/** The same flight may land again after a go-around, or taxi out after all. */
+function showsSomethingNew(
+  { stamp }: RecentEnding,
+  { b, descending }: RunwayEvidence,
+  { ground, speed }: AircraftPose,
+  service: string | null | undefined,
+): boolean {
+  if (!b || b.observed_at <= stamp) return false;
+  return (descending && !ground) || (service === 'departure' && ground && speed < TAXIES_AGAIN_KMH);
+}
+
+type Found = {
+  frame: RunwayProjection;
+  /** Where the two newest reports were. */
+  ca: RunwayProjection;
+  cb: RunwayProjection;
+  halfWidth: number;
+  crosses: boolean;
+};
+
+type Scene = Found & {
+  pose: AircraftPose;
+  evidence: RunwayEvidence;
+  a: ObservationSample;
+  b: ObservationSample;
+  service: string | null | undefined;
+  ground: number;
+  height: number;
+};
+
+/** The one runway that an aircraft can be using; null where two are equally near. */
+function findRunway(
+  data: AirportSceneData,
+  pose: AircraftPose,
+  a: ObservationSample,
+  b: ObservationSample,
+  leaves: boolean,
+): Found | null {
+  const found: Found[] = [];
+  for (const frame of runwayCandidates(data, pose)) {
+    const { runway, cross, along, length, yaw } = frame;
+    const width = runway.width ?? 0;
+    const halfWidth = width / 2;
+    const ca = runwayProjection(runway, a.position, yaw);
+    const cb = runwayProjection(runway, b.position, yaw);
+    if (!ca || !cb) continue;
+    const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
+    const [fromM, toM] = [Math.abs(ca.cross), Math.abs(cb.cross)];
+    const crosses =
+      onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
+    const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
+    const mostCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
+    const mostTurn = !pose.ground ? AIR.yaw : crosses || leaves ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    if (!(Math.abs(cross) < mostCross && turn < mostTurn)) continue;
+    if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
+      found.push({ frame, ca, cb, halfWidth, crosses });
+    }
+  }
+  const [first, second] = found;
+  if (!first) return null;
+  const apart = second ? Math.abs(second.frame.cross) - Math.abs(first.frame.cross) : Infinity;
+  return apart < SECOND_RUNWAY_M ? null : first;
+}
+
+/** What the reports show: each test by itself, then what follows from them. */
+function kindOf(
+  { goAround }: ObservedAircraft,
+  scene: Scene,
+  time: number,
+  surface: (point: PlanPoint) => boolean,
+): MovementKind | null {
+  const { pose, evidence, a, b, service, height, frame, halfWidth } = scene;
+  const arrives = service === 'arrival';
+  const leaves = service === 'departure';
+  const recentDescent = evidence.fixes.some(
+    ({ observed_at, on_ground, vertical_rate }) =>
+      observed_at > time - RECENT_DESCENT_S && !on_ground && isNumber(vertical_rate) && vertical_rate < 0,
+  );
+  const crossing = scene.crosses && !recentDescent;
+  const touchedDown = b.on_ground === true && !a.on_ground && (a.vertical_rate ?? -1) < 0;
+  const liftsOff = isLiftOff(scene);
+  const rollsReportedAirborne = !arrives && isRollReportedAirborne(scene);
+  // After a go-around the first descent may be a slip: the model would climb away at once and never land.
+  const arrival =
+    goAround?.phase !== 'climbing' &&
+    !leaves &&
+    !crossing &&
+    !liftsOff &&
+    !rollsReportedAirborne &&
+    (evidence.descending || touchedDown) &&
+    height <= ARRIVAL.highestM &&
+    pose.speed >= ARRIVAL.kmh &&
+    frame.along < frame.length - ARRIVAL.beforeEndM;
+  if (arrival) return 'arrival';
+
+  const rolls = isGroundRoll(scene);
+  const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
+  const entersRunway =
+    onGround &&
+    !recentDescent &&
+    pose.speed < ENTRY_KMH &&
+    (crossing || (leaves && Math.abs(frame.cross) <= halfWidth)) &&
+    surface([pose.position[0], pose.position[2]]);
+  const takesOff = (rolls || liftsOff || rollsReportedAirborne) && (pose.ground || height < JUST_OFF_M);
+  const climbs = isInitialClimb(scene);
+  const climbsOut = !arrives && isClimbOut(scene, climbs, rolls);
+
+  if (recentDescent && !liftsOff && !rollsReportedAirborne && !climbs && !leaves) return null;
+  if (!takesOff && !entersRunway && !climbsOut) return null;
+  if ((arrives && !crossing) || goAround?.phase === 'climbing') return null;
+  return 'departure';
+}
+
+const isInLine = ({ frame, pose }: Scene, within = IN_LINE): boolean =>
+  Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < within;
+
+/** Metres along the runway from one report to the next. */
+const progressOf = ({ ca, cb }: Scene): number => cb.along - ca.along;
+
+const movesOn = (scene: Scene, { leastM, ms }: { leastM: number; ms: number }): boolean =>
+  progressOf(scene) > Math.max(leastM, ms * scene.evidence.gap);
+
+const areBothOver = ({ ca, cb, halfWidth }: Scene, besideM: number): boolean =>
+  Math.abs(ca.cross) <= halfWidth + besideM && Math.abs(cb.cross) <= halfWidth + besideM;
+
+const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh : Number.NaN);
+
+function isLiftOff(scene: Scene): boolean {
+  const { a, b, height, ground } = scene;
+  const lifted = b.position[1] - ground;
+  return (
+    a.on_ground === true &&
+    !b.on_ground &&
+    height < JUST_OFF_M &&
+    lifted >= LIFT_OFF.lowestM &&
+    lifted <= JUST_OFF_M &&
+    kmhOf(b) >= LIFT_OFF.kmh &&
+    kmhOf(b) > kmhOf(a) + LIFT_OFF.gainKmh &&
+    (b.vertical_rate ?? 0) >= LIFT_OFF.sinksFpm &&
+    movesOn(scene, LIFT_OFF) &&
+    areBothOver(scene, BESIDE_M) &&
+    isInLine(scene)
+  );
+}
+
+/** Some aircraft report themselves in the air as soon as they are fast. */
+function isRollReportedAirborne(scene: Scene): boolean {
+  const { a, b, height, ground, ca, cb, evidence } = scene;
+  const speed = progressOf(scene) / evidence.gap;
+  return (
+    !a.on_ground &&
+    !b.on_ground &&
+    height < JUST_OFF_M &&
+    Math.abs(a.position[1] - ground) <= JUST_OFF_M &&
+    Math.abs(b.position[1] - ground) <= JUST_OFF_M &&
+    kmhOf(a) >= LATE_SWITCH.fromKmh &&
+    kmhOf(b) >= LATE_SWITCH.kmh &&
+    kmhOf(b) >= kmhOf(a) + LATE_SWITCH.gainKmh &&
+    (a.vertical_rate ?? Number.NaN) >= LATE_SWITCH.sinksFpm &&
+    (b.vertical_rate ?? Number.NaN) >= 0 &&
+    movesOn(scene, LATE_SWITCH) &&
+    speed >= (LATE_SWITCH.slowest * kmhOf(a)) / KMH_PER_MS &&
+    speed <= (LATE_SWITCH.fastest * kmhOf(b)) / KMH_PER_MS &&
+    ca.along >= 0 &&
+    cb.along < cb.length - LATE_SWITCH.beforeEndM &&
+    areBothOver(scene, 0) &&
+    isInLine(scene)
+  );
+}
+
+function isGroundRoll(scene: Scene): boolean {
+  const { a, b, cb, halfWidth, pose } = scene;
+  return (
+    a.on_ground === true &&
+    b.on_ground === true &&
+    movesOn(scene, GROUND_ROLL) &&
+    Math.abs(cb.cross) < halfWidth + BESIDE_M &&
+    isInLine(scene) &&
+    pose.speed >= GROUND_ROLL.kmh &&
+    kmhOf(b) >= kmhOf(a) - GROUND_ROLL.slowerKmh
+  );
+}
+
+function isInitialClimb(scene: Scene): boolean {
+  const { a, b, height, pose } = scene;
+  return (
+    !a.on_ground &&
+    !b.on_ground &&
+    height < JUST_OFF_M &&
+    (a.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
+    (b.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
+    pose.speed >= INITIAL_CLIMB.kmh &&
+    movesOn(scene, INITIAL_CLIMB) &&
+    areBothOver(scene, BESIDE_M)
+  );
+}
+
+function isClimbOut(scene: Scene, climbs: boolean, rolls: boolean): boolean {
+  const { pose, evidence, height, frame } = scene;
+  const leftTheGround = rolls && height >= CLIMB_OUT.rollFromM && height <= CLIMB_OUT.rollToM;
+  return (
+    !pose.ground &&
+    (evidence.rising || climbs || leftTheGround) &&
+    height <= CLIMB_OUT.highestM &&
+    frame.along > 0 &&
+    isInLine(scene, CLIMB_OUT.yaw)
+  );
+}
+
+// ── Where the model begins ──
+
+function beginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
+  const { runwayFrame: frame, along, height, speed, started } = state;
+  const glides = along + Math.max(height / GLIDE.slope, GLIDE.leastM);
+  const { leastM, brakeMs2 } = TOUCHDOWN_BEFORE_END;
+  const latest = frame.length - Math.max(leastM, speed ** 2 / (2 * brakeMs2));
+  state.touchAlong = Math.min(Math.max(approachMatchOf(frame).touchdownDistance, glides), latest);
+  if (onGround) {
+    state.phase = 'rollout';
+    state.touchdownAt = started;
+    return true;
+  }
+  state.phase = 'final';
+  const left = state.touchAlong - along;
+  return left > GLIDE.shortestM && height / left <= GLIDE.steepest;
+}
+
+function beginDeparture(state: RunwayLifecycleState, scene: Scene, surface: (point: PlanPoint) => boolean): boolean {
+  const { runwayFrame: frame, along, speed, target } = state;
+  if (isClimbOut(scene, isInitialClimb(scene), isGroundRoll(scene))) {
+    state.phase = 'climb';
+    return true;
+  }
+  if (Math.abs(frame.cross) < EXACT && isInLine(scene, EXACT)) {
+    state.phase = 'align';
+  } else {
+    state.entry = buildRunwayEntry(scene.pose, frame, surface);
+    if (!state.entry) return false;
+  }
+  const rollsFrom = state.entry?.endAlong ?? along;
+  const needs = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * target + accelerationDistance(state);
+  return rollsFrom + needs <= frame.length - TAKE_OFF.beforeEndM;
+}

@@ -1,0 +1,28 @@
+import { distanceToSegment } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { backProjectOntoLine } from '../ground/path-fillets';
+import type { TaxiEdge, TaxiGraph, TaxiNode } from '../ground/taxi-graph';
+import type { Runway } from './runways';
+
+/** An edge that leads off a runway, and where on its centre line the way there begins. */
+export type TurnOff = { node: TaxiNode; edge: TaxiEdge; exit: PlanPoint };
+
+/**
+ * `d` is the direction of travel; `besideRunwayM` says how far from the paving an edge may begin, and `backwards` how
+ * far it may lead back (the cosine of the turn).
+ */
+export function turnOffsOf(
+  { nodes }: TaxiGraph,
+  { points: [from, to], width = 0 }: Runway,
+  d: PlanPoint,
+  { besideRunwayM, backwards }: { besideRunwayM: number; backwards: number },
+): TurnOff[] {
+  return nodes.flatMap((node) => {
+    if (distanceToSegment(from, to, node.point[0], node.point[1]) > width / 2 + besideRunwayM) return [];
+    return node.edges.flatMap((edge) => {
+      if (edge.to.runway || edge.ux * d[0] + edge.uz * d[1] <= backwards) return [];
+      const exit = backProjectOntoLine(from, d, node.point, edge.to.point);
+      return exit ? [{ node, edge, exit }] : [];
+    });
+  });
+}

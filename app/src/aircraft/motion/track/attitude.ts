@@ -1,0 +1,269 @@
+import { MathUtils } from 'three';
+import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
+import { isNumber, KMH_PER_MS, MS_PER_FPM } from '../motion-units';
+import type { RunwayPhase } from '../runway/phases';
+import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
+import { isConnected } from './filter';
+import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
+
+export {
+  ATTITUDE_PROFILES,
+  type AttitudePhase,
+  type AttitudeProfile,
+  type AttitudeType,
+  attitudeProfileFor,
+  attitudeTypeOf,
+} from './attitude-profiles';
+
+const { clamp, degToRad, radToDeg } = MathUtils;
+
+const MIN_PITCH_DEG = -5;
+/** A slower reading is no flying speed, and would make any descent look like a dive. */
+const MIN_AIRSPEED_MS = 35;
+/** A longer pause between two frames breaks the motion of the nose. */
+const MAX_PAUSE_S = 2;
+const TOUCHDOWN_S = { remembered: 45, announced: 10 };
+
+/** What the attitude of the last frame leaves to the next. */
+export type VisualAttitude = {
+  /** Radians. */
+  pitch: number;
+  time: number;
+  phase: AttitudePhase;
+  touchdownAt: number | null;
+  /** The last touchdown that was announced. */
+  emittedTouch: string | null;
+  /** When a modelled landing was first drawn on the ground. */
+  transitionTouchdownAt: number | null;
+  transitionSource: string | null;
+};
+
+export type AttitudeOptions = {
+  /** Type designator. */
+  model?: string;
+  time?: number;
+  /** Seconds since the last frame. */
+  dt?: number;
+  /** The aircraft is no longer reported. */
+  lost?: boolean;
+  /** The record to fill and return; a new one without it. */
+  into?: AircraftPose;
+};
+
+/** The pitch, in radians, that an aircraft with this speed and vertical rate would show. */
+export function observedPitch(
+  { on_ground, vertical_rate, speed_kmh }: Pick<ObservationSample, 'on_ground' | 'vertical_rate' | 'speed_kmh'>,
+  designator?: string | null,
+): number {
+  if (on_ground) return 0;
+  return degToRad(airbornePitch(attitudeProfileFor(designator), vertical_rate, speed_kmh));
+}
+
+/** Degrees; the speed in km/h, the rate in ft/min. */
+function airbornePitch(
+  profile: AttitudeProfile,
+  rate: number | null | undefined,
+  speed: number | null | undefined,
+): number {
+  const path = pathAngle(rate, speed);
+  const sinks = isNumber(rate) && rate * MS_PER_FPM < -0.5;
+  return clamp(path + profile.approach + (sinks ? 3 : 0), MIN_PITCH_DEG, profile.climb);
+}
+
+function pathAngle(rate: number | null | undefined, speed: number | null | undefined): number {
+  const forward = Math.max(MIN_AIRSPEED_MS, (speed ?? 0) / KMH_PER_MS);
+  return radToDeg(Math.atan2(isNumber(rate) ? rate * MS_PER_FPM : 0, forward));
+}
+
+const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
+
+/** On the runway the phase of the take-off or landing model decides: what the aircraft does, and its pitch. */
+const RUNWAY_ATTITUDES: Partial<
+  Record<RunwayPhase, readonly [phase: AttitudePhase, pitch: 'rotate' | 'approach' | 'flare' | 'climb' | null]>
+> = {
+  rotation: ['rotation', 'rotate'],
+  final: ['approach', 'approach'],
+  flare: ['flare', 'flare'],
+  goCandidate: ['go-around', 'approach'],
+  goAround: ['go-around', 'climb'],
+  entry: ['ground', null],
+  align: ['ground', null],
+  roll: ['ground', null],
+  rtoCandidate: ['ground', null],
+  rto: ['ground', null],
+  safetyStop: ['ground', null],
+  wait: ['ground', null],
+  taxi: ['ground', null],
+  exit: ['ground', null],
+  rollout: ['ground', null],
+};
+
+type AttitudeAircraft = Pick<
+  ObservedAircraft,
+  'history' | 'model' | 'vertical_rate' | 'speed_kmh' | 'source' | 'goAround' | 'visualAttitude'
+>;
+
+/** Gives a pose the pitch that its type would show, and says when the wheels touch. Once an aircraft and frame. */
+export function applyAttitude(aircraft: AttitudeAircraft, pose: AircraftPose, options?: AttitudeOptions): AircraftPose;
+export function applyAttitude(
+  aircraft: AttitudeAircraft,
+  pose: AircraftPose | null | undefined,
+  options?: AttitudeOptions,
+): AircraftPose | null;
+export function applyAttitude(
+  aircraft: AttitudeAircraft,
+  pose: AircraftPose | null | undefined,
+  options: AttitudeOptions = {},
+): AircraftPose | null {
+  if (!pose) return null;
+  const { model = aircraft.model, time = pose.time, dt = 0, lost = false } = options;
+  const result = copyPose(pose, options.into);
+  result.attitudeEstimated = true;
+  if (lost) {
+    aircraft.visualAttitude = undefined;
+    result.attitudePhase = 'last-position';
+    return result;
+  }
+
+  const type = attitudeTypeOf(model);
+  const profile = attitudeProfileFor(model);
+  const before = aircraft.visualAttitude;
+  const seen = readHistory(aircraft, time);
+  const height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
+  const speed = pose.speed ?? aircraft.speed_kmh ?? 0;
+  const modelRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
+  const rate = isNumber(modelRate) ? modelRate : seen.rate;
+  const goingAround = aircraft.goAround?.phase === 'pending' || aircraft.goAround?.phase === 'climbing';
+
+  // Touchdown: of the landing model where one runs or has just run, else as reported.
+  const arriving = pose.runwayTransition === true && pose.transitionKind === 'arrival';
+  const remembered =
+    before && before.transitionSource === seen.source && isRecent(before.transitionTouchdownAt, time)
+      ? before.transitionTouchdownAt
+      : null;
+  const transitionAt = remembered ?? (arriving && pose.ground ? (pose.modelTouchdownAt ?? time) : null);
+  const landingModelled = pose.modelLanding === true || arriving || transitionAt !== null;
+  const touchdownAt = pose.modelLanding
+    ? (pose.modelTouchdownAt ?? null)
+    : (transitionAt ?? seen.touchdownAt ?? before?.touchdownAt ?? null);
+  const sinceTouchdown = touchdownAt === null ? Number.NaN : time - touchdownAt;
+
+  let phase: AttitudePhase = 'airborne';
+  let pitch = airbornePitch(profile, rate, speed);
+  const taxiing = pose.inferredArrival && !landingModelled && !(sinceTouchdown <= profile.noseLower);
+  if (pose.inferredGround || taxiing || pose.ground) {
+    const lowering =
+      !pose.inferredGround && !taxiing && speed >= 50 && sinceTouchdown >= 0 && sinceTouchdown < profile.noseLower;
+    phase = lowering ? 'nose-lowering' : 'ground';
+    pitch = lowering ? profile.flare * (1 - smooth(sinceTouchdown / profile.noseLower)) : 0;
+  } else if (rate > 100 && (seen.recentlyOnGround || goingAround)) {
+    phase = goingAround ? 'go-around' : height < 30 ? 'rotation' : 'initial-climb';
+    pitch = profile.rotate + (profile.climb - profile.rotate) * smooth(height / 60);
+  } else if (rate < -100 && height < 650 && speed > 100 && !goingAround) {
+    phase = height < profile.flareHeight ? 'flare' : 'approach';
+    pitch = profile.approach + clamp(pathAngle(rate, speed) + 3, -1.5, 1.5);
+    pitch += (profile.flare - pitch) * (1 - smooth(height / profile.flareHeight));
+  }
+  const onRunway = pose.runwayControlled && pose.runwayPhase ? RUNWAY_ATTITUDES[pose.runwayPhase] : undefined;
+  if (onRunway) {
+    phase = onRunway[0];
+    pitch = onRunway[1] ? profile[onRunway[1]] : 0;
+  }
+
+  // The tail must clear the ground, and the wheels meet it level.
+  const tailLimit = profile.nearGround + (profile.climb - profile.nearGround) * smooth(height / 15);
+  pitch = clamp(pitch, MIN_PITCH_DEG, tailLimit);
+  const flaring = pose.runwayControlled && pose.runwayPhase === 'flare';
+  if (!pose.ground && !flaring) pitch *= smooth(height / 0.35);
+
+  if (before && time >= before.time && time - before.time < MAX_PAUSE_S) {
+    const drawn = radToDeg(before.pitch);
+    const mayRise = !pose.ground || pitch < 0 || pose.runwayPhase === 'rotation';
+    if (!mayRise) pitch = Math.min(pitch, Math.max(0, drawn));
+    const most = profile.rate * clamp(dt, 0, 0.1);
+    pitch = drawn + clamp(pitch - drawn, -most, most);
+  }
+
+  const recent = isRecent(touchdownAt, time);
+  result.touchdownVerified = !landingModelled && seen.touchdownAt !== null && recent;
+  result.touchdownEstimated = landingModelled && recent;
+  let emittedTouch = before?.emittedTouch ?? null;
+  result.touchdown = false;
+  const announces = (result.touchdownVerified || result.touchdownEstimated) && sinceTouchdown < TOUCHDOWN_S.announced;
+  if (announces && pose.ground && !goingAround && !pose.inferredGround) {
+    const event = `${landingModelled ? 'model' : 'observed'}:${touchdownAt}`;
+    result.touchdown = event !== emittedTouch;
+    emittedTouch = event;
+  }
+
+  const state = (aircraft.visualAttitude ??= startAttitude());
+  state.pitch = degToRad(pitch);
+  state.time = time;
+  state.phase = phase;
+  state.touchdownAt = touchdownAt;
+  state.emittedTouch = emittedTouch;
+  state.transitionTouchdownAt = transitionAt;
+  state.transitionSource = seen.source;
+
+  result.pitch = state.pitch;
+  result.attitudeTime = time;
+  result.attitudeType = type;
+  result.attitudePhase = phase;
+  result.touchdownAt = touchdownAt;
+  return result;
+}
+
+const startAttitude = (): VisualAttitude => ({
+  pitch: 0,
+  time: 0,
+  phase: 'airborne',
+  touchdownAt: null,
+  emittedTouch: null,
+  transitionTouchdownAt: null,
+  transitionSource: null,
+});
+
+const isRecent = (touchdownAt: number | null, time: number): boolean =>
+  touchdownAt !== null && time >= touchdownAt && time - touchdownAt < TOUCHDOWN_S.remembered;
+
+/** What the reports say about one moment. */
+type Seen = {
+  /** ft/min */
+  rate: number;
+  source: string | null;
+  /** The first report on the ground after one from the air. */
+  touchdownAt: number | null;
+  recentlyOnGround: boolean;
+};
+/** Filled again and again: a frame reads every aircraft's history, one after the other. */
+const scratch: Seen = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
+
+function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number, seen = scratch): Seen {
+  seen.touchdownAt = null;
+  seen.recentlyOnGround = false;
+  let before: ObservationSample | undefined;
+  let after: ObservationSample | undefined;
+  for (const sample of history) {
+    if (sample.observed_at >= time) after ??= sample;
+    if (sample.observed_at > time) break;
+    if (sample.on_ground) {
+      seen.recentlyOnGround ||= time - sample.observed_at < 90;
+      if (before && !before.on_ground && isConnected(before, sample)) seen.touchdownAt = sample.observed_at;
+    }
+    if (after !== sample) before = sample;
+  }
+  const from = before ?? after;
+  const to = before && after ? after : from;
+  seen.source = source ?? from?.source ?? null;
+  seen.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
+  return seen;
+}
+
+function rateBetween(from: ObservationSample, to: ObservationSample, time: number): number {
+  const gap = to.observed_at - from.observed_at;
+  if (isNumber(from.vertical_rate) && isNumber(to.vertical_rate)) {
+    const f = gap > 0 ? clamp((time - from.observed_at) / gap, 0, 1) : 0;
+    return MathUtils.lerp(from.vertical_rate, to.vertical_rate, f);
+  }
+  return gap > 0 ? (to.position[1] - from.position[1]) / gap / MS_PER_FPM : 0;
+}

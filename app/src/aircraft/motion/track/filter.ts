@@ -1,0 +1,218 @@
+import type { ScenePoint } from '../aircraft-pose';
+import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle, yawOfCourse } from '../motion-units';
+import type { ObservationSample, ObservationTrack } from './observed-aircraft';
+
+type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
+export type AcceptedEntry = {
+  sample: ObservationSample;
+  rejected: false;
+  /** The filter was started again here: an earlier position did not fit, and this one confirms it. */
+  reacquired: boolean;
+  /** m/s */
+  velocity: ScenePoint;
+  /** m² */
+  variance: ScenePoint;
+};
+export type TrackEntry = AcceptedEntry | { sample: ObservationSample; rejected: true; reason: Rejection };
+export type FilteredTrack = {
+  /** One for each sample of the history, in its order. */
+  entries: readonly TrackEntry[];
+  accepted: readonly AcceptedEntry[];
+};
+
+/** Reports further apart than this do not join. */
+export const MAX_GAP_S = 60;
+
+const FRESH_VARIANCE = { position: 625, velocity: 100 };
+const POSITION_VARIANCE: ScenePoint = [625, 225, 625]; // m²
+const VELOCITY_VARIANCE: ScenePoint = [16, 4, 16]; // (m/s)²
+const ACCELERATION_NOISE = { ground: 4, air: 1 };
+const OUTLIER_SCORE = 36;
+const BACKWARDS_TURN = (20 * Math.PI) / 180; // between two courses that count as the same
+
+/** Position and velocity along one axis with their variances and covariance. */
+type AxisState = { p: number; v: number; a: number; b: number; c: number };
+
+type CachedTrack = FilteredTrack & {
+  history: readonly ObservationSample[];
+  length: number;
+  last: ObservationSample | undefined;
+  bearing: number;
+};
+const filtered = new WeakMap<object, CachedTrack>();
+
+/** Sorts a history into plausible and implausible reports; runs again only when a report has come. */
+export function filteredTrack(track: Pick<ObservationTrack, 'history'>, bearing: number): FilteredTrack {
+  const { history } = track;
+  const last = history.at(-1);
+  const known = filtered.get(track);
+  if (
+    known &&
+    known.history === history &&
+    known.length === history.length &&
+    known.last === last &&
+    known.bearing === bearing
+  ) {
+    return known;
+  }
+  const entries = filterHistory(history, bearing);
+  const accepted = entries.filter((entry): entry is AcceptedEntry => !entry.rejected);
+  const result = { entries, accepted, history, length: history.length, last, bearing };
+  filtered.set(track, result);
+  return result;
+}
+
+function filterHistory(history: readonly ObservationSample[], bearing: number): TrackEntry[] {
+  let axes: AxisState[] = [];
+  let previous: ObservationSample | undefined;
+  let outlier: ObservationSample | undefined;
+
+  const accept = (sample: ObservationSample, reacquired: boolean): TrackEntry => {
+    if (sample.on_ground) axes[1] = freshAxis(sample.position[1], 0);
+    previous = sample;
+    outlier = undefined;
+    return {
+      sample,
+      rejected: false,
+      reacquired,
+      velocity: axes.map(({ v }) => v) as ScenePoint,
+      variance: axes.map(({ a }) => a) as ScenePoint,
+    };
+  };
+
+  return history.map((sample) => {
+    const { position } = sample;
+    const velocity = measuredVelocity(sample, bearing);
+    const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));
+
+    const gap = previous ? sample.observed_at - previous.observed_at : 0;
+    if (!previous || !isConnected(previous, sample)) {
+      axes = fresh();
+      return accept(sample, false);
+    }
+    if (isRepeatedPosition(previous, sample, gap)) {
+      return { sample, rejected: true, reason: 'repeated-horizontal-position' };
+    }
+
+    const noise = sample.on_ground ? ACCELERATION_NOISE.ground : ACCELERATION_NOISE.air;
+    const predicted = axes.map((axis) => predictAxis(axis, gap, noise));
+    const landedOrLeft = previous.on_ground !== sample.on_ground;
+    const score = predicted.reduce((sum, { p, a }, axis) => {
+      if (axis === 1 && landedOrLeft) return sum;
+      return sum + (position[axis] - p) ** 2 / (a + POSITION_VARIANCE[axis]);
+    }, 0);
+    const backwards = fliesBackwards(previous, sample, bearing);
+    const confirmed = outlier !== undefined && confirms(outlier, sample, bearing);
+
+    if ((score > OUTLIER_SCORE || backwards) && !confirmed) {
+      outlier = sample;
+      return { sample, rejected: true, reason: backwards ? 'airborne-backwards-position' : 'position-innovation' };
+    }
+    axes = confirmed || landedOrLeft ? fresh() : predicted;
+    if (axes === predicted) {
+      axes.forEach((axis, index) => {
+        measurePosition(axis, position[index], POSITION_VARIANCE[index]);
+        measureVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
+      });
+    }
+    return accept(sample, confirmed);
+  });
+}
+
+/** Two reports of one receiver, close enough in time to belong to one movement. */
+export function isConnected(earlier: ObservationSample, later: ObservationSample): boolean {
+  const gap = later.observed_at - earlier.observed_at;
+  return earlier.source === later.source && gap > 0 && gap < MAX_GAP_S;
+}
+
+export const courseOf = ({ track, heading }: ObservationSample): number | null =>
+  isNumber(track) ? track : isNumber(heading) ? heading : null;
+
+const speedOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh / KMH_PER_MS : 0);
+
+/** What the report says of the velocity; undefined where it says nothing. */
+function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {
+  const { on_ground, vertical_rate, speed_kmh } = sample;
+  const course = courseOf(sample);
+  const climb = on_ground ? 0 : isNumber(vertical_rate) ? vertical_rate * MS_PER_FPM : undefined;
+  if (course === null || !isNumber(speed_kmh)) return [undefined, climb, undefined];
+  const yaw = yawOfCourse(course, bearing);
+  return [speedOf(sample) * Math.cos(yaw), climb, -speedOf(sample) * Math.sin(yaw)];
+}
+
+/** A receiver that lost the position but not the speed repeats where a fast aircraft was. */
+function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample, gap: number): boolean {
+  const speed = Math.max(speedOf(earlier), speedOf(later));
+  return speed * KMH_PER_MS > 80 && gap > 1 && planDistance(earlier, later) < Math.min(15, 0.05 * speed * gap);
+}
+
+/** No aircraft in the air moves against its own course: such a position belongs to an earlier moment. */
+function fliesBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
+  if (earlier.on_ground !== false || later.on_ground !== false) return false;
+  const gap = later.observed_at - earlier.observed_at;
+  const from = courseOf(earlier);
+  const to = courseOf(later);
+  if (gap <= 0 || gap > 20 || from === null || to === null) return false;
+  const slower = Math.min(speedOf(earlier), speedOf(later));
+  if (slower * KMH_PER_MS < 100 || Math.abs(wrapAngle(((to - from) * Math.PI) / 180)) > BACKWARDS_TURN) return false;
+  const yaw = yawOfCourse(from, bearing);
+  const dx = later.position[0] - earlier.position[0];
+  const dz = later.position[2] - earlier.position[2];
+  return dx * Math.cos(yaw) - dz * Math.sin(yaw) < -Math.max(25, 0.15 * slower * gap);
+}
+
+/** Two reports that disagree with the track but agree with each other: the aircraft really is there. */
+function confirms(outlier: ObservationSample, sample: ObservationSample, bearing: number): boolean {
+  const gap = sample.observed_at - outlier.observed_at;
+  if (outlier.source !== sample.source || outlier.on_ground !== sample.on_ground || gap <= 0 || gap >= 30) return false;
+  const reach = Math.max(100, Math.max(speedOf(outlier), speedOf(sample)) * gap * 1.8 + 50);
+  return (
+    planDistance(outlier, sample) <= reach &&
+    Math.abs(sample.position[1] - outlier.position[1]) <= Math.max(80, 25 * gap) &&
+    !fliesBackwards(outlier, sample, bearing)
+  );
+}
+
+const planDistance = (from: ObservationSample, to: ObservationSample): number =>
+  Math.hypot(to.position[0] - from.position[0], to.position[2] - from.position[2]);
+
+// ── One axis of the Kalman filter ──
+
+const freshAxis = (position: number, velocity = 0): AxisState => ({
+  p: position,
+  v: velocity,
+  a: FRESH_VARIANCE.position,
+  b: 0,
+  c: FRESH_VARIANCE.velocity,
+});
+
+const predictAxis = ({ p, v, a, b, c }: AxisState, gap: number, noise: number): AxisState => ({
+  p: p + v * gap,
+  v,
+  a: a + 2 * gap * b + gap ** 2 * c + (noise * gap ** 4) / 4,
+  b: b + gap * c + (noise * gap ** 3) / 2,
+  c: c + noise * gap ** 2,
+});
+
+function measurePosition(axis: AxisState, measured: number, variance: number): void {
+  const { a, b } = axis;
+  const surprise = measured - axis.p;
+  const total = a + variance;
+  axis.p += (a / total) * surprise;
+  axis.v += (b / total) * surprise;
+  axis.a -= a ** 2 / total;
+  axis.b -= (a * b) / total;
+  axis.c -= b ** 2 / total;
+}
+
+function measureVelocity(axis: AxisState, measured: number | undefined, variance: number): void {
+  if (measured === undefined) return;
+  const { b, c } = axis;
+  const surprise = measured - axis.v;
+  const total = c + variance;
+  axis.p += (b / total) * surprise;
+  axis.v += (c / total) * surprise;
+  axis.a -= b ** 2 / total;
+  axis.b -= (b * c) / total;
+  axis.c -= c ** 2 / total;
+}

@@ -1,0 +1,60 @@
+import { type Material, Mesh } from 'three';
+import { expect, test } from 'vitest';
+import { buildAircraftModel } from '../../aircraft-model';
+import { createPose } from '../aircraft-pose';
+import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
+import {
+  clearLastPosition,
+  lastPositionPoseOf,
+  rememberLastPosition,
+  setLastPositionGhost,
+} from './last-position-ghost';
+
+test('a lost aircraft stays where it was drawn last, or where it was reported', () => {
+  const aircraft = observed([report(5)], { renderState: { ...createPose(), position: [7, 8, 9], predicted: true } });
+  const pose = lastPositionPoseOf(aircraft, EASTWARD_BEARING);
+  expect(pose).toMatchObject({ position: [7, 8, 9], time: 5, lastObserved: true, positionEstimated: true, speed: 0 });
+  aircraft.renderState!.position[0] = 100;
+  expect(lastPositionPoseOf(aircraft, EASTWARD_BEARING)).toBe(pose);
+  expect(pose.position[0]).toBe(7);
+
+  rememberLastPosition(aircraft, 60);
+  expect(aircraft).toMatchObject({ continuationEndedAt: 60, lastPositionPose: { position: [100, 8, 9] } });
+  clearLastPosition(aircraft);
+  expect(aircraft.lastPositionPose).toBeUndefined();
+
+  const neverDrawn = observed([report(5, { heading: null, track: 180 })]);
+  expect(lastPositionPoseOf(neverDrawn, EASTWARD_BEARING)).toMatchObject({
+    position: [450, 500, 0],
+    yaw: -Math.PI / 2,
+  });
+});
+
+test('two lost aircraft of one type fade and return each for itself', () => {
+  const [first, second] = [buildAircraftModel('A321'), buildAircraftModel('A321')];
+  const marker = new Mesh();
+  first.add(marker);
+  Object.assign(first.userData, { positionMarker: marker });
+  const look = (model: typeof first) => {
+    const meshes: Mesh[] = [];
+    model.traverse((part) => part instanceof Mesh && meshes.push(part));
+    const materials: Material[] = meshes.flatMap(({ material }) => material);
+    return {
+      shadows: meshes.map(({ castShadow }) => castShadow),
+      materials: materials.map(({ opacity, transparent, depthWrite }) => ({ opacity, transparent, depthWrite })),
+    };
+  };
+  const before = [look(first), look(second)];
+
+  setLastPositionGhost(first, true);
+  setLastPositionGhost(first, true, 0.5);
+  expect(look(first).materials[0]).toEqual({ opacity: 0.175, transparent: true, depthWrite: false });
+  expect(look(first).shadows).not.toContain(true);
+  expect((marker.material as Material).opacity).toBe(1);
+  expect(look(second)).toEqual(before[1]);
+
+  setLastPositionGhost(second, true);
+  setLastPositionGhost(first, false);
+  setLastPositionGhost(second, false);
+  expect([look(first), look(second)]).toEqual(before);
+});

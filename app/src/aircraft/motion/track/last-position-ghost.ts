@@ -1,0 +1,110 @@
+import { type Material, MathUtils, type Mesh, type Object3D } from 'three';
+import { type AircraftPose, copyPose, createPose } from '../aircraft-pose';
+import { isNumber, yawOfCourse } from '../motion-units';
+import type { ObservedAircraft } from './observed-aircraft';
+
+const GHOST_OPACITY = 0.35;
+
+// ── The pose of an aircraft that is no longer reported ──
+
+/** Keeps the pose drawn last when a modelled motion gives up. `time` in seconds of the page clock. */
+export function rememberLastPosition(aircraft: ObservedAircraft, time: number): void {
+  if (aircraft.renderState) aircraft.lastPositionPose = frozen(aircraft.renderState, aircraft.observed_at);
+  aircraft.continuationEndedAt = time;
+}
+
+export function clearLastPosition(aircraft: Pick<ObservedAircraft, 'lastPositionPose' | 'continuationEndedAt'>): void {
+  aircraft.lastPositionPose = undefined;
+  aircraft.continuationEndedAt = undefined;
+}
+
+/** Where a lost aircraft stays: as drawn last, or as reported when it was never drawn. */
+export function lastPositionPoseOf(aircraft: ObservedAircraft, bearing: number): AircraftPose {
+  aircraft.lastPositionPose ??= aircraft.renderState
+    ? frozen(aircraft.renderState, aircraft.observed_at)
+    : reportedPose(aircraft, bearing);
+  return aircraft.lastPositionPose;
+}
+
+export function ghostPose(pose: AircraftPose): AircraftPose {
+  const { predicted, modelLanding, modelTakeoff, inferredGround, inferredArrival } = pose;
+  return Object.assign(copyPose(pose), {
+    speed: 0,
+    waiting: true,
+    lastObserved: true,
+    positionEstimated: Boolean(predicted || modelLanding || modelTakeoff || inferredGround || inferredArrival),
+    predicted: false,
+    modelLanding: false,
+    modelTakeoff: false,
+    inferredGround: false,
+    inferredArrival: false,
+    runwayTransition: false,
+  });
+}
+
+const frozen = (pose: AircraftPose, time: number): AircraftPose => Object.assign(ghostPose(pose), { time });
+
+function reportedPose(aircraft: ObservedAircraft, bearing: number): AircraftPose {
+  const { position, heading, track, on_ground, observed_at } = aircraft;
+  const course = heading ?? track;
+  return Object.assign(createPose(), {
+    position: [...position],
+    yaw: isNumber(course) ? yawOfCourse(course, bearing) : null,
+    ground: on_ground === true,
+    time: observed_at,
+    lastObserved: true,
+  });
+}
+
+// ── Its model ──
+
+type Ghost = {
+  materials: { material: Material; opacity: number; transparent: boolean; depthWrite: boolean }[];
+  meshes: { mesh: Mesh; castShadow: boolean }[];
+};
+const ghosts = new WeakMap<Object3D, Ghost>();
+
+/**
+ * Makes a model translucent while its aircraft is lost, and restores it. Runs every frame; `opacity` fades it out.
+ * The model must own its materials: another one that shared them would fade too.
+ */
+export function setLastPositionGhost(object: Object3D, lost: boolean, opacity = 1): void {
+  object.userData.visualLastPosition = lost;
+  let ghost = ghosts.get(object);
+  if (!lost) {
+    if (!ghost) return;
+    restore(ghost);
+    ghosts.delete(object);
+    return;
+  }
+  if (!ghost) {
+    ghost = turnTranslucent(object);
+    ghosts.set(object, ghost);
+  }
+  const share = GHOST_OPACITY * MathUtils.clamp(opacity, 0, 1);
+  for (const saved of ghost.materials) saved.material.opacity = saved.opacity * share;
+}
+
+function turnTranslucent(object: Object3D): Ghost {
+  const ghost: Ghost = { materials: [], meshes: [] };
+  const seen = new Set<Material>();
+  object.traverse((part) => {
+    const mesh = part as Mesh;
+    if (!mesh.isMesh || mesh === object.userData.positionMarker) return;
+    ghost.meshes.push({ mesh, castShadow: mesh.castShadow });
+    mesh.castShadow = false;
+    for (const material of [mesh.material].flat()) {
+      if (seen.has(material)) continue;
+      seen.add(material);
+      const { opacity, transparent, depthWrite } = material;
+      ghost.materials.push({ material, opacity, transparent, depthWrite });
+      Object.assign(material, { transparent: true, depthWrite: false, needsUpdate: true });
+    }
+  });
+  return ghost;
+}
+
+function restore({ materials, meshes }: Ghost): void {
+  for (const { material, ...look } of materials) Object.assign(material, look, { needsUpdate: true });
+  for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow;
+}

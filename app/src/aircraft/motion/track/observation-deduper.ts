@@ -1,0 +1,65 @@
+import type { ScenePoint } from '../aircraft-pose';
+import { isNumber } from '../motion-units';
+import type { ObservedAircraft, PositionReport } from './observed-aircraft';
+
+/** The newest report may be ahead of the page clock by this much. */
+const MAX_AHEAD_S = 15;
+const REMEMBERED = { aircraft: 2048, seconds: 7200 };
+const MOVING_KMH = 10;
+/** Moving aircraft whose coordinates all differ by less were not seen anew. */
+const SAME_PLACE_M = 0.01;
+
+type Identified = Pick<ObservedAircraft, 'id'> &
+  Partial<Pick<ObservedAircraft, 'matchedService' | 'board_match' | 'callsign' | 'flight_code'>>;
+
+/** Which flight of which aircraft a report belongs to. */
+export function observationKey({ id, matchedService, board_match, callsign, flight_code }: Identified): string {
+  const date = matchedService?.date ?? board_match?.date ?? '';
+  return [String(id).toLowerCase(), date, (callsign || flight_code || '').trim().toUpperCase()].join('|');
+}
+
+export const isMoving = ({ speed_kmh }: Pick<PositionReport, 'speed_kmh'>): boolean => (speed_kmh ?? 0) > MOVING_KMH;
+
+export const isSamePlace = (left: readonly number[], right: readonly number[]): boolean =>
+  left.length === right.length && left.every((value, axis) => Math.abs(value - right[axis]) < SAME_PLACE_M);
+
+export type ObservationDeduper = {
+  /** False for a report to skip. `now` in seconds of the page clock. */
+  accept(report: PositionReport, now: number): boolean;
+  /** How many aircraft it remembers. */
+  readonly size: number;
+};
+
+/** Drops reports that bring nothing new: stale, repeated, or too far ahead of the clock. */
+export function createObservationDeduper(): ObservationDeduper {
+  type Entry = { stamp: number; key: string; position: ScenePoint | null; moving: boolean; ground?: boolean | null };
+  const entries = new Map<string, Entry>();
+
+  return {
+    accept(report, now) {
+      const { observed_at: stamp } = report;
+      if (!isNumber(stamp) || stamp - now > MAX_AHEAD_S) return false;
+      const id = String(report.id).toLowerCase();
+      const known = entries.get(id);
+      if (known && stamp <= known.stamp) return false;
+
+      const key = observationKey(report);
+      const place = report.position ?? report.candidate_position;
+      const moving = isMoving(report);
+      const frozen =
+        known?.position && place && moving && known.moving && known.key === key && known.ground === report.on_ground;
+      if (frozen && isSamePlace(place, known.position!)) return false;
+
+      entries.set(id, { stamp, key, position: place ? [...place] : null, moving, ground: report.on_ground });
+      if (entries.size > REMEMBERED.aircraft) forgetOld(now);
+      return true;
+    },
+    get size() {
+      return entries.size;
+    },
+  };
+
+  function forgetOld(now: number): void {
+    for (const [id, { stamp }] of entries) if (now - stamp > REMEMBERED.seconds) entries.delete(id);
+  }
+}

@@ -1,0 +1,464 @@
+import { MathUtils } from 'three';
+import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
+import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from '../motion-units';
+import { observedPitch } from './attitude';
+import { type AcceptedEntry, filteredTrack, isConnected, MAX_GAP_S } from './filter';
+import { driftOf, offsetLeft, settlingTime } from './join-curve';
+import { isMoving, isSamePlace } from './observation-deduper';
+import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
+
+export { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
+export { type FilteredTrack, filteredTrack, type TrackEntry } from './filter';
+export { createObservationDeduper, type ObservationDeduper, observationKey } from './observation-deduper';
+export type { ObservationSample, ObservationTrack, ObservedAircraft, PositionReport } from './observed-aircraft';
+export {
+  advanceRenderClock,
+  createDelayedRenderClock,
+  type DelayedRenderClock,
+  OBSERVATION_DISPLAY_DELAY,
+} from './render-clock';
+
+const HISTORY = { samples: 16, seconds: 120, apartS: 0.05 };
+/** Beyond its last report an aircraft coasts on, then eases out. */
+const PREDICTION_S = { linear: 12, easing: 4 };
+const MAX_ROLL = MathUtils.degToRad(25);
+/** No wind turns the nose of a fast aircraft further from its course. */
+const MAX_CRAB = MathUtils.degToRad(30);
+const FAST_KMH = 100;
+/** Below this height the estimated pitch fades out. */
+const PITCH_FADE_M = 3;
+
+// A new report may show that the aircraft is elsewhere than drawn. The difference is blended away; how fast, is limited.
+const JOIN = {
+  maxFrameGapS: 2,
+  maxStepS: 0.15,
+  maxOffsetM: 1500,
+  minSeconds: 4,
+  minCorrectionMs: 8.3,
+  correctionShare: 0.35, // of the aircraft's own speed
+  peakSlope: 1.875, // of the blend curve
+  measuredS: 0.05, // over which the track's own speed is taken
+};
+const earlier = createPose();
+
+// ── History ──
+
+export type AppendOptions = {
+  /** The scene draws nothing but received positions. */
+  observedOnly?: boolean;
+  /** Begin a new history after a change of receiver or a long silence. */
+  resetOnDiscontinuity?: boolean;
+};
+
+export function appendObservation(
+  track: ObservationTrack,
+  report: PositionReport,
+  { observedOnly = false, resetOnDiscontinuity = false }: AppendOptions = {},
+): void {
+  const source = report.source ?? undefined;
+  const newest = track.history.at(-1);
+  const restart =
+    (observedOnly || resetOnDiscontinuity) &&
+    newest !== undefined &&
+    (newest.source !== source || report.observed_at - newest.observed_at >= MAX_GAP_S);
+  if (restart) {
+    if (track.renderState) track.motionOutput = copyPose(track.renderState);
+    track.motionJoin = undefined;
+    track.motionVelocity = undefined;
+  }
+
+  const history = restart ? [] : [...track.history];
+  for (const fix of [...(report.samples ?? []), report]) {
+    const sample = sampleOf(fix, source);
+    if (!sample || (restart && sample.source !== source)) continue;
+    const last = history.at(-1);
+    if (last && (sample.observed_at - last.observed_at <= HISTORY.apartS || isFrozen(last, sample))) continue;
+    history.push(sample);
+  }
+  track.history = history
+    .filter(({ observed_at }) => observed_at >= report.observed_at - HISTORY.seconds)
+    .slice(-HISTORY.samples);
+}
+
+/** A copy with every unknown value undefined, or null for an unusable fix. */
+function sampleOf(fix: ObservationSample, source: string | undefined): ObservationSample | null {
+  if (!fix || !isNumber(fix.observed_at) || !Array.isArray(fix.position)) return null;
+  if (fix.position.length !== 3 || !fix.position.every(isNumber)) return null;
+  return {
+    position: [...fix.position],
+    observed_at: fix.observed_at,
+    on_ground: fix.on_ground ?? undefined,
+    heading: fix.heading ?? undefined,
+    track: fix.track ?? undefined,
+    speed_kmh: fix.speed_kmh ?? undefined,
+    vertical_rate: fix.vertical_rate ?? undefined,
+    roll: fix.roll ?? undefined,
+    source: fix.source ?? source,
+  };
+}
+
+/** A moving aircraft that stays on the spot: the position was not received anew. */
+const isFrozen = (last: ObservationSample, next: ObservationSample): boolean =>
+  isMoving(last) && isMoving(next) && last.on_ground === next.on_ground && isSamePlace(last.position, next.position);
+
+// ── Poses ──
+
+/** Where an aircraft points: as reported, or as it moves where a reported heading must be wrong. */
+function displayYaw({ heading, track, on_ground, speed_kmh }: ObservationSample, bearing: number): number | null {
+  const speed = speed_kmh ?? 0;
+  const wrong =
+    isNumber(heading) &&
+    isNumber(track) &&
+    (on_ground
+      ? speed >= 40
+      : on_ground === false &&
+        speed >= FAST_KMH &&
+        Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB);
+  const course = isNumber(heading) && !wrong ? heading : track;
+  return isNumber(course) ? yawOfCourse(course, bearing) : null;
+}
+
+function firstAtOrAfter(samples: readonly ObservationSample[], time: number): number {
+  let index = 0;
+  while (index < samples.length && samples[index].observed_at < time) index += 1;
+  return index;
+}
+
+/**
+ * The raw history, straight from report to report; null without one. Like its neighbours below it fills and returns
+ * `into`: a frame passes a record of its own, which leaves nothing to collect.
+ */
+export function interpolatedPose(
+  track: Pick<ObservationTrack, 'history'>,
+  time: number,
+  bearing: number,
+  into: AircraftPose = createPose(),
+): AircraftPose | null {
+  const { history } = track;
+  if (history.length === 0) return null;
+  const index = firstAtOrAfter(history, time);
+  const from = history[Math.max(0, index - 1)];
+  const pose = reportedPose(from, bearing, into);
+  if (index === 0) {
+    pose.waiting = history.length === 1;
+    return pose;
+  }
+  const to = history[index];
+  if (!to || !isConnected(from, to)) {
+    pose.waiting = true;
+    return pose;
+  }
+
+  const f = MathUtils.clamp((time - from.observed_at) / (to.observed_at - from.observed_at), 0, 1);
+  for (let axis = 0; axis < 3; axis += 1) {
+    pose.position[axis] = MathUtils.lerp(from.position[axis], to.position[axis], f);
+  }
+  pose.yaw = blendYaw(pose.yaw, displayYaw(to, bearing), f);
+  pose.ground = to.on_ground === true && (from.on_ground === true || f === 1);
+  pose.time = time;
+  return pose;
+}
+
+function reportedPose(sample: ObservationSample, bearing: number, into: AircraftPose): AircraftPose {
+  const pose = clearPose(into);
+  for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = sample.position[axis];
+  pose.yaw = displayYaw(sample, bearing);
+  pose.roll = MathUtils.degToRad(sample.roll ?? 0);
+  pose.ground = sample.on_ground === true;
+  pose.time = sample.observed_at;
+  pose.speed = sample.speed_kmh ?? 0;
+  pose.predicted = false;
+  pose.waiting = false;
+  return pose;
+}
+
+const blendYaw = (from: number | null, to: number | null, f: number): number | null =>
+  from === null || to === null ? from : from + wrapAngle(to - from) * f;
+
+/** The filtered history: a curve through the accepted reports, and a short prediction beyond the last one. */
+export function smoothedPose(
+  track: Pick<ObservationTrack, 'history' | 'model'>,
+  time: number,
+  bearing: number,
+  into: AircraftPose = createPose(),
+): AircraftPose | null {
+  const { accepted } = filteredTrack(track, bearing);
+  if (accepted.length === 0) return null;
+  let index = 0;
+  while (index < accepted.length && accepted[index].sample.observed_at < time) index += 1;
+  const pose = clearPose(into);
+  pose.predicted = false;
+  pose.waiting = false;
+
+  if (index > 0 && index < accepted.length) {
+    writeCurve(accepted[index - 1], accepted[index], time, bearing, track.model, pose);
+  } else {
+    const entry = accepted[Math.max(0, index - 1)];
+    writeCoasting(entry, Math.max(0, time - entry.sample.observed_at), bearing, track.model, pose);
+    pose.waiting ||= accepted.length === 1;
+  }
+  return pose;
+}
+
+/** `ahead` seconds after a report: on with its velocity, and to a stop where nothing more is known. */
+function writeCoasting(
+  { sample, velocity }: AcceptedEntry,
+  ahead: number,
+  bearing: number,
+  model: string | undefined,
+  pose: AircraftPose,
+): void {
+  const { linear, easing } = PREDICTION_S;
+  const z = MathUtils.clamp((ahead - linear) / easing, 0, 1);
+  const seconds = Math.min(ahead, linear) + easing * (z - z ** 3 + z ** 4 / 2);
+  for (let axis = 0; axis < 3; axis += 1) {
+    pose.position[axis] = sample.position[axis] + velocity[axis] * seconds;
+  }
+  pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
+  pose.yaw = displayYaw(sample, bearing);
+  pose.pitch = observedPitch(sample, model) * pitchShare(pose);
+  pose.ground = sample.on_ground === true;
+  pose.time = sample.observed_at + Math.min(ahead, linear + easing);
+  pose.predicted = ahead > 0;
+  pose.waiting = ahead >= linear + easing;
+  pose.speed =
+    ahead > 0
+      ? Math.hypot(velocity[0], velocity[2]) * KMH_PER_MS * (1 - 3 * z ** 2 + 2 * z ** 3)
+      : (sample.speed_kmh ?? 0);
+}
+
+function writeCurve(
+  from: AcceptedEntry,
+  to: AcceptedEntry,
+  time: number,
+  bearing: number,
+  model: string | undefined,
+  pose: AircraftPose,
+): void {
+  const a = from.sample;
+  const b = to.sample;
+  const yaw = displayYaw(a, bearing);
+  const pending = to.reacquired && time < b.observed_at;
+  if (pending || !isConnected(a, b)) {
+    for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = a.position[axis];
+    pose.yaw = yaw;
+    pose.ground = a.on_ground === true;
+    pose.time = a.observed_at;
+    pose.waiting = true;
+    pose.reacquisitionPending = to.reacquired;
+    return;
+  }
+
+  const gap = b.observed_at - a.observed_at;
+  const f = MathUtils.clamp((time - a.observed_at) / gap, 0, 1);
+  let vx = 0;
+  let vz = 0;
+  for (let axis = 0; axis < 3; axis += 1) {
+    const start = a.position[axis];
+    const slope = (b.position[axis] - start) / gap;
+    if (Math.abs(slope) < 1e-6) {
+      pose.position[axis] = start;
+      continue;
+    }
+    // Tangents of a monotone cubic: the curve never swings beyond its two reports.
+    let m0 = Math.max(0, from.velocity[axis] / slope);
+    let m1 = Math.max(0, to.velocity[axis] / slope);
+    const steepness = m0 ** 2 + m1 ** 2;
+    if (steepness > 9) {
+      m0 *= 3 / Math.sqrt(steepness);
+      m1 *= 3 / Math.sqrt(steepness);
+    }
+    const share = f * (1 - f) ** 2 * m0 + f ** 2 * (3 - 2 * f) - f ** 2 * (1 - f) * m1;
+    pose.position[axis] = start + slope * gap * share;
+    const speed = slope * ((1 - f) * (1 - 3 * f) * m0 + 6 * f * (1 - f) + f * (3 * f - 2) * m1);
+    if (axis === 0) vx = speed;
+    if (axis === 2) vz = speed;
+  }
+
+  const nextYaw = displayYaw(b, bearing);
+  const speed = Math.hypot(vx, vz);
+  if (yaw !== null && nextYaw !== null) pose.yaw = blendYaw(yaw, nextYaw, f);
+  else pose.yaw = speed > 0.5 ? Math.atan2(-vz, vx) : null;
+  const grounded = a.on_ground === true && b.on_ground === true;
+  pose.ground = grounded || (a.on_ground === true && f === 0) || (b.on_ground === true && f === 1);
+  if (!pose.ground) {
+    const pitch = MathUtils.lerp(observedPitch(a, model), observedPitch(b, model), MathUtils.smoothstep(f, 0, 1));
+    pose.pitch = pitch * pitchShare(pose);
+  }
+  if (!grounded && isNumber(a.roll) && isNumber(b.roll)) {
+    pose.roll = MathUtils.clamp(MathUtils.degToRad(MathUtils.lerp(a.roll, b.roll, f)), -MAX_ROLL, MAX_ROLL);
+  }
+  pose.speed = speed * KMH_PER_MS;
+  pose.time = time;
+}
+
+const pitchShare = ({ position }: AircraftPose): number =>
+  MathUtils.clamp((position[1] - POSE_GROUND_Y) / PITCH_FADE_M, 0, 1);
+
+// ── Drawn motion ──
+
+/** The pose to draw: the smoothed track, joined without a jump to what was drawn before. */
+export function observedMotionPose(
+  track: ObservationTrack,
+  time: number,
+  bearing: number,
+  into: AircraftPose = createPose(),
+): AircraftPose | null {
+  const pose = smoothedPose(track, time, bearing, into);
+  if (!pose) return null;
+  const { accepted } = filteredTrack(track, bearing);
+  const newest = accepted[accepted.length - 1];
+  const groundY = pose.position[1];
+
+  const previous = track.motionOutput;
+  const elapsed = previous ? time - (track.motionTime ?? Number.NaN) : Number.NaN;
+  const continuous = elapsed >= 0 && elapsed < JOIN.maxFrameGapS;
+  if (previous && !continuous) {
+    track.motionJoin = undefined;
+    track.motionVelocity = undefined;
+    pose.reanchored = true;
+  }
+
+  const reacquired = newlyReacquired(accepted, time, track);
+  if (reacquired !== null) {
+    track.motionJoin = undefined;
+    track.motionReacquisition = reacquired;
+    if (previous) pose.reanchored = true;
+  }
+  if (pose.reacquisitionPending) {
+    track.motionJoin = undefined;
+    if (previous) stayAt(previous, pose);
+  }
+  if (pose.ground) track.motionJoin = undefined;
+
+  const moved = newest.sample.observed_at !== track.motionStamp;
+  if (previous && continuous && !pose.ground && reacquired === null && !pose.reacquisitionPending && moved) {
+    const mayLeap = leapsAhead(accepted, track.motionStamp);
+    startJoin(track, pose, previous, { time, bearing, step: Math.min(elapsed, JOIN.maxStepS), mayLeap });
+  }
+  if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
+  if (pose.ground) pose.position[1] = groundY;
+
+  if (previous && continuous && elapsed > 0) {
+    track.motionVelocity ??= [0, 0, 0];
+    for (let axis = 0; axis < 3; axis += 1) {
+      track.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
+    }
+  }
+  track.motionOutput = copyPose(pose, previous);
+  track.motionTime = time;
+  track.motionStamp = newest.sample.observed_at;
+  return pose;
+}
+
+/**
+ * The time of the last re-acquisition that has come into view and was not seen before. Reports that were known and
+ * drawn long ago don't count: they only look re-acquired while an outlier is the oldest entry of the history.
+ */
+function newlyReacquired(
+  accepted: readonly AcceptedEntry[],
+  time: number,
+  { motionReacquisition = -Infinity, motionTime = -Infinity, motionStamp = -Infinity }: ObservationTrack,
+): number | null {
+  const seen = Math.max(motionReacquisition, Math.min(motionTime, motionStamp));
+  for (let index = accepted.length - 1; index >= 0; index -= 1) {
+    const { reacquired, sample } = accepted[index];
+    if (reacquired && sample.observed_at <= time) return sample.observed_at > seen ? sample.observed_at : null;
+  }
+  return null;
+}
+
+/** Too much is new to tell a correction from another place. */
+function leapsAhead(accepted: readonly AcceptedEntry[], stamp = -Infinity): boolean {
+  const beforeLast = accepted[accepted.length - 2];
+  return (
+    accepted[accepted.length - 1].reacquired || (beforeLast !== undefined && beforeLast.sample.observed_at > stamp)
+  );
+}
+
+function stayAt(previous: AircraftPose, pose: AircraftPose): void {
+  for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = previous.position[axis];
+  pose.yaw = previous.yaw;
+  pose.pitch = previous.pitch;
+  pose.roll = previous.roll;
+}
+
+function startJoin(
+  track: ObservationTrack,
+  pose: AircraftPose,
+  previous: AircraftPose,
+  { time, bearing, step, mayLeap }: { time: number; bearing: number; step: number; mayLeap: boolean },
+): void {
+  const velocity = track.motionVelocity;
+  const offset = previous.position.map(
+    (value, axis) => value + (velocity?.[axis] ?? 0) * step - pose.position[axis],
+  ) as ScenePoint;
+  const distance = Math.hypot(...offset);
+  if (mayLeap && distance > JOIN.maxOffsetM) {
+    pose.reanchored = true;
+    return;
+  }
+  const drift: ScenePoint = [0, 0, 0];
+  // before its first report an aircraft stood where that saw it: there is no speed to go on with
+  const hasMoved = track.motionTime! - JOIN.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
+  const before = velocity && hasMoved && smoothedPose(track, time - JOIN.measuredS, bearing, earlier);
+  if (before) {
+    for (let axis = 0; axis < 3; axis += 1) {
+      drift[axis] = velocity[axis] - (pose.position[axis] - before.position[axis]) / JOIN.measuredS;
+    }
+  }
+  const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
+  const turnedAtOnce = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
+  const fastest = Math.max(JOIN.minCorrectionMs, (JOIN.correctionShare * pose.speed) / KMH_PER_MS);
+  track.motionJoin = {
+    at: time,
+    offset,
+    drift,
+    settles: settlingTime(Math.hypot(...drift)),
+    yaw: turnedAtOnce ? 0 : turn,
+    pitch: previous.pitch - pose.pitch,
+    roll: previous.roll - pose.roll,
+    duration: Math.max(
+      JOIN.minSeconds,
+      (JOIN.peakSlope * distance) / fastest,
+      (JOIN.peakSlope * Math.abs(offset[1])) / JOIN.minCorrectionMs, // up and down it is never faster
+    ),
+  };
+}
+
+function applyJoin(track: ObservationTrack, join: MotionJoin, pose: AircraftPose, time: number): void {
+  const elapsed = time - join.at;
+  const weight = offsetLeft(elapsed / join.duration);
+  const carried = join.settles * driftOf(elapsed / join.settles);
+  for (let axis = 0; axis < 3; axis += 1) {
+    pose.position[axis] += join.offset[axis] * weight + join.drift[axis] * carried;
+  }
+  pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
+  if (pose.yaw !== null) pose.yaw += join.yaw * weight;
+  pose.pitch += join.pitch * weight;
+  pose.roll += join.roll * weight;
+  if (elapsed >= Math.max(join.duration, join.settles)) track.motionJoin = undefined;
+}
+
+/** Makes a modelled pose the start of the way back to the observed track. `stamp`: the newest report it knows. */
+export function seedMotionOutput(track: ObservationTrack, pose: AircraftPose, time: number, stamp: number): void {
+  const speed = Math.max(0, pose.speed / KMH_PER_MS);
+  const yaw = pose.yaw ?? 0;
+  track.motionOutput = copyPose(pose);
+  track.motionTime = time;
+  track.motionStamp = stamp;
+  track.motionJoin = undefined;
+  track.motionVelocity = [Math.cos(yaw) * speed, 0, -Math.sin(yaw) * speed];
+}
+
+export function resetMotion(track: ObservationTrack): void {
+  track.motionOutput = undefined;
+  track.motionTime = undefined;
+  track.motionStamp = undefined;
+  track.motionJoin = undefined;
+  track.motionVelocity = undefined;
+  track.motionReacquisition = undefined;
+}
+
+export const speedReferenceLabel = ({ speed_reference }: Pick<PositionReport, 'speed_reference'>): string =>
+  speed_reference === 'reported' ? '回報速度' : '地速';

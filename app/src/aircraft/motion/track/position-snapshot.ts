@@ -1,0 +1,151 @@
+import { safeLink } from '../../../core/text';
+import type { ObservedIdentity } from '../../../flights/flight-identity';
+import type { ScheduleRow } from '../../../flights/schedule-payload';
+import type { ScenePoint } from '../aircraft-pose';
+import { isNumber } from '../motion-units';
+import type { ObservationSample, PositionReport } from './observed-aircraft';
+
+/** One report of the position feed. Scene metres, Unix seconds, degrees from true north. */
+export type AircraftObservation = PositionReport &
+  Pick<
+    ObservedIdentity,
+    'callsign' | 'flight_code' | 'candidate_code' | 'airline' | 'operator_iata' | 'board_match'
+  > & {
+    /** Label of the kind of altitude; barometric above mean sea level without it. */
+    altitude_reference?: string;
+    registration?: string;
+    /** Four digits. */
+    squawk?: string;
+    /** Type designator as received, and where the resolved one in `model` comes from. */
+    source_model?: string;
+    model_source?: string;
+    schedule_candidates?: ScheduleRow[];
+  };
+
+export type PositionSource = { source?: string; status?: string; collection_mode?: string };
+export type PositionFeedStatus = 'live' | 'delayed' | 'empty' | 'unavailable';
+
+/** One answer of /api/flights for an airport with its own feed. */
+export type TrafficSnapshot = {
+  /** Unix seconds of the server's clock. */
+  serverTime: number;
+  aircraft: AircraftObservation[];
+  /** No longer reported, with their last fix. */
+  last_seen: AircraftObservation[];
+  /** Unix seconds of the positions. */
+  snapshot_at?: number;
+  status?: PositionFeedStatus;
+  /** The backup source is in use. */
+  fallback_active?: boolean;
+  /** Page of the position source; http or https. */
+  source_url?: string;
+  sources?: PositionSource[];
+  source?: string;
+  sample_kind?: string;
+  mode?: string;
+};
+
+type Raw = Record<string, unknown>;
+export const isRecord = (value: unknown): value is Raw =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
+const number = (value: unknown): number | undefined => (isNumber(value) ? value : undefined);
+const flag = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined);
+const place = (value: unknown): ScenePoint | undefined =>
+  Array.isArray(value) && value.length === 3 && value.every(isNumber) ? (value as ScenePoint) : undefined;
+
+const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty', 'unavailable'] satisfies PositionFeedStatus[];
+
+/** Refuses an answer that is not this airport's; within one, unusable reports are skipped alone. */
+export function parseTrafficSnapshot(body: unknown, icao: string): TrafficSnapshot {
+  const snapshot = isRecord(body) ? body : {};
+  const { aircraft, last_seen: lastSeen, airport, status, sources } = snapshot;
+  const serverTime = typeof snapshot['server_time'] === 'string' ? Date.parse(snapshot['server_time']) / 1000 : NaN;
+  const belongs = Number.isFinite(serverTime) && (airport == null || airport === icao);
+  if (!belongs || !Array.isArray(aircraft) || !(lastSeen == null || Array.isArray(lastSeen))) {
+    throw new Error('invalid traffic scope');
+  }
+  return {
+    serverTime,
+    aircraft: readObservations(aircraft),
+    last_seen: readObservations(lastSeen ?? []),
+    snapshot_at: number(snapshot['snapshot_at']),
+    status: FEED_STATES.includes(status) ? (status as PositionFeedStatus) : undefined,
+    fallback_active: flag(snapshot['fallback_active']),
+    source_url: safeLink(snapshot['source_url']) || undefined,
+    sources: Array.isArray(sources) ? sources.filter(isRecord).map(readSource) : undefined,
+    source: text(snapshot['source']),
+    sample_kind: text(snapshot['sample_kind']),
+    mode: text(snapshot['mode']),
+  };
+}
+
+const readSource = ({ source, status, collection_mode }: Raw): PositionSource => ({
+  source: text(source),
+  status: text(status),
+  collection_mode: text(collection_mode),
+});
+
+const readObservations = (reports: readonly unknown[]): AircraftObservation[] =>
+  reports.map(readObservation).filter((report) => report !== null);
+
+/** What an aircraft is called, sent again and again: a report that leaves one out takes nothing back. */
+const IDENTITY_FIELDS = [
+  'callsign',
+  'registration',
+  'squawk',
+  'model',
+  'source_model',
+  'model_source',
+  'flight_code',
+  'candidate_code',
+  'airline',
+  'operator_iata',
+] as const satisfies readonly (keyof AircraftObservation)[];
+
+/**
+ * Null without an id or a position. How the aircraft moves is listed in full, with undefined for what was not said,
+ * so that a later report copied onto an earlier one leaves nothing old behind.
+ */
+function readObservation(raw: unknown): AircraftObservation | null {
+  if (!isRecord(raw)) return null;
+  const id = text(raw['id']);
+  const fix = readFix(raw);
+  if (!id || !fix) return null;
+  const { samples, schedule_candidates: candidates, board_match: match } = raw;
+  const report: AircraftObservation = {
+    ...fix,
+    id,
+    samples: Array.isArray(samples) ? samples.map(readFix).filter((sample) => sample !== null) : undefined,
+    speed_reference: text(raw['speed_reference']),
+    altitude_m: number(raw['altitude_m']),
+    altitude_reference: text(raw['altitude_reference']),
+    position_kind: text(raw['position_kind']),
+    predicted: flag(raw['predicted']),
+    schedule_candidates: Array.isArray(candidates) ? candidates.filter(isRecord) : undefined,
+    board_match: isRecord(match) ? (match as AircraftObservation['board_match']) : undefined,
+  };
+  for (const field of IDENTITY_FIELDS) {
+    const value = text(raw[field]);
+    if (value) report[field] = value;
+  }
+  return report;
+}
+
+function readFix(raw: unknown): ObservationSample | null {
+  if (!isRecord(raw)) return null;
+  const position = place(raw['position']);
+  const observedAt = number(raw['observed_at']);
+  if (!position || observedAt === undefined) return null;
+  return {
+    position,
+    observed_at: observedAt,
+    on_ground: flag(raw['on_ground']),
+    heading: number(raw['heading']),
+    track: number(raw['track']),
+    speed_kmh: number(raw['speed_kmh']),
+    vertical_rate: number(raw['vertical_rate']),
+    roll: number(raw['roll']),
+    source: text(raw['source']),
+  };
+}

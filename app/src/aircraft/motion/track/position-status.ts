@@ -1,0 +1,109 @@
+import { POSITION_SOURCES } from '../../../core/sources';
+import type { TrafficSnapshot } from '../../../traffic/feed/position-feed';
+import type { AircraftPose } from '../aircraft-pose';
+import { isNumber } from '../motion-units';
+import { simulationPhaseText } from '../phase-text';
+import type { ObservedAircraft } from './observed-aircraft';
+
+/** How much of a drawn position was observed. */
+export type PositionStatus = {
+  kind: 'last' | 'prediction' | 'observed' | 'model' | 'waiting';
+  /** What the aircraft does, for labels and lists. */
+  phase: string;
+  /** How its position is known, for badges. */
+  tag: string;
+  simulation: boolean;
+};
+
+export type PositionStatusOptions = {
+  /** Shown at its last position only. */
+  lost?: boolean;
+  /** Seconds since the last report. */
+  age?: number;
+  /** A model has taken the aircraft over. */
+  model?: boolean;
+  /** As `goAroundLabel` gives it. */
+  goAround?: string;
+  /** The notice that it was found again on the ground is still due. */
+  recovered?: boolean;
+  observedPhase?: string;
+};
+
+type StatusAircraft = Partial<
+  Pick<ObservedAircraft, 'position_kind' | 'predicted' | 'on_ground' | 'speed_kmh' | 'vertical_rate'>
+> & { renderState?: Partial<AircraftPose> };
+
+const LAST = '最後位置 · 非即時';
+const ESTIMATE = '位置推估 · ';
+const ESTIMATED_TAG = '位置推估 · 非新觀測';
+const OBSERVED_TAG = '即時位置觀測';
+const WAITING = '等待新觀測';
+
+const MOVING_KMH = 4;
+const CLIMB_FPM = 250;
+
+/** The first rule that fits decides: what is old says so before anything else is told. */
+export function positionStatusOf(
+  aircraft: StatusAircraft = {},
+  { lost, age, model, goAround, recovered, observedPhase }: PositionStatusOptions = {},
+): PositionStatus {
+  const pose = aircraft.renderState ?? {};
+  const predicted = Boolean(pose.predicted || aircraft.predicted);
+  if (lost || pose.lastObserved || aircraft.position_kind === 'last_observed') {
+    const since = isNumber(age) ? ` · ${Math.max(0, Math.floor(age))} 秒前` : '';
+    return { kind: 'last', phase: LAST + since, tag: LAST, simulation: false };
+  }
+  if (goAround) {
+    return predicted
+      ? { kind: 'prediction', phase: ESTIMATE + goAround, tag: ESTIMATED_TAG, simulation: false }
+      : { kind: 'observed', phase: goAround, tag: '觀測趨勢待確認', simulation: false };
+  }
+  if (model || isModelled(pose)) return { kind: 'model', ...modelledPhase(pose, model), simulation: true };
+
+  const phase = observedPhase ?? observedPhaseOf(aircraft);
+  if (predicted || pose.positionEstimated) {
+    return { kind: 'prediction', phase: ESTIMATE + phase, tag: ESTIMATED_TAG, simulation: false };
+  }
+  if (pose.waiting) return { kind: 'waiting', phase: WAITING, tag: WAITING, simulation: false };
+  const notice = pose.recoveryUnaligned ? '觀測位置標記' : recovered ? '地面觀測已恢復' : undefined;
+  return { kind: 'observed', phase: notice ?? phase, tag: OBSERVED_TAG, simulation: false };
+}
+
+function observedPhaseOf({ on_ground, speed_kmh, vertical_rate }: StatusAircraft): string {
+  if (on_ground) return (speed_kmh ?? 0) > MOVING_KMH ? '地面移動' : '地面停留';
+  if ((vertical_rate ?? 0) > CLIMB_FPM) return '爬升';
+  return (vertical_rate ?? 0) < -CLIMB_FPM ? '下降' : '空中';
+}
+
+const isModelled = (pose: Partial<AircraftPose>): boolean =>
+  Boolean(
+    pose.modelLanding ||
+      pose.modelTakeoff ||
+      pose.runwayControlled ||
+      pose.runwayTransition ||
+      pose.inferredArrival ||
+      pose.inferredGround,
+  );
+
+function modelledPhase(pose: Partial<AircraftPose>, model = false): Pick<PositionStatus, 'phase' | 'tag'> {
+  const { phase, transitionKind } = pose;
+  if (pose.modelTakeoff || transitionKind === 'departure') {
+    return { phase: simulationPhaseText(phase, '起飛'), tag: '起飛模擬' };
+  }
+  if (pose.modelLanding || pose.inferredArrival || transitionKind === 'arrival') {
+    return { phase: simulationPhaseText(phase, '降落／滑行'), tag: '降落／滑行模擬' };
+  }
+  return { phase: simulationPhaseText(phase, '地面動作'), tag: pose.inferredGround || model ? '地面模擬' : '起降模擬' };
+}
+
+/** The credit line of the live positions. */
+export function positionSourceLine(
+  feed: Pick<TrafficSnapshot, 'sources' | 'source' | 'fallback_active'> | null | undefined,
+): string {
+  const { sources, source, fallback_active } = feed ?? {};
+  const active = sources?.filter(({ status }) => status === 'live' || status === 'delayed');
+  const named = active?.map((entry) => entry.source) ?? [source];
+  const names = [...new Set(named.map((name) => name?.trim()).filter(Boolean))];
+  const backup = fallback_active && names.length === 1 && names[0] === POSITION_SOURCES.aggregator.name;
+  return `航機位置：${names.join('＋') || '暫無有效來源'}${backup ? ' 備援' : ''} ↗`;
+}

@@ -1,0 +1,279 @@
+import { type PlanPoint, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
+import { fuselageStations } from '../airframe/fuselage-loft';
+import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
+import { wingtipDevices } from '../types/planforms';
+import { type AircraftProfile, aircraftProfiles, type WingtipKind } from '../types/profiles';
+import { convexHull } from './grown-hull';
+
+export type PlanBox = { minX: number; maxX: number; minZ: number; maxZ: number };
+/** Metres above the ground. */
+export type HeightBand = { readonly minY: number; readonly maxY: number };
+export type FootprintPart = HeightBand & { readonly polygon: readonly PlanPoint[]; readonly bounds: Readonly<PlanBox> };
+
+/** What every conflict test on the ground compares, in scene metres. */
+export type Footprint = {
+  /** The type designator as it was given, or "SERVICE" for vehicles, crews and corridors. */
+  readonly model: string;
+  /** An aircraft's reference is the middle of its fuselage. */
+  readonly center: PlanPoint;
+  /** The unit vector from tail to nose. */
+  readonly u: PlanPoint;
+  readonly bounds: Readonly<PlanBox>;
+  /** These must stand on paving; for aircraft nose, left main, right main, as rough shares of the size. */
+  readonly wheels: readonly PlanPoint[];
+  readonly parts: readonly FootprintPart[];
+};
+
+/** Points [along, across]: towards the nose and to the aircraft's right, from the middle of the fuselage. */
+export type FootprintTemplate = {
+  readonly parts: readonly (HeightBand & { readonly polygon: readonly PlanPoint[] })[];
+  readonly wheels: readonly PlanPoint[];
+};
+
+// How far aft of the middle the wing tip lies, as a share of the length; copies of a family take the usual share.
+const TIP_AFT: Partial<Record<AircraftFamily, number>> = { 737: 0.16, 747: 0.19, 767: 0.14, A380: 0.19 };
+const USUAL_TIP_AFT = 0.2;
+const DEVICE_HEIGHT_M: Partial<Record<WingtipKind, number>> = { fence: 1.6, blended: 2.5, curved: 3.1 };
+const USUAL_DEVICE_HEIGHT_M = 2.2;
+const AXIS_ABOVE_CG_M = surfaceLayerHeights.runway + 0.03; // as a model is settled on a runway
+
+const templates = new Map<string, FootprintTemplate>(); // for the life of the page
+
+/** The shape of a type, however it is written; made once. */
+export function footprintTemplate(designator: string | null | undefined): FootprintTemplate {
+  const key = (designator ?? '').toUpperCase();
+  let template = templates.get(key);
+  if (!template) {
+    const family = aircraftFamilyOf(key);
+    template = buildTemplate(aircraftProfiles[family], family);
+    templates.set(key, template);
+  }
+  return template;
+}
+
+/** The footprint of an aircraft that stands with the middle of its fuselage at `center` and its nose towards `u`. */
+export function aircraftFootprint(designator: string | null | undefined, center: PlanPoint, u: PlanPoint): Footprint {
+  const { parts, wheels } = footprintTemplate(designator);
+  const [x, z] = center;
+  const [ux, uz] = u;
+  const toScene = ([along, across]: PlanPoint): PlanPoint => [
+    x + along * ux - across * uz,
+    z + along * uz + across * ux,
+  ];
+  const placed = parts.map((part) => footprintPart(part.polygon, part, toScene));
+  return {
+    model: designator ?? '',
+    center,
+    u,
+    bounds: unionOf(placed),
+    wheels: wheels.map(toScene),
+    parts: placed,
+  };
+}
+
+const SAME_OUTLINE_M = 0.01;
+
+/** Leaves out the stations between which the outline is straight: every test compares all corners with all others. */
+function withoutNeedless<Station extends readonly number[]>(stations: readonly Station[]): Station[] {
+  const [first, ...others] = stations;
+  const kept = [first];
+  let skipped: Station[] = [];
+  for (const [index, station] of others.entries()) {
+    const [fromX, , from] = kept[kept.length - 1];
+    const slope = (station[2] - from) / (station[0] - fromX);
+    const isStraight = skipped.every(([x, , half]) => Math.abs(from + slope * (x - fromX) - half) < SAME_OUTLINE_M);
+    if (!isStraight) {
+      kept.push(skipped[skipped.length - 1]);
+      skipped = [];
+    }
+    if (index === others.length - 1) kept.push(station);
+    skipped.push(station);
+  }
+  return kept;
+}
+
+/**
+ * A footprint that moves: each call puts it somewhere else and returns the same record, so it is only good until the
+ * next one. For whoever tries thousands of places, where new footprints would keep the garbage collector busy. Its
+ * parts are worked out when something is so near that they matter; `bounds` may be a little too large.
+ */
+export function createMovingFootprint(designator: string): (x: number, z: number, ux: number, uz: number) => Footprint {
+  const template = footprintTemplate(designator);
+  const corners = convexHull(template.parts.flatMap(({ polygon }) => boxCorners(measure(polygon, emptyBox()))));
+  const placedCorners = corners.map((): [number, number] => [0, 0]);
+  const wheels = template.wheels.map((): [number, number] => [0, 0]);
+  const parts = template.parts.map(({ polygon, minY, maxY }) => ({
+    polygon: polygon.map((): [number, number] => [0, 0]),
+    bounds: emptyBox(),
+    minY,
+    maxY,
+  }));
+  const center: [number, number] = [0, 0];
+  const u: [number, number] = [1, 0];
+  const bounds = emptyBox();
+  let partsArePlaced = false;
+
+  const place = (from: readonly PlanPoint[], to: [number, number][]) => {
+    for (let index = 0; index < to.length; index++) {
+      const along = from[index][0];
+      const across = from[index][1];
+      to[index][0] = center[0] + along * u[0] - across * u[1];
+      to[index][1] = center[1] + along * u[1] + across * u[0];
+    }
+  };
+  const footprint: Footprint = {
+    model: designator,
+    center,
+    u,
+    bounds,
+    wheels,
+    get parts() {
+      if (!partsArePlaced) {
+        for (let index = 0; index < parts.length; index++) {
+          place(template.parts[index].polygon, parts[index].polygon);
+          measure(parts[index].polygon, parts[index].bounds);
+        }
+        partsArePlaced = true;
+      }
+      return parts;
+    },
+  };
+  return (x, z, ux, uz) => {
+    center[0] = x;
+    center[1] = z;
+    u[0] = ux;
+    u[1] = uz;
+    partsArePlaced = false;
+    place(template.wheels, wheels);
+    place(corners, placedCorners);
+    measure(placedCorners, bounds);
+    return footprint;
+  };
+}
+
+const boxCorners = ({ minX, maxX, minZ, maxZ }: PlanBox): PlanPoint[] => [
+  [minX, minZ],
+  [maxX, minZ],
+  [maxX, maxZ],
+  [minX, maxZ],
+];
+
+export function footprintPart(
+  polygon: readonly PlanPoint[],
+  { minY, maxY }: HeightBand,
+  toScene: (point: PlanPoint) => PlanPoint,
+): FootprintPart {
+  const placed = polygon.map(toScene);
+  return { polygon: placed, bounds: measure(placed, emptyBox()), minY, maxY };
+}
+
+function measure(polygon: readonly PlanPoint[], bounds: PlanBox): PlanBox {
+  clearBox(bounds);
+  for (let index = 0; index < polygon.length; index++) {
+    const x = polygon[index][0];
+    const z = polygon[index][1];
+    if (x < bounds.minX) bounds.minX = x;
+    if (x > bounds.maxX) bounds.maxX = x;
+    if (z < bounds.minZ) bounds.minZ = z;
+    if (z > bounds.maxZ) bounds.maxZ = z;
+  }
+  return bounds;
+}
+
+function buildTemplate(profile: AircraftProfile, family: AircraftFamily): FootprintTemplate {
+  const { length, span, height, tip } = profile;
+  const r = profile.width / 2;
+  const half = span / 2;
+  const axis = profile.cg + AXIS_ABOVE_CG_M;
+  const wingRoot = axis - 0.48 * r;
+  const tipAt = -(TIP_AFT[family] ?? USUAL_TIP_AFT) * length;
+  const tipChord = 0.038 * span;
+  const deviceFoot = wingRoot + (family === 'A350' ? 1.8 : 0.8);
+
+  const stations = withoutNeedless(fuselageStations(profile, family));
+  const fuselage = {
+    polygon: [
+      ...stations.map(([x, , halfWidth]): PlanPoint => [x, -halfWidth]),
+      ...stations.map(([x, , halfWidth]): PlanPoint => [x, halfWidth]).reverse(),
+    ],
+    minY: axis - 1.2 * r,
+    maxY: axis + (family === '747' ? 1.7 : 1.2) * r,
+  };
+
+  const sides = [-1, 1].flatMap((side) => {
+    const wing = {
+      polygon: [
+        [0.075 * length, 0.7 * r * side],
+        [-0.035 * length, 0.55 * half * side],
+        [tipAt, half * side],
+        [tipAt - tipChord, half * side],
+        [-0.145 * length, 0.55 * half * side],
+        [-0.13 * length, 0.7 * r * side],
+      ] as const,
+      minY: axis - 0.6 * r - 0.3,
+      maxY: wingRoot + (tip === 'raked-flex' ? 2.5 : 2) + 0.3,
+    };
+    const device = {
+      polygon: [
+        [tipAt, (half - 0.3) * side],
+        [tipAt - 1.1, (half + 0.3) * side],
+        [tipAt - tipChord - 1.1, (half + 0.3) * side],
+        [tipAt - tipChord, (half - 0.3) * side],
+      ] as const,
+      minY: deviceFoot - 1.2,
+      maxY: deviceFoot + (DEVICE_HEIGHT_M[tip] ?? USUAL_DEVICE_HEIGHT_M) + 0.3,
+    };
+    const tail = {
+      polygon: [
+        [-0.32 * length, 0.65 * r * side],
+        [-0.435 * length, 0.34 * half * side],
+        [-0.48 * length, 0.34 * half * side],
+        [-0.44 * length, 0.65 * r * side],
+      ] as const,
+      minY: profile.rearEngines ? height - 1.5 : axis + 0.2 * r, // a tail on top of the fin
+      maxY: profile.rearEngines ? height : axis + 0.7 * r,
+    };
+    return wingtipDevices[tip] ? [wing, device, tail] : [wing, tail];
+  });
+
+  const fin = {
+    polygon: [
+      [-0.3 * length, -0.25],
+      [-0.49 * length, -0.25],
+      [-0.49 * length, 0.25],
+      [-0.3 * length, 0.25],
+    ] as const,
+    minY: axis + 0.55 * r,
+    maxY: height + 0.3,
+  };
+
+  return {
+    parts: [fuselage, ...sides, fin],
+    wheels: [
+      [0.34 * length, 0],
+      [-0.08 * length, -1.32 * r],
+      [-0.08 * length, 1.32 * r],
+    ],
+  };
+}
+
+function emptyBox(): PlanBox {
+  return { minX: Infinity, maxX: -Infinity, minZ: Infinity, maxZ: -Infinity };
+}
+
+function clearBox(box: PlanBox): void {
+  box.minX = box.minZ = Infinity;
+  box.maxX = box.maxZ = -Infinity;
+}
+
+/** The box around all parts, written into `union`. */
+export function unionOf(parts: readonly FootprintPart[], union: PlanBox = emptyBox()): PlanBox {
+  clearBox(union);
+  for (const { bounds } of parts) {
+    union.minX = Math.min(union.minX, bounds.minX);
+    union.maxX = Math.max(union.maxX, bounds.maxX);
+    union.minZ = Math.min(union.minZ, bounds.minZ);
+    union.maxZ = Math.max(union.maxZ, bounds.maxZ);
+  }
+  return union;
+}

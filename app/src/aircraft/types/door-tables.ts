@@ -1,0 +1,181 @@
+import type { AircraftDoor } from '../airframe/doors-windows';
+import type { AircraftFamily } from './families';
+import type { AircraftProfile } from './profiles';
+
+/** A door by its distance behind the nose tip. Doors of holds have no height: it follows from the fuselage. */
+export type DoorRow = Omit<AircraftDoor, 'x' | 'y'> & { d: number; y?: number };
+type Changes = Partial<DoorRow>;
+
+/** The passenger doors of the families that share a layout, metres behind the nose tip. */
+export const doorStations: Readonly<Partial<Record<AircraftFamily, readonly number[]>>> = {
+  A320: [5.07, 14.55, 15.4, 29.6],
+  A330: [5.9, 17.57, 36.12, 51.16],
+  A350: [6.1, 20.4, 39.7, 55.5],
+  737: [4.7, 17, 17.8, 32.5],
+  747: [9.5, 18.8, 30.61, 40.74, 55.14],
+  757: [5.4, 14.5, 29.4, 40.8],
+  767: [5.3, 18.9, 20, 46.1],
+  777: [5.8, 19.2, 34.3, 49.2, 63],
+  787: [6.2, 18.2, 35.6, 50.3],
+  A300: [5.5, 14.7, 29.5, 45.2],
+  EJet: [4.7, 16.3, 29.5],
+  Global: [5.7],
+};
+
+/** Which of these doors, counted from 0, are low exits over the wing. */
+export const overwingExits: Readonly<Partial<Record<AircraftFamily, readonly number[]>>> = {
+  A320: [1, 2],
+  737: [1, 2],
+  767: [1, 2],
+  EJet: [1],
+};
+
+/** Height of the cabin windows' centres, from which the doors of a family take theirs. */
+export const cabinHeights: Readonly<Partial<Record<AircraftFamily, number>>> = {
+  A320: 0.7,
+  A330: 0.9,
+  A350: 1.02,
+  737: 0.65,
+  747: 0.46,
+  757: 0.65,
+  767: 0.86,
+  777: 1.02,
+  787: 1,
+  A300: 0.9,
+  EJet: 0.57,
+  Global: 0.4,
+};
+export const DEFAULT_CABIN_HEIGHT = 0.65;
+
+const mainDeck = { width: 1.07, height: 2.13, y: -0.43 };
+const upperDeck = { width: 1.07, height: 2.13, y: 2.35 };
+/** Measured from mid-length, unlike all others. */
+export const a380Doors: readonly AircraftDoor[] = [
+  { id: 'M1', x: 29.9, ...mainDeck },
+  { id: 'M2', x: 19.8, ...mainDeck },
+  { id: 'M3', x: 3.5, ...mainDeck, width: 0.84 },
+  { id: 'M4', x: -8.5, ...mainDeck },
+  { id: 'M5', x: -17.4, ...mainDeck },
+  { id: 'U1', x: 15.4, ...upperDeck },
+  { id: 'U2', x: -4, ...upperDeck },
+  { id: 'U3', x: -12.9, ...upperDeck },
+];
+
+const b748Door = { y: -0.12, width: 1.19, height: 1.93, windowY: 0.58 };
+const paratroopDoor = { id: 'PARA', d: 18.2, y: -0.59, width: 0.94, height: 1.91, windowY: 0.52 };
+const paratroopWindow = { windowWidth: 0.3, windowHeight: 0.35 };
+
+/** The families whose doors follow no common layout. */
+// biome-ignore format: a table
+export const ownDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
+  BelugaST: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
+  BelugaXL: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
+  B744LCF: [{ id: 'CREW', d: 6.6, y: 0, width: 0.8, height: 1.8 }],
+  C130: [
+    { id: 'CREW', d: 4.9, y: -0.65, width: 0.78, height: 1.85, window: false, side: -1 },
+    { ...paratroopDoor, ...paratroopWindow, side: -1 },
+    { ...paratroopDoor, ...paratroopWindow, side: 1 },
+  ],
+  B748: [
+    { id: 'D1', d: 9.5, ...b748Door },
+    { id: 'D2', d: 22.9, ...b748Door },
+    { id: 'D3', d: 34.7, ...b748Door },
+    { id: 'D4', d: 46.3, ...b748Door },
+    { id: 'D5', d: 60.8, ...b748Door },
+    { id: 'UPPER', d: 15.6, y: 2.83, width: 0.85, height: 1.65, windowY: 0.25 },
+  ],
+  DHC6: [
+    { id: 'CREW', d: 2.86, y: 0.33, width: 0.84, height: 1.22, window: false, handle: false,
+      outline: [[2.5, 0.417], [2.43, -0.274], [2.74, -0.274], [3.14, 0.298], [3.26, 0.845], [2.93, 0.94]] },
+    { id: 'PAX-L', d: 11.6, y: -0.1, width: 1.27, height: 1.42, windowY: 0.45, side: -1 },
+    { id: 'PAX-R', d: 11.6, y: 0.03, width: 0.76, height: 1.16, windowY: 0.32, side: 1 },
+  ],
+  ATR72: [
+    { id: 'FWD-CARGO', d: 4, y: 0.02, width: 1.28, height: 1.52, window: false, side: -1 },
+    { id: 'FWD-SERVICE', d: 3.75, y: 0.02, width: 0.67, height: 1.5, windowY: 0.49, side: 1 },
+    { id: 'PAX', d: 23.1, y: -0.04, width: 0.75, height: 1.75, windowY: 0.55, side: -1 },
+    { id: 'AFT-SERVICE', d: 23.1, y: -0.04, width: 0.65, height: 1.75, windowY: 0.55, side: 1 },
+  ],
+};
+
+const crew = (d: number, changes: Changes = {}): DoorRow => {
+  return { id: 'CREW', d, y: 0.32, windowY: 0.58, width: 1.07, height: 1.88, side: -1, ...changes };
+};
+const mainDeckCrew = (d: number, id = 'CREW') => crew(d, { id, y: 0.04, width: 1.19, height: 1.93, deck: 'main' });
+const upperCrew: DoorRow = {
+  id: 'UPPER-CREW',
+  d: 8,
+  y: 2.36,
+  width: 0.7,
+  height: 1.4,
+  side: 1,
+  deck: 'upper',
+  window: false,
+};
+const plain = { window: false, handle: false } as const;
+const cargo = (d: number, y: number, width: number, height: number): DoorRow => {
+  return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...plain };
+};
+const hold = (id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK', d: number, width: number, height: number): DoorRow => {
+  return { id, d, width, height, side: 1, deck: 'lower', ...plain };
+};
+
+// biome-ignore format: a table
+export const freighterDoors: Readonly<Record<NonNullable<AircraftProfile['cargoVariant']>, readonly DoorRow[]>> = {
+  '738BCF': [
+    crew(4.7, { width: 0.82 }), crew(4.7, { width: 0.82, side: 1 }), cargo(8.9, 0.28, 3.56, 2.18),
+    hold('FWD-HOLD', 12, 1.22, 0.88), hold('AFT-HOLD', 27.4, 1.22, 0.88),
+  ],
+  '752F': [
+    crew(4.35, { width: 0.61, height: 1.78 }), cargo(8.13, 0.28, 3.4, 2.18),
+    hold('FWD-HOLD', 13.2, 1.4, 1.12), hold('AFT-HOLD', 34.2, 1.4, 1.12),
+  ],
+  '763F': [
+    crew(5.7), cargo(11.93, 0.45, 3.4, 2.62),
+    hold('FWD-HOLD', 12.3, 3.4, 1.75), hold('AFT-HOLD', 38.4, 3.4, 1.75), hold('BULK', 41.9, 1.14, 0.97),
+  ],
+  '77F': [
+    crew(6.74, { height: 1.93 }), crew(6.74, { height: 1.93, side: 1 }), cargo(41.2, 0.55, 3.72, 3.05),
+    hold('FWD-HOLD', 11.8, 2.69, 1.7), hold('AFT-HOLD', 41.7, 2.69, 1.7), hold('BULK', 46.3, 1.02, 1.19),
+  ],
+  '744F': [
+    mainDeckCrew(9.5), mainDeckCrew(55, 'AFT-CREW'), upperCrew, cargo(46.1, 0.65, 3.4, 3.05),
+    hold('FWD-HOLD', 13.3, 2.8, 1.68), hold('AFT-HOLD', 46.5, 2.8, 1.68), hold('BULK', 50.1, 1.12, 1.19),
+  ],
+  '748F': [
+    mainDeckCrew(9.5), upperCrew, cargo(49.96, 0.65, 3.4, 3.05),
+    hold('FWD-HOLD', 13.3, 2.8, 1.68), hold('AFT-HOLD', 50.67, 2.8, 1.68), hold('BULK', 54.28, 1.12, 1.19),
+  ],
+};
+
+export type WindowRow = readonly [
+  firstD: number,
+  lastD: number,
+  pitch: number,
+  width: number,
+  height: number,
+  y: number,
+];
+
+/** The cabin windows on each side. */
+// biome-ignore format: a table
+export const windowRows: Readonly<Partial<Record<AircraftFamily, readonly WindowRow[]>>> = {
+  A320: [[6.2, 28.1, 0.533, 0.26, 0.37, 0.7]],
+  A330: [[7.18, 50.18, 0.56, 0.28, 0.39, 0.9]],
+  A350: [[7.25, 54.5, 0.575, 0.31, 0.45, 1.02]],
+  A380: [[7.2, 57.7, 0.57, 0.29, 0.42, -0.43], [9.2, 55.7, 0.57, 0.29, 0.42, 2.35]],
+  737: [[5.7, 30.9, 0.508, 0.25, 0.35, 0.65]],
+  747: [[1.45, 56.6, 0.508, 0.25, 0.37, 0.46], [9.7, 22, 0.66, 0.25, 0.37, 3.08]],
+  B748: [[1.45, 62, 0.508, 0.25, 0.37, 0.46], [9.7, 26.5, 0.66, 0.25, 0.37, 3.08]],
+  757: [[6.4, 39.1, 0.508, 0.25, 0.35, 0.65]],
+  767: [[6.45, 44.5, 0.508, 0.27, 0.39, 0.86]],
+  777: [[7.2, 61, 0.508, 0.28, 0.4, 1.02]],
+  787: [[7.8, 49.3, 0.55, 0.28, 0.47, 1]],
+  A300: [[6.8, 43.7, 0.56, 0.28, 0.39, 0.9]],
+  EJet: [[5.6, 28.35, 0.56, 0.28, 0.4, 0.57]],
+  Global: [[7, 23.1, 1.15, 0.46, 0.63, 0.4]],
+  ATR72: [[4.5, 21.8, 0.72, 0.29, 0.39, 0.51]],
+  DHC6: [[5.4, 11, 0.7, 0.38, 0.51, 0.35]],
+};
+/** What is left on freighters whose nose opens. */
+export const upperDeckWindows: readonly WindowRow[] = [[11.3, 12.7, 0.66, 0.25, 0.37, 3.08]];

@@ -1,0 +1,27 @@
+import { AIRCRAFT_DATABASE } from '../../core/sources';
+import { airlineBrandFor } from '../../flights/airline-brands';
+import { type AircraftFamily, aircraftFamilyOf } from './families';
+import { aircraftProfiles } from './profiles';
+
+/** What is known of the model that is drawn for an aircraft. */
+export type AircraftModelDescription = { family: AircraftFamily; model: string; livery: string; source: string };
+export type DescribedAircraft = { model?: string; model_source?: string; source?: string | null };
+
+/** `model` is the type designator that is drawn. */
+export function describeAircraftModel(
+  record: DescribedAircraft,
+  model: string | undefined = record.model,
+): AircraftModelDescription {
+  const family = aircraftFamilyOf(model);
+  const { name, cargo } = aircraftProfiles[family];
+  const brand = airlineBrandFor(record, { operator: true });
+  return {
+    family,
+    model: family === 'Unknown' ? 'A320 CEO 備援模型（機型未辨識）' : `${name} 模型`,
+    livery: cargo ? '迷彩塗裝示意' : brand ? `${brand.name} 塗裝示意` : '中性色塗裝',
+    source:
+      record.model_source === AIRCRAFT_DATABASE.source
+        ? AIRCRAFT_DATABASE.label
+        : record.model_source || record.source || '—',
+  };
+}

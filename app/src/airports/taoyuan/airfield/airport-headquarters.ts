@@ -1,0 +1,111 @@
+import { Box3, Group, type Object3D, Vector3 } from 'three';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import type { AddBox, BuildOperations } from '../build-operations';
+import { namedMaterial } from '../palette';
+import { placeInTerminalFrame, sceneToTerminal } from '../terminals/terminal-frames';
+
+// All sizes but the outline's are estimates of the finished building. Metres.
+const PODIUM_HEIGHT = 5.8;
+const STOREYS = 6;
+const CORE_WIDTH = 3;
+const WING_SETBACK = 4.5;
+const MULLION_EVERY = 2.5;
+const UNDER_CAP = 0.2; // the floors end inside the roof's cap: closer to its top their edges would shimmer through
+const SIDES = [-1, 1] as const;
+type Side = (typeof SIDES)[number];
+
+type HeadquartersMaterials = ReturnType<typeof createHeadquartersMaterials>;
+/** The whole building's width and depth, and its roof's height. */
+type Block = { box: AddBox; mats: HeadquartersMaterials; width: number; depth: number; height: number };
+
+/** The airport company's office as planned: a block that fills the bounds of its outline along the terminals' axes. */
+export function buildAirportHeadquarters(
+  group: Object3D,
+  feature: SceneFeature,
+  batchBox: BuildOperations['batchBox'],
+): void {
+  const outline = (feature.points ?? []).map(([x, z]) => {
+    const [localX, localZ] = sceneToTerminal('T3', x, z);
+    return new Vector3(localX, 0, localZ);
+  });
+  const bounds = new Box3().setFromPoints(outline);
+  const size = bounds.getSize(new Vector3());
+
+  const frame = placeInTerminalFrame(new Group(), 'T3');
+  const building = new Group();
+  building.name = '桃機總部 · 完工外觀推估';
+  bounds.getCenter(building.position);
+  frame.add(building);
+  group.add(frame);
+
+  const box: AddBox = (width, height, depth, x, y, z, material) =>
+    batchBox(building, width, height, depth, material, x, y, z);
+  const block: Block = {
+    box,
+    mats: createHeadquartersMaterials(),
+    width: size.x,
+    depth: size.z,
+    height: feature.height ?? 0,
+  };
+  buildPodium(block);
+  for (const side of SIDES) buildWing(block, side);
+}
+
+function createHeadquartersMaterials() {
+  return {
+    blueGlass: namedMaterial('總部 · 藍玻璃', 0x2a4767, 0.28, 0.16),
+    greyGlass: namedMaterial('總部 · 藍灰玻璃', 0x365969, 0.32, 0.16),
+    dark: namedMaterial('總部 · 深色窗框', 0x273945, 0.65),
+    silver: namedMaterial('總部 · 銀灰框帶', 0xa3a9a8, 0.59, 0.18),
+    louvre: namedMaterial('總部 · 金屬遮陽板', 0x879597, 0.52, 0.22),
+    smallWindow: namedMaterial('總部 · 短邊小窗', 0x9aafb4, 0.31, 0.14),
+  };
+}
+
+/** Podium on columns, the dark core between the wings, and the roof's cap. */
+function buildPodium({ box, mats, width, depth, height }: Block): void {
+  const upper = height - PODIUM_HEIGHT - UNDER_CAP;
+  box(width - 9, PODIUM_HEIGHT, depth - 10, 0, PODIUM_HEIGHT / 2, 0, mats.greyGlass);
+  for (let i = 0; i <= 8; i++) {
+    for (const side of SIDES) {
+      const x = (i / 8 - 0.5) * (width - 4);
+      box(0.85, PODIUM_HEIGHT, 0.85, x, PODIUM_HEIGHT / 2, side * (depth / 2 - 2.1), mats.silver);
+    }
+  }
+  box(CORE_WIDTH, upper, depth - 9, 0, PODIUM_HEIGHT + upper / 2, 0, mats.dark);
+  box(width + 0.32, 0.36, depth - WING_SETBACK + 0.3, 0, height - 0.17, 0, mats.silver);
+}
+
+function buildWing({ box, mats, width, depth, height }: Block, side: Side): void {
+  const upper = height - PODIUM_HEIGHT - UNDER_CAP;
+  const middle = PODIUM_HEIGHT + upper / 2;
+  const storey = (height - PODIUM_HEIGHT) / STOREYS;
+  const length = (width - CORE_WIDTH) / 2;
+  const wingDepth = depth - WING_SETBACK;
+  const wingX = (side * (length + CORE_WIDTH)) / 2;
+  box(length, upper, wingDepth, wingX, middle, 0, side < 0 ? mats.blueGlass : mats.greyGlass);
+
+  const panes = Math.round(length / MULLION_EVERY);
+  for (const face of SIDES) {
+    const faceZ = face * (wingDepth / 2 + 0.04);
+    for (let k = 1; k < panes; k++) {
+      box(0.085, upper, 0.12, wingX + (k / panes - 0.5) * length, middle, faceZ, mats.dark);
+    }
+    for (let floor = 0; floor <= STOREYS; floor++) {
+      const y = PODIUM_HEIGHT + floor * storey;
+      box(length, 0.34, 1.03, wingX, y - 0.17, faceZ + 0.43 * face, mats.louvre);
+      box(length, 0.14, 0.13, wingX, y - 0.06, faceZ + 0.91 * face, mats.silver);
+    }
+  }
+
+  const endX = side * (width / 2 + 0.09);
+  for (let k = 0; k <= 12; k++) box(0.14, upper, 0.1, endX, middle, wingDepth * (k / 12 - 0.5), mats.dark);
+  for (const corner of SIDES) box(0.42, upper, 1.25, endX, middle, corner * (wingDepth / 2 - 1.55), mats.silver);
+  for (let floor = 0; floor < STOREYS; floor++) {
+    const y = PODIUM_HEIGHT + floor * storey;
+    box(0.44, 0.85, wingDepth, endX, y + 0.43, 0, mats.silver);
+    for (const half of SIDES) {
+      box(0.22, 1.4, 1.15, endX + 0.045 * side, y + 0.52 * storey, half * 0.23 * wingDepth, mats.smallWindow);
+    }
+  }
+}

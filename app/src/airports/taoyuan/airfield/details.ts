@@ -1,0 +1,219 @@
+import {
+  BoxGeometry,
+  CylinderGeometry,
+  InstancedMesh,
+  type Material,
+  Matrix4,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+} from 'three';
+import { endPavingTags } from '../../../scene/blocks/airfield/runway-end-paving';
+import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { mergeAndRelease } from '../build-operations';
+import type { TaoyuanMaterials } from '../palette';
+import { type RunwayEndPad, taoyuanRunwayEndPads } from './runway-end-pads';
+
+const END_PAVING = { color: 0x74746c, y: 0.235, paintY: 0.275, strokeM: 0.9 }; // just under the runway's surface
+const CHEVRON_M = { first: 6, every: 30, depth: 18, endGap: 4, sideGap: 5 };
+
+export type PlannedEndPad = RunwayEndPad & { centerline: [PlanPoint, PlanPoint]; chevrons: PlanPoint[][] };
+
+export function planRunwayEndPads(runway: SceneFeature): PlannedEndPad[] {
+  const points = runway.points ?? [];
+  return taoyuanRunwayEndPads.pads.flatMap((pad) => {
+    const [end, other] = [points[pad.end_index], points[1 - pad.end_index]];
+    if (pad.runway_id !== runway.id || !end || !other) return [];
+    const runwayLength = Math.hypot(end[0] - other[0], end[1] - other[1]);
+    const [ux, uz] = [(end[0] - other[0]) / runwayLength, (end[1] - other[1]) / runwayLength];
+    const at = (outward: number, lateral: number): PlanPoint => [
+      end[0] + outward * ux - lateral * uz,
+      end[1] + outward * uz + lateral * ux,
+    ];
+    const chevrons: PlanPoint[][] = [];
+    const { first, every, depth, endGap, sideGap } = CHEVRON_M;
+    const side = pad.width / 2 - sideGap;
+    for (let apex = first; apex + depth < pad.length - endGap; apex += every) {
+      chevrons.push([at(apex + depth, -side), at(apex, 0), at(apex + depth, side)]);
+    }
+    return [{ ...pad, centerline: [at(0, 0), at(pad.length, 0)], chevrons }];
+  });
+}
+
+/** The paving beyond both ends of a runway with its yellow chevrons; null for a runway without any. */
+export function buildTaoyuanRunwayEndPaving(
+  group: Object3D,
+  runway: SceneFeature,
+  paintMaterial: Material,
+): { plans: PlannedEndPad[]; paving: Mesh; paint: Mesh } | null {
+  const plans = planRunwayEndPads(runway);
+  if (plans.length === 0) return null;
+  const add = (name: string, ribbons: ReturnType<typeof buildRibbonGeometry>[], material: Material) => {
+    const mesh = new Mesh(mergeAndRelease(ribbons), material);
+    mesh.name = name;
+    mesh.receiveShadow = true;
+    Object.assign(mesh.userData, endPavingTags);
+    group.add(mesh);
+    return mesh;
+  };
+  const paving = add(
+    'Mapped TPE non-operational runway-end paving',
+    plans.map(({ centerline, width }) => buildRibbonGeometry(centerline, width, END_PAVING.y)),
+    new MeshStandardMaterial({ color: END_PAVING.color, roughness: 0.98 }),
+  );
+  const arms = plans.flatMap(({ chevrons }) =>
+    chevrons.flatMap(([left, apex, right]) => [
+      [left, apex],
+      [apex, right],
+    ]),
+  );
+  const paint = add(
+    'TPE yellow runway-end chevrons',
+    arms.map((arm) => buildRibbonGeometry(arm, END_PAVING.strokeM, END_PAVING.paintY)),
+    paintMaterial,
+  );
+  return { plans, paving, paint };
+}
+
+/** The low lamps beside the runways, metres; estimated. */
+export const runwayEdgeLightGeometry = {
+  spacing: 30,
+  offset: 3, // outside the runway's edge
+  stemHeight: 0.22,
+  headHeight: 0.1,
+  headY: 0.27,
+  emissionY: 0.34,
+  maxRadius: 0.105,
+} as const;
+
+export type RunwayEdgeLight = { station: number; side: -1 | 1; position: [x: number, y: number, z: number] };
+
+/** One lamp on either side every 30 m, from the runway's first point to its last. */
+export function planRunwayEdgeLights(runway: SceneFeature): RunwayEdgeLight[] {
+  const [start, end] = [runway.points?.[0], runway.points?.at(-1)];
+  const width = runway.width ?? 0;
+  if (!start || !end || ![...start, ...end, width].every(Number.isFinite) || width <= 0) return [];
+  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+  if (length < 1) return [];
+  const [ux, uz] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
+  const { spacing, offset, emissionY } = runwayEdgeLightGeometry;
+  const lights: RunwayEdgeLight[] = [];
+  for (let station = 0; station <= length; station += spacing) {
+    for (const side of [-1, 1] as const) {
+      const lateral = side * (width / 2 + offset);
+      const [x, z] = [start[0] + ux * station - uz * lateral, start[1] + uz * station + ux * lateral];
+      lights.push({ station, side, position: [x, emissionY, z] });
+    }
+  }
+  return lights;
+}
+
+export function addRunwayEdgeLights(
+  group: Object3D,
+  runway: SceneFeature,
+  { steel, light }: Pick<TaoyuanMaterials, 'steel' | 'light'>,
+): InstancedMesh[] {
+  const stations = planRunwayEdgeLights(runway);
+  if (stations.length === 0) return [];
+  const { stemHeight, headHeight, headY, maxRadius } = runwayEdgeLightGeometry;
+  const place = new Matrix4();
+  const add = (name: string, shape: CylinderGeometry, material: Material, y: number) => {
+    const mesh = new InstancedMesh(shape, material, stations.length);
+    stations.forEach(({ position: [x, , z] }, i) => {
+      mesh.setMatrixAt(i, place.makeTranslation(x, y, z));
+    });
+    mesh.name = `RCTP low runway edge light ${name}`;
+    mesh.receiveShadow = true;
+    Object.assign(mesh.userData, {
+      runwayEdgeFixture: true,
+      estimatedFixtureDimensions: true,
+      coreAirfieldDetail: true,
+    });
+    group.add(mesh);
+    return mesh;
+  };
+  return [
+    add('stems', new CylinderGeometry(0.035, 0.055, stemHeight, 6), steel, stemHeight / 2),
+    add('heads', new CylinderGeometry(0.085, maxRadius, headHeight, 8), light, headY),
+  ];
+}
+
+export type HangarDoorPlan = {
+  edge: [PlanPoint, PlanPoint];
+  center: PlanPoint;
+  /** Unit vector out of the wall. */
+  normal: PlanPoint;
+  tangent: PlanPoint;
+  width: number;
+  height: number;
+  featureId: string;
+};
+
+const MIN_DOOR_WALL_M = 15;
+
+/** A hangar's door in its longest wall towards the apron (+z); null when no long wall faces there. */
+export function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
+  const outline = withoutStraightPoints(feature.points ?? []);
+  let area = 0;
+  outline.forEach((a, i) => {
+    const b = outline[(i + 1) % outline.length];
+    area += a[0] * b[1] - b[0] * a[1];
+  });
+  const winding = area < 0 ? -1 : 1;
+  let door: HangarDoorPlan | null = null;
+  outline.forEach((a, i) => {
+    const b = outline[(i + 1) % outline.length];
+    const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+    const tangent: PlanPoint = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+    const normal: PlanPoint = [winding * tangent[1], -winding * tangent[0]];
+    if (length <= MIN_DOOR_WALL_M || normal[1] <= 0.6 || 0.8 * length <= (door?.width ?? 0)) return;
+    door = {
+      edge: [a, b],
+      center: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
+      normal,
+      tangent,
+      width: 0.8 * length,
+      height: 0.65 * (feature.height ?? 0),
+      featureId: feature.id,
+    };
+  });
+  return door;
+}
+
+/** Mapped walls are often drawn in several pieces: drops the points that lie on the line between their neighbours. */
+function withoutStraightPoints(points: readonly PlanPoint[]): PlanPoint[] {
+  const outline = [...points];
+  for (let i = 0; outline.length > 3 && i < outline.length; ) {
+    const before = outline.at(i - 1)!;
+    const after = outline[(i + 1) % outline.length];
+    const [dx, dz] = [after[0] - before[0], after[1] - before[1]];
+    const [px, pz] = [outline[i][0] - before[0], outline[i][1] - before[1]];
+    const chord = Math.hypot(dx, dz);
+    const along = (px * dx + pz * dz) / chord;
+    if (along > 0 && along < chord && Math.abs(px * dz - pz * dx) / chord < 0.03) {
+      outline.splice(i, 1);
+      i = 0;
+    } else {
+      i++;
+    }
+  }
+  return outline;
+}
+
+export function addHangarDoor(
+  group: Object3D,
+  feature: SceneFeature,
+  material: Material,
+): { door: Mesh; plan: HangarDoorPlan } | null {
+  const plan = planHangarDoor(feature);
+  if (!plan) return null;
+  const { center, normal, tangent, width, height } = plan;
+  const door = new Mesh(new BoxGeometry(width, height, 0.08), material);
+  door.name = 'Hangar door aligned to mapped apron-facing wall';
+  door.position.set(center[0] + 0.025 * normal[0], height / 2 + 0.2, center[1] + 0.025 * normal[1]);
+  door.rotation.y = -Math.atan2(tangent[1], tangent[0]);
+  Object.assign(door.userData, { featureId: feature.id, hangarDoor: true, estimatedDoorDimensions: true });
+  group.add(door);
+  return { door, plan };
+}

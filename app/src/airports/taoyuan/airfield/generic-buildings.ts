@@ -1,0 +1,158 @@
+import type { Mesh, Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import type { TaoyuanSite } from '../build-operations';
+import { buildConcourseRoofOpenings } from '../terminals/concourse-roofs';
+import { addInteriorFloors } from '../terminals/interior-floors';
+import { buildLegacyConcourseGlazing, legacyConcourses } from '../terminals/legacy-concourse-walls';
+import { createWallBuilder, type OutlineEdge, outlineEdges, pointAlong } from '../terminals/outline-walls';
+import { buildConcoursePodium } from '../terminals/passenger-podiums';
+import { buildT3ConcourseRoadFacade } from '../terminals/t3-concourse-facades';
+import { sceneToTerminal } from '../terminals/terminal-frames';
+import { addHangarDoor } from './details';
+
+const PASSENGER_KINDS = new Set(['terminal', 'concourse', 'connector']);
+const T3_CONCOURSES = new Set(['T3N', 'T3S']);
+
+// Metres above the feature's base.
+const FOOT_Y = 0.2;
+const PODIUM_M = 5.2;
+const ROOF = { thickness: 0.8, below: 0.5 }; // its underside lies this far below the building's height
+const LEGACY_UPPER_FLOOR_Y = 10.5;
+const TWO_STOREYS_M = 17;
+const FRAME = {
+  leastEdge: 1,
+  barHeight: 0.7,
+  barDepth: 0.65,
+  lowBarY: 2,
+  barShares: [0.45, 0.78],
+  column: 0.7,
+  every: 9,
+};
+const FINS = { leastEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
+
+/** The body of a building that has no builder of its own: podium, walls, lit floors, roof, frame. */
+export const buildGenericBuilding = atOnce(buildGenericBuildingSteps);
+
+export function* buildGenericBuildingSteps(
+  site: TaoyuanSite,
+  group: Object3D,
+  feature: SceneFeature,
+): BuildSteps<void> {
+  if (!feature.points || feature.points.length < 3) return;
+  const isPassenger = PASSENGER_KINDS.has(feature.kind);
+  if (isPassenger) {
+    buildPodium(site, group, feature);
+    yield;
+  }
+  const isLegacy = isPassenger && buildLegacyConcourseGlazing(group, feature, site.mats);
+  if (isPassenger) yield;
+  let isFacadeCandidate = false;
+  if (!isPassenger) isFacadeCandidate = buildSolidWalls(site, group, feature);
+  else if (isLegacy) addFloors(group, feature, [LEGACY_UPPER_FLOOR_Y]);
+  else buildCurtainWall(site, group, feature);
+  if (isPassenger) yield;
+  buildRoof(site, group, feature, isFacadeCandidate);
+  if (isPassenger) yield;
+
+  const edges = outlineEdges(feature.points);
+  const roadSide = T3_CONCOURSES.has(feature.id) ? findRoadSideEdge(feature, edges) : undefined;
+  if (isPassenger && !isLegacy) {
+    for (const edge of edges) if (edge !== roadSide) buildFrame(site, group, feature, edge);
+  }
+  if (T3_CONCOURSES.has(feature.id)) {
+    for (const edge of edges) {
+      if (edge === roadSide) buildT3ConcourseRoadFacade(group, edge.a, edge.b, feature, site.batchBox);
+      else buildFins(site, group, edge);
+    }
+  }
+  if (feature.kind === 'hangar') addHangarDoor(group, feature, site.mats.dark);
+}
+
+function buildPodium({ polygon, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
+  if (legacyConcourses.has(feature.id)) buildConcoursePodium(group, feature, mats.white);
+  else group.add(polygon(feature.points!, mats.white, PODIUM_M, FOOT_Y));
+}
+
+function buildSolidWalls(site: TaoyuanSite, group: Object3D, feature: SceneFeature): boolean {
+  const material = feature.kind === 'building' ? site.buildingSteel : site.mats.steel;
+  const block = site.polygon(feature.points!, material, heightOf(feature) - ROOF.below - FOOT_Y, FOOT_Y);
+  const isCandidate = feature.kind === 'building' || feature.kind === 'hangar';
+  markAndAdd(group, block, feature, { genericFacadeCandidate: isCandidate });
+  return isCandidate;
+}
+
+function buildCurtainWall({ mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
+  const outline = feature.points!;
+  const height = heightOf(feature);
+  const shapes = createMergedShapes(group);
+  const addWall = createWallBuilder(shapes, outline);
+  for (const { a, b } of outlineEdges(outline)) {
+    addWall(a, b, PODIUM_M + FOOT_Y, height - ROOF.below, mats.glass);
+  }
+  for (const curtain of shapes.finish()) {
+    markAndAdd(group, curtain, feature, { genericFacadeCandidate: false });
+  }
+  addFloors(group, feature, height > TWO_STOREYS_M ? [0.55 * height] : []);
+}
+
+function addFloors(group: Object3D, feature: SceneFeature, upperFloors: number[]): void {
+  addInteriorFloors(group, feature.points!, PODIUM_M + 0.22, heightOf(feature) - ROOF.below, upperFloors);
+}
+
+function buildRoof(
+  { polygon, mats }: TaoyuanSite,
+  group: Object3D,
+  feature: SceneFeature,
+  genericRoofCandidate: boolean,
+): void {
+  if (buildConcourseRoofOpenings(group, feature, mats.roof)) return;
+  const slab = polygon(feature.points!, mats.roof, ROOF.thickness, heightOf(feature) - ROOF.below);
+  markAndAdd(group, slab, feature, { genericRoofCandidate });
+}
+
+/** White bars along a glass wall, and columns before it. */
+function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature, edge: OutlineEdge): void {
+  const { length, yaw } = edge;
+  if (length < FRAME.leastEdge) return;
+  const height = heightOf(feature);
+  const [x, z] = pointAlong(edge, length / 2);
+  for (const y of [FRAME.lowBarY, ...FRAME.barShares.map((share) => share * height)]) {
+    batchBox(group, length, FRAME.barHeight, FRAME.barDepth, mats.white, x, y, z, yaw);
+  }
+  for (let distance = 0; distance < length; distance += FRAME.every) {
+    const [columnX, columnZ] = pointAlong(edge, distance);
+    batchBox(group, FRAME.column, height, FRAME.column, mats.white, columnX, height / 2, columnZ);
+  }
+}
+
+/** Steel fins along the long sides of Terminal 3's concourses. */
+function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: OutlineEdge): void {
+  const { length, yaw } = edge;
+  if (length < FINS.leastEdge) return;
+  const bays = Math.ceil(length / FINS.every);
+  for (let bay = 0; bay < bays; bay++) {
+    const [x, z] = pointAlong(edge, ((bay + 0.5) * length) / bays);
+    batchBox(group, 0.45, FINS.height, 0.55, mats.steel, x, FINS.y, z, yaw);
+    batchBox(group, (0.75 * length) / bays, 0.5, 0.85, mats.white, x, FINS.crossY, z, yaw);
+  }
+}
+
+/** The long edge nearer to the terminal's hall, where the road runs. */
+function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
+  const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
+  const middle = distanceFromAxis(...center);
+  return edges.find(
+    ({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis((a[0] + b[0]) / 2, (a[1] + b[1]) / 2) < middle,
+  );
+}
+
+function heightOf(feature: SceneFeature): number {
+  return feature.height ?? 0;
+}
+
+function markAndAdd(group: Object3D, mesh: Mesh, feature: SceneFeature, marks: Record<string, boolean>): void {
+  Object.assign(mesh.userData, { featureId: feature.id, ...marks });
+  group.add(mesh);
+}

@@ -1,0 +1,211 @@
+import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasicMaterial } from 'three';
+import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
+import { bridgePointKey, bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { TaoyuanSite } from '../build-operations';
+
+const SHORTEST_SEGMENT_M = 0.1;
+/** The middle of a tunnel above the ground. */
+const DECK_M = { t3: 11, others: 7.5 };
+const TUNNEL = { width: 4.1, height: 3.2 };
+const TUNNEL_ROOF = { width: 4.5, height: 0.3, above: 1.75, overhang: 0.15 };
+const WINDOWS = { fromAxis: 2.14, height: 1.8, depth: 0.07, above: 0.1, margin: 0.5, t3Share: 0.22 };
+const ROTUNDA = { radius: 2.75, height: 3.6, sides: 12 };
+const ROTUNDA_ROOF = { radius: 3, height: 0.3, above: 2.05 };
+const COLUMN = { width: 0.9, belowDeck: 1.8 };
+
+const LEAD_IN = { width: 0.55, beforeStop: 80, beyondStop: 12, beyondStand: 23 };
+const STAND_DISC = { radius: 8, sides: 24, y: 0.27, color: 0xd0b865, opacity: 0.32 };
+
+type BridgeParts = {
+  site: TaoyuanSite;
+  group: Group;
+  deck: number;
+  /** Keys of the segments and ends that stand already, also those of other gates. */
+  drawn: Set<string>;
+};
+
+/** The mapped bridges as fixed chains of tunnels. Those that move hide the ends that they replace. */
+export const buildJetBridges = atOnce(buildJetBridgeSteps);
+
+export function* buildJetBridgeSteps(site: TaoyuanSite): BuildSteps<void> {
+  const { data, groups, mats, planned, selectables } = site;
+  const rotunda = new CylinderGeometry(ROTUNDA.radius, ROTUNDA.radius, ROTUNDA.height, ROTUNDA.sides);
+  const rotundaRoof = new CylinderGeometry(
+    ROTUNDA_ROOF.radius,
+    ROTUNDA_ROOF.radius,
+    ROTUNDA_ROOF.height,
+    ROTUNDA.sides,
+  );
+  const drawn = new Set<string>();
+  for (const gate of data.features) {
+    if (gate.kind !== 'gate') continue;
+    const lines = bridgeLinesOf(data, gate);
+    if (lines.length === 0) continue;
+    const group = new Group();
+    group.name = `Jet bridge ${gate.ref}`;
+    groups.gates.add(group);
+    if (gate.status === 'planned') planned.push(group);
+
+    const ofT3 = gate.terminal?.startsWith('T3') ?? false;
+    const parts: BridgeParts = { site, group, deck: ofT3 ? DECK_M.t3 : DECK_M.others, drawn };
+    for (const line of lines) {
+      for (let i = 1; i < line.length; i++) {
+        const material = ofT3 && i === 1 ? mats.t3bridge : mats.bridge;
+        if (!addSegment(parts, line[i - 1], line[i], material)) continue;
+        for (const end of [line[i - 1], line[i]]) addSegmentEnd(parts, end, material, { rotunda, rotundaRoof });
+      }
+    }
+    group.traverse((object) => {
+      object.castShadow = object.receiveShadow = false;
+      object.userData.featureId = gate.id;
+    });
+    selectables.push(group);
+    yield;
+  }
+}
+
+function bridgeLinesOf(data: AirportSceneData, gate: SceneFeature): PlanPoint[][] {
+  return data.bridges.filter((bridge) => bridge.gate_id === gate.id).map((bridge) => bridgePointsOrdered(data, bridge));
+}
+
+/** False when there is nothing to draw. */
+function addSegment(
+  { site, group, deck, drawn }: BridgeParts,
+  a: PlanPoint,
+  b: PlanPoint,
+  material: Material,
+): boolean {
+  const { box, mats, jetBridgeWindows } = site;
+  const [dx, dz] = [b[0] - a[0], b[1] - a[1]];
+  const length = Math.hypot(dx, dz);
+  const key = bridgeSegmentKey(a, b);
+  if (length < SHORTEST_SEGMENT_M || drawn.has(key)) return false;
+  drawn.add(key);
+
+  const ofT3 = material === mats.t3bridge;
+  const [x, z] = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+  const yaw = -Math.atan2(dz, dx);
+  const roof = ofT3 ? material : mats.roof;
+  const meshes = [
+    box(group, length, TUNNEL.height, TUNNEL.width, material, x, deck, z, yaw),
+    box(
+      group,
+      length + TUNNEL_ROOF.overhang,
+      TUNNEL_ROOF.height,
+      TUNNEL_ROOF.width,
+      roof,
+      x,
+      deck + TUNNEL_ROOF.above,
+      z,
+      yaw,
+    ),
+  ];
+  const strip = Math.max(0, ofT3 ? WINDOWS.t3Share * length : length - WINDOWS.margin);
+  for (const side of [-1, 1]) {
+    const fromAxis = (side * WINDOWS.fromAxis) / length;
+    const [stripX, stripZ] = [x - dz * fromAxis, z + dx * fromAxis];
+    const y = deck + WINDOWS.above;
+    meshes.push(box(group, strip, WINDOWS.height, WINDOWS.depth, jetBridgeWindows, stripX, y, stripZ, yaw));
+  }
+  for (const mesh of meshes) mesh.userData.boardingSegment = key;
+  return true;
+}
+
+function addSegmentEnd(
+  { site, group, deck, drawn }: BridgeParts,
+  end: PlanPoint,
+  material: Material,
+  { rotunda, rotundaRoof }: Record<'rotunda' | 'rotundaRoof', CylinderGeometry>,
+): void {
+  const key = bridgePointKey(end);
+  if (drawn.has(key)) return;
+  drawn.add(key);
+  const { box, mats } = site;
+  const [x, z] = end;
+  const room = new Mesh(rotunda, material);
+  room.position.set(x, deck, z);
+  const roof = new Mesh(rotundaRoof, mats.roof);
+  roof.position.set(x, deck + ROTUNDA_ROOF.above, z);
+  group.add(room, roof);
+  const height = deck - COLUMN.belowDeck;
+  const column = box(group, COLUMN.width, height, COLUMN.width, mats.steel, x, height / 2, z);
+  for (const mesh of [room, roof, column]) mesh.userData.boardingTip = key;
+}
+
+/** A group to select for every gate, with the paint of its stand. */
+export function buildGateGroups({
+  data,
+  groups,
+  features,
+  selectables,
+  planned,
+  mats,
+  addRibbons,
+}: Pick<TaoyuanSite, 'data' | 'groups' | 'features' | 'selectables' | 'planned' | 'mats' | 'addRibbons'>): void {
+  const disc = new CircleGeometry(STAND_DISC.radius, STAND_DISC.sides).rotateX(-Math.PI / 2);
+  const { color, opacity } = STAND_DISC;
+  const discPaint = new MeshBasicMaterial({ color, transparent: true, opacity, depthWrite: false });
+  const plannedPaint = new Group();
+  plannedPaint.name = 'Paint of planned stands';
+  const paint = {
+    existing: {
+      lines: createDrawnTogether(groups.gates, 'Lead-in lines'),
+      discs: createDrawnTogether(groups.gates, 'Stand discs'),
+    },
+    planned: {
+      lines: createDrawnTogether(plannedPaint, 'Lead-in lines'),
+      discs: createDrawnTogether(plannedPaint, 'Stand discs'),
+    },
+  };
+  for (const gate of data.features) {
+    if (gate.kind !== 'gate') continue;
+    const group = new Group();
+    group.name = gate.name ?? gate.id;
+    groups.gates.add(group);
+    features.set(gate.id, group);
+    selectables.push(group);
+    if (gate.status === 'planned') planned.push(group);
+
+    if (gate.stand) {
+      const of = gate.status === 'planned' ? paint.planned : paint.existing;
+      const plan = rctpGatePlanFor(data, gate);
+      // the other gates' lead-in lines are painted with the stands
+      if (!plan || gate.status === 'planned') {
+        const line = plan ? leadInAlong(plan) : leadInBeyond(gate, gate.stand);
+        const leadIn = addRibbons(group, [line], mats.yellow, LEAD_IN.width, surfaceLayerHeights.gatePaint);
+        if (leadIn) of.lines.add(leadIn);
+      }
+      const [x, z] = plan?.stop ?? gate.stand;
+      const mark = new Mesh(disc, discPaint);
+      mark.position.set(x, STAND_DISC.y, z);
+      group.add(mark);
+      of.discs.add(mark);
+    }
+    group.traverse((object) => {
+      object.userData.featureId = gate.id;
+    });
+  }
+  for (const { lines, discs } of Object.values(paint)) {
+    lines.refresh();
+    discs.refresh();
+  }
+  if (plannedPaint.children.length === 0) return;
+  groups.gates.add(plannedPaint);
+  planned.push(plannedPaint);
+}
+
+function leadInAlong({ stop: [x, z], u: [ux, uz] }: { stop: PlanPoint; u: PlanPoint }): PlanPoint[] {
+  const { beforeStop, beyondStop } = LEAD_IN;
+  return [
+    [x - beforeStop * ux, z - beforeStop * uz],
+    [x + beyondStop * ux, z + beyondStop * uz],
+  ];
+}
+
+function leadInBeyond({ center, side = 0 }: SceneFeature, stand: PlanPoint): PlanPoint[] {
+  return [center, stand, [stand[0], stand[1] + side * LEAD_IN.beyondStand]];
+}

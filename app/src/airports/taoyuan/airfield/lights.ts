@@ -1,0 +1,236 @@
+import { Group, type Material, Mesh, type Object3D, SpotLight } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import {
+  type ApronFloodlightPool,
+  applyApronIllumination,
+  buildApronMasts,
+  planGateFloodlightPool,
+} from '../../../scene/blocks/lights/apron-floodlight-pools';
+import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
+import type { AirportSceneData, PlanPoint, SceneFeature, Taxiway } from '../../../scene/contracts/scene-data';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
+import type { DistanceFlags } from '../../../scene/render/distance-culling';
+import { t1RoofHeight } from '../terminals/t1-terminal';
+import { planRunwayEdgeLights } from './details';
+
+const RED = 0xff3024;
+const WHITE = { edge: 0xfff4df, centre: 0xf2f5ff };
+const AMBER = 0xffcc64;
+const GREEN = 0x28ff75;
+const TAXIWAY = { centre: 0x29e68b, edge: 0x3982ff };
+const TAXIWAY_M = { every: 45, width: 23, edgeOffset: 1.5, centreY: 0.48, edgeY: 0.62, sameLightGrid: 2 };
+const RUNWAY_M = { centreEvery: 15, y: 0.36, barEvery: 5, amberFromEnd: 600, redFromEnd: 300, mixedFromEnd: 900 };
+const STRIP_MARGIN_M = 5;
+const MAST_SEEN_M = 2500;
+
+export type AirfieldNightLightOptions = {
+  /** Its runways name their displaced thresholds in the order of their points. */
+  data: AirportSceneData;
+  groups: SceneModel['groups'];
+  features: SceneModel['features'];
+  /** The surfaces on which the floodlights shine: [current apron, planned apron]. */
+  apronMaterials: readonly Material[];
+};
+
+/** Everything that lights the airfield at night; dark until `night(true)`. */
+export const addAirfieldNightLights = atOnce(addAirfieldNightLightSteps);
+
+export function* addAirfieldNightLightSteps({
+  data,
+  groups,
+  features,
+  apronMaterials,
+}: AirfieldNightLightOptions): BuildSteps<{ night(on: boolean): void }> {
+  const runways = data.features.filter((feature) => feature.kind === 'runway' && (feature.points?.length ?? 0) > 1);
+  const strips = runways.map(runwayLine);
+  const lights = new Group();
+  lights.name = 'Night runway and taxiway lighting';
+  lights.userData.runtimeLighting = true;
+  lights.add(
+    createSoftLights([...runways.flatMap(runwayLights), ...taxiwayLights(data.taxiways, strips)], {
+      size: 4.3,
+      minPixels: 3.2,
+      maxPixels: 11,
+      brightness: 2.3,
+    }),
+  );
+  groups.airfield.add(lights);
+  yield;
+
+  const switches: ((on: boolean) => void)[] = [];
+  const shown: Object3D[] = [lights];
+  const pools = planPools(data);
+  yield;
+  apronMaterials.forEach((material, i) => {
+    const planned = i === 1;
+    switches.push(
+      applyApronIllumination(
+        material,
+        pools.filter((pool) => pool.planned === planned),
+      ),
+    );
+  });
+  for (const concourse of new Set(pools.map((pool) => pool.concourse!))) {
+    const group = features.get(concourse);
+    if (!group) continue;
+    const masts = buildApronMasts(
+      group,
+      pools.filter((pool) => pool.concourse === concourse),
+    );
+    switches.push(masts.night);
+    for (const part of masts.root.children) {
+      if (part instanceof Mesh) Object.assign(part.userData, { seenWithin: MAST_SEEN_M } satisfies DistanceFlags);
+    }
+    yield;
+  }
+  for (const build of [lightT2Arrivals, lightT1Roof]) {
+    const group = build(features);
+    if (group) shown.push(group);
+  }
+
+  function night(on: boolean): void {
+    for (const object of shown) object.visible = on;
+    for (const turn of switches) turn(on);
+  }
+  night(false);
+  return { night };
+}
+
+/** A gate without free ground for a mast goes without its pool; the others keep theirs. */
+function planPools(data: AirportSceneData): ApronFloodlightPool[] {
+  return data.features.flatMap((gate) => {
+    try {
+      return planGateFloodlightPool(data, gate) ?? [];
+    } catch (cause) {
+      console.warn(`No floodlight at gate ${gate.ref ?? gate.id}`, cause);
+      return [];
+    }
+  });
+}
+
+type RunwayLine = { at(along: number, lateral: number): PlanPoint; u: PlanPoint; length: number; width: number };
+
+function runwayLine({ points = [], width = 0 }: SceneFeature): RunwayLine {
+  const [start, end] = [points[0], points[points.length - 1]];
+  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+  const u: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
+  const at = (along: number, lateral: number): PlanPoint => [
+    start[0] + u[0] * along - u[1] * lateral,
+    start[1] + u[1] * along + u[0] * lateral,
+  ];
+  return { at, u, length, width };
+}
+
+function runwayLights(runway: SceneFeature): SoftLightSource[] {
+  const { at, u, length, width } = runwayLine(runway);
+  const [fromStart, fromEnd] = runway.displaced ?? [0, 0];
+  const light = (along: number, lateral: number, color: number, direction?: SoftLightSource['direction']) => {
+    const [x, z] = at(along, lateral);
+    return { position: [x, RUNWAY_M.y, z], color, direction } satisfies SoftLightSource;
+  };
+
+  const lights: SoftLightSource[] = planRunwayEdgeLights(runway).map(({ station, position }) => {
+    const displaced = station < fromStart || length - station < fromEnd;
+    const nearEnd = Math.min(station, length - station) < RUNWAY_M.amberFromEnd;
+    return { position, color: displaced ? RED : nearEnd ? AMBER : WHITE.edge };
+  });
+
+  for (let along = 0; along <= length; along += RUNWAY_M.centreEvery) {
+    const toEnd = Math.min(along, length - along);
+    const everyOther = Math.floor(toEnd / RUNWAY_M.centreEvery) % 2 === 1;
+    const red = toEnd < RUNWAY_M.redFromEnd || (toEnd < RUNWAY_M.mixedFromEnd && everyOther);
+    lights.push(light(along, 0, red ? RED : WHITE.centre));
+  }
+
+  // A threshold is green to who arrives over it and red to who comes along the runway.
+  for (const [along, inward] of [
+    [fromStart, 1],
+    [length - fromEnd, -1],
+  ]) {
+    for (let lateral = -width / 2; lateral <= width / 2; lateral += RUNWAY_M.barEvery) {
+      const direction = [inward * u[0], 0, inward * u[1]] as const;
+      lights.push(light(along, lateral, RED, direction));
+      lights.push(light(along, lateral, GREEN, [-direction[0], 0, -direction[2]]));
+    }
+  }
+  return lights;
+}
+
+function taxiwayLights(taxiways: readonly Taxiway[], strips: readonly RunwayLine[]): SoftLightSource[] {
+  const lights: SoftLightSource[] = [];
+  const taken = new Set<string>();
+  const add = (x: number, y: number, z: number, color: number) => {
+    const cell = [x, y, z].map((value) => Math.round(value / TAXIWAY_M.sameLightGrid));
+    const key = `${color}:${cell}`;
+    if (taken.has(key)) return;
+    taken.add(key);
+    lights.push({ position: [x, y, z], color });
+  };
+  for (const { points, width = TAXIWAY_M.width } of taxiways) {
+    const side = width / 2 + TAXIWAY_M.edgeOffset;
+    let next = 0; // distance to the next light from the segment's start
+    points.forEach((end, i) => {
+      if (i === 0) return;
+      const start = points[i - 1];
+      const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+      if (length === 0) return;
+      const [dx, dz] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
+      for (; next <= length; next += TAXIWAY_M.every) {
+        const [x, z] = [start[0] + dx * next, start[1] + dz * next];
+        if (strips.some((strip) => onStrip(strip, x, z))) continue;
+        add(x, TAXIWAY_M.centreY, z, TAXIWAY.centre);
+        for (const lateral of [-side, side]) add(x - dz * lateral, TAXIWAY_M.edgeY, z + dx * lateral, TAXIWAY.edge);
+      }
+      next -= length;
+    });
+  }
+  return lights;
+}
+
+function onStrip({ at, u, length, width }: RunwayLine, x: number, z: number): boolean {
+  const [startX, startZ] = at(0, 0);
+  const along = (x - startX) * u[0] + (z - startZ) * u[1];
+  const lateral = Math.abs((z - startZ) * u[0] - (x - startX) * u[1]);
+  return along >= 0 && along <= length && lateral < width / 2 + STRIP_MARGIN_M;
+}
+
+type Spot = { position: [number, number, number]; target: [number, number, number] };
+
+function lightT2Arrivals(features: SceneModel['features']): Group | undefined {
+  const spots = [-52, 52].map((z): Spot => ({ position: [-88, 11.8, z], target: [-99, 0.1, z] }));
+  return addSpots(features, 'T2', 'T2 warm arrivals roadway lighting', spots, () => {
+    return new SpotLight(0xffd9a0, 7000, 95, 1.05, 0.9, 2);
+  });
+}
+
+function lightT1Roof(features: SceneModel['features']): Group | undefined {
+  const spots = [-1, 1].flatMap((side) =>
+    [-70, 70].map((z): Spot => ({ position: [48 * side, 48, z], target: [10 * side, t1RoofHeight(10), 0.65 * z] })),
+  );
+  return addSpots(features, 'T1', 'T1 warm roof floodlights', spots, () => {
+    return new SpotLight(0xffcc80, 18000, 170, 1.1, 1, 2);
+  });
+}
+
+/** Real lights, in the frame of the terminal's body; nothing when that was not built. */
+function addSpots(
+  features: SceneModel['features'],
+  terminal: string,
+  name: string,
+  spots: readonly Spot[],
+  createLight: () => SpotLight,
+): Group | undefined {
+  const body = features.get(terminal)?.children.find((child) => child.userData.terminalId === terminal);
+  if (!body) return undefined;
+  const group = new Group();
+  group.name = name;
+  group.userData.runtimeLighting = true;
+  for (const { position, target } of spots) {
+    const light = createLight();
+    light.position.set(...position);
+    light.target.position.set(...target);
+    group.add(light, light.target);
+  }
+  body.add(group);
+  return group;
+}

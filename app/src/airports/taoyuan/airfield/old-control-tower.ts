@@ -1,0 +1,59 @@
+import { DoubleSide, type Object3D } from 'three';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { extrudeOutline } from '../build-operations';
+import { paletteMaterial, tagForNight } from '../palette';
+
+export const OLD_TOWER_NAME = '舊塔台';
+
+// The map knows the outline of the head and nothing else: all below is an estimate. Heights as shares of the tower's.
+const SHAFT = { width: 0.52, to: 0.74 };
+const COLLAR = { from: 0.7, to: 0.76 };
+const GALLERY = { from: 0.76, to: 0.8 };
+const CAB = { from: 0.82, to: 0.93, footWidth: 0.72, topWidth: 0.86 };
+const ROOF = { to: 0.96, width: 0.92 };
+const WINDOW_STRIP = { width: 1.1, from: 0.06, to: 0.68 };
+const MAST = { width: 0.3, above: 5 };
+
+/** The tower that the new one took over from: a slim shaft under a wide head with a glazed cab. */
+export function buildOldControlTower(group: Object3D, { id, points = [], center, height = 0 }: SceneFeature): void {
+  const [x, z] = center;
+  const scaled = (width: number) => points.map(([px, pz]): PlanPoint => [x + (px - x) * width, z + (pz - z) * width]);
+  const shapes = createMergedShapes(group);
+  const { add, box, quad } = shapes;
+  const wall = paletteMaterial(0xd3d2ca, { roughness: 0.92 });
+  const glass = tagForNight(paletteMaterial(0x3f5c68, { roughness: 0.3, side: DoubleSide }), {
+    nightGlow: 0.2,
+    glazingNightGlow: 0.2,
+    glazingOpacity: 0.8,
+  });
+
+  const slab = (width: number, from: number, to: number) =>
+    add(extrudeOutline(scaled(width), (to - from) * height, from * height), wall);
+  slab(SHAFT.width, 0, SHAFT.to);
+  slab((SHAFT.width + 1) / 2, COLLAR.from, COLLAR.to);
+  slab(1, GALLERY.from, GALLERY.to);
+  slab(CAB.footWidth, GALLERY.to, CAB.from);
+  slab(CAB.topWidth * 0.3, CAB.from, CAB.to); // what stands in the middle of the cab
+  slab(ROOF.width, CAB.to, ROOF.to);
+
+  const [foot, top] = [scaled(CAB.footWidth), scaled(CAB.topWidth)];
+  const [low, high] = [CAB.from * height, CAB.to * height];
+  foot.forEach(([ax, az], i) => {
+    const next = (i + 1) % foot.length;
+    const [[bx, bz], [cx, cz], [dx, dz]] = [foot[next]!, top[next]!, top[i]!];
+    quad([ax, low, az], [bx, low, bz], [cx, high, cz], [dx, high, dz], glass);
+  });
+
+  const radius = (SHAFT.width * Math.hypot(points[0]![0] - x, points[0]![1] - z)) / 1.02;
+  const strip = (WINDOW_STRIP.to - WINDOW_STRIP.from) * height;
+  for (let side = 0; side < 4; side++) {
+    const turn = (side * Math.PI) / 2;
+    const [wx, wz] = [x + radius * Math.cos(turn), z + radius * Math.sin(turn)];
+    box(0.5, strip, WINDOW_STRIP.width, wx, WINDOW_STRIP.from * height + strip / 2, wz, glass, -turn);
+  }
+  box(MAST.width, MAST.above, MAST.width, x, ROOF.to * height + MAST.above / 2, z, wall);
+
+  for (const mesh of shapes.finish()) mesh.userData['featureId'] = id;
+}

@@ -1,0 +1,75 @@
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+
+export type RunwayEndPad = {
+  runway_id: string;
+  /** The runway's point that the pad extends. */
+  end_index: 0 | 1;
+  threshold_ref: string;
+  /** Metres outward from the runway's end. */
+  length: number;
+  width: number;
+  source_way: number;
+  /** Longitude and latitude of both ends on the map. */
+  mapped_points: readonly [PlanPoint, PlanPoint];
+};
+
+export const taoyuanRunwayEndPads: {
+  readonly provenance: { file: string; sha256: string; note: string };
+  readonly pads: readonly RunwayEndPad[];
+} = {
+  provenance: {
+    file: 'data/sources/osm/rctp-aeroway.geojson.gz',
+    sha256: '6235b9c8896119c24a9e26d22b20d109e01b7649afca0342de17cb5be3acaf77',
+    note: 'Mapped stopway lines, drawn as approximate paving; no declared stopway and no operational use.',
+  },
+  pads: [
+    {
+      runway_id: 'RWY-05L',
+      end_index: 1,
+      threshold_ref: '05L',
+      length: 119.24,
+      width: 60,
+      source_way: 9847796,
+      mapped_points: [
+        [121.215076, 25.072189],
+        [121.216015, 25.072923],
+      ],
+    },
+    {
+      runway_id: 'RWY-05L',
+      end_index: 0,
+      threshold_ref: '23R',
+      length: 118.88,
+      width: 60,
+      source_way: 678331645,
+      mapped_points: [
+        [121.244302, 25.095208],
+        [121.243395, 25.094494],
+      ],
+    },
+    {
+      runway_id: 'RWY-05R',
+      end_index: 1,
+      threshold_ref: '05R',
+      length: 121.43,
+      width: 60,
+      source_way: 678331796,
+      mapped_points: [
+        [121.222587, 25.060119],
+        [121.22352, 25.060848],
+      ],
+    },
+    {
+      runway_id: 'RWY-05R',
+      end_index: 0,
+      threshold_ref: '23L',
+      length: 115.82,
+      width: 60,
+      source_way: 865345940,
+      mapped_points: [
+        [121.252847, 25.083971],
+        [121.252086, 25.083369],
+      ],
+    },
+  ],
+};

@@ -1,0 +1,111 @@
+import { DoubleSide, IcosahedronGeometry, type Object3D } from 'three';
+import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { extrudeOutline } from '../build-operations';
+import { paletteMaterial, tagForNight } from '../palette';
+
+// Heights in metres above the building's base.
+const WALL_BANDS = [
+  [0.2, 2],
+  [3.4, 5.1],
+] as const;
+const GLASS_BANDS = [
+  [2, 3.4],
+  [5.1, 6.5],
+] as const;
+const UPPER_FOOT = 6.5;
+const MULLION_EVERY = 3.3;
+const COMPOUND_YAW = 0.074;
+
+type CompoundMaterials = ReturnType<typeof createCompoundMaterials>;
+type CompoundTools = MergedShapes & { mats: CompoundMaterials };
+
+/** What only one building of the compound has; `roof` is the height of its roof. Places are scene metres. */
+const EXTRAS: Readonly<Record<string, (tools: CompoundTools, roof: number) => void>> = {
+  'OSM-758856661': buildForecourt,
+  'OSM-758856662': buildRoofPlant,
+};
+const GREEN_ROOF_ID = 'OSM-758856661';
+
+/** One of the low buildings round the control tower, from its mapped outline. */
+export function buildTowerCompoundBuilding(group: Object3D, feature: SceneFeature): void {
+  const { id, name, points: outline = [], height: roof = 0 } = feature;
+  group.name = `${name} · 塔臺院區實際平面輪廓`;
+  const mats = createCompoundMaterials();
+  const shapes = createMergedShapes(group);
+  const { add } = shapes;
+  const tools: CompoundTools = { ...shapes, mats };
+
+  for (const [from, to] of [...WALL_BANDS, [UPPER_FOOT, roof]]) {
+    add(extrudeOutline(outline, to - from, from), mats.wall);
+  }
+  for (const [from, to] of GLASS_BANDS) buildGlassBand(tools, outline, from, to);
+  add(extrudeOutline(outline, 0.35, roof), id === GREEN_ROOF_ID ? mats.dark : mats.roof);
+  add(buildRibbonGeometry(closed(outline), 0.65, roof + 0.38), mats.trim);
+  EXTRAS[id]?.(tools, roof);
+
+  for (const mesh of shapes.finish()) mesh.userData.featureId = id;
+}
+
+function createCompoundMaterials() {
+  return {
+    wall: paletteMaterial(0xdadcd8),
+    roof: paletteMaterial(0xb5bab7),
+    dark: paletteMaterial(0x728365),
+    trim: paletteMaterial(0xd0d2ca),
+    glass: tagForNight(paletteMaterial(0x4e6872, { roughness: 0.3, side: DoubleSide }), { nightGlow: 0.2 }),
+  };
+}
+
+const closed = (outline: Polyline): Polyline => [...outline, ...outline.slice(0, 1)];
+
+function buildGlassBand({ quad, box, mats }: CompoundTools, outline: Polyline, from: number, to: number): void {
+  outline.forEach(([ax, az], i) => {
+    const [bx, bz] = outline[(i + 1) % outline.length];
+    quad([ax, from, az], [bx, from, bz], [bx, to, bz], [ax, to, az], mats.glass);
+    const length = Math.hypot(bx - ax, bz - az);
+    const yaw = -Math.atan2(bz - az, bx - ax);
+    for (let along = 0; along < length; along += MULLION_EVERY) {
+      const share = along / length;
+      const [x, z] = [ax + (bx - ax) * share, az + (bz - az) * share];
+      box(0.12, to - from, 0.2, x, (from + to) / 2, z, mats.trim, yaw);
+    }
+  });
+}
+
+function buildRoofPlant({ box, column, mats }: CompoundTools, roof: number): void {
+  box(21, 0.5, 19, 297, roof + 0.6, -109, mats.roof, COMPOUND_YAW);
+  box(6, 1.1, 6, 295, roof + 1.3, -109, mats.trim, COMPOUND_YAW);
+  for (let unit = 0; unit < 3; unit++) {
+    const [x, z] = [275 + 6 * unit, -108.5 - 0.44 * unit];
+    box(4.8, 0.7, 5, x, roof + 0.7, z, mats.trim, COMPOUND_YAW);
+    column(x, roof + 1.2 - 0.175, z, 0.35, 1.5, 1.5, 20, mats.glass);
+  }
+}
+
+const FORECOURT: readonly PlanPoint[] = [
+  [314.8, -97.5],
+  [343, -99.5],
+  [346, -97.8],
+  [348, -87.6],
+  [345.6, -83.2],
+  [329, -81.1],
+  [325.4, -82.5],
+];
+const FORECOURT_TREES: readonly PlanPoint[] = [
+  [333, -92],
+  [340, -89],
+  [338, -96],
+];
+
+function buildForecourt({ add, box, mats }: CompoundTools): void {
+  add(extrudeOutline(FORECOURT, 0.12, 0.04), mats.dark);
+  add(buildRibbonGeometry(closed(FORECOURT), 1.5, 0.2), mats.trim);
+  for (const [x, z] of FORECOURT_TREES) {
+    box(0.4, 2, 0.4, x, 1.2, z, mats.roof, COMPOUND_YAW);
+    const crown = new IcosahedronGeometry(2, 1).translate(x, 3, z);
+    crown.computeVertexNormals(); // one for each face: a faceted ball
+    add(crown, mats.dark);
+  }
+}

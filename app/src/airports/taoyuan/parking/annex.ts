@@ -1,0 +1,82 @@
+import type { Material, Object3D } from 'three';
+import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
+import type { ParkingAnnex, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { BuildOperations } from '../build-operations';
+import { paletteMaterial } from '../palette';
+import { createShrub } from '../roads/shrubs';
+import { sceneToTerminal } from '../terminals/terminal-frames';
+import { inCoachParking } from './coach-parking';
+
+// Scene metres, by eye.
+const STRIPS = { x: [-250, -205, -160], z: [-62, -17, 28, 73], width: 28, depth: 3.2, height: 0.15, y: 0.08 };
+const TREES = { aside: 9, trunk: 0.6, trunkHeight: 3, crown: 2.4, crownY: 4 };
+const ROOM_M = { building: 8, link: 5, frontage: 2 };
+/** Towards Terminal 3 the ground belongs to the building site. */
+const FIRST_X_FROM_T3 = 456;
+
+/** Keeps cars off the building that stands in a car park, its link, its frontage and the planted strips. */
+export function createAnnexExclusion(
+  { annex }: ParkingArea,
+  strips: readonly PlanPoint[],
+): (x: number, z: number) => boolean {
+  if (!annex) return () => false;
+  const building = centerOf(annex.center, annex.local_center);
+  const link = centerOf(annex.link_center, annex.local_link_center);
+  const { frontage_bar: bar } = annex;
+  return (sceneX, sceneZ) => {
+    if (sceneToTerminal('T3', sceneX, sceneZ)[0] < FIRST_X_FROM_T3) return true;
+    const place = sceneToTerminal('T2', sceneX, sceneZ);
+    return (
+      (bar !== undefined && isWithin(place, bar.local_center, bar.width, bar.depth, ROOM_M.frontage)) ||
+      isWithin(place, building, annex.width, annex.depth, ROOM_M.building) ||
+      isWithin(place, link, annex.link_width, annex.link_depth, ROOM_M.link) ||
+      strips.some((strip) => isWithin([sceneX, sceneZ], strip, STRIPS.width, STRIPS.depth, 0))
+    );
+  };
+}
+
+const centerOf = (scene: PlanPoint | undefined, local: ParkingAnnex['local_center']): PlanPoint =>
+  local ?? (scene ? sceneToTerminal('T2', ...scene) : [Number.NaN, Number.NaN]);
+
+const isWithin = ([x, z]: PlanPoint, center: PlanPoint, width: number, depth: number, room: number): boolean =>
+  Math.abs(x - center[0]) < width / 2 + room && Math.abs(z - center[1]) < depth / 2 + room;
+
+/** Strips of green with two trees each; returns their middles. */
+export function plantParkingStrips(
+  parent: Object3D,
+  parking: ParkingArea,
+  { polygon, batchBox }: Pick<BuildOperations, 'polygon' | 'batchBox'>,
+): PlanPoint[] {
+  const green = paletteMaterial(0x63724f, { roughness: 0.9 });
+  const bark = paletteMaterial(0xc3c8cc, { roughness: 0.9 });
+  const places = STRIPS.x
+    .flatMap((x) => STRIPS.z.map((z): PlanPoint => [x, z]))
+    .filter((place) => pointInPolygon(parking.points, ...place) && !inCoachParking(parking, place));
+  for (const [x, z] of places) {
+    const [dx, dz] = [STRIPS.width / 2, STRIPS.depth / 2];
+    const outline: PlanPoint[] = [
+      [x - dx, z - dz],
+      [x + dx, z - dz],
+      [x + dx, z + dz],
+      [x - dx, z + dz],
+    ];
+    parent.add(polygon(outline, green, STRIPS.height, STRIPS.y));
+    for (const treeX of [x - TREES.aside, x + TREES.aside]) plantTree(parent, treeX, z, green, bark, batchBox);
+  }
+  return places;
+}
+
+function plantTree(
+  parent: Object3D,
+  x: number,
+  z: number,
+  green: Material,
+  bark: Material,
+  batchBox: BuildOperations['batchBox'],
+): void {
+  const { trunk, trunkHeight, crown, crownY } = TREES;
+  batchBox(parent, trunk, trunkHeight, trunk, bark, x, trunkHeight / 2, z);
+  const shrub = createShrub(crown, green, x + z);
+  shrub.position.set(x, crownY, z);
+  parent.add(shrub);
+}

@@ -1,0 +1,124 @@
+import { type BufferGeometry, ExtrudeGeometry, Group, MathUtils, Mesh, type Object3D, Shape } from 'three';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import type { CoachParkingLayout, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import { createParkedCoaches, type ParkedCoach } from '../../../transit/buses/parked-coaches';
+import { mergeAndRelease } from '../build-operations';
+import { paletteMaterial } from '../palette';
+import { placeInTerminalFrame, sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
+
+/** The car park in front of Terminal 2, which is for coaches alone. */
+export const P3_ID = 'PARK-395947062';
+const P3_LAYOUT: Omit<CoachParkingLayout, 'local_bounds'> = {
+  frame: 'T2',
+  row_z: [-67, -44, -21, 2, 25, 48, 71, 94],
+  first_x: 121,
+  last_x: 193,
+  pitch: 4.2,
+  angle_degrees: 90,
+  bay_length: 13.5,
+  bay_width: 3.65,
+  accuracy: '範圍依停車場圖資，車格與停放車輛依 P3 照片示意',
+};
+const BAY_LINE = { width: 0.16, y: 0.078, color: 0xe8e5d9 };
+const COACH_Y = 0.065;
+const COACH_PAINTS = [0x466984, 0x944f57, 0xb29a65];
+const P4_TAKEN = new Set([1, 5, 10]);
+
+// In the frame of Terminal 2, after photographs.
+const SHELTER = {
+  color: 0xc1b9a9,
+  x: 122,
+  length: 15,
+  eavesY: 4.65,
+  half: 2,
+  rise: 2, // of the curve's control point, twice the arch's own
+  thickness: 0.12,
+  roofsZ: [-85.4, -81.4],
+  beamsZ: [-87.2, -79.6],
+  postsX: [122.8, 129.5, 136.2],
+};
+
+type BayRules = {
+  insideParking(x: number, z: number): boolean;
+  closeToRoad(x: number, z: number): boolean;
+};
+type Bay = { corners: PlanPoint[]; x: number; z: number; direction: PlanPoint };
+
+/** Whether a place (scene metres) is kept for coaches. */
+export function inCoachParking({ coachParking }: ParkingArea, [sceneX, sceneZ]: Readonly<PlanPoint>): boolean {
+  if (!coachParking) return false;
+  const [minX, maxX, minZ, maxZ] = coachParking.local_bounds;
+  const [x, z] = sceneToTerminal(coachParking.frame, sceneX, sceneZ);
+  return x >= minX && x <= maxX && z >= minZ && z <= maxZ;
+}
+
+/** The coach bays of a car park and some coaches in them; nothing where the car park has none. */
+export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayRules): Group | undefined {
+  const isP3 = parking.id === P3_ID;
+  const layout = parking.coachParking ?? (isP3 ? P3_LAYOUT : undefined);
+  if (!layout) return undefined;
+  const group = placeInTerminalFrame(new Group(), layout.frame);
+  group.name = isP3 ? 'P3 coach parking' : 'P4 touring coach bays';
+  group.userData.accuracy = layout.accuracy;
+  parent.add(group);
+  group.updateWorldMatrix(true, false);
+
+  const lines: BufferGeometry[] = [];
+  const coaches: ParkedCoach[] = [];
+  layout.row_z.forEach((z, row) => {
+    for (let place = 0; layout.first_x + place * layout.pitch <= layout.last_x; place++) {
+      const bay = planBay(layout, row, layout.first_x + place * layout.pitch, z);
+      if (!isFree(bay, layout, rules)) continue;
+      lines.push(buildRibbonGeometry(bay.corners, BAY_LINE.width, BAY_LINE.y));
+      if (isP3 ? (7 * row + place) % 19 !== 4 : !P4_TAKEN.has(place)) continue;
+      const color = COACH_PAINTS[(row + place) % COACH_PAINTS.length];
+      coaches.push({ x: bay.x, y: COACH_Y, z, yaw: Math.atan2(bay.direction[0], bay.direction[1]), color });
+    }
+  });
+  if (lines.length > 0) {
+    group.add(new Mesh(mergeAndRelease(lines), paletteMaterial(BAY_LINE.color, { roughness: 1 })));
+  }
+  createParkedCoaches(group, coaches);
+  if (isP3) addP3ArchedShelter(group);
+  return group;
+}
+
+/** The rows slant to and fro. A bay's line is open at the end through which coaches leave. */
+function planBay(layout: Omit<CoachParkingLayout, 'local_bounds'>, row: number, x: number, z: number): Bay {
+  const angle = MathUtils.degToRad(layout.angle_degrees) * (row % 2 === 0 ? 1 : -1);
+  const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
+  const corner = (along: number, across: number): PlanPoint => [
+    x + (dx * along * layout.bay_length - dz * across * layout.bay_width) / 2,
+    z + (dz * along * layout.bay_length + dx * across * layout.bay_width) / 2,
+  ];
+  return { corners: [corner(1, -1), corner(-1, -1), corner(-1, 1), corner(1, 1)], x, z, direction: [dx, dz] };
+}
+
+function isFree({ corners, x, z }: Bay, { frame }: { frame: CoachParkingLayout['frame'] }, rules: BayRules): boolean {
+  return (
+    corners.every((corner) => rules.insideParking(...terminalToScene(frame, ...corner))) &&
+    !rules.closeToRoad(...terminalToScene(frame, x, z))
+  );
+}
+
+/** Where passengers wait: two arched roofs on beams and posts. */
+export function addP3ArchedShelter(coachGroup: Object3D): void {
+  const { color, x, length, eavesY, half, rise, thickness, roofsZ, beamsZ, postsX } = SHELTER;
+  const material = paletteMaterial(color, { roughness: 0.85 });
+  const shapes = createMergedShapes(coachGroup);
+  const section = new Shape()
+    .moveTo(-half, 0)
+    .quadraticCurveTo(0, rise, half, 0)
+    .lineTo(half, -thickness)
+    .quadraticCurveTo(0, rise - thickness, -half, -thickness);
+  for (const z of roofsZ) {
+    const roof = new ExtrudeGeometry(section, { depth: length, bevelEnabled: false, curveSegments: 10 });
+    shapes.add(roof.rotateY(Math.PI / 2).translate(x, eavesY, z), material);
+  }
+  for (const z of beamsZ) {
+    shapes.box(15.2, 0.23, 0.28, 129.5, 4.54, z, material);
+    for (const postX of postsX) shapes.box(0.32, 4.45, 0.32, postX, 2.32, z, material);
+  }
+  for (const mesh of shapes.finish()) mesh.name = 'P3 twin arched shelter';
+}

@@ -1,0 +1,177 @@
+import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanBounds, PlanPoint, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import type { LampPost } from '../../../scene/blocks/lights/lamp-posts';
+import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
+import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
+import { between, roadElevations, roadWidth } from '../roads/lines';
+import { createRoadProximity, type RoadProximity } from '../roads/proximity';
+import { p4AnnexLayout, sceneToTerminal } from '../terminals/terminal-frames';
+import { parkingAngle, parkingAxes } from './stalls';
+
+export type ParkingLamp = LampPost & {
+  /** The radius of its pool of light. */
+  reach: number;
+  /** The middle of the pool where that is not the foot. */
+  poolX?: number;
+  poolZ?: number;
+  /** The id of what it lights. */
+  parking?: string;
+  road?: RoadSegment['id'];
+};
+export type ParkingLampLayout = {
+  lots: { id: string; name: string; lamps: ParkingLamp[] }[];
+  road: ParkingLamp[];
+};
+
+// No survey tells where the lamps stand: heights and spacings are those of such car parks and roads elsewhere.
+const LIT_CAR_PARK = /^[1-4]號停車場$/;
+const CAR_PARK_LAMP = { height: 9, reach: 28, fromRoad: 0.5, surfaceAround: 0.2 };
+const GRID = { firstAcross: 10.1, firstAlong: 2.65, endAcross: 3, endAlong: 2 };
+const GRIDS = [
+  { across: 30, along: 32.4, apart: 0 },
+  { across: 15, along: 10.8, apart: 23 }, // fills what the first leaves dark
+];
+const ROAD_LAMP = { height: 8, reach: 24, first: 20, spacing: 42, kerb: 0.6, fromRoad: 0.35, apart: 23 };
+const SHORTEST_PIECE_M = 0.01;
+const LOWEST_ROAD_M = -0.2;
+const CENTRAL_LANDSIDE: PlanBounds = [-340, 1100, -240, 180];
+const ROADSIDE_M = 40; // posts may stand so far beyond the area
+const BUILDINGS = new Set(['terminal', 'concourse', 'building', 'tower', 'hangar', 'connector']);
+
+/** Boxes in the frame of Terminal 2 that lamps must not run into. */
+const { center, size, linkCenter, linkSize, linkBase, frontageCenter, frontageWidth, frontageDepth } = p4AnnexLayout;
+const t2AnnexVolumes = [
+  { center, width: size[0] + 1, depth: size[2] + 1, bottom: 0, top: size[1] + 0.5 },
+  {
+    center: linkCenter,
+    width: linkSize[0],
+    depth: linkSize[2],
+    bottom: linkBase - 0.5,
+    top: linkBase + linkSize[1],
+  },
+  { center: frontageCenter, width: frontageWidth, depth: frontageDepth, bottom: 0, top: 16.58 },
+];
+const ARM = { length: 2.15, room: 0.25 };
+
+type Site = {
+  roads: readonly RoadSegment[];
+  nearGroundRoad: RoadProximity;
+  insideAirportBuilding(x: number, z: number): boolean;
+};
+
+/** Where the lamps of the numbered car parks and of the roads between the terminals stand. */
+export function planParkingLamps(data: AirportSceneData): ParkingLampLayout {
+  const buildings = data.features.flatMap(({ kind, points }) => (points && BUILDINGS.has(kind) ? [points] : []));
+  const [minX, maxX, minZ, maxZ] = CENTRAL_LANDSIDE;
+  const area: PlanBounds = [minX - ROADSIDE_M, maxX + ROADSIDE_M, minZ - ROADSIDE_M, maxZ + ROADSIDE_M];
+  const site: Site = {
+    roads: data.roads,
+    nearGroundRoad: createRoadProximity(
+      data.roads,
+      area,
+      ({ road, ya, yb }) => !road.buried && Math.abs(ya) < 1 && Math.abs(yb) < 1,
+    ),
+    insideAirportBuilding: (x, z) => buildings.some((outline) => pointInPolygon(outline, x, z)),
+  };
+  const lots = data.parking
+    .filter(({ name }) => LIT_CAR_PARK.test(name))
+    .map((parking) => ({
+      id: parking.id,
+      name: parking.name,
+      lamps: lightCarPark(parking, data.surfaceLayout?.parking?.[parking.id] ?? [[parking.points]], site),
+    }));
+  return { lots, road: lightRoads(site) };
+}
+
+function lightCarPark({ id, points }: ParkingArea, surface: PolygonSet, site: Site): ParkingLamp[] {
+  const angle = parkingAngle(points);
+  const { along, across, toScene } = parkingAxes(points, angle);
+  const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
+  const { height, reach, fromRoad, surfaceAround } = CAR_PARK_LAMP;
+  const isPaved = (x: number, z: number) =>
+    [-surfaceAround, surfaceAround].every((offset) =>
+      [-surfaceAround, surfaceAround].every((other) => pointInPolygonSet(surface, x + offset, z + other)),
+    );
+  const lamps: ParkingLamp[] = [];
+  for (const grid of GRIDS) {
+    for (let c = across[0] + GRID.firstAcross; c < across[1] - GRID.endAcross; c += grid.across) {
+      for (let a = along[0] + GRID.firstAlong; a < along[1] - GRID.endAlong; a += grid.along) {
+        const [x, z] = toScene(a, c);
+        const isFree =
+          pointInPolygon(points, x, z) &&
+          isPaved(x, z) &&
+          !site.insideAirportBuilding(x, z) &&
+          !site.nearGroundRoad(x, z, fromRoad) &&
+          !isCrowded(lamps, x, z, grid.apart);
+        const lamp = { x, y: 0, z, dx, dz, height, reach, parking: id };
+        if (isFree && !clashesWithT2Annex(lamp)) lamps.push(lamp);
+      }
+    }
+  }
+  return lamps;
+}
+
+const isCrowded = (lamps: readonly ParkingLamp[], x: number, z: number, apart: number): boolean =>
+  lamps.some((lamp) => Math.hypot(lamp.x - x, lamp.z - z) < apart);
+
+function lightRoads(site: Site): ParkingLamp[] {
+  const lamps: ParkingLamp[] = [];
+  for (const road of site.roads) {
+    if (road.buried || road.covered || road.service === 'parking_aisle') continue;
+    const heights = roadElevations(road);
+    let ahead = ROAD_LAMP.first;
+    for (let i = 1; i < road.points.length; i++) {
+      const [a, b] = [road.points[i - 1], road.points[i]];
+      const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+      if (length < SHORTEST_PIECE_M) continue;
+      const direction: PlanPoint = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+      for (; ahead < length; ahead += ROAD_LAMP.spacing) {
+        const place: PlanPoint = [a[0] + direction[0] * ahead, a[1] + direction[1] * ahead];
+        const y = between(heights[i - 1], heights[i], ahead / length);
+        const lamp = isLitRoad(place, y, site) && lampBeside(road, place, y, direction, site);
+        if (lamp && !isCrowded(lamps, lamp.x, lamp.z, ROAD_LAMP.apart)) lamps.push(lamp);
+      }
+      ahead -= length;
+    }
+  }
+  return lamps;
+}
+
+function isLitRoad([x, z]: PlanPoint, y: number, { insideAirportBuilding }: Site): boolean {
+  const [minX, maxX, minZ, maxZ] = CENTRAL_LANDSIDE;
+  return x >= minX && x <= maxX && z >= minZ && z <= maxZ && y >= LOWEST_ROAD_M && !insideAirportBuilding(x, z);
+}
+
+/** On the first kerb that has room. */
+function lampBeside(
+  road: RoadSegment,
+  [poolX, poolZ]: PlanPoint,
+  y: number,
+  [ux, uz]: PlanPoint,
+  site: Site,
+): ParkingLamp | undefined {
+  const { height, reach, kerb, fromRoad } = ROAD_LAMP;
+  const aside = roadWidth(road) / 2 + kerb;
+  for (const side of [1, -1]) {
+    const [outX, outZ] = [-uz * side, ux * side];
+    const [x, z] = [poolX + outX * aside, poolZ + outZ * aside];
+    if (site.insideAirportBuilding(x, z) || site.nearGroundRoad(x, z, fromRoad)) continue;
+    const lamp = { x, y, z, dx: -outX, dz: -outZ, height, reach, road: road.id, poolX, poolZ };
+    if (!clashesWithT2Annex(lamp)) return lamp;
+  }
+  return undefined;
+}
+
+export function clashesWithT2Annex({ x, y, z, dx, dz, height }: LampPost): boolean {
+  const foot = sceneToTerminal('T2', x, z);
+  const tip = sceneToTerminal('T2', x + dx * ARM.length, z + dz * ARM.length);
+  const [middleX, middleZ] = [(foot[0] + tip[0]) / 2, (foot[1] + tip[1]) / 2];
+  const [halfX, halfZ] = [Math.abs(foot[0] - tip[0]) / 2 + ARM.room, Math.abs(foot[1] - tip[1]) / 2 + ARM.room];
+  return t2AnnexVolumes.some(
+    (volume) =>
+      Math.abs(middleX - volume.center[0]) <= volume.width / 2 + halfX &&
+      Math.abs(middleZ - volume.center[1]) <= volume.depth / 2 + halfZ &&
+      y <= volume.top &&
+      y + height >= volume.bottom,
+  );
+}

@@ -1,0 +1,188 @@
+import { Group, type Material, Mesh } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
+import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
+import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { addParkedCars } from '../../../scene/blocks/roads/parked-cars';
+import type { AirportSceneData, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { TaoyuanSite } from '../build-operations';
+import { paletteMaterial } from '../palette';
+import { boundsOf, createRoadProximity, type RoadProximity } from '../roads/proximity';
+import type { RoadSpan } from '../roads/underpasses';
+import { sceneToTerminal } from '../terminals/terminal-frames';
+import { createAnnexExclusion, plantParkingStrips } from './annex';
+import { addCoachBays, inCoachParking, P3_ID } from './coach-parking';
+import { chooseCarSpots, drawStallLines, parkingAngle, planStalls } from './stalls';
+
+export type LandsideOptions = Pick<
+  TaoyuanSite,
+  'data' | 'groups' | 'features' | 'selectables' | 'polygon' | 'box' | 'batchBox'
+> & {
+  /** The terminal's own model draws the building in car park 4. */
+  terminalOwnsP4: boolean;
+  /** Gives surfaces the look of the scene's ground. */
+  dress?: GroundLook['dress'];
+};
+
+const LAND_COVER_Y = -0.04;
+const LAND_COVER: Record<string, { color: number; roughness: number; kind: GroundKind }> = {
+  grass: { color: 0x748254, roughness: 0.9, kind: 'park' },
+  park: { color: 0x667a4b, roughness: 0.9, kind: 'park' },
+  forest: { color: 0x536d3c, roughness: 0.9, kind: 'woods' },
+  construction: { color: 0xb0a28a, roughness: 0.9, kind: 'park' },
+  water: { color: 0x648c9c, roughness: 0.35, kind: 'pond' },
+};
+const PAVING_Y = 0.055;
+const STALL_LINE_Y = { ground: 0.065, topDeck: 8.76 };
+const ROAD_ROOM_M = 2;
+const DECKS = { y: [4.2, 8.4], thickness: 0.35 };
+const COLUMNS = { width: 0.6, height: 8.4, first: 3, pitch: 8, beforeEnd: 2 };
+const PARAPET = { height: 0.8, thickness: 0.5, y: 9 };
+
+type CarPark = LandsideOptions & {
+  parking: ParkingArea;
+  group: Group;
+  materials: { paving: Material; deck: Material; lines: Material };
+  nearAnyRoad: RoadProximity;
+  nearThroughRoad: RoadProximity;
+};
+
+/** What lies between the terminals besides roads: green, water and car parks. */
+export const buildLandside = atOnce(buildLandsideSteps);
+
+export function* buildLandsideSteps(options: LandsideOptions): BuildSteps<void> {
+  const { data, groups, features, selectables } = options;
+  yield* addLandCover(options);
+  if (data.parking.length === 0) return;
+  const area = boundsOf(data.parking.map(({ points }) => points));
+  const shared = {
+    materials: {
+      paving: paletteMaterial(0x747a7e, { roughness: 0.9 }),
+      deck: paletteMaterial(0xc8ccd0, { roughness: 0.9 }),
+      lines: paletteMaterial(0xe8e5d9, { roughness: 0.9 }),
+    },
+    nearAnyRoad: createRoadProximity(data.roads, area, isAtGround),
+    nearThroughRoad: createRoadProximity(data.roads, area, (span) => isAtGround(span) && !isCarParkRoad(span)),
+  };
+  for (const parking of data.parking) {
+    yield;
+    const group = new Group();
+    group.name = parking.name;
+    groups.roads.add(group);
+    features.set(parking.id, group);
+    selectables.push(group);
+    yield* buildCarPark({ ...options, ...shared, parking, group });
+    group.traverse((object) => {
+      object.userData.featureId = parking.id;
+    });
+  }
+}
+
+function* addLandCover({
+  data,
+  groups: { terrain },
+  polygon,
+  dress = (material) => material,
+}: LandsideOptions): BuildSteps<void> {
+  const materials = new Map(
+    Object.entries(LAND_COVER).map(([type, { kind, ...look }]) => [
+      type,
+      dress(paletteMaterial(look.color, look), kind),
+    ]),
+  );
+  const materialOf = (type: string) => materials.get(type) ?? materials.get('grass')!;
+  if (!data.surfaceLayout) {
+    for (const { type, points } of data.landcover) {
+      const mesh = polygon(points, materialOf(type), 0, LAND_COVER_Y);
+      mesh.name = `Mapped ${type}`;
+      terrain.add(mesh);
+    }
+    return;
+  }
+  for (const { type, polygons } of data.surfaceLayout.landcover) {
+    if (polygons.length === 0) continue;
+    const mesh = new Mesh(buildPolygonGeometry(polygons, LAND_COVER_Y), materialOf(type));
+    mesh.name = `Disjoint mapped ${type}`;
+    mesh.receiveShadow = true;
+    terrain.add(mesh);
+    yield;
+  }
+}
+
+/** Cars cannot stand where a road lies, unless it runs well above or below them. */
+const isAtGround = ({ road, ya, yb }: RoadSpan): boolean =>
+  !road.buried && Math.max(ya, yb) >= -0.1 && (Math.min(ya, yb) <= 2 || road.clearParking === true);
+
+const isCarParkRoad = ({ road }: RoadSpan): boolean => road.parkingSurface === true || road.service === 'parking_aisle';
+
+function* buildCarPark(park: CarPark): BuildSteps<void> {
+  const { data, parking, group, groups, materials, nearAnyRoad, nearThroughRoad } = park;
+  group.add(pave(park));
+  const strips = parking.annex ? plantParkingStrips(groups.roads, parking, park) : [];
+  const isExcluded = createAnnexExclusion(parking, strips);
+  const isInside = (x: number, z: number) => pointInPolygon(parking.points, x, z) && !isExcluded(x, z);
+
+  const coachBays = addCoachBays(group, parking, {
+    insideParking: isInside,
+    closeToRoad: (x, z) => nearThroughRoad(x, z, ROAD_ROOM_M),
+  });
+  if (parking.id === P3_ID && coachBays) return; // for coaches alone
+  yield;
+
+  const isBuilding = parking.type === 'multi-storey';
+  if (isBuilding) addDecks(park);
+  const angle = parkingAngle(parking.points);
+  const lineY = isBuilding ? STALL_LINE_Y.topDeck : STALL_LINE_Y.ground;
+  const isTaken = (place: PlanPoint) => inBusOpening(data, ...place) || inCoachParking(parking, place);
+  const stalls = planStalls(
+    parking,
+    angle,
+    ({ x, z, corners }) =>
+      corners.every((corner) => isInside(...corner) && !isTaken(corner)) &&
+      !isTaken([x, z]) &&
+      !isExcluded(x, z) &&
+      (isBuilding || !nearAnyRoad(x, z, ROAD_ROOM_M)),
+  );
+  yield;
+  addParkedCars(group, chooseCarSpots(stalls, angle, lineY));
+  yield;
+  if (stalls.length > 0) group.add(drawStallLines(stalls, materials.lines, lineY));
+}
+
+function pave({ data, parking, materials, polygon }: CarPark): Mesh {
+  const outline = parking.paving_points ?? parking.points;
+  if (!data.surfaceLayout) return polygon(outline, materials.paving, 0, PAVING_Y);
+  const surface = data.surfaceLayout.parking?.[parking.id] ?? [[outline]];
+  const mesh = new Mesh(buildPolygonGeometry(surface, PAVING_Y), materials.paving);
+  mesh.receiveShadow = true;
+  return mesh;
+}
+
+/** A ramp leads down to coaches below Terminal 1. */
+function inBusOpening({ surfaceLayout }: AirportSceneData, sceneX: number, sceneZ: number): boolean {
+  const opening = surfaceLayout?.t1_bus_opening;
+  if (!opening) return false;
+  if (opening.polygons) return pointInPolygonSet(opening.polygons, sceneX, sceneZ);
+  if (!opening.local_bounds) return false;
+  const [minX, maxX, minZ, maxZ] = opening.local_bounds;
+  const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);
+  return x > minX && x < maxX && z > minZ && z < maxZ;
+}
+
+function addDecks({ parking: { points, id }, group, materials, polygon, box, batchBox }: CarPark): void {
+  const { deck } = materials;
+  for (const y of DECKS.y) group.add(polygon(points, deck, DECKS.thickness, y));
+  points.forEach(([x, z], i) => {
+    const next = points[(i + 1) % points.length];
+    const [dx, dz] = [next[0] - x, next[1] - z];
+    const length = Math.hypot(dx, dz);
+    const yaw = -Math.atan2(dz, dx);
+    const { width, height, first, pitch, beforeEnd } = COLUMNS;
+    for (let at = first; at < length - beforeEnd; at += pitch) {
+      const share = at / length;
+      batchBox(group, width, height, width, deck, x + dx * share, height / 2, z + dz * share, yaw);
+    }
+    box(group, length, PARAPET.height, PARAPET.thickness, deck, x + dx / 2, PARAPET.y, z + dz / 2, yaw, id);
+  });
+}

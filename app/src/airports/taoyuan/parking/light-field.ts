@@ -1,0 +1,119 @@
+import { DataTexture, LinearFilter, type Material, Vector4 } from 'three';
+import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import type { ParkingLamp } from './lamps';
+
+/** The light of many lamps as a picture of the ground: red for lamps on the ground, green for those on raised roads. */
+export type ParkingLightField = {
+  texture: DataTexture;
+  /** First x and z, width and depth of the ground that it shows, scene metres. */
+  bounds: [x: number, z: number, width: number, depth: number];
+  bytes: number;
+};
+
+const COLUMNS = 384;
+const ROWS = 144;
+const MARGIN_M = 2;
+const HIGHEST_GROUND_LAMP_M = 1.3;
+
+/** All pools of light, baked once: a lookup in place of a real light for each lamp. */
+export function bakeParkingLightField(lamps: readonly ParkingLamp[]): ParkingLightField {
+  const bounds = fieldBounds(lamps);
+  const [originX, originZ, width, depth] = bounds;
+  const [cellX, cellZ] = [width / (COLUMNS - 1), depth / (ROWS - 1)];
+  const layers = [new Float32Array(COLUMNS * ROWS), new Float32Array(COLUMNS * ROWS)];
+  for (const { x, y, z, reach, poolX = x, poolZ = z } of lamps) {
+    const layer = layers[y > HIGHEST_GROUND_LAMP_M ? 1 : 0];
+    const [firstColumn, lastColumn] = cellRange(poolX - originX, reach, cellX, COLUMNS);
+    const [firstRow, lastRow] = cellRange(poolZ - originZ, reach, cellZ, ROWS);
+    for (let row = firstRow; row <= lastRow; row++) {
+      const dz = originZ + row * cellZ - poolZ;
+      for (let column = firstColumn; column <= lastColumn; column++) {
+        const dx = originX + column * cellX - poolX;
+        layer[row * COLUMNS + column] += poolLight((dx * dx + dz * dz) / (reach * reach));
+      }
+    }
+  }
+
+  const pixels = new Uint8Array(COLUMNS * ROWS * 4);
+  for (let i = 0; i < COLUMNS * ROWS; i++) {
+    pixels[i * 4] = encode(layers[0][i]);
+    pixels[i * 4 + 1] = encode(layers[1][i]);
+    pixels[i * 4 + 3] = 255;
+  }
+  const texture = new DataTexture(pixels, COLUMNS, ROWS);
+  texture.name = 'TPE parking lighting field · 216 KiB';
+  texture.magFilter = LinearFilter;
+  texture.minFilter = LinearFilter;
+  texture.needsUpdate = true;
+  return { texture, bounds, bytes: pixels.byteLength };
+}
+
+function fieldBounds(lamps: readonly ParkingLamp[]): ParkingLightField['bounds'] {
+  if (lamps.length === 0) return [0, 0, 1, 1];
+  let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
+  for (const { x, z, reach, poolX = x, poolZ = z } of lamps) {
+    minX = Math.min(minX, x - reach, poolX - reach);
+    maxX = Math.max(maxX, x + reach, poolX + reach);
+    minZ = Math.min(minZ, z - reach, poolZ - reach);
+    maxZ = Math.max(maxZ, z + reach, poolZ + reach);
+  }
+  return [minX - MARGIN_M, minZ - MARGIN_M, maxX - minX + 2 * MARGIN_M, maxZ - minZ + 2 * MARGIN_M];
+}
+
+const cellRange = (center: number, reach: number, cell: number, count: number): [first: number, last: number] => [
+  Math.max(0, Math.floor((center - reach) / cell)),
+  Math.min(count - 1, Math.ceil((center + reach) / cell)),
+];
+
+/** `q` is the squared distance as a share of the squared reach. */
+function poolLight(q: number): number {
+  if (q >= 1) return 0;
+  const t = Math.min(1, Math.max(0, (q - 0.65) / 0.35));
+  return Math.exp(-4 * q) * (1 - t * t * (3 - 2 * t));
+}
+
+/** Overlapping pools grow brighter, but never beyond white. */
+const encode = (light: number): number => Math.round((1 - Math.exp(-0.8 * light)) * 255);
+
+/** Lets the baked light fall on whatever wears the material; returns the switch from 0 (off, as at first) to 1. */
+export function applyParkingLightField(
+  material: Material,
+  { texture, bounds }: Pick<ParkingLightField, 'texture' | 'bounds'>,
+): (level: number) => void {
+  const night = { value: 0 };
+  material.userData.parkingLightingField = true;
+  addShaderPatch(material, '-parking-reflected-field-v2', (shader) => {
+    Object.assign(shader.uniforms, {
+      parkingNight: night,
+      parkingField: { value: texture },
+      parkingBounds: { value: new Vector4(...bounds) },
+    });
+    passScenePlace(shader);
+    shader.fragmentShader = shader.fragmentShader
+      .replace(
+        '#include <common>',
+        /* glsl */ `#include <common>
+        uniform float parkingNight;
+        uniform sampler2D parkingField;
+        uniform vec4 parkingBounds;`,
+      )
+      .replace(
+        '#include <lights_fragment_end>',
+        /* glsl */ `#if defined( RE_IndirectDiffuse )
+          if (parkingNight > 0.001) {
+            vec2 parkingPlace = (vScenePlace.xz - parkingBounds.xy) / parkingBounds.zw;
+            if (all(greaterThanEqual(parkingPlace, vec2(0.0))) && all(lessThanEqual(parkingPlace, vec2(1.0)))) {
+              vec2 parkingLayers = texture2D(parkingField, parkingPlace).rg;
+              float parkingLight = mix(parkingLayers.r, parkingLayers.g, smoothstep(3.0, 5.0, vScenePlace.y));
+              irradiance += vec3(1.0, 0.91, 0.77) * parkingLight * parkingNight * 1.8
+                * (0.24 + 0.76 * max(0.0, normalize(vSceneNormal).y));
+            }
+          }
+        #endif
+        #include <lights_fragment_end>`,
+      );
+  });
+  return (level) => {
+    night.value = level;
+  };
+}

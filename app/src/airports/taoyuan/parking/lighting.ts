@@ -1,0 +1,131 @@
+import { Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
+import { addLampPosts, type LampPostStyle, lampPostSources } from '../../../scene/blocks/lights/lamp-posts';
+import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/soft-lights';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import { chainLighting, type SceneModel } from '../../../scene/contracts/scene-model';
+import { CAR_PARK_DRIVES } from '../roads/mapped-roads';
+import { type ParkingLamp, type ParkingLampLayout, planParkingLamps } from './lamps';
+import { applyParkingLightField, bakeParkingLightField, type ParkingLightField } from './light-field';
+
+export type ParkingLighting = {
+  root: Group;
+  layout: ParkingLampLayout;
+  lamps: readonly ParkingLamp[];
+  glow: SoftLights;
+  field: ParkingLightField;
+  readonly enabled: boolean;
+  /** From 0 to 1. */
+  readonly level: number;
+};
+
+const STYLE: LampPostStyle = {
+  arm: { size: [1.6, 0.12, 0.12], out: 0.8, belowTop: 0.2 },
+  head: { size: [1.1, 0.18, 0.5], out: 1.6, belowTop: 0.25 },
+  source: { out: 1.6, belowTop: 0.15 },
+  color: 0xffe6b8,
+};
+const GLOW = { size: 1.4, minPixels: 1.6, maxPixels: 5, brightness: 1 };
+const LENS_GLOW = 1.5;
+const DARK = 0.001;
+
+/** Lights Taoyuan's car parks and the roads between its terminals; other airports have nothing of it. */
+export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneData): ParkingLighting | null {
+  if (data.meta.icao !== 'RCTP') return null;
+  if (model.parkingLighting) return model.parkingLighting as ParkingLighting;
+
+  const layout = planParkingLamps(data);
+  const lamps = [...layout.lots.flatMap((lot) => lot.lamps), ...layout.road];
+  const field = bakeParkingLightField(lamps);
+  const switches = layout.lots.flatMap(({ id, lamps: own }) => {
+    const group = own.length > 0 && model.features.get(id);
+    return group ? lightSurfaces(group, field) : [];
+  });
+  if (switches.length > 0) {
+    const drives = findMaterial(model.groups.roads, CAR_PARK_DRIVES);
+    if (drives) switches.push(applyParkingLightField(drives, field));
+  }
+  if (layout.road.length > 0) switches.push(applyParkingLightField(model.materials.road, field));
+
+  const root = new Group();
+  root.name = 'Taoyuan parking and central access road lamps';
+  root.userData = {
+    runtimeLighting: true,
+    accuracy: 'Illustrative placement, spacing and brightness, not surveyed',
+  };
+  model.groups.roads.add(root);
+  const lens = new MeshStandardMaterial({
+    color: 0xe0e5df,
+    roughness: 0.6,
+    emissive: STYLE.color,
+    emissiveIntensity: 0,
+  });
+  const pole = new MeshStandardMaterial({ color: 0x7e888e, roughness: 0.75 });
+  const { poles, arms, heads } = addLampPosts(root, lamps, STYLE, { pole, head: lens });
+  poles.name = 'Parking road lamp poles';
+  arms.name = 'Parking road lamp arms';
+  heads.name = 'Parking road lamp lenses';
+  const glow = createSoftLights(lampPostSources(lamps, STYLE), GLOW);
+  root.add(glow);
+
+  let level: number | undefined;
+  function setLevel(next: number): void {
+    const held = Math.min(1, Math.max(0, next));
+    if (held === level) return;
+    level = held;
+    glow.visible = held > DARK;
+    lens.emissiveIntensity = LENS_GLOW * held;
+    glow.material.uniforms.brightness.value = held;
+    for (const set of switches) set(held);
+  }
+  setLevel(0);
+  chainLighting(
+    model,
+    (input) => setLevel(computeCityLighting(input).street),
+    (on) => setLevel(on ? 1 : 0),
+  );
+
+  const lighting: ParkingLighting = {
+    root,
+    layout,
+    lamps,
+    glow,
+    field,
+    get enabled() {
+      return glow.visible;
+    },
+    get level() {
+      return level ?? 0;
+    },
+  };
+  model.parkingLighting = lighting;
+  return lighting;
+}
+
+function findMaterial(root: Object3D, name: string): Material | undefined {
+  let found: Material | undefined;
+  root.traverse((object) => {
+    if (object instanceof Mesh && object.material.name === name) found = object.material;
+  });
+  return found;
+}
+
+/** Other things wear the same materials, so a car park gets copies that its lamps light. */
+function lightSurfaces(group: Object3D, field: ParkingLightField): ((level: number) => void)[] {
+  const copies = new Map<Material, Material>();
+  const switches: ((level: number) => void)[] = [];
+  const litCopy = (material: Material) => {
+    let copy = copies.get(material);
+    if (!copy) {
+      copy = material.clone();
+      switches.push(applyParkingLightField(copy, field));
+      copies.set(material, copy);
+    }
+    return copy;
+  };
+  group.traverse((object) => {
+    if (!(object instanceof Mesh)) return;
+    object.material = Array.isArray(object.material) ? object.material.map(litCopy) : litCopy(object.material);
+  });
+  return switches;
+}

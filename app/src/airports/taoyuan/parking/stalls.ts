@@ -1,0 +1,81 @@
+import { type Material, Mesh } from 'three';
+import type { ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
+import type { ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import { createFlatStrips } from '../roads/flat-strips';
+
+const STALL_M = { width: 2.6, length: 5, pitch: 2.7, rowPitch: 15, line: 0.12 };
+const FIRST_M = { across: 7, along: 4 };
+const LAST_M = { across: 6, along: 3 };
+const CARS = { every: 5, first: 1, most: 120, belowLine: 0.16 };
+
+/** A rectangle in scene metres, its corners in turn from the open end of its line. */
+type Stall = { x: number; z: number; corners: readonly PlanPoint[] };
+
+/** The direction of the longest edge: stalls, lamps and cars follow it. */
+export function parkingAngle(outline: readonly PlanPoint[]): number {
+  let longest = 0;
+  let angle = 0;
+  outline.forEach(([x, z], i) => {
+    const next = outline[(i + 1) % outline.length];
+    const length = Math.hypot(next[0] - x, next[1] - z);
+    if (length <= longest) return;
+    longest = length;
+    angle = Math.atan2(next[1] - z, next[0] - x);
+  });
+  return angle;
+}
+
+/** An outline's extent along and across a direction, and the way back to the scene. */
+export function parkingAxes(outline: readonly PlanPoint[], angle: number) {
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  const along = outline.map(([x, z]) => x * cos + z * sin);
+  const across = outline.map(([x, z]) => -x * sin + z * cos);
+  return {
+    along: [Math.min(...along), Math.max(...along)] as const,
+    across: [Math.min(...across), Math.max(...across)] as const,
+    toScene: (a: number, c: number): PlanPoint => [a * cos - c * sin, a * sin + c * cos],
+  };
+}
+
+/** Every stall of a regular grid over the car park that `accepts` lets stand. */
+export function planStalls({ points }: ParkingArea, angle: number, accepts: (stall: Stall) => boolean): Stall[] {
+  const { along, across, toScene } = parkingAxes(points, angle);
+  const [halfWidth, halfLength] = [STALL_M.width / 2, STALL_M.length / 2];
+  const stalls: Stall[] = [];
+  for (let c = across[0] + FIRST_M.across; c < across[1] - LAST_M.across; c += STALL_M.rowPitch) {
+    for (let a = along[0] + FIRST_M.along; a < along[1] - LAST_M.along; a += STALL_M.pitch) {
+      const [x, z] = toScene(a, c);
+      const corners = [
+        toScene(a - halfWidth, c - halfLength),
+        toScene(a - halfWidth, c + halfLength),
+        toScene(a + halfWidth, c + halfLength),
+        toScene(a + halfWidth, c - halfLength),
+      ];
+      const stall = { x, z, corners };
+      if (accepts(stall)) stalls.push(stall);
+    }
+  }
+  return stalls;
+}
+
+/** One side and the head of every stall; the next stall draws the other side. */
+export function drawStallLines(stalls: readonly Stall[], material: Material, y: number): Mesh {
+  const strips = createFlatStrips();
+  for (const { corners } of stalls) {
+    for (const [a, b] of [corners.slice(0, 2), corners.slice(1, 3)]) {
+      const halfLine = STALL_M.line / 2 / Math.hypot(b[0] - a[0], b[1] - a[1]);
+      const [sideX, sideZ] = [(a[1] - b[1]) * halfLine, (b[0] - a[0]) * halfLine];
+      const beside = (side: number) => [a, b].map(([x, z]): PlanPoint => [x + side * sideX, z + side * sideZ]);
+      strips.add({ left: beside(1), right: beside(-1) }, 1, 0, 1, y, y);
+    }
+  }
+  return new Mesh(strips.toGeometry(), material);
+}
+
+/** A fifth of the stalls is taken. */
+export function chooseCarSpots(stalls: readonly Stall[], angle: number, lineY: number): ParkedCarSpot[] {
+  return stalls
+    .filter((_, i) => i % CARS.every === CARS.first)
+    .slice(0, CARS.most)
+    .map(({ x, z }) => ({ x, y: lineY - CARS.belowLine, z, angle: -angle }));
+}

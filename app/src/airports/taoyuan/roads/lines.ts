@@ -1,0 +1,81 @@
+import { type PlanPoint, type Polyline, ribbonCorners } from '../../../scene/blocks/geometry/surface-geometry';
+import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
+
+const USUAL_WIDTH_M = 8;
+const SAME_POINT_M = 0.001;
+
+export function roadWidth(road: RoadSegment): number {
+  return road.width ?? USUAL_WIDTH_M;
+}
+
+/** The height of the road's surface at each of its points. */
+export function roadElevations({ points, elevations, height = 0 }: RoadSegment): readonly number[] {
+  return elevations ?? points.map(() => height);
+}
+
+/** A line beside another one: on the side of (−dz, dx) when `distance` is positive. One distance, or one a point. */
+export function offsetPolyline(points: Polyline, distance: number | readonly number[]): PlanPoint[] {
+  const first = typeof distance === 'number' ? distance : distance[0];
+  const width = typeof distance === 'number' ? 2 * Math.abs(distance) : distance.map((d) => 2 * Math.abs(d));
+  const array = ribbonCorners(points, width, 0);
+  const line: PlanPoint[] = [];
+  for (let i = first < 0 ? 3 : 0; i < array.length; i += 6) line.push([array[i], array[i + 2]]);
+  return line;
+}
+
+/** A road whose lines all have one point for each of its own. */
+export type RoadCourse = {
+  road: RoadSegment;
+  points: Polyline;
+  elevations: readonly number[];
+  /** How far along the road each point lies. */
+  distances: readonly number[];
+  /** The corners of the road's surface, as of a ribbon, `above` its elevations. */
+  edges: Float32Array;
+  /** A line along the road: `share` of its width from the middle, moved by `metres` towards the same side. */
+  line(share: number, metres?: number): PlanPoint[];
+};
+
+/** Leaves out points that repeat the one before, as ribbons do. */
+export function planRoadCourse(road: RoadSegment, above: number): RoadCourse {
+  const heights = roadElevations(road);
+  const width = roadWidth(road);
+  const points: PlanPoint[] = [];
+  const elevations: number[] = [];
+  const surfaceHeights: number[] = [];
+  const widths: number[] = [];
+  const distances: number[] = [];
+  for (let i = 0; i < road.points.length; i++) {
+    const point = road.points[i];
+    const before = i > 0 ? road.points[i - 1] : undefined;
+    if (before && Math.hypot(point[0] - before[0], point[1] - before[1]) <= SAME_POINT_M) continue;
+    const last = points.length - 1;
+    const step = last < 0 ? 0 : Math.hypot(point[0] - points[last][0], point[1] - points[last][1]);
+    distances.push(last < 0 ? 0 : distances[last] + step);
+    points.push(point);
+    elevations.push(heights[i]);
+    surfaceHeights.push(heights[i] + above);
+    widths.push(road.widths?.[i] ?? width);
+  }
+  const edges = ribbonCorners(points, widths, surfaceHeights);
+
+  /** Every line along the road bends where the surface's edges do. */
+  function line(share: number, metres = 0): PlanPoint[] {
+    const course: PlanPoint[] = [];
+    for (let i = 0, at = 0; i < points.length; i++, at += 6) {
+      const reach = share + metres / widths[i];
+      const x = points[i][0] + (edges[at] - edges[at + 3]) * reach;
+      course.push([x, points[i][1] + (edges[at + 2] - edges[at + 5]) * reach]);
+    }
+    return course;
+  }
+  return { road, points, elevations, distances, edges, line };
+}
+
+export function pointBetween(a: PlanPoint, b: PlanPoint, t: number): PlanPoint {
+  return [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+}
+
+export function between(from: number, to: number, t: number): number {
+  return from + (to - from) * t;
+}

@@ -1,0 +1,159 @@
+import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import {
+  buildPolygonGeometry,
+  compactIndex,
+  type PolygonSet,
+  ribbonIndex,
+  smoothNormals,
+  surfaceLayerHeights,
+} from '../../../scene/blocks/geometry/surface-geometry';
+import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
+import type { SurfaceLayout } from '../../../scene/contracts/scene-data';
+import { mergeAndRelease, type TaoyuanSite } from '../build-operations';
+import { paletteMaterial } from '../palette';
+import { parkingPodiumOf } from '../terminals/podiums';
+import { sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
+import { createFlatStrips } from './flat-strips';
+import { createRoadGridSteps } from './grid';
+import { planRoadCourse, type RoadCourse } from './lines';
+import { paintEdgeLines, paintLaneChanges, paintLaneDividers } from './paint';
+import { buildRoadStructures } from './structures';
+
+const ROAD_Y = surfaceLayerHeights.road;
+/** Surfaces no further than this from the usual height are part of the prepared ones. */
+const FLAT_M = 0.08;
+const SAME_HEIGHT_M = 2e-5;
+const POLYGONS_PER_STEP = 100;
+/** The name of their material: the car parks' lamps light them, too. */
+export const CAR_PARK_DRIVES = 'Car park drives';
+
+/** In front of Terminal 2: the ramps and the deck at the departures kerb. */
+export const t2ForecourtRoadIds: ReadonlySet<string> = new Set(['562650027', '1138236934', '1138236935']);
+// The map has the forecourt's roads too far from the terminal; the shift fades out along the ramps. Terminal 2's frame.
+const FORECOURT = { shift: 6, unmovedX: -190, fadeLength: 80 };
+
+/** The roads with those in front of Terminal 2 moved to where they run today. */
+export function patchT2ForecourtRoads(roads: RoadSegment[]): RoadSegment[] {
+  return roads.map((road) => {
+    if (!t2ForecourtRoadIds.has(String(road.id))) return road;
+    const points = road.points.map(([sceneX, sceneZ]) => {
+      const [x, z] = sceneToTerminal('T2', sceneX, sceneZ);
+      const share = Math.min(1, Math.max(0, (x - FORECOURT.unmovedX) / FORECOURT.fadeLength));
+      return terminalToScene('T2', x + FORECOURT.shift * share, z);
+    });
+    return { ...road, points };
+  });
+}
+
+/** All roads of the airport, with what makes their levels readable: decks, piers, parapets, walls, portals, paint. */
+export const buildTaoyuanRoads = atOnce(buildTaoyuanRoadSteps);
+
+export function* buildTaoyuanRoadSteps({
+  data,
+  groups,
+  mats,
+  box,
+  batchBox,
+}: Pick<TaoyuanSite, 'data' | 'groups' | 'mats' | 'box' | 'batchBox'>): BuildSteps<void> {
+  const group = new Group();
+  group.name = 'Mapped roads · ramps and underground crossings';
+  groups.roads.add(group);
+  const structure = paletteMaterial(0xa7adb0, { roughness: 0.92, side: DoubleSide, shadowSide: BackSide });
+  const parkingMaterial = paletteMaterial(0x747a7e, { roughness: 0.9 });
+  parkingMaterial.name = CAR_PARK_DRIVES;
+  const surfaces: BufferGeometry[] = [];
+  const parkingSurfaces: BufferGeometry[] = [];
+
+  const layout = data.surfaceLayout;
+  if (layout) {
+    const { t3_roof: roof, parkingAisles } = layout;
+    const prepared: BufferGeometry[] = [];
+    for (let first = 0; first < layout.roads.length; first += POLYGONS_PER_STEP) {
+      prepared.push(preparedSurface(layout.roads.slice(first, first + POLYGONS_PER_STEP), ROAD_Y));
+      yield;
+    }
+    if (roof?.polygons.length) prepared.push(preparedSurface(roof.polygons, roof.elevation + ROAD_Y));
+    for (const surface of prepared) registerDrivingSurface(groups.roads, surface);
+    surfaces.push(...prepared);
+    parkingSurfaces.push(preparedSurface(parkingAisles, ROAD_Y));
+  }
+
+  const grid = yield* createRoadGridSteps(data.roads);
+  yield;
+  const paint = createFlatStrips();
+  const structures = {
+    parent: group,
+    material: structure,
+    decks: createMergedShapes(group),
+    walls: createMergedShapes(group),
+    podium: parkingPodiumOf(data)?.points,
+    box,
+    batchBox,
+  };
+  for (const road of data.roads) {
+    const course = planRoadCourse(road, ROAD_Y);
+    if (course.points.length < 2) continue;
+    const surface = buildRoadSurface(course, layout);
+    registerDrivingSurface(groups.roads, surface, road);
+    if (surface.index!.count > 0) (road.parkingSurface ? parkingSurfaces : surfaces).push(surface);
+    if (road.pavementOnly) continue;
+    paintEdgeLines(course, grid, paint);
+    paintLaneDividers(course, grid, paint);
+    paintLaneChanges(course, grid, paint);
+    buildRoadStructures(course, grid, structures);
+    yield;
+  }
+
+  addSurface(group, surfaces, mats.road);
+  yield;
+  addSurface(group, parkingSurfaces, parkingMaterial);
+  yield;
+  addSurface(group, [paint.toGeometry()], mats.white);
+  yield;
+  structures.decks.finish();
+  structures.walls.finish();
+  yield;
+}
+
+function preparedSurface(polygons: PolygonSet, height: number): BufferGeometry {
+  return buildPolygonGeometry(polygons, height).deleteAttribute('uv');
+}
+
+/** Prepared surfaces hold the flat parts of all roads already. */
+function buildRoadSurface({ road, edges }: RoadCourse, layout: SurfaceLayout | undefined): BufferGeometry {
+  const whole = ribbonIndex(edges.length / 6);
+  const drawn = layout ? withoutPreparedTriangles(edges, whole, road, layout) : whole;
+  const surface = new BufferGeometry();
+  surface.setAttribute('position', new BufferAttribute(edges, 3));
+  surface.setIndex(compactIndex(drawn, edges.length / 3));
+  if (drawn.length > 0) surface.setAttribute('normal', new BufferAttribute(smoothNormals(edges, whole), 3));
+  return surface;
+}
+
+function withoutPreparedTriangles(
+  edges: Float32Array,
+  corners: Uint32Array,
+  road: RoadSegment,
+  layout: SurfaceLayout,
+): number[] {
+  const roofY = road.circulation && layout.t3_roof ? layout.t3_roof.elevation + ROAD_Y : Number.NaN;
+  const kept: number[] = [];
+  for (let i = 0; i < corners.length; i += 3) {
+    const [a, b, c] = [edges[corners[i] * 3 + 1], edges[corners[i + 1] * 3 + 1], edges[corners[i + 2] * 3 + 1]];
+    const [low, high] = [Math.min(a, b, c), Math.max(a, b, c)];
+    const isFlat = ROAD_Y - low <= FLAT_M && high - ROAD_Y <= FLAT_M;
+    const isOnRoof = roofY - low < SAME_HEIGHT_M && high - roofY < SAME_HEIGHT_M;
+    if (!isFlat && !isOnRoof) kept.push(corners[i], corners[i + 1], corners[i + 2]);
+  }
+  return kept;
+}
+
+function addSurface(group: Group, parts: BufferGeometry[], material: Material): void {
+  const drawn = parts.filter(({ index }) => index!.count > 0);
+  if (drawn.length === 0) return;
+  const mesh = new Mesh(drawn.length === 1 ? drawn[0] : mergeAndRelease(drawn), material);
+  mesh.receiveShadow = true;
+  group.add(mesh);
+}

@@ -1,0 +1,94 @@
+import { BufferGeometry, Float32BufferAttribute } from 'three';
+import { buildPolygonGeometry, type PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import type { TerrainHeight } from './terrain';
+
+const BELOW_GROUND_M = 0.01; // under the roads, over the terrain's mesh
+// The terrain folds along the lines of its grid and along one diagonal of each cell: where x, z or x + z is a multiple.
+const FOLDS = [
+  [1, 0],
+  [0, 1],
+  [1, 1],
+] as const;
+
+/** Corners of a convex polygon: x, z, x, z … */
+type Outline = readonly number[];
+
+/** Flat polygons laid over the terrain. They are cut where it folds, or the ground would show through them. */
+export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHeight): BufferGeometry {
+  const { left, top, step } = heightAt.grid;
+  const flat = buildPolygonGeometry(polygons, 0);
+  const source = flat.getAttribute('position').array;
+  const corners = flat.index!.array;
+  const positions: number[] = [];
+  for (let at = 0; at < corners.length; at += 3) {
+    const [a, b, c] = [corners[at] * 3, corners[at + 1] * 3, corners[at + 2] * 3];
+    let pieces: Outline[] = [[source[a], source[a + 2], source[b], source[b + 2], source[c], source[c + 2]]];
+    for (const [alongX, alongZ] of isLevel(pieces[0]) ? [] : FOLDS) {
+      const origin = alongX * left + alongZ * top;
+      pieces = pieces.flatMap((piece) => cutAtFolds(piece, alongX, alongZ, origin, step));
+    }
+    for (const piece of pieces) {
+      for (let i = 2; i + 3 < piece.length; i += 2) {
+        addCorner(piece[0], piece[1]);
+        addCorner(piece[i], piece[i + 1]);
+        addCorner(piece[i + 2], piece[i + 3]);
+      }
+    }
+  }
+  flat.dispose();
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.computeVertexNormals();
+  return geometry;
+
+  function addCorner(x: number, z: number): void {
+    positions.push(x, heightAt(x, z) - BELOW_GROUND_M, z);
+  }
+
+  /** Whether all of the terrain's samples around a triangle lie at the height of the airport. */
+  function isLevel([ax, az, bx, bz, cx, cz]: Outline): boolean {
+    const lastX = Math.max(ax, bx, cx) + step;
+    const lastZ = Math.max(az, bz, cz) + step;
+    for (let z = top + Math.floor((Math.min(az, bz, cz) - top) / step) * step; z < lastZ; z += step) {
+      for (let x = left + Math.floor((Math.min(ax, bx, cx) - left) / step) * step; x < lastX; x += step) {
+        if (heightAt(x, z) !== 0) return false;
+      }
+    }
+    return true;
+  }
+}
+
+/** The pieces between the lines on which `alongX * x + alongZ * z - origin` is a multiple of `step`. */
+function cutAtFolds(outline: Outline, alongX: number, alongZ: number, origin: number, step: number): Outline[] {
+  const across: number[] = [];
+  for (let i = 0; i < outline.length; i += 2) {
+    across.push((alongX * outline[i] + alongZ * outline[i + 1] - origin) / step);
+  }
+  const first = Math.floor(Math.min(...across)) + 1;
+  const last = Math.ceil(Math.max(...across)) - 1;
+  if (first > last) return [outline];
+  const pieces: Outline[] = [];
+  for (let band = first; band <= last + 1; band++) {
+    const piece = clipToBand(outline, across, band - 1, band);
+    if (piece.length >= 6) pieces.push(piece);
+  }
+  return pieces;
+}
+
+function clipToBand(outline: Outline, across: readonly number[], from: number, to: number): number[] {
+  const piece: number[] = [];
+  for (let i = 0; i < across.length; i++) {
+    const next = (i + 1) % across.length;
+    const [start, end] = [across[i], across[next]];
+    if (start >= from && start <= to) piece.push(outline[2 * i], outline[2 * i + 1]);
+    for (const line of start < end ? [from, to] : [to, from]) {
+      if ((start - line) * (end - line) >= 0) continue;
+      const t = (line - start) / (end - start);
+      piece.push(
+        outline[2 * i] + (outline[2 * next] - outline[2 * i]) * t,
+        outline[2 * i + 1] + (outline[2 * next + 1] - outline[2 * i + 1]) * t,
+      );
+    }
+  }
+  return piece;
+}

@@ -1,0 +1,86 @@
+import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
+import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
+import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import { buildPolygonGeometry, type PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneProgress } from '../../../scene/contracts/load-status';
+import { drapePolygonsOnTerrain } from './draped-polygons';
+import type { TaoyuanSurroundingsData } from './surroundings';
+import type { TaoyuanTerrainPair } from './terrain';
+
+const LAND_Y = -0.05;
+const WATER_Y = -0.025;
+const LANDCOVER_COLORS: Record<string, number> = { forest: 0x637b50, farmland: 0x93916b };
+const OTHER_LANDCOVER = 0x7d8d61;
+
+/** What the ground wears: nothing more than its colour where the scene has no look for it. */
+export type DressGround = GroundLook['dress'];
+
+const LANDCOVER_KINDS: Record<string, GroundKind> = { forest: 'woods', farmland: 'fields' };
+
+/** Land and sea from the edge of the detailed map to the horizon, where they dissolve in the haze. */
+export function addHorizon(
+  group: Group,
+  { horizon }: TaoyuanSurroundingsData,
+  grass: Material,
+  dress: DressGround,
+): void {
+  const land = horizonFadeMaterial(dress(grass.clone(), 'open'));
+  const water = horizonFadeMaterial(dress(createWaterMaterial(), 'water'));
+  addSurface(group, horizon.landSurface, LAND_Y, land, 'Distant mapped Taoyuan coastal land');
+  addSurface(group, horizon.waterSurface, WATER_Y, water, 'Distant mapped Taiwan Strait');
+}
+
+/** The mapped land around the airport, with its hills, water, woods and fields. */
+export function* addLandSteps(
+  group: Group,
+  data: TaoyuanSurroundingsData,
+  grass: Material,
+  { terrain, dress }: Pick<TaoyuanTerrainPair, 'terrain'> & { dress: DressGround },
+): Generator<SceneProgress, void, void> {
+  const progress: SceneProgress = { phase: 'terrain', message: '建立土地與水面…' };
+  const water = dress(createWaterMaterial(), 'water');
+  addSurface(group, data.landSurface, LAND_Y, grass, 'Mapped Taoyuan surrounding land');
+  addSurface(group, data.coreSurface, LAND_Y, grass, 'Preserved airport ground and road excavations');
+  addSurface(group, data.waterSurface, WATER_Y, water, 'Mapped Taoyuan coast, ponds and river water');
+  yield progress;
+  const hills = terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
+  dress(hills.material as Material, 'hills');
+  yield progress;
+
+  for (const { kind, polygons } of data.landcover) {
+    const color = LANDCOVER_COLORS[kind] ?? OTHER_LANDCOVER;
+    const material =
+      kind === 'water' // ponds on the hills
+        ? water
+        : dress(new MeshStandardMaterial({ color, roughness: 1 }), LANDCOVER_KINDS[kind] ?? 'park');
+    addMesh(group, new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material), `Mapped ${kind}`);
+    yield progress;
+  }
+}
+
+const createWaterMaterial = () => new MeshStandardMaterial({ color: 0x467b88, roughness: 0.45, metalness: 0.05 });
+
+function addSurface(group: Object3D, polygons: PolygonSet, height: number, material: Material, name: string): void {
+  addMesh(group, new Mesh(buildPolygonGeometry(polygons, height), material), name);
+}
+
+function addMesh(group: Object3D, mesh: Mesh, name: string): void {
+  mesh.name = name;
+  mesh.receiveShadow = true;
+  group.add(mesh);
+}
+
+/** Lets a material dissolve with the distance from the airport, so that the world has no edge. */
+function horizonFadeMaterial(fading: Material): Material {
+  fading.transparent = true;
+  fading.depthWrite = false;
+  addShaderPatch(fading, 'tpe-mapped-coastal-horizon-v1', (shader) => {
+    passScenePlace(shader);
+    shader.fragmentShader = shader.fragmentShader.replace(
+      '#include <opaque_fragment>',
+      'diffuseColor.a *= 1.0 - smoothstep(60000.0, 95000.0, length(vScenePlace.xz));\n#include <opaque_fragment>',
+    );
+  });
+  return fading;
+}

@@ -1,0 +1,251 @@
+import { Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
+import type { SourceLink } from '../../../core/capabilities';
+import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
+import {
+  buildContextBuildingSteps,
+  type ContextBuildingGroup,
+} from '../../../scene/blocks/buildings/context-buildings';
+import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { GroundLook, GroundPicture } from '../../../scene/blocks/geometry/ground-look';
+import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
+import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
+import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
+import type { SceneProgress } from '../../../scene/contracts/load-status';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import { chainLighting, type SceneModel, type SceneSurroundings } from '../../../scene/contracts/scene-model';
+import { pictureAroundSteps } from '../airfield/ground-pictures';
+import { taoyuanRoadPatch } from '../roads/patch';
+import { addHorizon, addLandSteps, type DressGround } from './land';
+import { buildSurroundingRoadSteps } from './roads';
+import { taoyuanSportsParkFeatures } from './sports-park';
+import { type ElevationGrid, type TaoyuanTerrain, type TaoyuanTerrainPair, taoyuanTerrainPair } from './terrain';
+
+/** The file /static/data/taoyuan-surroundings.json, in the scene's frame of the airport. */
+export type TaoyuanSurroundingsData = {
+  meta: { airport: string; bearing: number; bounds: PlanBounds; core_bounds: PlanBounds };
+  note?: string;
+  sources?: SourceLink[];
+  horizon: { landSurface: PolygonSet; waterSurface: PolygonSet; elevation: ElevationGrid };
+  elevation: ElevationGrid;
+  landSurface: PolygonSet;
+  coreSurface: PolygonSet;
+  waterSurface: PolygonSet;
+  landcover: { kind: string; polygons: PolygonSet }[];
+  buildings: ContextBuilding[];
+  roads: RoadSegment[];
+  places: SceneFeature[];
+};
+
+export type TaoyuanSurroundings = SceneSurroundings & {
+  root: Group;
+  distant: Group;
+  terrain: TaoyuanTerrain;
+  buildings: ContextBuildingGroup;
+  roads: Group;
+  roadLights: RoadLampNetwork | undefined;
+  /** The selectable ones. */
+  places: SceneFeature[];
+  buildingCount: number;
+  roadCount: number;
+  data: TaoyuanSurroundingsData;
+};
+
+export type TaoyuanSurroundingsOptions = {
+  /** Where buildings have whole facades and roads have lamps. */
+  facadePilot?: { bounds: PlanBounds } | null;
+  terrainPair?: TaoyuanTerrainPair;
+};
+
+// Mapped outlines, by the end of their ids, that must not stand here as plain blocks.
+const LEFT_OUT = ['1153074845', '109839411'];
+const EDGE = { opacity: 0.15, wholeFromM: 1200 };
+const CITY_LIGHTS = { range: [12_000, 22_000] as [number, number], strength: 1 };
+const SAMPLE_LAMP_NEAR: PlanPoint = [2500, 6500];
+
+/** Builds coast, hills, towns and roads around the airport in steps; the lighting follows the model's from then on. */
+export function* taoyuanSurroundingSteps(
+  model: SceneModel,
+  airport: AirportSceneData,
+  data: TaoyuanSurroundingsData,
+  { facadePilot = null, terrainPair }: TaoyuanSurroundingsOptions = {},
+): Generator<SceneProgress, TaoyuanSurroundings, void> {
+  if (airport.meta.icao !== 'RCTP' || data.meta.airport !== 'RCTP' || airport.meta.bearing !== data.meta.bearing) {
+    throw new Error('Taoyuan surroundings coordinate frame mismatch');
+  }
+  if (model.surroundings) return model.surroundings as TaoyuanSurroundings;
+
+  const { groups } = model;
+  const grass = model.materials['grass']!;
+  const look = model.groundLook;
+  const dress: DressGround = look?.dress ?? ((material) => material);
+  removePlainGround(groups.terrain, grass);
+  const distant = addGroup(groups.terrain, 'Taoyuan continuous mapped coastal horizon');
+  distant.userData['contextOnly'] = true;
+  addHorizon(distant, data, grass, dress);
+  yield { phase: 'terrain', message: '建立海岸與遠方地形…' };
+
+  const { farTerrain, terrain } = terrainPair ?? taoyuanTerrainPair(data);
+  const hills = farTerrain.add(distant, grass, 'Taoyuan distant hills · 500m DEM');
+  dress(hills.material as Material, 'hills');
+  yield { phase: 'terrain', message: '建立機場周邊地形…' };
+
+  const root = addGroup(groups.terrain, 'Taoyuan mapped surroundings, coast and hills');
+  root.userData['cityContext'] = true;
+  yield* addLandSteps(root, data, grass, { terrain, dress });
+
+  const places = data.places.filter(({ kind }) => kind === 'place');
+  const buildings = yield* addBuildingSteps(model, data, places, { facadePilot, terrain });
+
+  const roads = applyRoadPatch(data.roads, taoyuanRoadPatch);
+  const roadGroup = addGroup(groups.roads, 'Taoyuan mapped surrounding roads');
+  const boundary = airport.meta.airport_boundary?.points;
+  const lamps = yield* buildSurroundingRoadSteps(roadGroup, {
+    roads,
+    railings: taoyuanRoadPatch.railings,
+    heightAt: terrain.height,
+    ...(facadePilot && { lampBounds: facadePilot.bounds }),
+    unlit: boundary ? [boundary] : [],
+    drivingGroup: groups.roads,
+    dress,
+  });
+  if (look) {
+    const water = [data.waterSurface, data.horizon.waterSurface];
+    const around = { bounds: data.meta.bounds, water, lamps: lamps.map((lamp) => lamp.center) };
+    yield* showGroundSteps(look, pictureAroundSteps(airport, around));
+  }
+  let roadLights: RoadLampNetwork | undefined;
+  if (facadePilot) {
+    roadLights = yield* buildRoadLampSteps(roadGroup, lamps);
+    buildings.userData['facadePilotRoadLamps'] = lamps.length;
+    buildings.userData['facadePilotRoadLampSample'] = nearestLamp(lamps, SAMPLE_LAMP_NEAR);
+  }
+
+  chainLighting(model, (input) => {
+    const state = computeCityLighting(input);
+    buildings.lighting(state);
+    roadLights?.lighting(state);
+  });
+  buildContextLandmarks(model, taoyuanSportsParkFeatures, terrain.height);
+
+  const surroundings: TaoyuanSurroundings = {
+    root,
+    distant,
+    terrain,
+    buildings,
+    roads: roadGroup,
+    roadLights,
+    places,
+    buildingCount: data.buildings.length,
+    roadCount: roads.length,
+    data,
+  };
+  model.surroundings = surroundings;
+  return surroundings;
+}
+
+export function attachTaoyuanSurroundings(
+  model: SceneModel,
+  airport: AirportSceneData,
+  data: TaoyuanSurroundingsData,
+  options?: TaoyuanSurroundingsOptions,
+): TaoyuanSurroundings {
+  const steps = taoyuanSurroundingSteps(model, airport, data, options);
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}
+
+/** The same while the page goes on answering between the steps. */
+export async function attachTaoyuanSurroundingsAsync(
+  model: SceneModel,
+  airport: AirportSceneData,
+  data: TaoyuanSurroundingsData,
+  {
+    yieldControl = nextTurn,
+    onProgress = () => {},
+    ...options
+  }: TaoyuanSurroundingsOptions & {
+    yieldControl?(): Promise<unknown>;
+    onProgress?(step: SceneProgress): void;
+  } = {},
+): Promise<TaoyuanSurroundings> {
+  const steps = taoyuanSurroundingSteps(model, airport, data, options);
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+    onProgress(step.value);
+    await yieldControl();
+  }
+}
+
+const nextTurn = () => new Promise((done) => setTimeout(done, 0));
+
+function* showGroundSteps(look: GroundLook, picture: BuildSteps<GroundPicture>): Generator<SceneProgress, void, void> {
+  for (;;) {
+    const step = picture.next();
+    if (step.done) return look.showSurroundings(step.value);
+    yield { phase: 'terrain', message: '建立土地與水面…' };
+  }
+}
+
+/** The airport's builder lays grass to the horizon for the case that these surroundings never arrive. */
+function removePlainGround(terrain: Group, grass: Material): void {
+  for (const child of [...terrain.children]) {
+    if (!(child instanceof Mesh) || child.material !== grass) continue;
+    child.removeFromParent();
+    child.geometry.dispose();
+  }
+}
+
+function* addBuildingSteps(
+  { groups, features, selectables }: SceneModel,
+  { meta, buildings }: TaoyuanSurroundingsData,
+  places: readonly SceneFeature[],
+  { facadePilot, terrain }: { facadePilot: TaoyuanSurroundingsOptions['facadePilot']; terrain: TaoyuanTerrain },
+) {
+  const placeById = new Map(places.map((place) => [place.id, place]));
+  const group = yield* buildContextBuildingSteps(
+    groups.buildings,
+    buildings.filter(({ id }) => !LEFT_OUT.some((end) => String(id).endsWith(end))),
+    {
+      terrainHeight: terrain.height,
+      softEdges: true,
+      edgeOpacity: (center) => edgeOpacity(meta.bounds, center),
+      sparseLighting: true,
+      lightingOptions: CITY_LIGHTS,
+      selectionId: ({ selection_id: id }) => (id !== undefined && placeById.has(id) ? id : null),
+      facadePilot: facadePilot ?? null,
+    },
+  );
+  group.name = 'Taoyuan expanded mapped white buildings';
+  for (const [id, object] of group.selectionGroups) {
+    object.name = placeById.get(id)?.name ?? id;
+    features.set(id, object);
+    selectables.push(object);
+  }
+  return group;
+}
+
+/** Buildings fade towards the edge of the map, where the town would end at a line. */
+function edgeOpacity([minX, maxX, minZ, maxZ]: PlanBounds, [x, z]: readonly [number, number]): number {
+  const inside = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+  return EDGE.opacity + (1 - EDGE.opacity) * MathUtils.smoothstep(inside, 0, EDGE.wholeFromM);
+}
+
+function nearestLamp(lamps: readonly RoadLampSite[], [x, z]: PlanPoint): RoadLampSite | undefined {
+  const distance = ({ center }: RoadLampSite) => Math.hypot(center[0] - x, center[2] - z);
+  return lamps.reduce<RoadLampSite | undefined>(
+    (nearest, lamp) => (!nearest || distance(lamp) < distance(nearest) ? lamp : nearest),
+    undefined,
+  );
+}
+
+function addGroup(parent: Object3D, name: string): Group {
+  const group = new Group();
+  group.name = name;
+  parent.add(group);
+  return group;
+}

@@ -1,0 +1,229 @@
+import {
+  BufferGeometry,
+  Color,
+  Float32BufferAttribute,
+  type Material,
+  Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+} from 'three';
+import { markInside } from '../../../scene/blocks/geometry/plan-map';
+import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+
+/** Measured heights on a square grid, row by row from (minX, minZ). */
+export type ElevationGrid = {
+  /** [minX, maxX, minZ, maxZ] in scene metres. */
+  bounds: PlanBounds;
+  columns: number;
+  rows: number;
+  /** Metres between two samples. */
+  step: number;
+  heights: readonly number[];
+  /** The height of the airport's ground in the datum of the heights. */
+  airport_elevation: number;
+  source: string;
+};
+
+/** What the terrain reads of the surroundings' file. */
+export type TerrainSource = {
+  meta: { core_bounds: PlanBounds };
+  elevation: ElevationGrid;
+  horizon: { elevation: ElevationGrid; waterSurface: PolygonSet };
+  waterSurface: PolygonSet;
+};
+
+/** Metres above the airport's ground; `grid` is where the samples behind it lie. */
+export type TerrainHeight = GroundHeight & { grid: { left: number; top: number; step: number } };
+
+export type TaoyuanTerrain = {
+  height: TerrainHeight;
+  /** The sample heights as they are drawn, row by row. */
+  values: Float32Array;
+  /** Adds the terrain's mesh, which wears a coloured copy of the material. */
+  add(group: Object3D, material: Material, name: string): Mesh;
+};
+export type TaoyuanTerrainPair = { farTerrain: TaoyuanTerrain; terrain: TaoyuanTerrain };
+
+type TerrainOptions = {
+  /** The terrain into which this one blends at its edges, and which answers outside its grid. */
+  edgeHeight?: GroundHeight;
+  /** Nothing is drawn here. */
+  excludeBounds?: PlanBounds;
+};
+
+/** The coastal plain is drawn flat, so that the airport, its roads and the coast lie on one level; hills stay whole. */
+const PLAIN_M = { flatTo: 15, wholeFrom: 40 };
+const CORE_EDGE_M = 450;
+const BLEND_M = 1000; // into the terrain around
+const SINK_M = 2000; // to nothing, where no terrain is around
+const FLAT_M = 0.05; // lower ground is left to the flat land
+const MESH_Y = -0.035; // above the flat land, below what is draped on the terrain
+/** The plain round the airport, and the foot of the hills: one colour, or a line would part them. */
+export const COUNTRYSIDE = 0x7c8b65;
+const GREENS = { low: new Color(COUNTRYSIDE), lowM: 50, high: new Color(0x586d47), highM: 400 };
+
+/** The hills to the horizon, and around the airport the finer terrain that blends into them. */
+export function taoyuanTerrainPair(surroundings: TerrainSource): TaoyuanTerrainPair {
+  const { elevation, horizon } = surroundings;
+  const farTerrain = createTaoyuanTerrain(surroundings, horizon.elevation, { excludeBounds: elevation.bounds });
+  const terrain = createTaoyuanTerrain(surroundings, elevation, { edgeHeight: farTerrain.height });
+  return { farTerrain, terrain };
+}
+
+export function createTaoyuanTerrain(
+  surroundings: Pick<TerrainSource, 'meta' | 'waterSurface'> & {
+    horizon: Pick<TerrainSource['horizon'], 'waterSurface'>;
+  },
+  grid: ElevationGrid,
+  { edgeHeight, excludeBounds }: TerrainOptions = {},
+): TaoyuanTerrain {
+  const { bounds, columns, rows, step, source } = grid;
+  const [minX, , minZ] = bounds;
+  const values = settleHeights(surroundings, grid, edgeHeight);
+
+  function heightAt(x: number, z: number): number {
+    const u = (x - minX) / step;
+    const v = (z - minZ) / step;
+    if (!(u >= 0 && u <= columns - 1 && v >= 0 && v <= rows - 1)) return edgeHeight ? edgeHeight(x, z) : 0;
+    const column = Math.min(columns - 2, Math.floor(u));
+    const row = Math.min(rows - 2, Math.floor(v));
+    const fu = u - column;
+    const fv = v - row;
+    const at = row * columns + column;
+    const right = values[at + 1];
+    const below = values[at + columns];
+    // The mesh splits its cells along the same diagonal; otherwise things would float.
+    return fu + fv <= 1
+      ? values[at] * (1 - fu - fv) + right * fu + below * fv
+      : right * (1 - fv) + below * (1 - fu) + values[at + columns + 1] * (fu + fv - 1);
+  }
+  const height: TerrainHeight = Object.assign(heightAt, { grid: { left: minX, top: minZ, step } });
+
+  function add(group: Object3D, material: Material, name: string): Mesh {
+    const ground = material.clone() as MeshStandardMaterial;
+    const geometry = buildTerrainGeometry(grid, height, excludeBounds);
+    ground.color.set(0xffffff);
+    ground.vertexColors = true;
+    const mesh = new Mesh(geometry, ground);
+    mesh.name = name;
+    mesh.receiveShadow = true;
+    mesh.userData['terrainSource'] = source;
+    group.add(mesh);
+    return mesh;
+  }
+
+  return { height, values, add };
+}
+
+/** Measured heights made fit for the scene: smoothed, and level on the plain, the airport and all water. */
+function settleHeights(
+  { meta, waterSurface, horizon }: Parameters<typeof createTaoyuanTerrain>[0],
+  grid: ElevationGrid,
+  edgeHeight: GroundHeight | undefined,
+): Float32Array {
+  const { columns, rows, step } = grid;
+  const [minX, maxX, minZ, maxZ] = grid.bounds;
+  const [coreMinX, coreMaxX, coreMinZ, coreMaxZ] = meta.core_bounds;
+  const values = medianHeights(grid);
+  const wet = new Uint8Array(values.length);
+  const samples = { left: minX, top: minZ, step, columns, rows };
+  markInside(wet, samples, waterSurface);
+  markInside(wet, samples, horizon.waterSurface);
+
+  for (let row = 0, at = 0; row < rows; row++) {
+    const z = minZ + row * step;
+    for (let column = 0; column < columns; column++, at++) {
+      if (wet[at]) {
+        values[at] = 0;
+        continue;
+      }
+      const x = minX + column * step;
+      const outside = Math.max(coreMinX - x, x - coreMaxX, coreMinZ - z, z - coreMaxZ, 0);
+      const settled =
+        values[at] * smoothstep(PLAIN_M.flatTo, PLAIN_M.wholeFrom, values[at]) * smoothstep(0, CORE_EDGE_M, outside);
+      const edge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+      const around = edgeHeight ? edgeHeight(x, z) : 0;
+      values[at] = around + (settled - around) * smoothstep(0, edgeHeight ? BLEND_M : SINK_M, edge);
+    }
+  }
+  return values;
+}
+
+/** Heights above the airport, each the median of its neighbourhood: single towers and pits in the survey vanish. */
+function medianHeights({ columns, rows, heights, airport_elevation: level }: ElevationGrid): Float32Array {
+  const medians = new Float32Array(columns * rows);
+  const around = new Float64Array(9);
+  for (let row = 0; row < rows; row++) {
+    for (let column = 0; column < columns; column++) {
+      let count = 0;
+      for (let r = Math.max(0, row - 1); r <= Math.min(rows - 1, row + 1); r++) {
+        for (let c = Math.max(0, column - 1); c <= Math.min(columns - 1, column + 1); c++) {
+          const height = Math.max(0, heights[r * columns + c] - level);
+          let place = count++;
+          for (; place > 0 && around[place - 1] > height; place--) around[place] = around[place - 1];
+          around[place] = height;
+        }
+      }
+      medians[row * columns + column] = around[count >> 1];
+    }
+  }
+  return medians;
+}
+
+/** Quads with corners of their own, so that each is lit as a flat piece of ground. */
+function buildTerrainGeometry(
+  { bounds: [minX, , minZ], columns, rows, step }: ElevationGrid,
+  heightAt: GroundHeight,
+  hole?: PlanBounds,
+): BufferGeometry {
+  const positions: number[] = [];
+  const colors: number[] = [];
+  const index: number[] = [];
+  const shade = new Color();
+  const corner = new Float64Array(4);
+
+  function addQuad(x0: number, x1: number, z0: number, z1: number): void {
+    if (hole && isInside(hole, (x0 + x1) / 2, (z0 + z1) / 2)) return;
+    corner[0] = heightAt(x0, z0);
+    corner[1] = heightAt(x1, z0);
+    corner[2] = heightAt(x0, z1);
+    corner[3] = heightAt(x1, z1);
+    if (Math.max(corner[0], corner[1], corner[2], corner[3]) <= FLAT_M) return;
+    const first = positions.length / 3;
+    for (let i = 0; i < 4; i++) {
+      positions.push(i & 1 ? x1 : x0, corner[i] + MESH_Y, i & 2 ? z1 : z0);
+      shade.lerpColors(GREENS.low, GREENS.high, smoothstep(GREENS.lowM, GREENS.highM, corner[i]));
+      colors.push(shade.r, shade.g, shade.b);
+    }
+    index.push(first, first + 2, first + 1, first + 1, first + 2, first + 3);
+  }
+
+  const columnEdges = cellEdges(columns, minX, step, hole?.[0], hole?.[1]);
+  const rowEdges = cellEdges(rows, minZ, step, hole?.[2], hole?.[3]);
+  for (const zs of rowEdges) {
+    for (const xs of columnEdges) {
+      for (let j = 1; j < zs.length; j++) {
+        for (let i = 1; i < xs.length; i++) addQuad(xs[i - 1], xs[i], zs[j - 1], zs[j]);
+      }
+    }
+  }
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
+  geometry.setIndex(index);
+  geometry.computeVertexNormals();
+  return geometry;
+}
+
+/** The edges of each cell along one axis, with the cuts that fall inside it. */
+function cellEdges(samples: number, start: number, step: number, ...cuts: (number | undefined)[]): number[][] {
+  return Array.from({ length: samples - 1 }, (_, cell) => {
+    const [from, to] = [start + cell * step, start + (cell + 1) * step];
+    return [from, ...cuts.filter((cut): cut is number => cut !== undefined && cut > from && cut < to), to];
+  });
+}
+
+const isInside = ([minX, maxX, minZ, maxZ]: PlanBounds, x: number, z: number): boolean =>
+  x > minX && x < maxX && z > minZ && z < maxZ;

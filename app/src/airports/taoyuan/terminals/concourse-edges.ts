@@ -1,0 +1,54 @@
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { outlineEdges } from './outline-walls';
+import { sceneToTerminal } from './terminal-frames';
+
+export type ConcourseEdge = {
+  a: PlanPoint;
+  b: PlanPoint;
+  length: number;
+  /** A short edge on the far side of Terminal 1's concourses, where the waiting rooms stand out. */
+  baySide: boolean;
+  /** Part of a waiting room that is round. */
+  roundBay: boolean;
+};
+
+const BAY_CONCOURSES = new Set(['A', 'B']);
+const FAR_SHARE = 0.4;
+const LONGEST_BAY_EDGE_M = 18;
+const BEND_RADIUS_M = { least: 14, most: 45 };
+const BAY_RUN = { leastEdges: 4, leastRound: 2 };
+
+/** Finds the round waiting rooms of a concourse: one record for each edge of its outline, in order. */
+export function classifyConcourseEdges({ id, points = [] }: SceneFeature): ConcourseEdge[] {
+  const count = points.length;
+  const distances = points.map(([x, z]) => Math.abs(sceneToTerminal('T1', x, z)[1]));
+  const nearest = Math.min(...distances);
+  const farFrom = nearest + FAR_SHARE * (Math.max(...distances) - nearest);
+  const edges = outlineEdges(points).map(({ a, b, length }, i): ConcourseEdge => {
+    const bend = Math.min(
+      circumradius(points[(i + count - 1) % count], a, b),
+      circumradius(a, b, points[(i + 2) % count]),
+    );
+    const distance = (distances[i] + distances[(i + 1) % count]) / 2;
+    const baySide = BAY_CONCOURSES.has(id) && distance > farFrom && length < LONGEST_BAY_EDGE_M;
+    return { a, b, length, baySide, roundBay: baySide && bend > BEND_RADIUS_M.least && bend < BEND_RADIUS_M.most };
+  });
+
+  edges.forEach((edge, start) => {
+    if (!edge.baySide || edges[(start + count - 1) % count].baySide) return;
+    const run: ConcourseEdge[] = [];
+    for (let i = start; run.length < count && edges[i % count].baySide; i++) run.push(edges[i % count]);
+    const round = run.filter(({ roundBay }) => roundBay).length;
+    if (run.length < BAY_RUN.leastEdges || round < BAY_RUN.leastRound) return;
+    for (const one of run) one.roundBay = true;
+  });
+  return edges;
+}
+
+/** The radius of the circle through three points. */
+export function circumradius(p: PlanPoint, q: PlanPoint, r: PlanPoint): number {
+  const side = (a: PlanPoint, b: PlanPoint) => Math.hypot(b[0] - a[0], b[1] - a[1]);
+  const cross = (q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0]);
+  return (side(p, q) * side(q, r) * side(p, r)) / Math.max(1e-6, 2 * Math.abs(cross));
+}

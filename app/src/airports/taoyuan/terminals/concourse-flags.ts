@@ -1,0 +1,90 @@
+import {
+  DataTexture,
+  LinearFilter,
+  LinearMipmapLinearFilter,
+  Mesh,
+  type Object3D,
+  PlaneGeometry,
+  SRGBColorSpace,
+} from 'three';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { paletteMaterial, tagForNight } from '../palette';
+import type { ConcourseEdge } from './concourse-edges';
+import { pointAlong } from './outline-walls';
+import { sceneToTerminal } from './terminal-frames';
+
+// Where the flags hang: the place along the concourse and its side, in the frame of Terminal 1.
+const PLACES: Partial<Record<string, { x: number; side: 1 | -1 }>> = { A: { x: 92, side: -1 }, B: { x: 6, side: 1 } };
+const WALL = { longerThan: 19, beyondZ: 185 };
+const PANEL = { width: 14.4, height: 9.6, y: 9.4, before: 0.8 };
+
+/** The national flag on the airside end of Terminal 1's concourses. */
+export function addConcourseFlagPanel(
+  group: Object3D,
+  { id }: Pick<SceneFeature, 'id'>,
+  edges: readonly ConcourseEdge[],
+): void {
+  const place = PLACES[id];
+  if (!place) return;
+  for (const edge of edges) {
+    const [ax, az] = sceneToTerminal('T1', ...edge.a);
+    const [bx, bz] = sceneToTerminal('T1', ...edge.b);
+    const holdsPlace = Math.min(ax, bx) <= place.x && Math.max(ax, bx) >= place.x;
+    const isOutside = place.side * az > WALL.beyondZ && place.side * bz > WALL.beyondZ;
+    if (edge.length <= WALL.longerThan || !holdsPlace || !isOutside) continue;
+
+    const [x, z] = pointAlong(edge, (edge.length * (place.x - ax)) / (bx - ax));
+    const [dx, dz] = [(edge.b[0] - edge.a[0]) / edge.length, (edge.b[1] - edge.a[1]) / edge.length];
+    const turn = place.side * Math.sign(dx);
+    const [outX, outZ] = [-dz * turn, dx * turn];
+    const panel = new Mesh(new PlaneGeometry(PANEL.width, PANEL.height), createFlagMaterial());
+    panel.name = `${id} 廊廳空側國旗板`;
+    panel.userData.featureId = id;
+    panel.position.set(x + outX * PANEL.before, PANEL.y, z + outZ * PANEL.before);
+    panel.rotation.y = Math.atan2(outX, outZ);
+    group.add(panel);
+    return;
+  }
+}
+
+function createFlagMaterial() {
+  const flag = createFlagTexture();
+  const material = paletteMaterial(0xffffff, { map: flag, emissiveMap: flag, emissive: 0x000000, roughness: 0.78 });
+  return tagForNight(material, { surfaceLight: true, nightGlow: 0.55, nightColor: 0xffffff });
+}
+
+const FLAG = { width: 192, height: 128 };
+const RED = [202, 28, 44, 255];
+const BLUE = [11, 39, 104, 255];
+const WHITE = [248, 248, 244, 255];
+const SUN = { x: 48, y: 96, disc: 12, ring: 13.6, tip: 24, rays: 12 };
+
+/** Rows run from the bottom up. */
+export function createFlagTexture(): DataTexture {
+  const { width, height } = FLAG;
+  const pixels = new Uint8Array(width * height * 4);
+  for (let row = 0; row < height; row++) {
+    for (let column = 0; column < width; column++) {
+      const isCanton = column < width / 2 && row >= height / 2;
+      const color = !isCanton ? RED : isInSun(column + 0.5 - SUN.x, row + 0.5 - SUN.y) ? WHITE : BLUE;
+      pixels.set(color, (row * width + column) * 4);
+    }
+  }
+  const texture = new DataTexture(pixels, width, height);
+  texture.colorSpace = SRGBColorSpace;
+  texture.magFilter = LinearFilter;
+  texture.minFilter = LinearMipmapLinearFilter;
+  texture.generateMipmaps = true;
+  texture.needsUpdate = true;
+  return texture;
+}
+
+/** The disc, or one of the rays that a blue ring parts from it; one ray points straight up. */
+function isInSun(x: number, y: number): boolean {
+  const radius = Math.hypot(x, y);
+  if (radius <= SUN.disc) return true;
+  const halfRay = Math.PI / SUN.rays;
+  const offRay = Math.abs(((Math.atan2(x, y) + 2 * Math.PI + halfRay) % (2 * halfRay)) - halfRay);
+  const reach = (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - offRay) + 2 * Math.sin(offRay));
+  return radius >= SUN.ring && radius <= reach;
+}

@@ -1,0 +1,140 @@
+import { DoubleSide, Group, type Material, Mesh, type Object3D } from 'three';
+import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import { paletteMaterial } from '../palette';
+import { createWallBuilder, outlineEdges } from './outline-walls';
+import { buildRolledEaveGeometry } from './rolled-eaves';
+import { placeInTerminalFrame, sceneToTerminal, type TerminalFrameName } from './terminal-frames';
+
+export const roofOpeningConcourses: ReadonlySet<string> = new Set(['C', 'D', 'T3N', 'T3S']);
+
+const SLAB = { below: 0.5, above: 0.3 }; // from the concourse's height
+const FLOOR_BELOW_M = 0.12;
+const GRILLE = { width: 0.18, height: 0.12, every: 0.65, first: 0.35, gap: 0.2, belowTop: 0.2 };
+const VENTS = { first: 44, every: 76, last: 28, size: 5.5, offset: 3.7 };
+const SLOTS = { first: 18, every: 6, last: 16, axisHalfWidth: 26, width: 3.8, depth: 0.75, rows: [-6, -3, 0, 3, 6] };
+
+type Opening = { x: number; z: number; width: number; depth: number };
+
+/** A roof with vents or slots. False when the feature has a plain roof, which the caller then builds. */
+export function buildConcourseRoofOpenings(group: Object3D, feature: SceneFeature, roof: Material): boolean {
+  if (!roofOpeningConcourses.has(feature.id)) return false;
+  const isT3 = feature.id.startsWith('T3');
+  const frame: TerminalFrameName = isT3 ? 'T3' : 'T2';
+  const parent = placeInTerminalFrame(new Group(), frame);
+  parent.name = `${feature.name ?? feature.id} · ${isT3 ? '分段狹長屋頂孔' : '矩形通風格柵'}`;
+  group.add(parent);
+
+  const outline = (feature.points ?? []).map(([x, z]) => sceneToTerminal(frame, x, z));
+  const openings = (isT3 ? planSlots(outline) : planVents(outline)).filter((opening) =>
+    cornersOf(opening).every(([x, z]) => pointInPolygon(outline, x, z)),
+  );
+  const height = feature.height ?? 0;
+  const [bottom, top] = [height - SLAB.below, height + SLAB.above];
+
+  const shapes = createMergedShapes(parent);
+  buildSlab(shapes, outline, openings, bottom, top, roof);
+  if (!isT3) {
+    const eave = paletteMaterial(0xffffff, { roughness: 0.76, metalness: 0.17, vertexColors: true });
+    eave.name = 'T2 rolled aluminium inner eave';
+    parent.add(new Mesh(buildRolledEaveGeometry(outline, top, feature.id === 'C' ? 1 : -1), eave));
+  }
+
+  const floor = paletteMaterial(0x3e4a50, { roughness: 0.9, side: DoubleSide });
+  const bars = paletteMaterial(0x899397, { roughness: 0.8 });
+  for (const opening of openings) {
+    const [a, b, c, d] = cornersOf(opening).map(([x, z]) => [x, bottom - FLOOR_BELOW_M, z] as const);
+    shapes.quad(d, c, b, a, floor);
+    if (!isT3) addGrille(shapes, opening, top - GRILLE.belowTop, bars);
+  }
+  shapes.finish();
+  parent.traverse((object) => {
+    if (object instanceof Mesh) object.userData.featureId = feature.id;
+  });
+  return true;
+}
+
+/** The openings' sides end above their floors, so the underside can be whole. */
+function buildSlab(
+  shapes: MergedShapes,
+  outline: PlanPoint[],
+  openings: readonly Opening[],
+  bottom: number,
+  top: number,
+  roof: Material,
+): void {
+  const holes = openings.map(cornersOf);
+  shapes.add(buildPolygonGeometry([[outline, ...holes]], top), roof);
+  shapes.mappedPolygon(outline, (x, z) => [x, bottom, z], roof);
+  const addRim = createWallBuilder(shapes, outline);
+  for (const { a, b } of outlineEdges(outline)) addRim(a, b, bottom, top, roof);
+  for (const hole of holes) {
+    const addSide = createWallBuilder(shapes, hole);
+    for (const { a, b } of outlineEdges(hole)) addSide(b, a, bottom - FLOOR_BELOW_M, top, roof); // facing inward
+  }
+}
+
+/** Groups of four square vents along the middle of the concourse. */
+function planVents(outline: PlanPoint[]): Opening[] {
+  const { size, offset } = VENTS;
+  return placesAlong(outline, VENTS).flatMap(([x, z]) =>
+    [-offset, offset].flatMap((dx) =>
+      [-offset, offset].map((dz) => ({ x: x + dx, z: z + dz, width: size, depth: size })),
+    ),
+  );
+}
+
+/** Rows of narrow slots, but not where the link bridges arrive. */
+function planSlots(outline: PlanPoint[]): Opening[] {
+  const { width, depth, rows, axisHalfWidth } = SLOTS;
+  return placesAlong(outline, SLOTS)
+    .filter(([x]) => Math.abs(x) >= axisHalfWidth)
+    .flatMap(([x, z]) => rows.map((dz) => ({ x, z: z + dz, width, depth })));
+}
+
+function placesAlong(outline: PlanPoint[], step: { first: number; every: number; last: number }): PlanPoint[] {
+  const xs = outline.map(([x]) => x);
+  const end = Math.max(...xs) - step.last;
+  const places: PlanPoint[] = [];
+  for (let x = Math.min(...xs) + step.first; x < end; x += step.every) {
+    const z = widestSpanCentre(outline, x);
+    if (z !== undefined) places.push([x, z]);
+  }
+  return places;
+}
+
+/** The middle of the concourse at x, whatever stands out beside it. */
+function widestSpanCentre(outline: PlanPoint[], x: number): number | undefined {
+  const crossings: number[] = [];
+  outline.forEach(([ax, az], i) => {
+    const [bx, bz] = outline[(i + 1) % outline.length];
+    if (ax > x !== bx > x) crossings.push(az + ((bz - az) * (x - ax)) / (bx - ax));
+  });
+  crossings.sort((a, b) => a - b);
+  let widest = 0;
+  let centre: number | undefined;
+  for (let i = 1; i < crossings.length; i += 2) {
+    const span = crossings[i] - crossings[i - 1];
+    if (centre !== undefined && span <= widest) continue;
+    widest = span;
+    centre = (crossings[i] + crossings[i - 1]) / 2;
+  }
+  return centre;
+}
+
+function cornersOf({ x, z, width, depth }: Opening): PlanPoint[] {
+  return [
+    [x - width / 2, z - depth / 2],
+    [x + width / 2, z - depth / 2],
+    [x + width / 2, z + depth / 2],
+    [x - width / 2, z + depth / 2],
+  ];
+}
+
+function addGrille(shapes: MergedShapes, { x, z, width, depth }: Opening, y: number, material: Material): void {
+  for (let offset = GRILLE.first - width / 2; offset < width / 2; offset += GRILLE.every) {
+    shapes.box(GRILLE.width, GRILLE.height, depth - GRILLE.gap, x + offset, y, z, material);
+  }
+}

@@ -1,0 +1,55 @@
+import { BoxGeometry, DoubleSide, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { buildPolygonGeometry, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { DistanceFlags } from '../../../scene/render/distance-culling';
+import { extrudeOutline, mergeAndRelease } from '../build-operations';
+import { paletteMaterial, tagForNight } from '../palette';
+import { insetOutline, outlineEdges, pointAlong } from './outline-walls';
+
+const INSET_M = 2;
+const SLAB_M = 0.32;
+const LAMP = { height: 0.12, depth: 0.32, inwardM: 1.8, endGapM: 0.8, belowM: 0.15, seenM: 2500 };
+
+/** A surface inside a building that glows at night and stays opaque behind the glass. */
+export function createInteriorLightMaterial(nightColor = 0xffe3b6, nightGlow = 0.55): MeshStandardMaterial {
+  const material = paletteMaterial(0xe1d9c9, { roughness: 0.85, side: DoubleSide });
+  return tagForNight(material, { interiorLight: true, nightGlow, nightColor });
+}
+
+export type InteriorFloorOptions = {
+  ceiling?: boolean;
+  floorGlow?: number;
+  ceilingGlow?: number;
+  lampGlow?: number;
+};
+
+/** What is seen through the glazing: floors at the given heights, a ceiling below the roof, bars of light along the walls. */
+export function addInteriorFloors(
+  group: Object3D,
+  outline: Polyline,
+  floorHeight: number,
+  ceilingHeight: number,
+  extraFloors: readonly number[] = [],
+  { ceiling = true, floorGlow = 0.3, ceilingGlow = 0.23, lampGlow = 0.9 }: InteriorFloorOptions = {},
+): void {
+  const inset = insetOutline(outline, INSET_M);
+  const floorMaterial = createInteriorLightMaterial(0xffe5bb, floorGlow);
+  floorMaterial.color.setHex(0xc4c1b9);
+  const ceilingMaterial = createInteriorLightMaterial(0xffdeb0, ceilingGlow);
+  const lampMaterial = createInteriorLightMaterial(0xffefda, lampGlow);
+
+  const slabs = [floorHeight, ...extraFloors].map((level) => extrudeOutline(inset, SLAB_M, level));
+  group.add(new Mesh(mergeAndRelease(slabs), floorMaterial));
+  if (ceiling) group.add(new Mesh(buildPolygonGeometry([[inset]], ceilingHeight - 0.8), ceilingMaterial));
+
+  const lampLevels = ceiling ? [...extraFloors, ceilingHeight - 0.7] : extraFloors;
+  const lamps = outlineEdges(insetOutline(outline, INSET_M + LAMP.inwardM)).flatMap((edge) => {
+    if (edge.length < 1) return [];
+    const [x, z] = pointAlong(edge, edge.length / 2);
+    const bar = () => new BoxGeometry(edge.length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(edge.yaw);
+    return lampLevels.map((level) => bar().translate(x, level - LAMP.belowM, z));
+  });
+  if (lamps.length === 0) return;
+  const bars = new Mesh(mergeAndRelease(lamps), lampMaterial);
+  Object.assign(bars.userData, { seenWithin: LAMP.seenM } satisfies DistanceFlags);
+  group.add(bars);
+}

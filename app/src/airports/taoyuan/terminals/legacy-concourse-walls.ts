@@ -1,0 +1,142 @@
+import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
+import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { type TaoyuanMaterials, tagForNight } from '../palette';
+import { type ConcourseEdge, classifyConcourseEdges } from './concourse-edges';
+import { addConcourseFlagPanel } from './concourse-flags';
+import { createWallBuilder, pointAlong } from './outline-walls';
+
+export const legacyConcourses: ReadonlySet<string> = new Set(['A', 'B', 'C', 'D']);
+
+// Metres above the ground; heights after `top` are measured down from it.
+const FOOT = 5.4;
+const ROOF_BELOW = 0.5;
+const SHORTEST_EDGE = 0.05;
+const LOWER_WINDOWS = [6.8, 9.4] as const;
+const UPPER_WINDOWS = { from: 11.2, belowTop: 1.1 };
+const BAY_BANDS = { fixed: [5.6, 10.7], belowTop: [2.5, 1.15], height: 0.15 };
+const MEMBER = { width: 0.23, depth: 0.28, everyInBay: 2.8, everyInWindow: 3.8 };
+const PILASTER = { width: 0.65, depth: 0.14, every: 12 };
+
+type WallTools = {
+  shapes: MergedShapes;
+  addWall: ReturnType<typeof createWallBuilder>;
+  solid: Material;
+  window: Material;
+  bayGlass: Material;
+  frame: Material;
+  top: number;
+  /** From the wall to the front of its pilasters, towards (−dz, dx) of an edge. */
+  outward: number;
+};
+
+/**
+ * Walls with two bands of windows, and round waiting rooms in glass from floor to roof. False when the feature is none
+ * of the older concourses.
+ */
+export function buildLegacyConcourseGlazing(
+  group: Object3D,
+  feature: SceneFeature,
+  { white, glass, steel }: TaoyuanMaterials,
+): boolean {
+  if (!legacyConcourses.has(feature.id)) return false;
+  const walls = new Group();
+  walls.name = `${feature.name ?? feature.id} · 實牆窗帶與候機室玻璃`;
+  group.add(walls);
+
+  const window = tagForNight(glass.clone(), { nightGlow: 0.28 });
+  window.name = `${feature.id} corridor window bands`;
+  const bayGlass = window.clone();
+  bayGlass.name = `${feature.id} semicircular waiting room full-height glass`;
+  const frame = steel.clone();
+  frame.color.setHex(0x45627a);
+  frame.name = 'Legacy concourse blue-grey window frames';
+
+  const solid = white.clone();
+  solid.setValues({ side: DoubleSide, shadowSide: BackSide }); // the far wall is seen through the windows
+
+  const shapes = createMergedShapes(walls);
+  const addWall = createWallBuilder(shapes, feature.points ?? []);
+  const top = (feature.height ?? 0) - ROOF_BELOW;
+  const outward = signedArea(feature.points ?? []) > 0 ? -PILASTER.depth : PILASTER.depth;
+  const tools: WallTools = { shapes, addWall, solid, window, bayGlass, frame, top, outward };
+  const edges = classifyConcourseEdges(feature);
+  for (const edge of edges) {
+    if (edge.length < SHORTEST_EDGE) continue;
+    if (edge.roundBay) buildBayWall(tools, edge);
+    else buildBandedWall(tools, edge);
+  }
+  for (const mesh of shapes.finish()) {
+    const isSolid = mesh.material === solid;
+    mesh.castShadow = isSolid;
+    mesh.receiveShadow = isSolid;
+    mesh.userData.featureId = feature.id;
+  }
+  addConcourseFlagPanel(walls, feature, edges);
+  return true;
+}
+
+function buildBayWall(tools: WallTools, edge: ConcourseEdge): void {
+  const { addWall, solid, bayGlass, frame, top } = tools;
+  const { a, b, length } = edge;
+  let foot = FOOT;
+  for (const band of [...BAY_BANDS.fixed, ...BAY_BANDS.belowTop.map((below) => top - below)]) {
+    addWall(a, b, foot, band, bayGlass);
+    foot = band + BAY_BANDS.height;
+    addWall(a, b, band, foot, frame);
+  }
+  addWall(a, b, foot, top, solid);
+  for (let at = 0; at < length; at += MEMBER.everyInBay) addMember(tools, edge, at, MEMBER.width, FOOT, top, frame);
+}
+
+function buildBandedWall(tools: WallTools, edge: ConcourseEdge): void {
+  const { addWall, solid, window, frame, top } = tools;
+  const { a, b, length } = edge;
+  const [sill, head] = LOWER_WINDOWS;
+  const upperHead = top - UPPER_WINDOWS.belowTop;
+  addWall(a, b, FOOT, sill, solid);
+  addWall(a, b, sill, head, window);
+  addWall(a, b, head, UPPER_WINDOWS.from, solid);
+  addWall(a, b, UPPER_WINDOWS.from, upperHead, window);
+  addWall(a, b, upperHead, top, solid);
+
+  const windows = Math.max(1, Math.round(length / MEMBER.everyInWindow));
+  for (let k = 0; k < windows; k++) {
+    const at = (length * k) / windows;
+    addMember(tools, edge, at, MEMBER.width, sill, head, frame);
+    addMember(tools, edge, at, MEMBER.width, UPPER_WINDOWS.from, upperHead, frame);
+  }
+  const pilasters = Math.max(1, Math.round(length / PILASTER.every));
+  for (let k = 0; k < pilasters; k++) {
+    buildPilaster(tools, edge, (length * k) / pilasters);
+  }
+}
+
+/** Three faces before the wall: a whole box would shimmer through it. */
+function buildPilaster({ addWall, solid, top, outward }: WallTools, edge: ConcourseEdge, middle: number): void {
+  const { a, b, length } = edge;
+  const [outX, outZ] = [(-(b[1] - a[1]) / length) * outward, ((b[0] - a[0]) / length) * outward];
+  const [start, end] = [-1, 1].map((side) => pointAlong(edge, middle + (side * PILASTER.width) / 2));
+  const [frontStart, frontEnd] = [start, end].map(([x, z]): PlanPoint => [x + outX, z + outZ]);
+  addWall(start, frontStart, FOOT, top, solid);
+  addWall(frontStart, frontEnd, FOOT, top, solid);
+  addWall(frontEnd, end, FOOT, top, solid);
+}
+
+/** An upright piece of the frame, standing half before the wall. */
+function addMember(
+  { shapes }: WallTools,
+  edge: ConcourseEdge,
+  distance: number,
+  width: number,
+  foot: number,
+  top: number,
+  material: Material,
+): void {
+  if (top <= foot) return;
+  const [x, z] = pointAlong(edge, distance);
+  const yaw = -Math.atan2(edge.b[1] - edge.a[1], edge.b[0] - edge.a[0]);
+  shapes.box(width, top - foot, MEMBER.depth, x, (foot + top) / 2, z, material, yaw);
+}

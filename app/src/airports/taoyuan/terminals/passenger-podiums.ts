@@ -1,0 +1,120 @@
+import { type Material, type Object3D, ShapeUtils, Vector2 } from 'three';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { createWallBuilder, insetOutline, outlineEdges } from './outline-walls';
+import { sceneToTerminal, terminalToScene } from './terminal-frames';
+
+// The people mover runs through the podiums at ground level, along x in the frame of Terminal 2.
+const TRACK_Z: Partial<Record<string, number>> = { C: 161.5, D: -161.5 };
+const PASSAGE = { fromX: -20, toX: 90, halfWidth: 5.1 };
+const PODIUM = { foot: 0.2, ceiling: 5.1, top: 5.4 };
+const TOP_INSET_M = 0.4; // a top that reached the walls would shimmer through their feet
+const SAME_POINT = 1e4; // parts of a metre
+const X = 0;
+const Z = 1;
+
+type Line = readonly [PlanPoint, PlanPoint];
+
+/** The solid podium under a concourse with walls of its own. */
+export function buildConcoursePodium(group: Object3D, feature: SceneFeature, material: Material): void {
+  if (buildApmPassagePodium(group, feature, material)) return;
+  const outline = feature.points ?? [];
+  const walls = outlineEdges(outline).map(({ a, b }): Line => [a, b]);
+  for (const mesh of buildShell(group, outline, walls, [], material)) mesh.userData.featureId = feature.id;
+}
+
+/** The podium under concourse C or D, open where the people mover runs. False when the feature has no such podium. */
+export function buildApmPassagePodium(group: Object3D, feature: SceneFeature, material: Material): boolean {
+  const trackZ = TRACK_Z[feature.id];
+  if (trackZ === undefined) return false;
+  const outline = feature.points ?? [];
+  const { walls, openings } = splitAtPassage(
+    outline.map(([x, z]) => sceneToTerminal('T2', x, z)),
+    trackZ,
+  );
+  const toScene = ([x, z]: PlanPoint) => terminalToScene('T2', x, z);
+  const wallsInScene = walls.map(([a, b]): Line => [toScene(a), toScene(b)]);
+  const ceilings = openings.map((opening) => opening.map(toScene));
+  for (const mesh of buildShell(group, outline, wallsInScene, ceilings, material)) {
+    mesh.name = `${feature.id} podium with APM ground passage`;
+    Object.assign(mesh.userData, { featureId: feature.id, apmPassage: true });
+  }
+  return true;
+}
+
+/** Only what can be seen: walls up to the deck, the deck's rim and top, and its underside over openings. */
+function buildShell(
+  group: Object3D,
+  outline: PlanPoint[],
+  walls: readonly Line[],
+  ceilings: PlanPoint[][],
+  material: Material,
+) {
+  const shapes = createMergedShapes(group);
+  const addWall = createWallBuilder(shapes, outline);
+  for (const [a, b] of walls) addWall(a, b, PODIUM.foot, PODIUM.ceiling, material);
+  for (const { a, b } of outlineEdges(outline)) addWall(a, b, PODIUM.ceiling, PODIUM.top, material);
+  const top = insetOutline(outline, TOP_INSET_M).map(([x, z]) => [x, -z] as const);
+  shapes.mappedPolygon(top, (x, minusZ) => [x, PODIUM.top, -minusZ], material);
+  for (const ceiling of ceilings) shapes.mappedPolygon(ceiling, (x, z) => [x, PODIUM.ceiling, z], material);
+  return shapes.finish();
+}
+
+/** What is solid at ground level as the lines of its walls, each running the way the outline does, and what is open. */
+function splitAtPassage(outline: PlanPoint[], trackZ: number): { walls: Line[]; openings: PlanPoint[][] } {
+  const corners = outline.map(([x, z]) => new Vector2(x, z));
+  const runsBack = ShapeUtils.area(corners) < 0;
+  const walls = new Map<string, Line>();
+  const openings: PlanPoint[][] = [];
+  for (const triangle of ShapeUtils.triangulateShape(corners, [])) {
+    const piece = triangle.map((corner) => outline[corner]);
+    if (runsBack !== ShapeUtils.area(triangle.map((corner) => corners[corner])) < 0) piece.reverse();
+    const { solid, open } = cutOutPassage(piece, trackZ);
+    openings.push(...open);
+    for (const part of solid) {
+      part.forEach((a, i) => {
+        const b = part[(i + 1) % part.length];
+        const [from, to] = [pointKey(a), pointKey(b)];
+        // a line between two parts is run along in both directions and is no wall
+        if (from !== to && !walls.delete(`${to} ${from}`)) walls.set(`${from} ${to}`, [a, b]);
+      });
+    }
+  }
+  return { walls: [...walls.values()], openings };
+}
+
+function cutOutPassage(triangle: PlanPoint[], trackZ: number): { solid: PlanPoint[][]; open: PlanPoint[][] } {
+  const solid: PlanPoint[][] = [];
+  const open: PlanPoint[][] = [];
+  splitAt(triangle, X, PASSAGE.fromX, PASSAGE.toX).forEach((strip, column) => {
+    splitAt(strip, Z, trackZ - PASSAGE.halfWidth, trackZ + PASSAGE.halfWidth).forEach((part, row) => {
+      if (part.length >= 3) (column === 1 && row === 1 ? open : solid).push(part);
+    });
+  });
+  return { solid, open };
+}
+
+/** Three parts of a convex outline: before the first limit, between the two, and after the second. */
+function splitAt(outline: PlanPoint[], axis: 0 | 1, first: number, second: number): PlanPoint[][] {
+  const after = clip(outline, axis, first, 1);
+  return [clip(outline, axis, first, -1), clip(after, axis, second, -1), clip(after, axis, second, 1)];
+}
+
+/** What of a convex outline lies beyond a limit, on the side that `side` names. */
+function clip(outline: PlanPoint[], axis: 0 | 1, limit: number, side: -1 | 1): PlanPoint[] {
+  return outline.flatMap((a, i) => {
+    const b = outline[(i + 1) % outline.length];
+    const [overA, overB] = [(a[axis] - limit) * side, (b[axis] - limit) * side];
+    const kept: PlanPoint[] = overA >= 0 ? [a] : [];
+    if (overA * overB >= 0) return kept;
+    const t = overA / (overA - overB);
+    const crossing: [number, number] = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+    crossing[axis] = limit;
+    return [...kept, crossing];
+  });
+}
+
+function pointKey([x, z]: PlanPoint): string {
+  return `${Math.round(x * SAME_POINT)},${Math.round(z * SAME_POINT)}`;
+}

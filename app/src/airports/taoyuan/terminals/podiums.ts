@@ -1,0 +1,251 @@
+import { Group, type Material, Mesh, type Object3D } from 'three';
+import { distanceToSegment, nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
+import type { AirportSceneData, PlanPoint, PolygonSet } from '../../../scene/contracts/scene-data';
+import { type BuildOperations, extrudeOutline, type TaoyuanSite } from '../build-operations';
+import { paletteMaterial } from '../palette';
+import { roadElevations, roadWidth } from '../roads/lines';
+import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
+
+/** The future car park beneath the airport's headquarters, with a road on its roof. */
+export type ParkingPodium = {
+  points: PlanPoint[];
+  /** Of the road on the roof. */
+  height: number;
+  /** The lower deck with its openings, where it is not the whole outline. */
+  floorSurfaces?: { lower?: PolygonSet };
+  circulation?: { id: string };
+  clearanceCorridors?: ClearanceCorridor[];
+};
+/** Room that must stay free of structure. */
+type ClearanceCorridor = { a: PlanPoint; b: PlanPoint; low: number; high: number; radius: number };
+
+export type ParkingPodiumOptions = Pick<
+  TaoyuanSite,
+  'data' | 'groups' | 'planned' | 'features' | 'selectables' | 'polygon' | 'box' | 'batchBox'
+>;
+
+const PARKING_PODIUM_ID = 'MFB';
+const DECK_TOPS = [4.2, 8.4];
+const DECK_M = 0.5;
+const SAMPLE_EVERY_M = 1.5;
+const SHORTEST_RUN_M = 0.01;
+const WALL = { height: 3.65, thickness: 0.25, inset: 3, lowY: 2, highY: 6.2 };
+const ROAD_ROOM_M = 0.8;
+const SAME_LEVEL_M = 0.08;
+// In the frame of Terminal 3: the middle line of the podium, and the ways in from the road beside it.
+const MIDDLE = { x: 320, halfWidth: 7 };
+const ENTRY_X = [256, 398];
+const ENTRY = { fromZ: 94, toZ: 106, fromX: 250, toX: 404, halfWidth: 6 };
+
+export function parkingPodiumOf(data: Pick<AirportSceneData, 'parkingPodium'>): ParkingPodium | undefined {
+  return data.parkingPodium as ParkingPodium | undefined;
+}
+
+export function buildParkingPodium(options: ParkingPodiumOptions): Group | undefined {
+  const { data, groups, planned, selectables, polygon } = options;
+  const podium = parkingPodiumOf(data);
+  if (!podium) return undefined;
+  const group = new Group();
+  group.name = 'Future multi-storey parking podium beneath airport HQ';
+  Object.assign(group.userData, { featureId: PARKING_PODIUM_ID, circulation: podium.circulation ?? null });
+  groups.buildings.add(group);
+  planned.push(group);
+  selectables.push(group);
+
+  const deck = paletteMaterial(0xb6bbc0, { roughness: 0.92 });
+  const frame = paletteMaterial(0xd0d2d1, { roughness: 0.85 });
+  const wall = paletteMaterial(0x626c73, { roughness: 0.92 });
+  group.add(polygon(podium.points, wall, 0, 0.035));
+  const [lowerTop, upperTop] = DECK_TOPS;
+  for (const [outline, ...holes] of podium.floorSurfaces?.lower ?? [[podium.points]]) {
+    group.add(new Mesh(extrudeOutline(outline, DECK_M, lowerTop - DECK_M, holes), deck));
+  }
+  group.add(polygon(podium.points, deck, DECK_M, upperTop - DECK_M));
+
+  const structure = placeInTerminalFrame(new Group(), 'T3');
+  group.add(structure);
+  buildStructure({ ...options, structure, frame, wall, ...planClearance(podium, data.roads), ...localBounds(podium) });
+  group.traverse((object) => {
+    if (!(object instanceof Mesh)) return;
+    object.userData.featureId = PARKING_PODIUM_ID;
+    object.castShadow = true;
+    object.receiveShadow = false;
+  });
+  return group;
+}
+
+type Bounds = { x0: number; x1: number; z0: number; z1: number };
+
+function localBounds({ points }: ParkingPodium): Bounds {
+  const local = points.map(([x, z]) => sceneToTerminal('T3', x, z));
+  const [xs, zs] = [local.map(([x]) => x), local.map(([, z]) => z)];
+  return { x0: Math.min(...xs), x1: Math.max(...xs), z0: Math.min(...zs), z1: Math.max(...zs) };
+}
+
+/** Where no column, wall or beam may stand. Points are in the frame of Terminal 3. */
+type Clearance = {
+  hasRoofRoad: boolean;
+  isInCorridor(x: number, y: number, z: number): boolean;
+  isKeptOut(x: number, z: number): boolean;
+  isInMiddle(x: number): boolean;
+  isOnRoofRoad(x: number, z: number): boolean;
+  roofHeight: number;
+};
+
+function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Clearance {
+  const toLocal = ([x, z]: PlanPoint) => sceneToTerminal('T3', x, z);
+  const corridors = (podium.clearanceCorridors ?? []).map((corridor) => ({
+    ...corridor,
+    a: toLocal(corridor.a),
+    b: toLocal(corridor.b),
+  }));
+  const { circulation } = podium;
+  const roofRoads = circulation ? roads.filter((road) => road.circulation === circulation.id) : [];
+  const roofSpans = roofRoads.flatMap((road) => {
+    const points = road.points.map(toLocal);
+    const heights = roadElevations(road);
+    const reach = roadWidth(road) / 2 + ROAD_ROOM_M;
+    return points.slice(1).map((b, i) => ({ a: points[i], b, ya: heights[i], yb: heights[i + 1], reach }));
+  });
+
+  const isInCorridor = (x: number, y: number, z: number) =>
+    corridors.some(
+      ({ a, b, low, high, radius }) => y > low - 0.5 && y < high + 5 && distanceToSegment(a, b, x, z) < radius,
+    );
+  return {
+    hasRoofRoad: circulation !== undefined,
+    roofHeight: podium.height,
+    isInCorridor,
+    isKeptOut: (x, z) =>
+      isInCorridor(x, 4, z) ||
+      (z > ENTRY.fromZ &&
+        ((z < ENTRY.toZ && x > ENTRY.fromX && x < ENTRY.toX) ||
+          ENTRY_X.some((entry) => Math.abs(x - entry) < ENTRY.halfWidth))),
+    isInMiddle: (x) => !circulation && Math.abs(x - MIDDLE.x) < MIDDLE.halfWidth,
+    isOnRoofRoad: (x, z) =>
+      roofSpans.some(({ a, b, ya, yb, reach }) => {
+        const height = ya + (yb - ya) * nearestOnSegment(a, b, x, z);
+        return Math.abs(height - podium.height) < SAME_LEVEL_M && distanceToSegment(a, b, x, z) < reach;
+      }),
+  };
+}
+
+type StructureTools = Bounds &
+  Clearance &
+  Pick<BuildOperations, 'box' | 'batchBox'> & { structure: Object3D; frame: Material; wall: Material };
+/** A bar or wall along x or z, centred at height `y` and at `cross` on the other axis. */
+type Run = { along: 'x' | 'z'; from: number; to: number; cross: number; y: number; height: number; thickness: number };
+
+function buildStructure(tools: StructureTools): void {
+  buildColumns(tools);
+  buildWallPanels(tools);
+  buildEdgeBeams(tools);
+  buildParapets(tools);
+  buildDeckStripes(tools);
+}
+
+function buildColumns({ structure, frame, batchBox, x0, x1, z0, z1, isKeptOut, isInMiddle }: StructureTools): void {
+  const addEdgeColumn = (x: number, z: number) => batchBox(structure, 0.9, 8, 0.9, frame, x, 4, z);
+  for (let x = x0 + 5; x <= x1 - 4; x += 12) {
+    for (let z = z0 + 5; z <= z1 - 4; z += 12) {
+      if (!isKeptOut(x, z) && !isInMiddle(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
+    }
+  }
+  for (const x of [x0 + 1, x1 - 1]) {
+    for (let z = z0 + 3; z < z1 - 2; z += 10) if (!isKeptOut(x, z)) addEdgeColumn(x, z);
+  }
+  for (const z of [z0 + 1, z1 - 1]) {
+    for (let x = x0 + 3; x < x1 - 2; x += 10) if (!isKeptOut(x, z) && !isInMiddle(x)) addEdgeColumn(x, z);
+  }
+}
+
+/** Walls a little inside the edges, open at the entries. */
+function buildWallPanels(tools: StructureTools): void {
+  const { wall, x0, x1, z0, z1, hasRoofRoad } = tools;
+  const addPanel = (along: Run['along'], cross: number, y: number, from: number, to: number) =>
+    buildRun(tools, { along, from, to, cross, y, height: WALL.height, thickness: WALL.thickness }, wall);
+  for (const x of [x0 + 1, x1 - 1]) {
+    const inside = x + (x < 300 ? WALL.inset : -WALL.inset);
+    for (const y of [WALL.lowY, WALL.highY]) addPanel('z', inside, y, z0 + 3, z1 - 3);
+  }
+  const [from, to] = [x0 + 3, x1 - 3];
+  const upper = hasRoofRoad ? [[from, to]] : splitAtMiddle(from, to);
+  for (const z of [z0 + 1, z1 - 1]) {
+    const inside = z + (z < 0 ? WALL.inset : -WALL.inset);
+    for (const [start, end] of upper) addPanel('x', inside, WALL.highY, start, end);
+    const lower = z > 0 ? [[from, 249], [263, 391], [405, to]] : [[from, to]]; // biome-ignore format: a row of gaps
+    for (const [start, end] of lower) addPanel('x', inside, WALL.lowY, start, end);
+  }
+}
+
+function buildEdgeBeams(tools: StructureTools): void {
+  const { frame, x0, x1, z0, z1, hasRoofRoad } = tools;
+  for (const level of DECK_TOPS) {
+    const beam = { y: level - 0.3, height: 0.9, thickness: 0.65 };
+    for (const cross of [x0, x1]) buildRun(tools, { along: 'z', from: z0, to: z1, cross, ...beam }, frame);
+    const isWhole = hasRoofRoad || level !== DECK_TOPS[0];
+    for (const [from, to] of isWhole ? [[x0, x1]] : splitAtMiddle(x0, x1)) {
+      for (const cross of [z0, z1]) buildRun(tools, { along: 'x', from, to, cross, ...beam }, frame);
+    }
+  }
+}
+
+function buildParapets(tools: StructureTools): void {
+  const { frame, x0, x1, z0, z1, hasRoofRoad } = tools;
+  const parapet = { y: 8.85, height: 0.95, thickness: 0.4 };
+  const runs: Run[] = [
+    ...[x0, x1].map((cross) => ({ along: 'z' as const, from: z0, to: z1, cross, ...parapet })),
+    ...[z0, z1].map((cross) => ({ along: 'x' as const, from: x0, to: x1, cross, ...parapet })),
+  ];
+  for (const run of runs) {
+    if (hasRoofRoad) buildRun(tools, run, frame);
+    else addBar(tools, run, run.from, run.to, frame);
+  }
+}
+
+function buildDeckStripes(tools: StructureTools): void {
+  const { frame, x0, x1, z0, z1 } = tools;
+  for (const y of DECK_TOPS.map((top) => top + 0.05)) {
+    for (let cross = z0 + 12; cross < z1 - 10; cross += 24) {
+      buildRun(tools, { along: 'x', from: x0 + 6, to: x1 - 6, cross, y, height: 0.08, thickness: 0.16 }, frame);
+    }
+  }
+}
+
+function splitAtMiddle(from: number, to: number): [number, number][] {
+  return [
+    [from, MIDDLE.x - MIDDLE.halfWidth],
+    [MIDDLE.x + MIDDLE.halfWidth, to],
+  ];
+}
+
+/** Builds the stretches of a run that stand in nobody's way. */
+function buildRun(tools: StructureTools, run: Run, material: Material): void {
+  const { along, from, to, cross, y, height } = run;
+  if (to <= from) return;
+  const [bottom, top] = [y - height / 2, y + height / 2];
+  const isClear = (at: number) => {
+    const [x, z] = along === 'x' ? [at, cross] : [cross, at];
+    if (tools.isInCorridor(x, bottom, z)) return false;
+    return top <= tools.roofHeight - 0.1 || !tools.isOnRoofRoad(x, z);
+  };
+  const samples = Math.ceil((to - from) / SAMPLE_EVERY_M);
+  let start: number | undefined;
+  for (let i = 0; i <= samples; i++) {
+    const at = from + ((to - from) * i) / samples;
+    if (i < samples && isClear(at)) {
+      start ??= at;
+    } else if (start !== undefined) {
+      if (at - start > SHORTEST_RUN_M) addBar(tools, run, start, at, material);
+      start = undefined;
+    }
+  }
+}
+
+function addBar({ box, structure }: StructureTools, run: Run, from: number, to: number, material: Material): void {
+  const { along, cross, y, height, thickness } = run;
+  const middle = (from + to) / 2;
+  if (along === 'x') box(structure, to - from, height, thickness, material, middle, y, cross);
+  else box(structure, thickness, height, to - from, material, cross, y, middle);
+}

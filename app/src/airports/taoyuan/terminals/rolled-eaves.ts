@@ -1,0 +1,110 @@
+import { BufferGeometry, Color, Float32BufferAttribute, Vector3 } from 'three';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+
+// Metres, in the frame of Terminal 2. The eave is missing in the middle, where the terminal stands before it.
+const RADIUS = 2.5;
+const SEGMENTS = 10;
+const EDGE = { least: 5, steepest: 0.15, nearest: 171, furthest: 184 };
+const GAP = { from: -55, to: 70 };
+const SEAM = { every: 7, half: 0.08, fromEnd: 0.09 };
+const PANEL_COLOR = new Color(0xc5c9c7);
+const SEAM_COLOR = new Color(0x879292);
+
+type Triple = readonly [x: number, y: number, z: number];
+type EaveEdge = { zAt(x: number): number; from: number; to: number };
+
+/** A quarter of a roll along the roof's inner edges: down from `top` and towards the terminal's axis. */
+export function buildRolledEaveGeometry(outline: readonly PlanPoint[], top: number, side: 1 | -1): BufferGeometry {
+  const positions: number[] = [];
+  const normals: number[] = [];
+  const colors: number[] = [];
+  const index: number[] = [];
+  const [corner, first, second] = [new Vector3(), new Vector3(), new Vector3()];
+  const add = (point: Triple, normal: Triple, color: Color) => {
+    positions.push(...point);
+    normals.push(...normal);
+    colors.push(color.r, color.g, color.b);
+    return positions.length / 3 - 1;
+  };
+  /** Turned so that its front is where the normal of its first corner points. */
+  const triangle = (a: number, b: number, c: number) => {
+    corner.fromArray(positions, a * 3);
+    first.fromArray(positions, b * 3).sub(corner);
+    second.fromArray(positions, c * 3).sub(corner);
+    const isFront = first.cross(second).dot(corner.fromArray(normals, a * 3)) > 0;
+    if (isFront) index.push(a, b, c);
+    else index.push(a, c, b);
+  };
+
+  const profile = (x: number, z: number): { point: Triple; normal: Triple }[] =>
+    Array.from({ length: SEGMENTS + 1 }, (_, k) => {
+      const [sin, cos] = [Math.sin((k * Math.PI) / 2 / SEGMENTS), Math.cos((k * Math.PI) / 2 / SEGMENTS)];
+      return { point: [x, top - RADIUS * (1 - cos), z - side * RADIUS * sin], normal: [0, cos, -side * sin] };
+    });
+
+  function addStrip(x0: number, x1: number, { zAt }: EaveEdge, color: Color): void {
+    const [start, end] = [profile(x0, zAt(x0)), profile(x1, zAt(x1))].map((points) =>
+      points.map(({ point, normal }) => add(point, normal, color)),
+    );
+    for (let k = 0; k < SEGMENTS; k++) {
+      triangle(start[k], end[k], end[k + 1]);
+      triangle(start[k], end[k + 1], start[k + 1]);
+    }
+  }
+
+  function addUnderside(x0: number, x1: number, { zAt }: EaveEdge): void {
+    const addCorner = (x: number, inward: number) =>
+      add([x, top - RADIUS, zAt(x) - side * inward], [0, -1, 0], PANEL_COLOR);
+    const [a, b, c, d] = [addCorner(x0, 0), addCorner(x1, 0), addCorner(x1, RADIUS), addCorner(x0, RADIUS)];
+    triangle(a, b, c);
+    triangle(a, c, d);
+  }
+
+  function addEndCap(x: number, { zAt }: EaveEdge, outward: 1 | -1): void {
+    const normal: Triple = [outward, 0, 0];
+    const centre = add([x, top - RADIUS, zAt(x)], normal, PANEL_COLOR);
+    const rim = profile(x, zAt(x)).map(({ point }) => add(point, normal, PANEL_COLOR));
+    for (let k = 0; k < SEGMENTS; k++) triangle(centre, rim[k], rim[k + 1]);
+  }
+
+  for (const edge of eaveEdges(outline, side)) {
+    const breaks = seamBreaks(edge.from, edge.to);
+    for (let i = 1; i < breaks.length; i++) {
+      addStrip(breaks[i - 1], breaks[i], edge, i % 2 === 1 ? PANEL_COLOR : SEAM_COLOR);
+    }
+    addUnderside(edge.from, edge.to, edge);
+    addEndCap(edge.from, edge, -1);
+    addEndCap(edge.to, edge, 1);
+  }
+
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('normal', new Float32BufferAttribute(normals, 3));
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
+  geometry.setIndex(index);
+  return geometry;
+}
+
+/** The stretches of the outline that carry the eave: long, along x, and at the concourse's inner side. */
+function eaveEdges(outline: readonly PlanPoint[], side: 1 | -1): EaveEdge[] {
+  return outline.flatMap((point, i) => {
+    const next = outline[(i + 1) % outline.length];
+    const [[ax, az], [bx, bz]] = point[0] <= next[0] ? [point, next] : [next, point];
+    const run = bx - ax;
+    const isInner = [az, bz].every((z) => side * z >= EDGE.nearest && side * z <= EDGE.furthest);
+    if (run < EDGE.least || Math.abs(bz - az) > EDGE.steepest * run || !isInner) return [];
+    const zAt = (x: number) => az + ((bz - az) * (x - ax)) / run;
+    return [
+      { zAt, from: ax, to: Math.min(bx, GAP.from) },
+      { zAt, from: Math.max(ax, GAP.to), to: bx },
+    ].filter(({ from, to }) => to > from);
+  });
+}
+
+/** Where panels and the seams between them begin and end. */
+function seamBreaks(from: number, to: number): number[] {
+  const breaks = [from];
+  const first = Math.ceil((from + SEAM.fromEnd) / SEAM.every) * SEAM.every;
+  for (let at = first; at < to - SEAM.fromEnd; at += SEAM.every) breaks.push(at - SEAM.half, at + SEAM.half);
+  return [...breaks, to];
+}

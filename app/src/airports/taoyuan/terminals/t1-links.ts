@@ -1,0 +1,113 @@
+import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
+import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { extrudeOutline } from '../build-operations';
+import { paletteMaterial, tagForNight } from '../palette';
+import { addInteriorFloors } from './interior-floors';
+import { createWallBuilder, type OutlineEdge, outlineEdges, pointAlong } from './outline-walls';
+import { buildApmStationB6 } from './t1-apm-station';
+import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
+
+// Metres, in the frame of Terminal 1.
+const ROOF = { y: 16.3, thickness: 0.7 };
+const FLOORS = { first: 6, second: 10.5, ceiling: 16.1 };
+const TRACK = { z: 161.5, halfWidth: 4.95, beforeX: -27 };
+const MULLION = { width: 0.2, height: 7.25, depth: 0.32, y: 12.125, every: 3.4 };
+const EAVES = { height: 0.4, depth: 0.65, y: 16.1 };
+
+type LinkMaterials = ReturnType<typeof createLinkMaterials>;
+
+/** From the floor up; where the people mover runs, the bands marked `open` are left out. */
+const BANDS: readonly { from: number; to: number; material: 'solid' | 'glass'; open?: boolean }[] = [
+  { from: 6, to: 8.5, material: 'solid' },
+  { from: 8.5, to: 11, material: 'glass' },
+  { from: 11, to: 11.5, material: 'glass', open: true },
+  { from: 11.5, to: 12.05, material: 'solid', open: true },
+  { from: 12.05, to: 15.4, material: 'glass', open: true },
+  { from: 15.4, to: 15.75, material: 'glass' },
+  { from: 15.75, to: 16.3, material: 'solid' },
+];
+
+/** A glazed link between Terminal 1 and one of its concourses, through which the people mover runs. */
+export function buildT1Link(group: Object3D, feature: SceneFeature): void {
+  const link = placeInTerminalFrame(new Group(), 'T1');
+  link.name = `${feature.name ?? feature.id} · Y 字屋頂、雙層窗帶與實體腰牆`;
+  group.add(link);
+  const materials = createLinkMaterials();
+  const toLocal = ([x, z]: PlanPoint) => sceneToTerminal('T1', x, z);
+  const outline = (feature.points ?? []).map(toLocal);
+  const shapes = createMergedShapes(link);
+
+  if (feature.id === 'T1-LINK-B' && outline.length > 5)
+    buildApmStationB6(shapes, outline[4], outline[5], materials.solid);
+  buildRoof(shapes, outline, feature.roof_inset?.map(toLocal), materials);
+  addInteriorFloors(link, outline, FLOORS.first, FLOORS.ceiling, [FLOORS.second]);
+  const trackZ = feature.id === 'T1-LINK-A' ? -TRACK.z : TRACK.z;
+  const isOpen = ([x, z]: PlanPoint) => x < TRACK.beforeX && Math.abs(z - trackZ) < TRACK.halfWidth;
+  const addWall = createWallBuilder(shapes, outline);
+  for (const edge of outlineEdges(outline)) {
+    for (const [a, b] of splitAtTrack(edge, trackZ)) {
+      const hasOpening = isOpen([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]);
+      for (const { from, to, material, open } of BANDS) {
+        if (!open || !hasOpening) addWall(a, b, from, to, materials[material]);
+      }
+    }
+    buildMullions(shapes, edge, isOpen, materials.mullion);
+    const [x, z] = pointAlong(edge, edge.length / 2);
+    shapes.box(edge.length, EAVES.height, EAVES.depth, x, EAVES.y, z, materials.solid, edge.yaw);
+  }
+  for (const mesh of shapes.finish()) {
+    mesh.userData.featureId = feature.id;
+    if (mesh.material === materials.glass) mesh.castShadow = false;
+  }
+}
+
+function createLinkMaterials() {
+  const glass = paletteMaterial(0x52768e, { roughness: 0.3, side: DoubleSide });
+  glass.name = 'T1 link window bands';
+  const bothSides = { side: DoubleSide, shadowSide: BackSide };
+  return {
+    roof: paletteMaterial(0xc2c8cd, { roughness: 0.85, ...bothSides }),
+    solid: paletteMaterial(0xc9cdce, { roughness: 0.88, ...bothSides }),
+    mullion: paletteMaterial(0xb7bec0, { roughness: 0.6, metalness: 0.15 }),
+    notch: paletteMaterial(0x52575d, { roughness: 0.95, ...bothSides }),
+    glass: tagForNight(glass, { nightGlow: 0.3 }),
+  };
+}
+
+/** The roof forks towards the concourse; a darker piece fills the fork. */
+function buildRoof(
+  shapes: MergedShapes,
+  outline: PlanPoint[],
+  notch: PlanPoint[] | undefined,
+  { roof, notch: notchMaterial }: LinkMaterials,
+): void {
+  const cut = notch && notch.length >= 3 ? [notch[1], notch[2], notch[0]] : [];
+  shapes.add(extrudeOutline([...outline.slice(0, 4), ...cut, ...outline.slice(4)], ROOF.thickness, ROOF.y), roof);
+  if (cut.length > 0) shapes.add(extrudeOutline(notch!, ROOF.thickness, ROOF.y), notchMaterial);
+}
+
+/** The pieces of an edge before, in and after the way of the people mover. */
+function splitAtTrack(edge: OutlineEdge, trackZ: number): [PlanPoint, PlanPoint][] {
+  const { a, b, length } = edge;
+  const shares = [trackZ - TRACK.halfWidth, trackZ + TRACK.halfWidth]
+    .map((z) => (a[1] === b[1] ? 0 : (z - a[1]) / (b[1] - a[1])))
+    .filter((share) => share > 0 && share < 1)
+    .sort((one, other) => one - other);
+  const points = [a, ...shares.map((share) => pointAlong(edge, share * length)), b];
+  return points.slice(1).map((end, i) => [points[i], end]);
+}
+
+function buildMullions(
+  shapes: MergedShapes,
+  edge: OutlineEdge,
+  isOpen: (point: PlanPoint) => boolean,
+  material: Material,
+): void {
+  for (let at = 0; at < edge.length; at += MULLION.every) {
+    const point = pointAlong(edge, at);
+    if (isOpen(point)) continue;
+    shapes.box(MULLION.width, MULLION.height, MULLION.depth, point[0], MULLION.y, point[1], material, edge.yaw);
+  }
+}

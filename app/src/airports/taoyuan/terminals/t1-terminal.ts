@@ -1,0 +1,236 @@
+import { DoubleSide, ExtrudeGeometry, Group, type Mesh, Shape } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { DistanceFlags } from '../../../scene/render/distance-culling';
+import { paletteMaterial, tagForNight } from '../palette';
+import { addInteriorFloors, createInteriorLightMaterial } from './interior-floors';
+import { placeInTerminalFrame } from './terminal-frames';
+import { addWarpedSheet } from './warped-sheets';
+
+// Terminal 1 in its own frame: x across the hanging roof, z along its ridges, metres. All sizes are estimates from
+// photographs.
+const ROOF = { middleY: 19.5, edgeX: 43, edgeY: 31.3, sag: 1.2, eaveX: 86, eaveY: 8.2, fall: 2.1 };
+const ROOF_HALF_LENGTH = 108;
+const PODIUM_TOP = 6.6;
+const END_WALL = { z: 105.5, halfWidth: 84, belowRoof: 0.7, finEvery: 2 };
+const BLADES = { count: 64, pitch: 1.35, width: 0.76, firstX: 43.5 };
+const CLADDING = { thickness: 0.24, offWall: 0.26, belowRoof: 0.74, lowTop: 10.8, centralFoot: 10.7 };
+/** Raking columns, purlins, posts and struts stand in the same 16 rows. */
+const ROWS = { count: 16, every: 13.6 };
+const FINE_DETAIL_M = 1400;
+const SIDES = [-1, 1] as const;
+type Side = (typeof SIDES)[number];
+
+/** The roof's height at a distance from its centre line: a hanging roof up to 43 m, falling canopies beyond. */
+export function t1RoofHeight(x: number): number {
+  const t = Math.abs(x);
+  if (t > ROOF.edgeX) {
+    const down = Math.max(0, 1 - (t - ROOF.edgeX) / (ROOF.eaveX - ROOF.edgeX));
+    return ROOF.eaveY + (ROOF.edgeY - ROOF.eaveY) * down ** ROOF.fall;
+  }
+  const rise = (Math.cosh((ROOF.sag * t) / ROOF.edgeX) - 1) / (Math.cosh(ROOF.sag) - 1);
+  return ROOF.middleY + (ROOF.edgeY - ROOF.middleY) * rise;
+}
+
+type T1Materials = ReturnType<typeof createT1Materials>;
+type T1Tools = MergedShapes & { mats: T1Materials };
+
+export const buildT1Terminal = atOnce(buildT1TerminalSteps);
+
+export function* buildT1TerminalSteps(featureId: string): BuildSteps<Group> {
+  const root = new Group();
+  root.name = 'T1 · 懸鏈屋頂與外擴翼棚';
+  const mats = createT1Materials();
+  const shapes = createMergedShapes(root);
+  const tools: T1Tools = { ...shapes, mats };
+
+  shapes.box(162, 6.4, 208.8, 1, 3.4, 0, mats.stone);
+  buildInterior(root, tools);
+  yield;
+  buildCentralRoof(tools);
+  for (const side of SIDES) {
+    yield;
+    buildWingCanopy(tools, side);
+    yield;
+    buildEndWall(tools, side);
+    buildLongSide(tools, side);
+  }
+  buildKerb(tools);
+  yield;
+
+  const flat = new Set([mats.seam, mats.frame, mats.white, mats.steel]);
+  const unshaded = new Set([mats.seam, mats.frame, mats.glass]);
+  const fine = new Set([mats.seam, mats.frame]);
+  for (const mesh of shapes.finish() as Mesh<Mesh['geometry'], T1Materials['roof']>[]) {
+    mesh.castShadow = !flat.has(mesh.material);
+    mesh.receiveShadow = !unshaded.has(mesh.material);
+    mesh.userData.featureId = featureId;
+    const flags = mesh.userData as DistanceFlags;
+    if (fine.has(mesh.material)) flags.maxDistance = flags.seenWithin = FINE_DETAIL_M;
+  }
+
+  Object.assign(root.userData, {
+    terminalId: featureId,
+    louvreScreen: {
+      bladeCount: BLADES.count,
+      pitch: BLADES.pitch,
+      bladeWidth: BLADES.width,
+      openGaps: true,
+      solidUnderlay: false,
+    },
+    endWallCladding: { centralSpan: [-ROOF.edgeX, ROOF.edgeX], darkWallToRoof: true, opaque: true },
+    architecture:
+      '2013 改建：中央實體懸鏈屋頂、兩側開放百葉外擴屋簷、斜柱與不透光端牆；依使用者提供照片重建，尺寸為估計。',
+  });
+  return placeInTerminalFrame(root, 'T1');
+}
+
+function createT1Materials() {
+  const material = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.72, ...look });
+  return {
+    roof: material(0xcbd0d6, { metalness: 0.18, side: DoubleSide }),
+    seam: material(0x939ca6),
+    white: material(0xe4e7eb),
+    stone: material(0xb8bec5),
+    glass: tagForNight(material(0x45677f, { metalness: 0.32, roughness: 0.28, side: DoubleSide }), { nightGlow: 0.35 }),
+    steel: material(0x8c98a5, { metalness: 0.4 }),
+    band: material(0x313d48, { side: DoubleSide }),
+    wall: Object.assign(material(0xe1e3e2, { side: DoubleSide }), { userData: { opaqueTerminalWall: true } }),
+    frame: material(0xdce1e6),
+    ceiling: createInteriorLightMaterial(0xffd48c, 0.42),
+  };
+}
+
+/** Lit floors, and the warm ceiling that hangs below the central roof. */
+function buildInterior(root: Group, tools: T1Tools): void {
+  const floors = [
+    { y: 6.65, halfWidth: 80 },
+    { y: 11.4, halfWidth: 60 },
+  ];
+  for (const { y, halfWidth } of floors) {
+    const outline: PlanPoint[] = [
+      [-halfWidth, -103],
+      [halfWidth, -103],
+      [halfWidth, 103],
+      [-halfWidth, 103],
+    ];
+    addInteriorFloors(root, outline, y, 0, [], { ceiling: false });
+  }
+  const plan = { x0: -42, x1: 42, z0: -104, z1: 104, segmentsX: 40, segmentsZ: 12 };
+  addWarpedSheet(tools, plan, (x) => t1RoofHeight(x) - 1.25, tools.mats.ceiling, 0.12);
+}
+
+function buildCentralRoof(tools: T1Tools): void {
+  const { roof, seam, glass } = tools.mats;
+  const [z0, z1] = [-ROOF_HALF_LENGTH, ROOF_HALF_LENGTH];
+  addWarpedSheet(tools, { x0: -43, x1: 43, z0, z1, segmentsX: 48, segmentsZ: 12 }, t1RoofHeight, roof, 0.65);
+  for (let z = -106; z <= 106; z += 7) {
+    const plan = { x0: -42.8, x1: 42.8, z0: z - 0.12, z1: z + 0.12, segmentsX: 48, segmentsZ: 1 };
+    addWarpedSheet(tools, plan, (x) => t1RoofHeight(x) + 0.1, seam, 0.1);
+  }
+  for (const x of [-41, 41]) {
+    const plan = { x0: x - 1.2, x1: x + 1.2, z0: -102, z1: 102, segmentsX: 4, segmentsZ: 20 };
+    addWarpedSheet(tools, plan, (at) => t1RoofHeight(at) + 0.18, glass, 0.1);
+  }
+}
+
+/** Open louvre blades on purlins: the sky shows through the gaps. */
+function buildWingCanopy(tools: T1Tools, side: Side): void {
+  const { roof, steel } = tools.mats;
+  for (let k = 0; k < BLADES.count / 2; k++) {
+    const x = side * (BLADES.firstX + BLADES.pitch * k);
+    const [x0, x1] = [x - BLADES.width / 2, x + BLADES.width / 2];
+    const plan = { x0, x1, z0: -ROOF_HALF_LENGTH, z1: ROOF_HALF_LENGTH, segmentsX: 2, segmentsZ: 1 };
+    addWarpedSheet(tools, plan, t1RoofHeight, roof, 0.16);
+  }
+  for (const z of rowsFrom(-106)) {
+    const line: Point[] = [];
+    for (let x = ROOF.edgeX; x < ROOF.eaveX + 2; x += 2) {
+      const at = Math.min(x, ROOF.eaveX);
+      line.push([side * at, t1RoofHeight(at) - 0.5, z]);
+    }
+    tools.rail(line, 0.13, steel);
+  }
+  const [x0, x1] = side > 0 ? [ROOF.edgeX, ROOF.eaveX] : [-ROOF.eaveX, -ROOF.edgeX];
+  for (const z of [-ROOF_HALF_LENGTH, ROOF_HALF_LENGTH]) {
+    const plan = { x0, x1, z0: z - 0.22, z1: z + 0.22, segmentsX: 32, segmentsZ: 1 };
+    addWarpedSheet(tools, plan, t1RoofHeight, roof, 0.4);
+  }
+}
+
+/** Solid, with white fins and dark cladding that reaches the roof between its two high edges. */
+function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): void {
+  const { z, halfWidth, belowRoof, finEvery } = END_WALL;
+  const wall = outlineUnder((x) => t1RoofHeight(x) - belowRoof, halfWidth, PODIUM_TOP, 97);
+  mappedPolygon(wall, (x, y) => [x, y, side * z], mats.wall);
+
+  // Every 2 m from end to end, but only where the cladding leaves them in sight: slivers shimmer through what is close
+  // in front of them.
+  const { thickness, offWall, lowTop, centralFoot } = CLADDING;
+  for (let x = -82; x <= 82; x += finEvery) {
+    const height = t1RoofHeight(x) - belowRoof - lowTop;
+    if (Math.abs(x) < ROOF.edgeX || height < 0.1) continue;
+    box(0.16, height, 0.38, x, lowTop + height / 2, side * (z + 0.2), mats.white);
+  }
+
+  const underRoof = (x: number) => t1RoofHeight(x) - CLADDING.belowRoof;
+  const bands = [
+    outlineUnder((x) => Math.min(lowTop, underRoof(x)), 82, 6.65, 97),
+    outlineUnder(underRoof, ROOF.edgeX, centralFoot, 65),
+  ];
+  for (const band of bands) {
+    const shape = new Shape();
+    band.forEach(([x, y], i) => {
+      if (i === 0) shape.moveTo(x, y);
+      else shape.lineTo(x, y);
+    });
+    const near = side > 0 ? z + offWall : -(z + offWall + thickness);
+    add(new ExtrudeGeometry(shape, { depth: thickness, bevelEnabled: false }).translate(0, 0, near), mats.band);
+  }
+}
+
+/** The face below a line: along its foot, then back along the sampled top. [x, y], counter-clockwise. */
+function outlineUnder(
+  top: (x: number) => number,
+  halfWidth: number,
+  foot: number,
+  samples: number,
+): [number, number][] {
+  const line = Array.from({ length: samples }, (_, i): [number, number] => {
+    const x = halfWidth - (2 * halfWidth * i) / (samples - 1);
+    return [x, top(x)];
+  });
+  return [[-halfWidth, foot], [halfWidth, foot], ...line];
+}
+
+function buildLongSide({ quad, strut, box, mats }: T1Tools, side: Side): void {
+  const x = 84 * side;
+  quad([x, 6.6, 105], [x, 6.6, -105], [x, 7.8, -105], [x, 7.8, 105], mats.glass);
+  for (const z of rowsFrom(-101)) {
+    strut([32.5 * side, PODIUM_TOP, z], [43 * side, 30.3, z], 1.15, mats.frame);
+    box(0.5, 7.5, 0.5, side > 0 ? 83.5 : -79.5, 3.75, z, mats.white);
+    strut([72 * side, 5.9, z], [49 * side, 23.4, z], 0.45, mats.steel);
+  }
+}
+
+/** The kerb lies on one side only; the other has a strip of stone. */
+function buildKerb(tools: T1Tools): void {
+  addKerbCanopy(tools, { x: 94, z0: -101, z1: 101, height: 5.5, width: 10 });
+  tools.box(7, 0.6, 202, 89, 1, 0, tools.mats.stone);
+  tools.box(2, 0.22, 196, -91.3, 0.05, 0, tools.mats.stone);
+}
+
+type KerbCanopy = { x: number; z0: number; z1: number; height: number; width: number };
+
+function addKerbCanopy({ box, strut, mats }: T1Tools, { x, z0, z1, height, width }: KerbCanopy): void {
+  box(width, 0.55, z1 - z0, x, height, (z0 + z1) / 2, mats.roof);
+  for (let z = z0 + 5; z < z1; z += 14) {
+    box(0.7, height, 0.7, x, height / 2, z, mats.white);
+    for (const edge of SIDES) {
+      strut([x + (edge * width) / 2, height + 0.25, z], [x, height + 2.1, z], 0.18, mats.frame);
+    }
+  }
+}
+
+const rowsFrom = (first: number): number[] => Array.from({ length: ROWS.count }, (_, k) => first + ROWS.every * k);

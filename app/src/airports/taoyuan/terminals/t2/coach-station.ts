@@ -1,0 +1,273 @@
+import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { SIDES, type Side } from './layout';
+import { createLetteringAtlas, glyphInAtlas, LETTERING } from './lettering';
+import { createMaterials, type MaterialEntry } from './materials';
+import type { T2Tools } from './tools';
+
+// The face towards the P3 car park and the coach station at its foot.
+
+const STATION_MATERIALS = {
+  asphalt: { name: 'P3 公車停靠區柏油', color: 0x4d535a },
+  tiles: { name: 'P3 外列灰綠面磚', color: 0x819995 },
+  soffit: { name: 'P3 木格柵簷底', color: 0x795a46 },
+  signBlue: { name: 'P3 月台藍牌', color: 0x193564 },
+  laneYellow: { name: 'P3 公車道黃漆', color: 0xe2b84a },
+  hedge: { name: 'P3 外側綠籬', color: 0x607246 },
+  skylight: {
+    name: 'P3 公車站採光玻璃',
+    color: 0x8db8c8,
+    look: {
+      roughness: 0.21,
+      metalness: 0.09,
+      transparent: true,
+      opacity: 0.38,
+      depthWrite: false,
+      forceSinglePass: true,
+    },
+  },
+} satisfies Record<string, MaterialEntry>;
+type StationTools = T2Tools & { station: ReturnType<typeof createMaterials<keyof typeof STATION_MATERIALS>> };
+
+const BAYS_Z = [-85, -65, -47, -29, -9.7, 9.7, 29, 47, 65, 85];
+const PANEL_ROWS = { clad: [0, 1, 2, 3, 4, 5], glazed: [0, 1, 5] };
+
+const BAY = { half: 85, taperFrom: 74, depth: 3.35 };
+/** The kerb between coach bay and carriageway. */
+const kerbLine = (z: number): number => 87.62 + 0.00624 * z;
+const BAY_LINE: FaceOutline = [
+  [kerbLine(-BAY.half), -BAY.half],
+  [kerbLine(-BAY.taperFrom) - BAY.depth, -BAY.taperFrom],
+  [kerbLine(BAY.taperFrom) - BAY.depth, BAY.taperFrom],
+  [kerbLine(BAY.half), BAY.half],
+];
+const STOP_COUNT = 10;
+const stopZ = (stop: number): number => -72 + 16 * (stop - 1);
+const FRAMES_Z = [-80, -60, -40, -20, 0, 20, 40, 60, 80];
+
+/** [x, |z|] of the pavings and terraces at both ends. */
+const END_APRON: FaceOutline = [
+  [62, 85],
+  [107, 85],
+  [107, 91],
+  [98, 101],
+  [92, 110],
+  [80, 106],
+  [62, 101],
+];
+const CORNER_TERRACE: FaceOutline = [
+  [75.7, 65],
+  [81.1, 65],
+  [82.5, 67],
+  [82.5, 79.3],
+  [80.3, 82],
+  [75.7, 82],
+];
+
+export function buildP3Face({ box, mappedPolygon, mats }: T2Tools): void {
+  box(0.55, 13.4, 169.5, 73.4, 6.7, 0, mats.backWall);
+  box(0.55, 12, 169.5, 71.3, 19.3, 0, mats.backWall);
+  for (const end of SIDES) {
+    const side: FaceOutline = [
+      [62, 0],
+      [76.1, 0],
+      [76.1, 13],
+      [71.4, 25.3],
+      [62, 25.3],
+    ];
+    mappedPolygon(side, (x, y) => [x, y, end * 84.8], mats.panels);
+  }
+  BAYS_Z.slice(1).forEach((end, i) => {
+    const start = BAYS_Z[i];
+    const width = end - start;
+    const z = (start + end) / 2;
+    box(0.14, 3.4, width - 0.7, 74.95, 2, z, mats.windowBand);
+    box(0.13, 0.14, width - 0.7, 75.1, 2.8, z, mats.steel);
+    for (let k = 0; k < 4; k++) box(0.18, 3.55, 0.13, 75.1, 1.95, start + ((k + 0.5) * width) / 4, mats.steel);
+    box(1.3, 0.33, width, 75.55, 3.88, z, mats.base);
+    const glazed = i % 2 === 0;
+    for (const row of glazed ? PANEL_ROWS.glazed : PANEL_ROWS.clad) {
+      box(0.14, 1.43, width - 0.68, 75.92, 4.79 + 1.52 * row, z, mats.panels);
+    }
+    if (!glazed) return;
+    box(0.14, 4.47, width - 0.68, 75.45, 9.35, z, mats.windowBand);
+    for (const third of [1, 2]) box(0.14, 4.47, 0.12, 75.58, 9.35, start + (third * width) / 3, mats.steel);
+  });
+  for (const z of BAYS_Z) box(0.88, 13.3, 0.68, 76, 6.65, z, mats.base);
+}
+
+export function buildCoachStation(body: T2Tools): void {
+  const tools = { ...body, station: createMaterials(STATION_MATERIALS) };
+  buildPaving(tools);
+  buildCanopies(tools);
+  for (const z of FRAMES_Z) buildCrossFrame(tools, z);
+  for (const end of SIDES) buildCornerTerrace(tools, end);
+
+  const addLetteringPlane = createLetteringPlanes(tools);
+  addLetteringPlane(LETTERING.heightLimit, 1.44, 1.44, 'approach', 90, 6.21, -80.79);
+  addLetteringPlane(LETTERING.heightLimit, 1.44, 1.44, 'exit', 90, 6.21, 80.79);
+  for (let stop = 1; stop <= STOP_COUNT; stop++) buildStop(tools, addLetteringPlane, stop);
+  for (const z of [-55, 5, 57]) {
+    LETTERING.busOnly.forEach((glyph, k) => {
+      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbLine(z) - 1.64, 0.12, z + 6.9 - 2.24 * k);
+    });
+    LETTERING.noDoubleParking.forEach((glyph, k) => {
+      addLetteringPlane(glyph, 1.32, 2.23, 'road', kerbLine(z) + 1.8, 0.12, z + 6.9 - 2.24 * k);
+    });
+    for (const fromKerb of [1.8, 5.42]) tools.addRoadArrow(kerbLine(z) + fromKerb, 0.113, z + 12, 1);
+  }
+}
+
+/** How a sign stands: which way its text runs and where its top is. */
+const SIGN_AXES = {
+  road: { right: [-1, 0, 0], up: [0, 0, 1] }, // lies on the ground, read when driving towards +z
+  approach: { right: [-1, 0, 0], up: [0, 1, 0] }, // faces −z
+  kerb: { right: [0, 0, -1], up: [0, 1, 0] }, // faces +x
+  exit: { right: [1, 0, 0], up: [0, 1, 0] }, // faces +z
+} satisfies Record<string, { right: Point; up: Point }>;
+
+type AddLetteringPlane = (
+  glyph: number,
+  width: number,
+  height: number,
+  kind: keyof typeof SIGN_AXES,
+  x: number,
+  y: number,
+  z: number,
+) => void;
+
+function createLetteringPlanes({ quad }: T2Tools): AddLetteringPlane {
+  const atlas = createLetteringAtlas();
+  if (!atlas) return () => {};
+  const { lettering } = createMaterials({
+    lettering: {
+      name: 'P3 月台及路面字樣',
+      color: 0xffffff,
+      look: { map: atlas, transparent: true, alphaTest: 0.18, depthWrite: false },
+    },
+  });
+  return function addLetteringPlane(glyph, width, height, kind, x, y, z) {
+    const { right, up } = SIGN_AXES[kind];
+    const corner = (across: number, above: number): Point => [
+      x + right[0] * across * width + up[0] * above * height,
+      y + right[1] * across * width + up[1] * above * height,
+      z + right[2] * across * width + up[2] * above * height,
+    ];
+    const corners = [corner(-0.5, -0.5), corner(0.5, -0.5), corner(0.5, 0.5), corner(-0.5, 0.5)] as const;
+    quad(...corners, lettering, glyphInAtlas(glyph));
+  };
+}
+
+function buildPaving({ mappedPolygon, quad, mats, station }: StationTools): void {
+  const lay = (outline: FaceOutline, y: number, material = mats.base) =>
+    mappedPolygon(outline, (x, z) => [x, y, z], material);
+  for (const end of SIDES) mappedPolygon(END_APRON, (x, z) => [x, 0.045, end * z], station.asphalt);
+  lay([[62, -BAY.half], ...BAY_LINE, [62, BAY.half]], 0.18);
+  lay(BAY_LINE, 0.07, station.asphalt);
+  lay(
+    [
+      [94.34, -85],
+      [107.24, -85],
+      [106.08, 85],
+      [95.4, 85],
+    ],
+    0.13,
+  );
+
+  const halfLine = 0.08;
+  BAY_LINE.slice(1).forEach(([bx, bz], i) => {
+    const [ax, az] = BAY_LINE[i];
+    const line: FaceOutline = [
+      [ax - halfLine, az],
+      [ax + halfLine, az],
+      [bx + halfLine, bz],
+      [bx - halfLine, bz],
+    ];
+    lay(line, 0.104, station.laneYellow);
+  });
+  for (const end of SIDES) {
+    for (let k = 1; k <= 7; k++) {
+      const z = BAY.taperFrom + 1.26 * k;
+      const kerb = kerbLine(end * z);
+      const inner = kerb - ((BAY.half - z) / (BAY.half - BAY.taperFrom)) * BAY.depth;
+      const outer = kerb - 0.12;
+      if (outer <= inner) continue;
+      const at = (x: number, along: number): Point => [x, 0.103, end * along];
+      quad(at(inner, z - 0.11), at(inner, z + 0.11), at(outer, z + 0.65), at(outer, z + 0.43), station.laneYellow);
+    }
+  }
+}
+
+function buildCanopies({ box, mats, station }: StationTools): void {
+  for (const { x, width, slats } of [
+    { x: 79.72, width: 8.65, slats: 20 },
+    { x: 97.95, width: 4.7, slats: 11 },
+  ]) {
+    box(width, 0.42, 162, x, 5.67, 0, mats.panels);
+    box(width, 0.08, 162, x, 5.42, 0, station.soffit);
+    const firstSlat = x - width / 2 + 0.28;
+    for (let k = 0; k < slats; k++) box(0.038, 0.035, 162, firstSlat + 0.43 * k, 5.37, 0, mats.backWall);
+  }
+}
+
+/** A beam across the coach lane; between two of them a skylight, a timber panel and a planter. */
+function buildCrossFrame({ box, quad, mats, station }: StationTools, z: number): void {
+  box(24.9, 1.63, 1.5, 87.85, 6.2, z, mats.panels);
+  for (const x of [86.3, 93.1]) {
+    box(0.48, 0.16, 0.58, x, 5.31, z, mats.base);
+    box(0.27, 0.03, 0.31, x, 5.218, z, mats.roof);
+  }
+  for (const side of SIDES) {
+    const faceZ = z + side * 0.765;
+    box(24.85, 0.035, 0.016, 87.85, 6.24, faceZ, mats.steel);
+    for (let k = 0; k < 9; k++) box(0.033, 1.6, 0.016, 77.6 + 2.55 * k, 6.2, faceZ, mats.steel);
+  }
+  box(1.25, 6.88, 2.1, 98.7, 3.57, z, station.tiles);
+  for (const y of [1.2, 2.4, 3.6, 4.8, 6]) box(1.29, 0.05, 2.14, 98.7, y, z, mats.base);
+  if (z === FRAMES_Z[FRAMES_Z.length - 1]) return;
+
+  const [skylightX, skylightWidth, skylightDepth] = [89.82, 11.6, 18.5];
+  box(skylightWidth, 0.2, 4, skylightX, 5.71, z + 7.5, station.soffit);
+  for (let k = 0; k < 14; k++) box(skylightWidth, 0.026, 0.035, skylightX, 5.6, z + 5.6 + 0.29 * k, mats.backWall);
+  const middle = z + 10;
+  const [minX, maxX] = [skylightX - skylightWidth / 2, skylightX + skylightWidth / 2];
+  const [minZ, maxZ] = [middle - skylightDepth / 2, middle + skylightDepth / 2];
+  const paneY = 6.995;
+  quad([minX, paneY, maxZ], [maxX, paneY, maxZ], [maxX, paneY, minZ], [minX, paneY, minZ], station.skylight);
+  for (const x of [84.04, 86.7, 89.82, 92.9, 95.6]) box(0.11, 0.15, skylightDepth, x, 6.92, middle, mats.steel);
+  for (let k = 1; k <= 3; k++) {
+    box(skylightWidth, 0.15, 0.11, skylightX, 6.92, z + 0.75 + (skylightDepth * k) / 4, mats.steel);
+  }
+  box(1.3, 0.34, 11.4, 101.1, 0.31, middle, mats.base);
+  box(1.03, 0.49, 11.1, 101.1, 0.67, middle, station.hedge);
+}
+
+function buildCornerTerrace({ box, mappedPolygon, quad, strut, mats }: StationTools, end: Side): void {
+  const [top, parapetFoot, lean] = [8.4, 7.67, 0.36];
+  mappedPolygon(CORNER_TERRACE, (x, z) => [x, top, end * z], mats.base);
+  CORNER_TERRACE.slice(1).forEach(([bx, bz], i) => {
+    const [ax, az] = CORNER_TERRACE[i];
+    const at = (x: number, y: number, z: number): Point => [x, y, end * z];
+    quad(at(ax - lean, parapetFoot, az), at(bx - lean, parapetFoot, bz), at(bx, top, bz), at(ax, top, az), mats.panels);
+    for (const y of [8.82, 9.27]) strut(at(ax, y, az), at(bx, y, bz), 0.048, mats.redRail);
+    const posts = Math.ceil(Math.hypot(bx - ax, bz - az) / 2.8);
+    for (let k = 0; k < posts; k++) {
+      const t = k / posts;
+      box(0.11, 1.02, 0.11, ax + (bx - ax) * t, 8.9, end * (az + (bz - az) * t), mats.steel);
+    }
+  });
+}
+
+function buildStop({ box, column, mats, station }: StationTools, addLetteringPlane: AddLetteringPlane, stop: number) {
+  const z = stopZ(stop);
+  const signX = kerbLine(z) - 4.1;
+  for (const side of SIDES) box(0.83, 3.8, 0.3, 75.62, 2.04, z + side * 1.85, mats.wood);
+  box(0.83, 0.48, 4, 75.62, 3.72, z, mats.wood);
+  column(77.5, 0.18, z - 5, 5.27, 0.55, 0.55, 12, mats.podium);
+  box(0.55, 3.45, 0.82, signX, 1.905, z, station.signBlue);
+  addLetteringPlane(LETTERING.stop(stop), 0.53, 0.86, 'approach', signX, 3.04, z - 0.419);
+  addLetteringPlane(LETTERING.stop(stop), 0.77, 0.86, 'kerb', signX + 0.285, 3.04, z);
+  for (const dz of [-7, -5, 4, 6]) {
+    column(signX + 0.21, 0.18, z + dz, 0.85, 0.082, 0.082, 8, mats.steel);
+    column(signX + 0.21, 0.85, z + dz, 0.11, 0.085, 0.085, 8, mats.redRail);
+  }
+}

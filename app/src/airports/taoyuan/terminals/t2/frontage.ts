@@ -1,0 +1,211 @@
+import { ExtrudeGeometry, Group, MathUtils, type Object3D, Shape, Vector2 } from 'three';
+import {
+  createMergedShapes,
+  type FaceMapping,
+  type FaceOutline,
+  type MergedShapes,
+} from '../../../../scene/blocks/geometry/merged-shapes';
+import type { DistanceFlags } from '../../../../scene/render/distance-culling';
+import { type NightTags, paletteMaterial, tagForNight } from '../../palette';
+import { p4AnnexLayout } from '../terminal-frames';
+import { SIDES, type Side } from './layout';
+
+const PALETTE = {
+  wall: { color: 0xd7dbd7 },
+  glass: { color: 0x3d6468, night: { nightGlow: 0.2, glazingNightGlow: 0.2 } },
+  roof: { color: 0x99aaa2 },
+  frame: { color: 0xc2cbc6 },
+  curb: { color: 0xb5b9b5 },
+  soil: { color: 0x55664e },
+  wood: { color: 0xb49c76 },
+  paint: { color: 0xece9dc },
+  bollard: { color: 0xd9a543 },
+  slopedWall: { color: 0x56777f, name: 'P4 藍灰斜牆' },
+  upperPanels: { color: 0x78899e, name: 'P4 上層分格面板' },
+  gridLines: { color: 0x515f6c },
+  endTerrace: { color: 0x8e8980, name: 'P4 端部退台' },
+} satisfies Record<string, { color: number; name?: string; night?: NightTags }>;
+
+type Materials = ReturnType<typeof createMaterials>;
+type Drawing = MergedShapes & { mats: Materials };
+
+const [CENTRE_X, CENTRE_Z] = p4AnnexLayout.frontageCenter;
+const DEPTH_M = p4AnnexLayout.frontageDepth;
+const END_LEAN = 3.2 / 8.65; // how far the end faces lean back, for each metre of height
+
+/** Distances along the block count from its middle towards one of its two ends, which mirror each other. */
+const endZ = (end: Side, along: number): number => CENTRE_Z + end * along;
+
+const PAVILION = { height: 8.65, from: 52.8, to: DEPTH_M / 2, width: 14, endWidth: 11.6 };
+const UPPER_BOX = { middleX: CENTRE_X - 0.55, width: 9, from: 7.5, to: 16.3 };
+const upperFace = (y: number): number => 56 - END_LEAN * (y - UPPER_BOX.from);
+
+/** Where the roads pass below the extension wings, in lanes of 4 m from `from` on. */
+const CROSS_LANES = [
+  { from: -146.5, islandZ: -128.5, hatched: [0, 3] },
+  { from: 110.5, islandZ: 124.5, hatched: [4, 7] },
+];
+const LANE_M = 4;
+const SMALL_SEEN_M = 2500;
+
+/** The long block before the P4 car park, the planted median before the terminal and the lanes below its wings. */
+export function buildT2Frontage(root: Object3D): void {
+  const group = new Group();
+  group.name = 'T2 · P4 transverse frontage and arrival median';
+  group.userData = {
+    estimated: true,
+    frontageBlock: {
+      center: p4AnnexLayout.frontageCenter,
+      size: [14, 16.42, DEPTH_M],
+      endShape: 'stepped-clad-pavilions',
+    },
+    arrivalLanes: { outer: 3, inner: 4, p4Approaches: 3 },
+    staticGeometry: true,
+  };
+  root.add(group);
+  const drawing = { ...createMergedShapes(group), mats: createMaterials() };
+  buildBlock(drawing);
+  for (const end of SIDES) {
+    buildPavilion(drawing, end);
+    buildUpperBox(drawing, end);
+  }
+  buildArrivalMedian(drawing);
+  buildCrossLanes(drawing);
+  const { frame, curb, soil, wood, paint, bollard, gridLines } = drawing.mats;
+  const small = new Set<unknown>([frame, curb, soil, wood, paint, bollard, gridLines]);
+  for (const mesh of drawing.finish()) {
+    if (small.has(mesh.material)) Object.assign(mesh.userData, { seenWithin: SMALL_SEEN_M } satisfies DistanceFlags);
+  }
+}
+
+function createMaterials() {
+  const entries = Object.entries<{ color: number; name?: string; night?: NightTags }>(PALETTE);
+  const materials = entries.map(([key, { color, name = '', night = {} }]) => {
+    const material = tagForNight(paletteMaterial(color), night);
+    material.name = name;
+    return [key, material] as const;
+  });
+  return Object.fromEntries(materials) as Record<keyof typeof PALETTE, (typeof materials)[number][1]>;
+}
+
+function buildBlock({ box, mats }: Drawing): void {
+  box(14, 7.1, 106, CENTRE_X, 3.55, CENTRE_Z, mats.wall);
+  box(15, 0.4, 107, CENTRE_X, 7.3, CENTRE_Z, mats.roof);
+  for (const side of SIDES) {
+    const x = CENTRE_X + side * 7.08;
+    for (const y of [2, 5.65]) box(0.13, 1.65, 103, x, y, CENTRE_Z, mats.glass);
+    for (let k = 0; k < 22; k++) box(0.18, 6.8, 0.12, x, 3.5, -44 + 4.5 * k, mats.frame);
+    for (const y of [0.4, 3.8, 6.7]) box(0.2, 0.35, 106, x, y, CENTRE_Z, mats.wall);
+  }
+}
+
+/** Narrows outward; its end face leans back and is clad in panels. */
+function buildPavilion({ box, hexahedron, mappedQuad, mats }: Drawing, end: Side): void {
+  const { height, from, to, width, endWidth } = PAVILION;
+  const faceAt = (y: number) => to - END_LEAN * y;
+  // x turns with the end, so that both ends face outward
+  const at = (across: number, y: number, along: number) => [CENTRE_X + end * across, y, endZ(end, along)] as const;
+
+  hexahedron((across, up, along) => {
+    const y = up * height;
+    const wide = MathUtils.lerp(width, endWidth, along);
+    return at((across - 0.5) * wide, y, MathUtils.lerp(from, faceAt(y), along));
+  }, mats.slopedWall);
+
+  const terraceEnd = faceAt(height);
+  const terraceWidth = (along: number) => MathUtils.lerp(width, endWidth, (along - from) / (terraceEnd - from));
+  const terrace: FaceMapping = (along, across) => at(across * terraceWidth(along), height + 0.035, along);
+  mappedQuad(terrace, from, terraceEnd, -0.5, 0.5, mats.endTerrace);
+  for (const side of SIDES) {
+    const strip: FaceMapping = (along, across) => at(side * 0.48 * terraceWidth(along) + across, height + 0.075, along);
+    mappedQuad(strip, 53, terraceEnd, -0.015, 0.015, mats.frame);
+  }
+
+  const grid: FaceMapping = (across, y) => at(across * endWidth, y, faceAt(y) + 0.025);
+  for (let k = 1; k <= 7; k++) {
+    mappedQuad(grid, k / 8 - 0.501, k / 8 - 0.499, 0.1, 8.57, mats.gridLines);
+    mappedQuad(grid, -0.498, 0.498, 1.15 * k - 0.014, 1.15 * k + 0.014, mats.gridLines);
+  }
+
+  for (const side of SIDES) {
+    const x = CENTRE_X + side * 7.12;
+    box(0.16, 2.5, 7, x, 5.2, endZ(end, 49.2), mats.roof);
+    for (let k = 0; k < 7; k++) box(0.2, 0.08, 7, x, 4.2 + 0.35 * k, endZ(end, 49.2), mats.frame);
+  }
+}
+
+/** The set-back storey on the block's end, between two fins and under a cap. */
+function buildUpperBox(drawing: Drawing, end: Side): void {
+  const { box, mappedQuad, mats } = drawing;
+  const { middleX, width, from, to } = UPPER_BOX;
+  const body: FaceOutline = [
+    [46, from],
+    [upperFace(from), from],
+    [upperFace(to), to],
+    [48, to],
+  ];
+  extrudeSide(drawing, end, body, middleX, width, 'frame');
+
+  const onFace =
+    (outwardM: number): FaceMapping =>
+    (across, y) => [middleX + end * across * width, y, endZ(end, upperFace(y) + outwardM)];
+  mappedQuad(onFace(0.035), -0.5, 0.5, from, to, mats.upperPanels);
+  const grid = onFace(0.065);
+  for (let k = 0; k <= 4; k++) {
+    const middle = k / 4 - 0.5;
+    mappedQuad(grid, Math.max(-0.5, middle - 0.006), Math.min(0.5, middle + 0.006), from, to, mats.gridLines);
+  }
+  for (let k = 0; k <= 8; k++) {
+    const y = from + 1.1 * k;
+    mappedQuad(grid, -0.5, 0.5, Math.max(from, y - 0.045), Math.min(to, y + 0.045), mats.gridLines);
+  }
+
+  const finTop = 16.42;
+  const fin: FaceOutline = [
+    [upperFace(from) + 0.1 - 1.15, from],
+    [upperFace(from) + 0.1, from],
+    [upperFace(finTop) + 0.1, finTop],
+    [upperFace(finTop) + 0.1 - 1.15, finTop],
+  ];
+  for (const x of [CENTRE_X - 5.2, CENTRE_X + 4.1]) extrudeSide(drawing, end, fin, x, 0.32, 'wall');
+  box(9.7, 0.28, 5.8, middleX, 16.44, endZ(end, upperFace(to) - 2.5), mats.wall);
+}
+
+/** A side view ([distance along the block, y]) made solid across it, centred on x. */
+function extrudeSide(
+  { add, mats }: Drawing,
+  end: Side,
+  outline: FaceOutline,
+  x: number,
+  thickness: number,
+  material: keyof Materials,
+): void {
+  const shape = new Shape(outline.map(([along, y]) => new Vector2(endZ(end, along), y)));
+  const solid = new ExtrudeGeometry(shape, { depth: thickness, bevelEnabled: false });
+  add(solid.rotateY(-Math.PI / 2).translate(x + thickness / 2, 0, 0), mats[material]);
+}
+
+function buildArrivalMedian({ box, column, mats }: Drawing): void {
+  const x = -94.7;
+  box(6.5, 0.2, 110, x, 0.1, 6.5, mats.curb);
+  for (const z of [-48.5, 61.5]) column(x, 0, z, 0.2, 3.25, 3.25, 14, mats.curb);
+  for (const z of [-30, 6, 42]) box(3.2, 0.35, 9, x, 0.35, z, mats.soil);
+  for (const z of [-37, -17, 3, 23, 43]) {
+    column(-92.2, 0, z, 7.7, 0.55, 0.62, 12, mats.wall);
+    box(14.5, 0.35, 0.8, -85.2, 7.85, z, mats.curb);
+  }
+  box(14.3, 0.08, 164, -85.2, 7.62, 3, mats.wood);
+}
+
+function buildCrossLanes({ box, column, mats }: Drawing): void {
+  for (const { from, islandZ, hatched } of CROSS_LANES) {
+    box(98, 0.22, 3.3, 0, 0.11, islandZ, mats.curb);
+    for (const side of SIDES) column(side * 49, 0, islandZ, 0.22, 1.65, 1.65, 14, mats.curb);
+    box(106, 0.08, 32, 0, 5.18, from + 16, mats.wood);
+    for (const lane of hatched) {
+      const z = from + LANE_M * (lane + 0.5);
+      for (let x = -52; x <= 50; x += 3) box(4.8, 0.035, 0.13, x, 0.115, z, mats.paint, Math.PI / 4);
+      for (let x = -49; x <= 49; x += 6) column(x, 0, z + 1.7, 0.75, 0.07, 0.1, 6, mats.bollard);
+    }
+  }
+}

@@ -1,0 +1,269 @@
+import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { extrudeOutline } from '../../build-operations';
+import type { T2Tools } from './tools';
+
+// The face towards the P4 car park: kerb at the ground, departure deck above it, three storeys of windows.
+
+const FACE_X = -70;
+const BAYS_Z = [-83, -55, -47, -19, -11, 11, 19, 47, 55, 83];
+const ENTRANCE_BAY_M = 8;
+const STOREYS = [
+  { from: 0.16, to: 3.55, entrances: 'steel' },
+  { from: 8.55, to: 12.2, entrances: 'wood' },
+  { from: 16.4, to: 20.5, entrances: null },
+] as const;
+const SPANDRELS = [
+  [3.55, 8.55],
+  [12.2, 16.4],
+  [20.5, 25.3],
+] as const;
+
+const DECK_TOP = 8.55;
+const DECK_M = 0.35;
+const ROAD_PAINT_Y = { deck: 8.51, ground: 0.105 };
+const GROUND_ROAD_X = -84.19;
+const LANE_M = 3.625;
+const HALF_ROAD_M = 2 * LANE_M;
+/** The middle of the departure road, which is not quite parallel to the terminal. */
+const deckEdge = (z: number): number => -84.255 - 0.00903 * z;
+
+/** Where people step from the departure road to the doors. */
+export const entrancePlatform = { xRange: [deckEdge(83) + HALF_ROAD_M, -69.5], zRange: [-83, 83], top: DECK_TOP };
+
+/** Letters over the doors of the departure level: the post that carries one, and its strokes, 1 m high. */
+const ENTRANCE_LETTERS: Record<number, readonly FaceOutline[]> = {
+  // A
+  47: [
+    [
+      [-0.4, 0],
+      [0, 1],
+      [0.4, 0],
+    ],
+    [
+      [-0.252, 0.37],
+      [0.252, 0.37],
+    ],
+  ],
+  // B
+  11: [
+    [
+      [-0.3, 0],
+      [-0.3, 1],
+      [0.08, 1],
+      [0.26, 0.9],
+      [0.26, 0.64],
+      [0.08, 0.54],
+      [-0.3, 0.54],
+    ],
+    [
+      [0.08, 0.54],
+      [0.34, 0.42],
+      [0.34, 0.12],
+      [0.08, 0],
+      [-0.3, 0],
+    ],
+  ],
+};
+
+/** "慢" as painted on the road, in a grid of 10 × 10 with y down. */
+const SLOW: readonly FaceOutline[] = [
+  [
+    [1.4, 2.7],
+    [0.7, 5.1],
+  ],
+  [
+    [2.1, 0.4],
+    [2.1, 9.6],
+  ],
+  [
+    [2.8, 2.5],
+    [3.4, 4],
+  ],
+  [
+    [4.8, 0.7],
+    [8.7, 0.7],
+    [8.7, 3.7],
+    [4.8, 3.7],
+    [4.8, 0.7],
+  ],
+  [
+    [4.8, 2.2],
+    [8.7, 2.2],
+  ],
+  [
+    [3.8, 4.4],
+    [9.6, 4.4],
+    [9.6, 6.2],
+    [3.8, 6.2],
+    [3.8, 4.4],
+  ],
+  [
+    [5.7, 4.4],
+    [5.7, 6.2],
+  ],
+  [
+    [7.6, 4.4],
+    [7.6, 6.2],
+  ],
+  [
+    [4.1, 7.1],
+    [9, 7.1],
+    [7.5, 8.4],
+    [5.9, 9.1],
+    [3.7, 9.7],
+  ],
+  [
+    [5, 7.4],
+    [6.9, 8.7],
+    [9.7, 9.6],
+  ],
+];
+const SLOW_GRID = { strokeWidth: 0.46, x: 0.17, z: 0.32 };
+
+export function buildP4Face(tools: T2Tools): void {
+  const { box, mats } = tools;
+  box(0.4, 25.3, 169.9, -62.55, 12.65, 0, mats.backWall);
+  for (const end of [-1, 1]) {
+    box(8, 25.3, 0.4, -66, 12.65, end * 84.8, mats.podium);
+    box(0.28, 25.3, 2, FACE_X, 12.65, end * 84, mats.podium);
+  }
+  box(14.94, 0.16, 170, -69.47, 0.08, 0, mats.base);
+  box(7.5, 0.36, 166, -65.75, 8.37, 0, mats.base);
+
+  for (const storey of STOREYS) {
+    BAYS_Z.slice(1).forEach((end, i) => {
+      const start = BAYS_Z[i];
+      if (storey.entrances && end - start === ENTRANCE_BAY_M) addEntrance(tools, start, end, storey);
+      else addWindowBand(tools, start, end, storey);
+    });
+  }
+  for (const [from, to] of SPANDRELS) {
+    box(0.28, to - from, 166, FACE_X, (from + to) / 2, 0, mats.podium);
+    box(0.36, 0.18, 166, FACE_X, from + 0.09, 0, mats.base);
+  }
+  for (const z of [-69, -34, 0, 34, 69]) {
+    box(0.1, 0.78, 5.8, FACE_X - 0.19, 15.7, z, mats.backWall);
+    for (let k = 0; k < 4; k++) box(0.06, 0.05, 5.8, FACE_X - 0.25, 15.4 + 0.19 * k, z, mats.steel);
+  }
+}
+
+function addEntrance({ box, rail, mats }: T2Tools, start: number, end: number, storey: (typeof STOREYS)[0 | 1]): void {
+  const { from, to } = storey;
+  const height = to - from;
+  const portal = mats[storey.entrances];
+  const x = -69.5;
+  for (const z of [start, end]) box(1.8, height, 0.32, x, (from + to) / 2, z, portal);
+  box(1.8, 0.32, end - start, x, to - 0.16, (start + end) / 2, portal);
+  for (const z of [start + 1.2, end - 1.2]) {
+    box(0.1, height - 0.3, 2.1, -65.6, from + (height - 0.3) / 2, z, mats.windowBand);
+    box(0.14, height - 0.3, 0.08, -65.6, from + (height - 0.3) / 2, z, mats.steel);
+  }
+  if (storey.entrances !== 'wood') return;
+  for (const stroke of ENTRANCE_LETTERS[start] ?? []) {
+    const onPost = stroke.map(([u, v]): Point => [x + u, 9.65 + v, start + 0.18]);
+    rail(onPost, 0.038, mats.roof);
+  }
+}
+
+function addWindowBand(
+  { box, mats }: T2Tools,
+  start: number,
+  end: number,
+  { from, to }: (typeof STOREYS)[number],
+): void {
+  const width = end - start;
+  const y = (from + to) / 2;
+  box(0.08, to - from, width, FACE_X, y, (start + end) / 2, mats.windowBand);
+  box(0.12, 0.1, width, FACE_X, to - 0.72, (start + end) / 2, mats.steel);
+  const panes = Math.ceil(width / 3.4);
+  for (let k = 0; k < panes; k++) box(0.12, to - from, 0.1, FACE_X, y, start + (width * k) / panes, mats.steel);
+}
+
+/** The departure kerb with its canopy columns, railing and painted road. */
+export function buildDepartureDeck(tools: T2Tools): void {
+  const { add, box, column, mappedPolygon, mats } = tools;
+  const alongRoad = (fromX: (z: number) => number, toX: (z: number) => number): FaceOutline => [
+    [fromX(-83), -83],
+    [toX(-83), -83],
+    [toX(83), 83],
+    [fromX(83), 83],
+  ];
+  const inner = (z: number) => deckEdge(z) + HALF_ROAD_M;
+  const outer = (z: number) => deckEdge(z) - HALF_ROAD_M;
+  const slab = (outline: FaceOutline) => add(extrudeOutline(outline, DECK_M, DECK_TOP - DECK_M), mats.base);
+  slab(alongRoad(inner, () => -69.5));
+  slab(alongRoad((z) => outer(z) - 1.65, outer));
+  addOuterRailing(tools, (z) => outer(z) - 1.45);
+
+  const goldLine = alongRoad(
+    (z) => inner(z) - 0.15,
+    (z) => inner(z) - 0.01,
+  );
+  mappedPolygon(goldLine, (x, z) => [x, ROAD_PAINT_Y.deck, z], mats.gold);
+  const soffit = alongRoad(
+    (z) => inner(z) + 0.16,
+    () => -70.1,
+  );
+  mappedPolygon(soffit, (x, z) => [x, 8.19, z], mats.wood);
+  paintRoad(tools);
+
+  for (const z of [-78, -59, -40, -25, 0, 25, 40, 59, 78]) {
+    column(-71, 0.16, z, 8, 0.48, 0.48, 12, mats.podium);
+    column(-71, DECK_TOP, z, 7.5, 0.62, 0.62, 12, mats.podium);
+  }
+  for (const y of [8.2, 16.1]) box(150, 0.45, 166, 0, y, 0, mats.base);
+}
+
+function addOuterRailing({ box, rail, strut, mats }: T2Tools, railX: (z: number) => number): void {
+  for (const y of [8.78, 9.58]) strut([railX(-83), y, -83], [railX(83), y, 83], 0.06, mats.redRail);
+  const archM = 2.075;
+  for (let post = 0; post < 40; post++) {
+    const z = -83 + 2 * archM * post;
+    box(0.28, 1.12, 0.3, railX(z), 9.11, z, mats.base);
+    for (const middle of [z + archM / 2, z + (3 * archM) / 2]) {
+      const arch = Array.from({ length: 7 }, (_, k): Point => {
+        const angle = (Math.PI * k) / 6;
+        const archZ = middle - (Math.cos(angle) * archM) / 2;
+        return [railX(archZ), 8.8 + 0.68 * Math.sin(angle), archZ];
+      });
+      rail(arch, 0.035, mats.redRail);
+    }
+  }
+}
+
+function paintRoad({ addRoadArrow, quad, mats }: T2Tools): void {
+  const laneX = (roadX: number, lane: number) => roadX - HALF_ROAD_M + LANE_M * (lane + 0.5);
+  for (let lane = 0; lane < 4; lane++) {
+    for (const z of [-36, 57]) {
+      addRoadArrow(laneX(deckEdge(z), lane), ROAD_PAINT_Y.deck, z, -1);
+      addRoadArrow(laneX(GROUND_ROAD_X, lane), ROAD_PAINT_Y.ground, z, -1);
+    }
+    if (lane === 3) continue;
+    for (const z of [-45, 48]) {
+      const x = laneX(deckEdge(z), lane);
+      const onRoad = (gridX: number, gridY: number): Point => [
+        x + (gridX - 5) * SLOW_GRID.x,
+        ROAD_PAINT_Y.deck,
+        z + (gridY - 5) * SLOW_GRID.z,
+      ];
+      for (const stroke of SLOW) {
+        for (let i = 1; i < stroke.length; i++) {
+          const [a, b, c, d] = band(stroke[i - 1], stroke[i], SLOW_GRID.strokeWidth);
+          quad(onRoad(...a), onRoad(...b), onRoad(...c), onRoad(...d), mats.roof);
+        }
+      }
+    }
+  }
+}
+
+/** A stroke with square ends, so that two of them meet in a full corner. */
+function band([ax, ay]: FaceOutline[number], [bx, by]: FaceOutline[number], width: number): FaceOutline {
+  const length = Math.hypot(bx - ax, by - ay);
+  const [dx, dy] = [((bx - ax) / length) * (width / 2), ((by - ay) / length) * (width / 2)];
+  return [
+    [ax - dx - dy, ay - dy + dx],
+    [bx + dx - dy, by + dy + dx],
+    [bx + dx + dy, by + dy - dx],
+    [ax - dx + dy, ay - dy - dx],
+  ];
+}

@@ -1,0 +1,308 @@
+import { Group, Mesh } from 'three';
+import { atOnce, type BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import type { DistanceFlags } from '../../../../scene/render/distance-culling';
+import { extrudeOutline } from '../../build-operations';
+import { buildCoachStation, buildP3Face } from './coach-station';
+import { buildT2Frontage } from './frontage';
+import { endFace, leanAt, P3, P4, SIDES, type Side, SKIRT_TOP_Y, skirtX, skirtY, t2Layout, wingFacade } from './layout';
+import { createT2Materials } from './materials';
+import { buildP4Annex, buildP4Link, p4Link } from './p4-annex';
+import { buildDepartureDeck, buildP4Face, entrancePlatform } from './p4-face';
+import { createT2Tools, rectangle, type T2Tools } from './tools';
+import { buildT2Wings } from './wings';
+
+/** Signs, paint and frames, by the names of their materials. */
+const SMALL_PARTS = new Set([
+  'P3 月台藍牌',
+  'P3 月台及路面字樣',
+  'P3 公車道黃漆',
+  'P3 木格柵簷底',
+  'P3 外側綠籬',
+  'P3 公車站採光玻璃',
+  'P4 入口木色包板',
+  'P4 車道外緣紅欄杆',
+  '天窗凹槽',
+  '景觀電梯灰鋁框',
+  '景觀電梯透明井道玻璃',
+  '金框斜窗藍灰背襯',
+  '窗後陰影與門洞底面',
+]);
+const SMALL_SEEN_M = 2500;
+
+export type T2Terminal = { root: Group; original: Group; expansion: Group };
+
+/** Terminal 2 in its own frame: always the same, built from fixed dimensions. */
+export const buildT2Terminal = atOnce(buildT2TerminalSteps);
+
+export function* buildT2TerminalSteps(): BuildSteps<T2Terminal> {
+  const root = namedGroup('T2 · 寬十字屋頂、折收鋼構與落地 APM 站');
+  const original = namedGroup('原主體 · 肥十字屋頂');
+  const expansion = namedGroup('兩側擴建翼樓');
+  root.add(original, expansion);
+  const mats = createT2Materials();
+  const body = createT2Tools(original, mats);
+  const wings = createT2Tools(expansion, mats);
+
+  buildMainRoof(body);
+  buildUpperRoof(body);
+  yield;
+  buildUpperGlassRing(body);
+  yield;
+  const supports: SkirtSupport[] = [];
+  for (const side of SIDES) {
+    buildSkirt(body, side);
+    supports.push(...buildSkirtSupports(body, side));
+    yield;
+  }
+  for (const side of SIDES) buildCrossArm(body, side);
+  yield;
+  buildP3Face(body);
+  yield;
+  buildCoachStation(body);
+  yield;
+  buildP4Face(body);
+  buildDepartureDeck(body);
+  yield;
+  buildShoulderTrusses(body);
+  const { observationFacades, podiumPortals } = buildT2Wings(wings);
+  yield;
+  buildEndBlock(body);
+  buildP4Annex(body);
+  buildP4Link(body);
+  yield;
+  body.finish();
+  yield;
+  wings.finish();
+  buildT2Frontage(root);
+
+  Object.assign(root.userData, {
+    terminalId: 'T2',
+    supports,
+    observationFacades,
+    podiumPortals,
+    originalRoof: t2Layout.originalRoof,
+    p4Link,
+    entrancePlatform,
+    estimated: true,
+    architecture: '三視圖確認重建：45度玻璃外罩、9+1天窗、P4低連接層、落地APM車站；南北觀景台側面玻璃上緣外傾',
+  });
+  root.traverse((object) => {
+    if (!(object instanceof Mesh)) return;
+    object.userData.featureId = 'T2';
+    if (SMALL_PARTS.has(object.name))
+      Object.assign(object.userData, { seenWithin: SMALL_SEEN_M } satisfies DistanceFlags);
+  });
+  return { root, original, expansion };
+}
+
+function namedGroup(name: string): Group {
+  const group = new Group();
+  group.name = name;
+  return group;
+}
+
+function buildMainRoof({ addSkylitRoofSlab }: T2Tools): void {
+  const [width, depth] = t2Layout.shoulderWindowSize;
+  const p4Windows = Array.from({ length: t2Layout.shoulderWindowCount.p4 }, (_, k) =>
+    rectangle(-t2Layout.shoulderWindowX, -64 + 16 * k, width, depth),
+  );
+  addSkylitRoofSlab(t2Layout.originalRoof, t2Layout.shoulderHeight, [...p4Windows, rectangle(58.7, 0, 8, depth)]);
+}
+
+function buildUpperRoof({ addSkylitRoofSlab }: T2Tools): void {
+  // strips that grow towards the middle: a stepped triangle in each quarter
+  const strips = SIDES.flatMap((sideX) =>
+    SIDES.flatMap((sideZ) =>
+      Array.from({ length: 6 }, (_, k) => {
+        const width = 5 + 2.8 * k;
+        return rectangle(sideX * (33 - width / 2), sideZ * (40 - 3.6 * k), width, 1.65);
+      }),
+    ),
+  );
+  const [x, z] = t2Layout.centralRooflight;
+  const [width, depth] = t2Layout.upperRoof;
+  addSkylitRoofSlab(rectangle(0, 0, width, depth), t2Layout.roofHeight, [...strips, rectangle(x, z, 5.5, 7)]);
+}
+
+/** Four slopes of 45 degrees between the two roofs, which meet at the corners. */
+function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
+  const [foot, top] = [26.3, 33.5];
+  const face = (half: number): [number, number][] => [
+    [-half, foot],
+    [half, foot],
+    [half - (top - foot), top],
+    [-(half - (top - foot)), top],
+  ];
+  const [halfX, halfZ] = [53.2, 67.2];
+  for (const side of SIDES) {
+    addLatticeGlass(face(halfZ), (z, y, offset) => [side * (halfX - (y - foot) + offset), y, z], mats.upper);
+    addLatticeGlass(face(halfX), (x, y, offset) => [x, y, side * (halfZ - (y - foot) + offset)], mats.upper);
+  }
+}
+
+function buildSkirt({ addLatticeGlass }: T2Tools, side: Side): void {
+  const teeth = t2Layout.toothProfile.map(([z, y]): [number, number] => [z, skirtY(side, y)]);
+  const foot = teeth[0][1];
+  const cornerZ = 85 + SKIRT_TOP_Y - foot;
+  addLatticeGlass(
+    [[-85, SKIRT_TOP_Y], [85, SKIRT_TOP_Y], [cornerZ, foot], ...teeth.reverse(), [-cornerZ, foot]],
+    (z, y, offset) => [side * (skirtX(side, y) + offset), y, z],
+  );
+}
+
+type SkirtSupport = { paths: Point[][]; base: Point };
+
+/** Under each tooth two steel legs fold inward from its corners to one low base. */
+function buildSkirtSupports({ box, rail, strut, mats }: T2Tools, side: Side): SkirtSupport[] {
+  const { toothProfile } = t2Layout;
+  const bottom = Math.min(...toothProfile.map(([, y]) => y));
+  const cornerY = skirtY(side, bottom);
+  const cornerX = side * skirtX(side, cornerY);
+  const baseX = cornerX - side * (side === P4 ? 1.65 : 2.4);
+  const supports: SkirtSupport[] = [];
+  toothProfile.forEach(([fromZ, fromY], i) => {
+    if (fromY !== bottom || toothProfile[i + 1][1] !== bottom) return;
+    const toZ = toothProfile[i + 1][0];
+    const z = (fromZ + toZ) / 2;
+    const base: Point = [baseX, 0.325, z];
+    box(side === P4 ? 2.35 : 5, 0.65, 5, ...base, mats.base);
+    const [a, b] = [fromZ, toZ].map((cornerZ): Point[] => {
+      const knee: Point = [(cornerX + baseX) / 2, 3.3, z + 1.1 * Math.sign(cornerZ - z)];
+      return [[cornerX, cornerY, cornerZ], knee, [baseX, 0.7, z]];
+    });
+    rail(a, 0.22, mats.steel);
+    rail(b, 0.22, mats.steel);
+    strut(a[1], b[1], 0.14, mats.steel);
+    strut(a[0], b[1], 0.1, mats.steel);
+    strut(b[0], a[1], 0.1, mats.steel);
+    supports.push({ paths: [a, b], base });
+  });
+  return supports;
+}
+
+/** The arm of the cross towards one wing: glass above, a solid podium below. */
+function buildCrossArm(tools: T2Tools, end: Side): void {
+  const { box, mappedPolygon, mats } = tools;
+  mappedPolygon(
+    [
+      [-56, 13],
+      [62, 13],
+      [62, SKIRT_TOP_Y],
+      [-54.096, SKIRT_TOP_Y],
+      [-54.096, 24.9],
+      [-56, 13.45],
+    ],
+    (x, y) => [x, y, end * 111],
+    mats.green,
+  );
+  for (const side of SIDES) buildArmCorner(tools, side, end);
+  box(121, 2.7, 0.15, 0, 7.4, end * 111.1, mats.green);
+  if (end === 1) box(124, 12.6, 26, 0, 6.3, 98, mats.podium);
+  else buildDriveway(tools);
+
+  const skirtFoot = skirtY(P3, 13);
+  mappedPolygon(
+    [
+      [85, 13],
+      [111, 13],
+      [111, skirtFoot],
+      [85, skirtFoot],
+    ],
+    (z, y) => [62, y, end * z],
+    mats.green,
+  );
+  box(0.16, 0.65, 26, 62.08, 16.85, end * 98, mats.dark);
+}
+
+/** Where the skirt turns the corner and runs on to the long side of the wing. */
+function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side: Side, end: Side): void {
+  const foot = skirtY(side, 13);
+  const slopeZ = (y: number) => 85 + SKIRT_TOP_Y - y;
+  const wingZ = (y: number) =>
+    side === P4 ? 85.81 + endFace(y) : 111 + 0.28 * (Math.min(y, wingFacade.top) - wingFacade.footP3);
+  const wingX = (y: number) => 56 - leanAt(y, side === P4 ? wingFacade.footP4 : wingFacade.footP3);
+  const levels = side === P4 ? [foot, wingFacade.footP4, wingFacade.top] : [foot, wingFacade.top];
+  levels.push(SKIRT_TOP_Y);
+
+  addLatticeGlass(
+    [
+      [62, SKIRT_TOP_Y],
+      [skirtX(side, SKIRT_TOP_Y), SKIRT_TOP_Y],
+      [skirtX(side, foot), foot],
+      [62, foot],
+    ],
+    (x, y, offset) => [side * x, y, end * (slopeZ(y) + offset)],
+  );
+  addLatticeGlass(
+    [
+      [slopeZ(foot), foot],
+      [slopeZ(SKIRT_TOP_Y), SKIRT_TOP_Y],
+      ...levels.map((y): [number, number] => [wingZ(y), y]).reverse(),
+    ],
+    (z, y, offset) => [side * (62 + offset), y, end * z],
+  );
+  levels.slice(1).forEach((top, i) => {
+    const bottom = levels[i];
+    const face: [number, number][] = [
+      [wingX(bottom), bottom],
+      [62, bottom],
+      [62, top],
+      [wingX(top), top],
+    ];
+    if (top === SKIRT_TOP_Y) mappedPolygon(face, (x, y) => [side * x, y, end * wingZ(y)], mats.steel);
+    else addLatticeGlass(face, (x, y, offset) => [side * x, y, end * (wingZ(y) + offset)]);
+  });
+  const stripEnd = wingZ(SKIRT_TOP_Y);
+  mappedPolygon(
+    [
+      [54, 111],
+      [62, 111],
+      [62, stripEnd],
+      [54, stripEnd],
+    ],
+    (x, z) => [side * x, SKIRT_TOP_Y, end * z],
+    mats.roof,
+  );
+}
+
+/** A road passes below the arm on the −z side. */
+function buildDriveway({ add, box, mappedPolygon, mats }: T2Tools): void {
+  box(124, 7.3, 26, 0, 8.95, -98, mats.podium);
+  box(124, 5.3, 0.7, 0, 2.65, -110.65, mats.podium);
+  const kerb: [number, number][] = [
+    [62, -100.9],
+    [-51, -100.9],
+    [-62, -92],
+  ];
+  add(extrudeOutline([...kerb, [-62, -85], [62, -85]], 5.3, 0), mats.podium);
+  mappedPolygon([[-62, -110.3], [62, -110.3], ...kerb], (x, z) => [x, 0.045, z], mats.road);
+  for (const y of [7, 10.1]) {
+    box(0.16, 1.65, 25.5, 62.08, y, -98, mats.green);
+    for (let z = -108; z <= -86; z += 3.4) box(0.2, 1.65, 0.12, 62.12, y, z, mats.steel);
+  }
+  box(0.25, 0.32, 25.5, 62.1, 5.46, -98, mats.frame);
+}
+
+/** Seen from the departure deck through the skylights of the P4 shoulder. */
+function buildShoulderTrusses({ rail, strut, mats }: T2Tools): void {
+  const [low, high] = [23.9, 25.18];
+  const [outer, inner] = [-73.1, -58.6];
+  for (const x of [outer, -t2Layout.shoulderWindowX, inner]) strut([x, low, -72], [x, low, 72], 0.075, mats.steel);
+  for (let z = -72; z <= 72; z += 16) {
+    strut([outer, low, z], [inner, low, z], 0.14, mats.steel);
+    strut([outer, high, z], [inner, high, z], 0.12, mats.steel);
+    const zigzag = Array.from({ length: 8 }, (_, k): Point => {
+      return [outer + ((inner - outer) * k) / 7, k % 2 === 0 ? low : high, z];
+    });
+    rail(zigzag, 0.09, mats.steel);
+  }
+}
+
+/** Beyond the −z wing. */
+function buildEndBlock({ box, mats }: T2Tools): void {
+  const z = -172.4;
+  box(106, 12.6, 5.2, 0, 6.3, z, mats.podium);
+  box(106, 0.5, 5.2, 0, 17.75, z, mats.roof);
+  for (const side of SIDES) box(0.16, 4.5, 5.2, side * 53, 15.1, z, mats.green);
+}

@@ -1,0 +1,133 @@
+import type { Material, Object3D } from 'three';
+import {
+  createMergedShapes,
+  type FaceOutline,
+  type MergedShapes,
+  type Point,
+} from '../../../../scene/blocks/geometry/merged-shapes';
+import { pointInPolygon } from '../../../../scene/blocks/geometry/plan-functions';
+import { extrudeOutline } from '../../build-operations';
+import type { T2Materials } from './materials';
+
+/** Like a face mapping; `offset` stands off the glass, towards the outside. */
+export type GlassMapping = (u: number, v: number, offset: number) => Point;
+
+/** What the steps of Terminal 2 draw with, into one group. */
+export type T2Tools = MergedShapes & {
+  mats: T2Materials;
+  /** A roof with its top at a height; glazed holes get panes, bars and a frame. Plan outlines, [x, z]. */
+  addSkylitRoofSlab(
+    outline: FaceOutline,
+    top: number,
+    glazedHoles?: readonly FaceOutline[],
+    openHoles?: readonly FaceOutline[],
+  ): void;
+  /** Glass under a net of diagonal bars, framed at its edges. */
+  addLatticeGlass(outline: FaceOutline, mapping: GlassMapping, material?: Material, spacing?: number): void;
+  /** A painted arrow, pointing along z. */
+  addRoadArrow(x: number, y: number, z: number, heading: -1 | 1): void;
+};
+
+const SLAB_M = 0.5;
+const SKYLIGHT = {
+  paneBelow: 0.18,
+  barsBelow: 0.08,
+  edgeRadius: 0.08,
+  barRadius: 0.045,
+  barEvery: { x: 2.9, z: 3.2 },
+  lastBarGap: 0.2,
+};
+const LATTICE = { reach: 50, barRadius: 0.065, barOffset: 0.12, edgeRadius: 0.24, edgeOffset: 0.15 };
+const ARROW: FaceOutline = [
+  [-0.14, 2],
+  [0.14, 2],
+  [0.14, -0.55],
+  [0.7, -0.25],
+  [0, -2],
+  [-0.7, -0.25],
+  [-0.14, -0.55],
+];
+
+export function createT2Tools(parent: Object3D, mats: T2Materials): T2Tools {
+  const shapes = createMergedShapes(parent);
+  const { add, mappedPolygon, strut } = shapes;
+
+  const addSkylitRoofSlab: T2Tools['addSkylitRoofSlab'] = (outline, top, glazedHoles = [], openHoles = []) => {
+    add(extrudeOutline(outline, SLAB_M, top - SLAB_M, [...glazedHoles, ...openHoles]), mats.roof);
+    for (const hole of glazedHoles) {
+      mappedPolygon(hole, (x, z) => [x, top - SKYLIGHT.paneBelow, z], mats.roofGlass);
+      const y = top - SKYLIGHT.barsBelow;
+      forEachEdge(hole, ([ax, az], [bx, bz]) => strut([ax, y, az], [bx, y, bz], SKYLIGHT.edgeRadius, mats.frame));
+      const [minX, maxX] = range(hole.map(([x]) => x));
+      const [minZ, maxZ] = range(hole.map(([, z]) => z));
+      for (let x = minX + SKYLIGHT.barEvery.x; x < maxX - SKYLIGHT.lastBarGap; x += SKYLIGHT.barEvery.x) {
+        strut([x, y, minZ], [x, y, maxZ], SKYLIGHT.barRadius, mats.frame);
+      }
+      for (let z = minZ + SKYLIGHT.barEvery.z; z < maxZ - SKYLIGHT.lastBarGap; z += SKYLIGHT.barEvery.z) {
+        strut([minX, y, z], [maxX, y, z], SKYLIGHT.barRadius, mats.frame);
+      }
+    }
+  };
+
+  const addLatticeGlass: T2Tools['addLatticeGlass'] = (outline, mapping, material = mats.glass, spacing = 3.7) => {
+    mappedPolygon(outline, (u, v) => mapping(u, v, 0), material);
+    const [minU, maxU] = range(outline.map(([u]) => u));
+    for (const slope of [-1, 1]) {
+      for (let u0 = minU - LATTICE.reach; u0 <= maxU + LATTICE.reach; u0 += spacing) {
+        for (const [from, to] of spansInside(outline, u0, slope)) {
+          const a = mapping(u0 + slope * from, from, LATTICE.barOffset);
+          const b = mapping(u0 + slope * to, to, LATTICE.barOffset);
+          strut(a, b, LATTICE.barRadius, mats.frame);
+        }
+      }
+    }
+    forEachEdge(outline, ([au, av], [bu, bv]) => {
+      const [a, b] = [mapping(au, av, LATTICE.edgeOffset), mapping(bu, bv, LATTICE.edgeOffset)];
+      strut(a, b, LATTICE.edgeRadius, mats.frame);
+    });
+  };
+
+  const addRoadArrow: T2Tools['addRoadArrow'] = (x, y, z, heading) =>
+    mappedPolygon(ARROW, (u, v) => [x - heading * u, y, z - heading * v], mats.roof);
+
+  return { ...shapes, mats, addSkylitRoofSlab, addLatticeGlass, addRoadArrow };
+}
+
+export const rectangle = (centreA: number, centreB: number, sizeA: number, sizeB: number): FaceOutline => [
+  [centreA - sizeA / 2, centreB - sizeB / 2],
+  [centreA + sizeA / 2, centreB - sizeB / 2],
+  [centreA + sizeA / 2, centreB + sizeB / 2],
+  [centreA - sizeA / 2, centreB + sizeB / 2],
+];
+
+export function forEachEdge(
+  outline: FaceOutline,
+  visit: (a: FaceOutline[number], b: FaceOutline[number]) => void,
+): void {
+  outline.forEach((a, i) => {
+    visit(a, outline[(i + 1) % outline.length]);
+  });
+}
+
+/** The ranges of v in which the line u = u0 + slope · v runs inside an outline. */
+function spansInside(outline: FaceOutline, u0: number, slope: number): [from: number, to: number][] {
+  const crossings: number[] = [];
+  forEachEdge(outline, ([au, av], [bu, bv]) => {
+    const a = au - slope * av - u0;
+    const b = bu - slope * bv - u0;
+    if (Math.abs(b - a) < 1e-8 || a * b > 0) return;
+    crossings.push(av + ((bv - av) * a) / (a - b));
+  });
+  crossings.sort((a, b) => a - b);
+  const spans: [number, number][] = [];
+  for (let i = 1; i < crossings.length; i++) {
+    const [from, to] = [crossings[i - 1], crossings[i]];
+    const middle = (from + to) / 2;
+    if (to - from > 0.001 && pointInPolygon(outline, u0 + slope * middle, middle)) spans.push([from, to]);
+  }
+  return spans;
+}
+
+function range(values: readonly number[]): [min: number, max: number] {
+  return [Math.min(...values), Math.max(...values)];
+}

@@ -1,0 +1,57 @@
+import type { FaceOutline } from '../../../../scene/blocks/geometry/merged-shapes';
+import type { Side } from './layout';
+import type { WingTools } from './wings';
+
+/** [x, u]; the first and last points stand at the wing's wall. */
+const OUTLINE: FaceOutline = [
+  [52.8, -30],
+  [71.6, -30],
+  [73, -28],
+  [73, 24],
+  [71.6, 26],
+  [52.8, 26],
+];
+const FLOOR_Y = 5.3;
+const BANDS = [
+  { top: 7.65, material: 'podium' },
+  { top: 9.55, material: 'green' },
+  { top: 9.9, material: 'dark' },
+  { top: 12.25, material: 'podium' },
+  { top: 14.1, material: 'green' },
+  { top: 14.45, material: 'dark' },
+  { top: 17.45, material: 'podium' },
+  { top: 17.75, material: 'roof' },
+] as const;
+const ROOF_Y = BANDS[BANDS.length - 1].top;
+const WINDOW_SPANS = [
+  [7.65, 9.9],
+  [12.25, 14.45],
+] as const;
+
+/** The banded annex on a wing's P3 side, standing over the road that passes through the wing. */
+export function buildWingAnnex(
+  { box, mappedPolygon, quad, mats, wing }: WingTools,
+  wingZ: number,
+  side: Side,
+  roadThrough: readonly [from: number, to: number],
+): void {
+  const zAt = (u: number) => wingZ + side * u;
+  mappedPolygon(OUTLINE, (x, u) => [x, FLOOR_Y, zAt(u)], wing.shadow);
+  mappedPolygon(OUTLINE, (x, u) => [x, ROOF_Y, zAt(u)], mats.roof);
+  OUTLINE.slice(1).forEach(([bx, bu], i) => {
+    const [ax, au] = OUTLINE[i];
+    let bottom = FLOOR_Y;
+    for (const { top, material } of BANDS) {
+      quad([ax, bottom, zAt(au)], [bx, bottom, zAt(bu)], [bx, top, zAt(bu)], [ax, top, zAt(au)], mats[material]);
+      bottom = top;
+    }
+  });
+  for (const [from, to] of WINDOW_SPANS) {
+    for (let u = -27; u < 24; u += 2.6) box(0.08, to - from, 0.09, 73.035, (from + to) / 2, zAt(u), mats.steel);
+  }
+  box(0.16, 8.5, 53.2, 71.5, 11, zAt(-2), wing.shadow);
+
+  const [from, to] = roadThrough;
+  box(20, 0.02, to - from, 63, 0.035, (from + to) / 2, mats.road);
+  box(20, 5.3, 1.2, 63, 2.65, zAt(11), mats.podium);
+}

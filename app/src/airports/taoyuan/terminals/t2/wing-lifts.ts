@@ -1,0 +1,107 @@
+import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { endFace, endFaceMirror, P3, type Side, wingFacade } from './layout';
+import type { WingTools } from './wings';
+
+const { footP4: FOOT, shaftFoot: SHAFT_FOOT, top: TOP } = wingFacade;
+/** The lift shaft's stretch of the facade, in metres along the wing. */
+const SHAFT = { from: -22, to: -9, glassX: -56.28, backX: -53.2 };
+const LIFTS_U = [-19.833, -15.5, -11.167];
+
+/** The P4 side of a wing: a solid panel, three scenic lifts in a glass shaft, then leaning glass in a gold frame. */
+export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side, facade: FaceMapping): void {
+  const { box, doubleGlass, mappedPolygon, rail, strut, mats, wing } = tools;
+  const zAt = (u: number) => wingZ + side * u;
+  const onFacade =
+    (outwardM: number): FaceMapping =>
+    (u, y) => [facade(0, y)[0] - outwardM, y, zAt(u)];
+  const face = onFacade(0);
+
+  const solidPanel: FaceOutline = [
+    [endFaceMirror(FOOT), FOOT],
+    [endFaceMirror(TOP), TOP],
+    [SHAFT.from, TOP],
+    [SHAFT.from, FOOT],
+  ];
+  mappedPolygon(solidPanel, face, mats.podium);
+
+  const glass: FaceOutline = [
+    [SHAFT.to, FOOT],
+    [endFace(FOOT), FOOT],
+    [endFace(TOP), TOP],
+    [SHAFT.to, TOP],
+  ];
+  doubleGlass(glass, face, P3);
+  for (const quarter of [1, 2, 3]) {
+    const y = FOOT + ((TOP - FOOT) * quarter) / 4;
+    strut(face(SHAFT.to, y), face(endFace(y), y), 0.12, mats.frame);
+  }
+  for (let u = -11; u < endFace(FOOT); u += 2.65) {
+    const start = Math.max(0, (SHAFT.to - u) / 3); // where the line enters the glass
+    strut(face(u + 3 * start, FOOT + (TOP - FOOT) * start), face(u + 3, TOP), 0.14, mats.frame);
+  }
+
+  buildLifts(tools, zAt);
+  buildShaft(tools, zAt);
+
+  const levelU = (SHAFT.to + 23) / 2;
+  box(2.9, 0.18, 32, -54.5, 13.36, zAt(levelU), mats.podium);
+  box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelU), wing.departureGlass);
+  for (let u = SHAFT.to; u <= 23; u += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(u), mats.steel);
+
+  const before = onFacade(0.16);
+  const shaftFront = (u: number): Point => [-56.5, FOOT, zAt(u)];
+  const foot = [
+    before(endFaceMirror(FOOT), FOOT),
+    before(SHAFT.from, FOOT),
+    shaftFront(SHAFT.from),
+    shaftFront(SHAFT.to),
+    before(SHAFT.to, FOOT),
+    before(endFace(FOOT), FOOT),
+    before(endFace(TOP), TOP),
+  ];
+  rail(foot, 0.23, mats.gold);
+  strut(foot[0], before(endFaceMirror(TOP), TOP), 0.23, mats.gold);
+
+  const fasciaTop = 25.42;
+  const fascia: FaceOutline = [
+    [endFaceMirror(TOP), TOP],
+    [endFace(TOP), TOP],
+    [endFace(TOP), fasciaTop],
+    [-28, fasciaTop],
+  ];
+  mappedPolygon(fascia, (u, y) => (y === TOP ? face(u, y) : [-55, y, zAt(u)]), mats.steel);
+}
+
+function buildLifts({ box, mats, wing }: WingTools, zAt: (u: number) => number): void {
+  const height = TOP - SHAFT_FOOT;
+  const middle = (SHAFT.from + SHAFT.to) / 2;
+  box(0.15, height, SHAFT.to - SHAFT.from, -53.22, SHAFT_FOOT + height / 2, zAt(middle), mats.dark);
+  for (const u of LIFTS_U) {
+    const z = zAt(u);
+    for (const du of [-1.1, 1.1]) box(0.13, height, 0.11, -54.2, SHAFT_FOOT + height / 2, zAt(u + du), wing.liftFrame);
+    box(1.55, 2.35, 2.65, -54.35, 20.5, z, wing.liftFrame);
+    box(0.08, 1.42, 2.27, -55.15, 20.62, z, wing.departureGlass);
+    for (const y of [19.35, 21.65]) box(1.7, 0.15, 2.82, -54.35, y, z, mats.frame);
+    for (const du of [-0.86, 0.86]) {
+      box(0.1, 0.86, 0.1, -54.8, 22.14, zAt(u + du), mats.frame);
+      box(0.06, 2.3, 0.06, -54.8, 23.75, zAt(u + du), mats.steel);
+    }
+    box(0.3, 0.16, 1.98, -54.8, 22.59, z, wing.liftFrame);
+  }
+}
+
+function buildShaft({ box, quad, mats, wing }: WingTools, zAt: (u: number) => number): void {
+  const { from, to, glassX, backX } = SHAFT;
+  const height = TOP - SHAFT_FOOT;
+  const y = SHAFT_FOOT + height / 2;
+  const middle = (from + to) / 2;
+  const corner = (u: number, cornerY: number): Point => [glassX, cornerY, zAt(u)];
+  quad(corner(from, SHAFT_FOOT), corner(to, SHAFT_FOOT), corner(to, TOP), corner(from, TOP), wing.shaftGlass);
+  for (const u of [from, to]) box(backX - glassX, height, 0.1, (glassX + backX) / 2, y, zAt(u), wing.liftFrame);
+  for (let k = 0; k <= 6; k++) box(0.13, height, 0.1, -56.35, y, zAt(from + ((to - from) * k) / 6), wing.liftFrame);
+  for (const barY of [11.3, 15.4, 17.8, 19.55, 21.35, 23.1, 24.65]) {
+    box(0.13, 0.1, to - from, -56.35, barY, zAt(middle), wing.liftFrame);
+  }
+  box(2.65, 0.57, 13.5, -55.3, 24.98, zAt(middle), mats.dark);
+  box(2.85, 0.12, 13.8, -55.3, 25.3, zAt(middle), wing.liftFrame);
+}

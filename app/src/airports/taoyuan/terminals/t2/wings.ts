@@ -1,0 +1,234 @@
+import { MathUtils } from 'three';
+import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { endFaceMirror, leanAt, P3, P4, SIDES, type Side, wingFacade } from './layout';
+import { createMaterials, type MaterialEntry } from './materials';
+import { rectangle, type T2Tools } from './tools';
+import { buildWingAnnex } from './wing-annex';
+import { buildWingLiftFacade } from './wing-lifts';
+
+// The two extension wings of Terminal 2. A wing's own plan is (x, u): u counts along z from its centre, outward.
+
+const WING_MATERIALS = {
+  shaftGlass: {
+    name: '景觀電梯透明井道玻璃',
+    color: 0x78b4bd,
+    look: { roughness: 0.22, transparent: true, opacity: 0.29, depthWrite: false },
+  },
+  liftFrame: { name: '景觀電梯灰鋁框', color: 0x84999e, look: { metalness: 0.22 } },
+  departureGlass: { name: '出境層直立玻璃', color: 0x477480, look: { roughness: 0.32 } },
+  shadow: { name: '窗後陰影與門洞底面', color: 0x20363c },
+  backing: { name: '金框斜窗藍灰背襯', color: 0x657985 },
+} satisfies Record<string, MaterialEntry>;
+
+export type WingTools = T2Tools & {
+  wing: ReturnType<typeof createMaterials<keyof typeof WING_MATERIALS>>;
+  /** Green glass before a grey pane, which stands 0.35 m behind it in the direction `behind` along x. */
+  doubleGlass(outline: FaceOutline, mapping: FaceMapping, behind: Side): void;
+};
+
+const WING_CENTRE_Z = 140;
+const HALF_DEPTH_M = 30;
+const HALF_WIDTH_M = 53;
+const PODIUM_TOP = 5.3;
+const BACKING_M = 0.35;
+
+type PortalKind = 'road-through' | 'apm-recess' | 'apm-track';
+type Portal = { from: number; to: number; clearHeight: number; xRange: readonly [number, number] };
+
+/** Ways through the podium at ground level; the road lanes differ between the wings. */
+const PORTALS: Record<
+  PortalKind,
+  { ranges: Record<Side, readonly [from: number, to: number]> } & Omit<Portal, 'from' | 'to'>
+> = {
+  'road-through': {
+    ranges: { [-1]: [-146.5, -114.5], 1: [110.5, 142.5] },
+    clearHeight: PODIUM_TOP,
+    xRange: [-HALF_WIDTH_M, HALF_WIDTH_M],
+  },
+  'apm-recess': { ranges: { [-1]: [-165, -158], 1: [158, 165] }, clearHeight: 3.2, xRange: [-HALF_WIDTH_M, -48.5] },
+  'apm-track': {
+    ranges: { [-1]: [-166.6, -156.4], 1: [156.4, 166.6] },
+    clearHeight: PODIUM_TOP,
+    xRange: [-20, HALF_WIDTH_M],
+  },
+};
+
+/** Where the podium's cells meet; the wall at the end of the people mover's track stands just clear of it. */
+const PODIUM_CUTS_X = [-HALF_WIDTH_M, -48.5, -20.02, HALF_WIDTH_M];
+
+export type ObservationFacade = { x: number; inwardTopInset: number; vertices: Point[] };
+export type PodiumPortal = Portal & { side: Side; kind: PortalKind };
+
+export function buildT2Wings(tools: T2Tools): {
+  observationFacades: ObservationFacade[];
+  podiumPortals: PodiumPortal[];
+} {
+  const wing = createMaterials(WING_MATERIALS);
+  const doubleGlass: WingTools['doubleGlass'] = (outline, mapping, behind) => {
+    tools.mappedPolygon(outline, mapping, tools.mats.green);
+    const backing: FaceMapping = (u, v) => {
+      const [x, y, z] = mapping(u, v);
+      return [x + behind * BACKING_M, y, z];
+    };
+    tools.mappedPolygon(outline, backing, wing.backing);
+  };
+  const wingTools = { ...tools, wing, doubleGlass };
+
+  const observationFacades: ObservationFacade[] = [];
+  const podiumPortals: PodiumPortal[] = [];
+  for (const side of SIDES) {
+    const portals = Object.entries(PORTALS).map(([kind, { ranges, clearHeight, xRange }]): PodiumPortal => {
+      const [from, to] = ranges[side];
+      return { side, from, to, clearHeight, xRange, kind: kind as PortalKind };
+    });
+    podiumPortals.push(...portals);
+    observationFacades.push(buildLongSide(wingTools, side, P4), buildLongSide(wingTools, side, P3));
+    for (const end of SIDES) buildEndWall(wingTools, side, end);
+    buildRoof(wingTools, side);
+    buildPodium(wingTools, side, portals);
+    buildStoreys(wingTools, side);
+    buildWingAnnex(wingTools, WING_CENTRE_Z * side, side, PORTALS['road-through'].ranges[side]);
+  }
+  return { observationFacades, podiumPortals };
+}
+
+/** A long facade of the observation level, which leans inward. */
+function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFacade {
+  const { doubleGlass, rail, strut, mats } = tools;
+  const { top, leanAtTop, footP3, footP4 } = wingFacade;
+  const foot = face === P4 ? footP4 : footP3;
+  const centreZ = WING_CENTRE_Z * side;
+  const outline: FaceOutline = [
+    [-29, foot],
+    [23, foot],
+    [29, top],
+    [-29, top],
+  ];
+  const mapping: FaceMapping = (u, y) => {
+    const lean = leanAt(y, foot);
+    return [face * (56 - lean), y, centreZ + side * u * (1 - lean / 29)];
+  };
+  const vertices = outline.map(([u, y]) => mapping(u, y));
+
+  if (face === P4) buildWingLiftFacade(tools, centreZ, side, mapping);
+  else {
+    doubleGlass(outline, mapping, -1);
+    for (const y of [19.8, 21.5, 23.2]) {
+      const slantedEdge = 23 + ((y - foot) * 6) / (top - foot);
+      strut(mapping(-28.8, y), mapping(slantedEdge, y), 0.12, mats.frame);
+    }
+    for (let k = 0; k < 11; k++) {
+      const u = -26 + 4.6 * k;
+      strut(mapping(u, foot), mapping(u + 3.5, top), 0.14, mats.frame);
+    }
+    rail([...vertices, vertices[0]], 0.35, mats.gold);
+  }
+  return { x: face * 56, inwardTopInset: leanAtTop, vertices };
+}
+
+const END_WALL_PANELS: Record<'inner' | 'outer', readonly { from: number; to: number; top: number }[]> = {
+  inner: [
+    { from: -56, to: -31, top: 24.9 },
+    { from: -31, to: -11, top: 24.9 },
+    { from: -11, to: 56, top: 24.9 },
+  ],
+  outer: [
+    { from: -56, to: -31, top: 24.9 },
+    { from: -31, to: -11, top: 24.9 },
+    { from: -11, to: 19, top: 23.5 },
+    { from: 19, to: 56, top: 24.9 },
+  ],
+};
+
+/** The glass end of the upper storey; the outer one leans out. Towards P4 its foot drops to that facade's foot. */
+function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end: Side): void {
+  const { footP3: foot, footP4, top: facadeTop } = wingFacade;
+  const outer = end === 1;
+  const mapping: FaceMapping = (x, y) => {
+    const rise = (y - foot) / (facadeTop - foot);
+    const towardsP4 = MathUtils.clamp((-11 - x) / 20, 0, 1);
+    const lean = leanAt(y, foot);
+    const laidY = y - (foot - footP4) * towardsP4 * (1 - rise);
+    const u = outer ? MathUtils.lerp(23, 27.096, rise) : MathUtils.lerp(-29 + lean, endFaceMirror(laidY), towardsP4);
+    return [x * (1 - lean / 56), laidY, side * (WING_CENTRE_Z + u)];
+  };
+  for (const { from, to, top } of END_WALL_PANELS[outer ? 'outer' : 'inner']) {
+    const panel: FaceOutline = [
+      [from, foot],
+      [to, foot],
+      [to, top],
+      [from, top],
+    ];
+    mappedPolygon(panel, mapping, mats.green);
+    if (!outer) continue;
+    for (const y of [19.8, 21.5, 23.2]) strut(mapping(from, y), mapping(to, y), 0.12, mats.frame);
+    for (let x = from + 4.6; x < to; x += 4.6) strut(mapping(x, foot), mapping(x, top), 0.14, mats.frame);
+  }
+}
+
+function buildRoof({ addSkylitRoofSlab, box, strut, mats }: WingTools, side: Side): void {
+  const z = (u: number) => side * (WING_CENTRE_Z + u);
+  const outline: FaceOutline = [
+    [-55, z(-28)],
+    [55, z(-28)],
+    [55, z(28)],
+    [-50, z(28)],
+    [-55, z(27.096)],
+  ];
+  const opening = side === -1 ? rectangle(4, -165, 30, 5) : rectangle(1, 164, 30, 6);
+  addSkylitRoofSlab(outline, 25.7, [rectangle(0, z(0), 16, 14)], [opening]);
+  for (let x = -7.5; x <= 7.5; x++) box(0.18, 0.12, 14, x, 25.1, z(0), mats.frame);
+
+  const trimY = 25.6;
+  box(0.5, 0.65, 56, 55, trimY, z(0), mats.gold);
+  box(0.5, 0.42, 55.096, -55, trimY, z((27.096 - 28) / 2), mats.gold);
+  strut([-55, trimY, z(27.096)], [-50, trimY, z(28)], 0.22, mats.gold);
+  box(110, 0.65, 0.5, 0, trimY, z(-28), mats.gold);
+  for (const [from, to] of [
+    [-50, -12],
+    [20, 55],
+  ]) {
+    box(to - from, 0.65, 0.5, (from + to) / 2, trimY, z(28), mats.gold);
+  }
+}
+
+/** The ground floor in cells between the portals. */
+function buildPodium({ box, mats }: WingTools, side: Side, portals: readonly PodiumPortal[]): void {
+  const centreZ = WING_CENTRE_Z * side;
+  const ascending = (a: number, b: number) => a - b;
+  const cutsZ = [centreZ - HALF_DEPTH_M, centreZ + HALF_DEPTH_M, ...portals.flatMap(({ from, to }) => [from, to])];
+  cutsZ.sort(ascending);
+  cutsZ.slice(1).forEach((toZ, i) => {
+    const fromZ = cutsZ[i];
+    if (toZ - fromZ < 0.01) return;
+    const z = (fromZ + toZ) / 2;
+    PODIUM_CUTS_X.slice(1).forEach((toX, j) => {
+      const fromX = PODIUM_CUTS_X[j];
+      const x = (fromX + toX) / 2;
+      const portal = portals.find(({ from, to, xRange }) => z > from && z < to && x > xRange[0] && x < xRange[1]);
+      const bottom = portal?.clearHeight ?? 0;
+      if (bottom >= PODIUM_TOP) return;
+      box(toX - fromX, PODIUM_TOP - bottom, toZ - fromZ, x, (bottom + PODIUM_TOP) / 2, z, mats.podium);
+      if (portal) box(0.1, 2.7, toZ - fromZ, -48.56, 1.6, z, mats.green);
+    });
+  });
+}
+
+function buildStoreys({ box, mats, wing }: WingTools, side: Side): void {
+  const z = (u: number) => side * (WING_CENTRE_Z + u);
+  box(106, 3, 60, 0, 6.8, z(0), mats.podium);
+  for (const y of [8.5, 13.2, 17.7]) box(106, 0.4, 60, 0, y, z(0), mats.roof);
+
+  for (const y of [10.8, 15.3]) box(0.16, 3.2, 59, HALF_WIDTH_M, y, z(0), mats.green);
+  for (const y of [8.9, 12.9, 17.2]) box(0.25, 0.9, 60, HALF_WIDTH_M, y, z(0), mats.podium);
+
+  box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, z(-25.75), mats.green);
+  box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, z(26.5), mats.podium);
+  box(0.08, 1.1, 5.8, -53.12, 11.35, z(26.5), wing.shadow);
+  box(0.25, 0.9, 60, -HALF_WIDTH_M, 8.65, z(0), mats.podium);
+
+  for (const end of SIDES) {
+    box(106, 9.2, 0.4, 0, 13.1, z(end * HALF_DEPTH_M), mats.podium);
+    box(100, 2.5, 0.15, 0, 15.1, z(end * (HALF_DEPTH_M + 0.28)), mats.green);
+  }
+}

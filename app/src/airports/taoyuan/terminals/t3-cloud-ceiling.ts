@@ -1,0 +1,108 @@
+import {
+  type BufferGeometry,
+  CircleGeometry,
+  CylinderGeometry,
+  Group,
+  InstancedMesh,
+  LOD,
+  type Material,
+  Matrix4,
+  type Object3D,
+  RingGeometry,
+} from 'three';
+import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
+import { paletteMaterial } from '../palette';
+import { createInteriorLightMaterial } from './interior-floors';
+import type { HeightFunction } from './warped-sheets';
+
+// Reflector discs hang on tubes in a 4 m grid; every sixth carries a halo lamp.
+const GRID = { columns: 111, rows: 60, spacing: 4, lampEvery: 6, lampAt: 3 };
+const LAMP_SPACING = GRID.spacing * GRID.lampEvery;
+const FIRST_LAMP = [columnX(GRID.lampAt), rowZ(GRID.lampAt)] as const;
+const LOWEST_DISC = 23.2;
+const LAMP_DROP = 0.8;
+const DISC = { top: 1.06, bottom: 0.97, height: 0.18, sides: 10 };
+// From the middle of the hall, which is 460 m long: what is thin goes first.
+const THIN_SEEN_M = 450;
+const SEEN_M = 700;
+const HYSTERESIS = 0.1;
+const BETWEEN_LAMPS = 0.12; // how much light is left half way between the lamps
+
+function columnX(column: number): number {
+  return (column - (GRID.columns - 1) / 2) * GRID.spacing;
+}
+
+function rowZ(row: number): number {
+  return (row - (GRID.rows - 1) / 2) * GRID.spacing;
+}
+
+/** Thousands of discs under the roof of Terminal 3, and the lamps whose light pools on them. */
+export function buildT3CloudCeiling(hall: Object3D, roofHeight: HeightFunction, featureId: string): void {
+  const tubes: Matrix4[] = [];
+  const discs: Matrix4[] = [];
+  const lamps: Matrix4[] = [];
+  for (let column = 0; column < GRID.columns; column++) {
+    for (let row = 0; row < GRID.rows; row++) {
+      const [x, z] = [columnX(column), rowZ(row)];
+      const isLamp = column % GRID.lampEvery === GRID.lampAt && row % GRID.lampEvery === GRID.lampAt;
+      const top = roofHeight(x, z) - 0.35;
+      const length = 5 + 3.1 * Math.cos(x / 19) * Math.cos(z / 17);
+      const disc = Math.max(LOWEST_DISC, top - length) - (isLamp ? LAMP_DROP : 0);
+      tubes.push(new Matrix4().makeScale(1, top - disc, 1).setPosition(x, (top + disc) / 2, z));
+      discs.push(new Matrix4().setPosition(x, disc, z));
+      if (isLamp) lamps.push(new Matrix4().setPosition(x, disc - 0.12, z));
+    }
+  }
+
+  const discMaterial = createInteriorLightMaterial(0xfff3db, 0.4);
+  discMaterial.color.setHex(0xc3c7bd);
+  applyCloudBounceShader(discMaterial, true, 75);
+  const tubeMaterial = paletteMaterial(0xbac2bd, { metalness: 0.23, roughness: 0.48 });
+
+  const { top, bottom, height, sides } = DISC;
+  const plate = new CircleGeometry(bottom, sides, Math.PI / 2).rotateX(Math.PI / 2).translate(0, -height / 2, 0);
+  const rim = new CylinderGeometry(top, bottom, height, sides, 1, true); // nobody looks down on the discs
+  const thin = shownWithin(THIN_SEEN_M, [
+    instances('T3 cloud suspension tubes', new CylinderGeometry(0.09, 0.09, 1, 5, 1, true), tubeMaterial, tubes),
+    instances('T3 cloud disc rims', rim, discMaterial, discs),
+  ]);
+  const byDistance = shownWithin(SEEN_M, [instances('T3 cloud reflector discs', plate, discMaterial, discs), thin]);
+  const halo = new RingGeometry(0.76, 1.14, 24).rotateX(Math.PI / 2);
+  const haloMaterial = createInteriorLightMaterial(0xfff2da, 2.2);
+  hall.add(byDistance, instances('T3 cloud ceiling halo lamps', halo, haloMaterial, lamps));
+
+  function instances(name: string, shape: BufferGeometry, material: Material, places: Matrix4[]): InstancedMesh {
+    const mesh = new InstancedMesh(shape, material, places.length);
+    places.forEach((place, i) => {
+      mesh.setMatrixAt(i, place);
+    });
+    mesh.name = name;
+    Object.assign(mesh.userData, { featureId, t3CeilingFixture: true });
+    return mesh;
+  }
+}
+
+function shownWithin(distance: number, objects: readonly Object3D[]): LOD {
+  const close = new Group();
+  close.add(...objects);
+  return new LOD().addLevel(close, 0).addLevel(new Group(), distance, HYSTERESIS);
+}
+
+/** Emitted light is full under each halo lamp and fades around it; a larger `falloff` (m²) makes a wider pool. */
+export function applyCloudBounceShader(material: Material, instanced: boolean, falloff: number): void {
+  const place = instanced ? 'instanceMatrix[3].xz' : 'position.xz';
+  const [x, z] = FIRST_LAMP.map((at) => (LAMP_SPACING / 2 - at).toFixed(1));
+  const [spacing, half] = [LAMP_SPACING.toFixed(1), (LAMP_SPACING / 2).toFixed(1)];
+  addShaderPatch(material, `t3-cloud-bounce-${instanced}-${falloff}`, (shader) => {
+    shader.vertexShader = `varying vec2 t3CloudXZ;\n${shader.vertexShader}`.replace(
+      '#include <project_vertex>',
+      `t3CloudXZ = ${place};\n#include <project_vertex>`,
+    );
+    shader.fragmentShader = `varying vec2 t3CloudXZ;\n${shader.fragmentShader}`.replace(
+      '#include <emissivemap_fragment>',
+      `#include <emissivemap_fragment>
+      vec2 fromLamp = mod(t3CloudXZ + vec2(${x}, ${z}), ${spacing}) - ${half};
+      totalEmissiveRadiance *= ${BETWEEN_LAMPS} + ${1 - BETWEEN_LAMPS} * exp(-dot(fromLamp, fromLamp) / ${falloff.toFixed(1)});`,
+    );
+  });
+}

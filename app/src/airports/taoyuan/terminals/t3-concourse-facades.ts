@@ -1,0 +1,151 @@
+import { BufferGeometry, Group, Line, LineBasicMaterial, type Object3D, Vector3 } from 'three';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import type { AddBox, BuildOperations } from '../build-operations';
+import { namedMaterial } from '../palette';
+import { sceneToTerminal } from './terminal-frames';
+
+// A facade in its own frame: x along the wall, y up, z out towards the road. Metres.
+const CONCOURSES = {
+  north: { prefix: '北廊廳', name: '北廊廳 · 航站北路立面' },
+  south: { prefix: '南廊廳', name: '南廊廳 · 臨路立面' },
+};
+const SOUTH_ID = 'T3S';
+const LINK_HALF_WIDTH = 16; // the arms of the link bridges end at the terminal's axis
+const USUAL_BAY = 15;
+const UPPER_FOOT = 16.6;
+const SLATS = { count: 12, first: 4.5, every: 0.75 };
+const OPENING = { sill: 8.6, head: 11.7 };
+const STAIR = { leastBays: 7, afterBay: 5, treads: 36, run: 0.54, rise: 0.25, foot: 4.38 };
+
+type FacadeMaterials = ReturnType<typeof createFacadeMaterials>;
+type FacadeTools = { facade: Group; mats: FacadeMaterials; box: AddBox; height: number };
+type Stretch = { start: number; length: number };
+
+/** `start` and `end` are the ends of the outline's edge that faces the road. */
+export function buildT3ConcourseRoadFacade(
+  group: Object3D,
+  start: PlanPoint,
+  end: PlanPoint,
+  feature: SceneFeature,
+  batchBox: BuildOperations['batchBox'],
+): void {
+  const isSouth = feature.id === SOUTH_ID;
+  const { prefix, name } = isSouth ? CONCOURSES.south : CONCOURSES.north;
+  const [from, to] = start[0] > end[0] === isSouth ? [start, end] : [end, start];
+  const facade = new Group();
+  facade.name = name;
+  facade.position.set(from[0], 0, from[1]);
+  facade.rotation.y = -Math.atan2(to[1] - from[1], to[0] - from[0]); // the wall's outside is then at positive z
+  group.add(facade);
+
+  const mats = createFacadeMaterials(prefix);
+  const box: AddBox = (width, height, depth, x, y, z, material) =>
+    batchBox(facade, width, height, depth, material, x, y, z);
+  const tools: FacadeTools = { facade, mats, box, height: feature.height ?? 0 };
+  for (const stretch of besideTheAxis(from, to)) {
+    buildBands(tools, stretch);
+    buildBays(tools, stretch);
+  }
+}
+
+function createFacadeMaterials(prefix: string) {
+  const material = (part: string, color: number, roughness = 0.76, metalness?: number) =>
+    namedMaterial(`${prefix} · ${part}`, color, roughness, metalness);
+  return {
+    panel: material('灰金屬板', 0x838985),
+    backing: material('格柵底板與窗洞', 0x454a46),
+    louvre: material('水平遮陽格柵', 0x99988a, 0.67),
+    window: material('帶窗', 0x476675, 0.32, 0.16),
+    orange: material('橘紅面板', 0xbc573f),
+  };
+}
+
+/** The wall without the place where the link bridges meet it. */
+function besideTheAxis(from: PlanPoint, to: PlanPoint): Stretch[] {
+  const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+  const [xFrom] = sceneToTerminal('T3', ...from);
+  const [xTo] = sceneToTerminal('T3', ...to);
+  const axis = (-xFrom * length) / (xTo - xFrom);
+  const halfGap = (LINK_HALF_WIDTH * length) / Math.abs(xTo - xFrom);
+  const pieces = [
+    [0, Math.min(axis - halfGap, length)],
+    [Math.max(axis + halfGap, 0), length],
+  ];
+  return pieces.filter(([a, b]) => b > a).map(([a, b]) => ({ start: a, length: b - a }));
+}
+
+function buildBands({ box, mats, height }: FacadeTools, { start, length }: Stretch): void {
+  const x = start + length / 2;
+  box(length, 3.85, 0.29, x, 2.15, 0.23, mats.panel);
+  box(length, 9.2, 0.34, x, 8.7, 0.26, mats.backing);
+  box(length, 3.35, 0.3, x, 14.96, 0.24, mats.window);
+  box(length, height - UPPER_FOOT, 0.3, x, (height + UPPER_FOOT) / 2, 0.24, mats.panel);
+  box(length, 0.32, 0.98, x, height - 0.08, 0.3, mats.louvre);
+  box(length, 0.16, 1.12, x, 13.37, 0.82, mats.louvre);
+  for (const y of [13.87, 14.35]) box(length, 0.065, 0.065, x, y, 1.32, mats.louvre);
+}
+
+function buildBays(tools: FacadeTools, { start, length }: Stretch): void {
+  const { box, mats, height } = tools;
+  const count = Math.max(1, Math.round(length / USUAL_BAY));
+  const width = length / count;
+  for (let bay = 0; bay < count; bay++) {
+    const left = start + bay * width;
+    const middle = left + width / 2;
+    const opening = openingShare(bay) * width;
+    buildLouvres(tools, middle, width, opening);
+    if (opening > 0) buildOpeningFrame(tools, middle, opening);
+    for (let i = 0; i < 4; i++) {
+      const x = left + (i * width) / 4;
+      box(0.09, 3.35, 0.15, x, 14.96, 0.42, mats.panel);
+      box(0.065, 0.96, 0.065, x, 13.88, 1.32, mats.louvre);
+    }
+    box(0.12, height - UPPER_FOOT, 0.18, left, (height + UPPER_FOOT) / 2, 0.42, mats.backing);
+    const panel = orangePanel(bay);
+    if (panel) box(width * panel.share, panel.height, 1.2, middle, 15.7 + panel.height / 2, 0.77, mats.orange);
+  }
+  if (count >= STAIR.leastBays) buildStair(tools, start + STAIR.afterBay * width);
+}
+
+function openingShare(bay: number): number {
+  if (bay % 6 === 4) return 0.47;
+  return bay % 6 === 1 || bay % 6 === 2 ? 0.28 : 0;
+}
+
+function orangePanel(bay: number): { share: number; height: number } | undefined {
+  if (bay % 8 === 5) return { share: 0.91, height: 4.25 };
+  return bay % 8 === 2 || bay % 8 === 6 ? { share: 0.4, height: 7.1 } : undefined;
+}
+
+function buildLouvres({ box, mats }: FacadeTools, middle: number, width: number, opening: number): void {
+  for (let i = 0; i < SLATS.count; i++) {
+    const y = SLATS.first + SLATS.every * i;
+    if (opening === 0 || y < OPENING.sill || y > OPENING.head) {
+      box(width, 0.21, 0.55, middle, y, 0.64, mats.louvre);
+      continue;
+    }
+    const piece = (width - opening) / 2;
+    for (const side of [-1, 1]) {
+      box(piece, 0.21, 0.55, middle + (side * (opening + piece)) / 2, y, 0.64, mats.louvre);
+    }
+  }
+}
+
+function buildOpeningFrame({ box, mats }: FacadeTools, middle: number, opening: number): void {
+  for (const side of [-1, 1]) box(0.22, 3.12, 0.62, middle + (side * opening) / 2, 10.16, 0.62, mats.panel);
+  for (const y of [8.62, 11.7]) box(opening + 0.22, 0.21, 0.62, middle, y, 0.62, mats.panel);
+}
+
+/** An outside stair that climbs along the wall to a landing at `x`. */
+function buildStair({ facade, box, mats }: FacadeTools, x: number): void {
+  for (let i = 0; i < STAIR.treads; i++) {
+    const treadX = x - (STAIR.treads - 1 - i) * STAIR.run;
+    const y = STAIR.foot + STAIR.rise * i;
+    box(0.555, 0.25, 1.13, treadX, y, 1.66, mats.panel);
+    if (i % 4 === 0) box(0.07, 0.99, 0.07, treadX, y + 0.59, 2.17, mats.panel);
+  }
+  const ends = [new Vector3(x - 18.9, 5.48, 2.17), new Vector3(x, 14.23, 2.17)];
+  facade.add(new Line(new BufferGeometry().setFromPoints(ends), new LineBasicMaterial({ color: 0x898b85 })));
+  box(2.65, 0.19, 1.52, x + 1.3, 13.24, 1.39, mats.panel);
+}

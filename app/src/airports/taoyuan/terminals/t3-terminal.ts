@@ -1,0 +1,185 @@
+import { DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { paletteMaterial, tagForNight } from '../palette';
+import { addInteriorFloors } from './interior-floors';
+import { applyCloudBounceShader, buildT3CloudCeiling } from './t3-cloud-ceiling';
+import { placeInTerminalFrame } from './terminal-frames';
+import { warpedGrid } from './warped-sheets';
+
+// The hall of Terminal 3 in its own frame: x along it, z across, metres.
+const ROOF = { edgeY: 30, halfDepth: 139.5, vault: 10, wave: 3.2, wavelength: 156 };
+const VAULT_RADIUS = (ROOF.halfDepth ** 2 + ROOF.vault ** 2) / (2 * ROOF.vault);
+const RIB = { first: -230.4, last: 234, every: 7.2, halfWidth: 3.3, crown: 0.65 };
+const FASCIA_M = 1.1;
+const WALL = { x: 229.5, z: 127.5, foot: 5.6, belowRoof: 1 };
+const FLOORS = { ground: 5.65, upper: [12, 21], ceiling: 27.5 };
+const ENDS = [-1, 1] as const;
+
+/** A shallow vault across the hall under a long wave along it. */
+export function t3RoofHeight(x: number, z: number): number {
+  const across = Math.min(ROOF.halfDepth, Math.abs(z));
+  const vault = Math.sqrt(VAULT_RADIUS ** 2 - across ** 2) - (VAULT_RADIUS - ROOF.vault);
+  return ROOF.edgeY + ROOF.wave * Math.cos((2 * Math.PI * x) / ROOF.wavelength) + vault;
+}
+
+type T3Materials = ReturnType<typeof createT3Materials>;
+type T3Tools = MergedShapes & { mats: T3Materials };
+
+/** The hall as planned. Its dimensions are fixed; the feature's outline plays no part. */
+export const buildT3WaveRoof = atOnce(buildT3WaveRoofSteps);
+
+export function* buildT3WaveRoofSteps(group: Object3D, feature: SceneFeature): BuildSteps<void> {
+  const hall = placeInTerminalFrame(new Group(), 'T3');
+  hall.name = '第三航廈 · 密集銀白波浪屋頂與通透端面';
+  group.add(hall);
+  const mats = createT3Materials();
+  const shapes = createMergedShapes(hall);
+  const tools: T3Tools = { ...shapes, mats };
+
+  shapes.box(459, 5.6, 255, 0, 2.8, 0, mats.base);
+  buildFloors(hall);
+  yield;
+  buildT3CloudCeiling(hall, t3RoofHeight, feature.id);
+  yield;
+  yield* buildRoof(tools);
+  buildWalls(tools);
+  yield;
+  buildTreeColumns(tools);
+  buildEdgeTrusses(tools);
+  buildEndPortals(tools);
+
+  yield;
+  const casting = new Set<unknown>([mats.roof, mats.ribs, mats.base]);
+  for (const mesh of shapes.finish()) {
+    mesh.castShadow = casting.has(mesh.material);
+    mesh.receiveShadow = false;
+    mesh.userData.featureId = feature.id;
+  }
+}
+
+function createT3Materials() {
+  const material = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.7, ...look });
+  return {
+    roof: material(0xe1e4e7, { metalness: 0.18, side: DoubleSide }),
+    // nobody sees the ribs from below, and the dark backs of their far slopes would flicker along each crown
+    ribs: material(0xe1e4e7, { metalness: 0.18 }),
+    glass: tagForNight(material(0x526e82, { roughness: 0.3, metalness: 0.2, side: DoubleSide }), {
+      nightGlow: 0.3,
+      glazingNightGlow: 0.06,
+    }),
+    structure: material(0xa5afb8),
+    truss: material(0x71899d),
+    base: material(0xcbd0d4),
+  };
+}
+
+/** Three lit floors; the lamps of the ceiling pool on the top one. */
+function buildFloors(hall: Group): void {
+  const outline: PlanPoint[] = [
+    [-227, -125],
+    [227, -125],
+    [227, 125],
+    [-227, 125],
+  ];
+  const glow = { ceiling: false, floorGlow: 0.035, lampGlow: 0 };
+  addInteriorFloors(hall, outline, FLOORS.ground, FLOORS.ceiling, FLOORS.upper, glow);
+
+  const slabs = hall.children[0] as Mesh<Mesh['geometry'], MeshStandardMaterial | MeshStandardMaterial[]>;
+  const floor = slabs.material as MeshStandardMaterial;
+  const topFloor = tagForNight(floor.clone(), { nightGlow: 0.19 });
+  applyCloudBounceShader(topFloor, false, 100);
+  const corners = slabs.geometry.attributes.position.count; // the slabs are equal and lie in the order of the floors
+  const below = corners - corners / (1 + FLOORS.upper.length);
+  slabs.geometry.addGroup(0, below, 0);
+  slabs.geometry.addGroup(below, corners - below, 1);
+  slabs.material = [floor, topFloor];
+}
+
+/** A skin under raised ribs that leave a strip of it in sight between them. */
+function* buildRoof({ add, quad, mats }: T3Tools): BuildSteps<void> {
+  const [z0, z1] = [-ROOF.halfDepth, ROOF.halfDepth];
+  const skin = { x0: -233.7, x1: 233.7, z0, z1, segmentsX: 160, segmentsZ: 48 };
+  add(
+    warpedGrid(skin, (x, z) => t3RoofHeight(x, z) - 0.18),
+    mats.roof,
+  );
+  for (let middle = RIB.first; middle < RIB.last; middle += RIB.every) {
+    yield;
+    const [x0, x1] = [middle - RIB.halfWidth, middle + RIB.halfWidth];
+    const crowned = (x: number, z: number) =>
+      t3RoofHeight(x, z) + RIB.crown * Math.cos((Math.PI * (x - middle)) / (2 * RIB.halfWidth));
+    add(warpedGrid({ x0, x1, z0, z1, segmentsX: 8, segmentsZ: 24 }, crowned), mats.ribs);
+    for (const z of [z0, z1]) {
+      const [y0, y1] = [t3RoofHeight(x0, z), t3RoofHeight(x1, z)];
+      quad([x0, y0 - FASCIA_M, z], [x1, y1 - FASCIA_M, z], [x1, y1, z], [x0, y0, z], mats.roof);
+    }
+  }
+}
+
+/** Glass from the base to the roof all round, with a mullion at each joint. */
+function buildWalls({ quad, strut, box, mats }: T3Tools): void {
+  const addPanels = (line: readonly PlanPoint[], mullionRadius: number) => {
+    for (let i = 1; i < line.length; i++) {
+      const [[ax, az], [bx, bz]] = [line[i - 1], line[i]];
+      const top: Point = [ax, t3RoofHeight(ax, az) - WALL.belowRoof, az];
+      const nextTop: Point = [bx, t3RoofHeight(bx, bz) - WALL.belowRoof, bz];
+      quad([ax, WALL.foot, az], [bx, WALL.foot, bz], nextTop, top, mats.glass);
+      strut([ax, WALL.foot, az], top, mullionRadius, mats.structure);
+    }
+  };
+  for (const end of ENDS) {
+    addPanels(
+      steps(-WALL.z, WALL.z, 50).map((z) => [end * WALL.x, z]),
+      0.19,
+    );
+    addPanels(
+      steps(-WALL.x, WALL.x, 51).map((x) => [x, end * WALL.z]),
+      0.2,
+    );
+    for (const y of FLOORS.upper) {
+      box(458, 0.6, 1, 0, y, end * 128, mats.base);
+      box(1, 0.6, 255, end * 230, y, 0, mats.base);
+    }
+  }
+}
+
+function buildTreeColumns({ box, strut, mats }: T3Tools): void {
+  for (const x of steps(-210, 210, 7)) {
+    for (const z of [-110, 0, 110]) {
+      const top = t3RoofHeight(x, z) - 2;
+      box(1.2, top - WALL.foot, 1.2, x, (top + WALL.foot) / 2, z, mats.structure);
+      for (const side of ENDS) strut([x, top - 9, z], [x + side * 8, top, z], 0.6, mats.structure);
+    }
+  }
+}
+
+function buildEdgeTrusses({ strut, mats }: T3Tools): void {
+  const stations = [...steps(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth]; // every 6 m, the last one cut short
+  for (const x of [-233, 233]) {
+    const chord = (z: number, below: number): Point => [x, t3RoofHeight(x, z) - below, z];
+    for (let i = 1; i < stations.length; i++) {
+      const [z, next] = [stations[i - 1], stations[i]];
+      strut(chord(z, 1.6), chord(next, 1.6), 0.3, mats.truss);
+      strut(chord(z, 3.8), chord(next, 3.8), 0.25, mats.truss);
+      strut(chord(z, 3.8), chord(next, 1.6), 0.16, mats.truss);
+    }
+  }
+}
+
+function buildEndPortals({ strut, mats }: T3Tools): void {
+  for (const x of [-228, 228]) {
+    for (const z of [-83, 83]) {
+      const top = t3RoofHeight(x, z) - 2;
+      const fork: Point = [x, top - 7, z];
+      strut([x, WALL.foot, z], fork, 0.7, mats.structure);
+      for (const side of ENDS) strut(fork, [x, top, z + side * 9], 0.6, mats.structure);
+    }
+  }
+}
+
+/** The ends of `count` equal steps. */
+const steps = (from: number, to: number, count: number): number[] =>
+  Array.from({ length: count + 1 }, (_, i) => from + ((to - from) * i) / count);

@@ -1,6 +1,0 @@
-// Not built yet: the live sound of onboard cameras. There is none.
-import type { AirportCode } from '../scene/capabilities';
-
-export function createPovLiveAudio(_options: { airport: AirportCode }): unknown {
-  return undefined;
-}

@@ -1,6 +1,0 @@
-// Not built yet: live sound from the control towers. No airport has a stream.
-import type { AirportCode } from '../scene/capabilities';
-
-export type TowerStream = { name: string; featureId: string; videoId: string };
-
-export const ATC_STREAMS: Readonly<Partial<Record<AirportCode, TowerStream>>> = Object.freeze({});

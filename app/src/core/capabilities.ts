@@ -1,0 +1,146 @@
+import { OUTSIDE_PAGES } from './sources';
+
+export type AirportCode = 'RCTP' | 'RCSS' | 'RCKH' | 'RCMQ';
+export const AIRPORT_CODES: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
+
+export type SceneBuilderName = 'taoyuan' | 'songshan' | 'kaohsiung' | 'taichung';
+export type ScenarioName = 'current' | 'planned';
+export type SourceLink = {
+  title: string;
+  url: string;
+  date?: string | undefined;
+  license?: string;
+  /** Names what a source gives, so that a page can leave it out. */
+  id?: string;
+};
+export type ReadyTag =
+  | 'scene'
+  | 'schedule'
+  | 'traffic'
+  | 'weather'
+  | 'metro'
+  | 'apm'
+  | 'export'
+  | 'announcements'
+  | 'ground'
+  | 'observed-ground'
+  | 'flight-board'
+  | 'received-airframes'
+  | 'display-schedule';
+
+/** What an airport page can do. The page declares it in its markup; the scene data must agree with it. */
+export type SceneCapabilities = {
+  airport: AirportCode;
+  scene_builder: SceneBuilderName;
+  metro_provider: 'taoyuan' | 'wenhu' | 'kaohsiung' | null;
+  schedule_provider: 'taoyuan' | 'songshan' | 'kaohsiung' | null;
+  ready: ReadyTag[];
+  scenarios: ScenarioName[];
+  default_scenario: ScenarioName;
+  schedule_time_basis: 'dated' | 'clock-only';
+  apm: boolean;
+  preview: boolean;
+  model_export: string | null;
+  landing_simulation: boolean;
+  observed_only: boolean;
+  received_display: boolean;
+  retain_last_seen: boolean;
+  timetable_simulation: boolean;
+  source_links: SourceLink[];
+};
+
+const CITY_AIRPORT = {
+  schedule_time_basis: 'dated',
+  apm: false,
+  preview: false,
+  landing_simulation: true,
+  observed_only: false,
+  received_display: false,
+  retain_last_seen: true,
+  timetable_simulation: false,
+  source_links: [],
+} satisfies Partial<SceneCapabilities>;
+
+export const SCENE_CAPABILITIES: Record<AirportCode, SceneCapabilities> = {
+  RCTP: {
+    ...CITY_AIRPORT,
+    airport: 'RCTP',
+    scene_builder: 'taoyuan',
+    metro_provider: 'taoyuan',
+    schedule_provider: 'taoyuan',
+    ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'apm', 'export', 'announcements', 'ground'],
+    scenarios: ['current', 'planned'],
+    default_scenario: 'planned',
+    apm: true,
+    model_export: 'taoyuan-airport.glb',
+    source_links: [{ title: '桃園捷運即時列車', url: OUTSIDE_PAGES.airportMetro, date: '每 20 秒擷取；位置估算' }],
+  },
+  RCSS: {
+    ...CITY_AIRPORT,
+    airport: 'RCSS',
+    scene_builder: 'songshan',
+    metro_provider: 'wenhu',
+    schedule_provider: 'songshan',
+    ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'export', 'announcements', 'ground'],
+    scenarios: ['current', 'planned'],
+    default_scenario: 'current',
+    model_export: 'songshan-airport.glb',
+  },
+  RCKH: {
+    ...CITY_AIRPORT,
+    airport: 'RCKH',
+    scene_builder: 'kaohsiung',
+    metro_provider: 'kaohsiung',
+    schedule_provider: 'kaohsiung',
+    ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'export', 'observed-ground', 'announcements', 'ground'],
+    scenarios: ['current'],
+    default_scenario: 'current',
+    model_export: 'kaohsiung-airport.glb',
+    source_links: [
+      { title: '高雄國際機場航班查詢', url: OUTSIDE_PAGES.kaohsiungFlights },
+      { title: '高雄國際機場航班開放資料（備援）', url: OUTSIDE_PAGES.kaohsiungOpenData },
+    ],
+  },
+  RCMQ: {
+    ...CITY_AIRPORT,
+    airport: 'RCMQ',
+    scene_builder: 'taichung',
+    metro_provider: null,
+    schedule_provider: null,
+    ready: ['scene', 'weather', 'flight-board', 'received-airframes', 'display-schedule'],
+    scenarios: ['current'],
+    default_scenario: 'current',
+    model_export: null,
+    landing_simulation: false,
+    received_display: true,
+    retain_last_seen: false,
+    timetable_simulation: true,
+  },
+};
+
+const SCENARIO_NAMES: readonly unknown[] = ['current', 'planned'];
+
+/** A checked copy of the page's own record; a page whose markup and airport disagree must not open. */
+export function validateSceneCapabilities(record: unknown, airport: string): SceneCapabilities {
+  const given = (record ?? {}) as Partial<Record<keyof SceneCapabilities, unknown>>;
+  const { ready, scenarios } = given;
+  const complete =
+    given.airport === airport &&
+    Array.isArray(ready) &&
+    Array.isArray(scenarios) &&
+    scenarios.length > 0 &&
+    scenarios.every((name) => SCENARIO_NAMES.includes(name)) &&
+    scenarios.includes(given.default_scenario) &&
+    typeof given.scene_builder === 'string';
+  if (!complete) throw new Error('機場場景設定不完整，請重新載入');
+
+  const basis = given.schedule_time_basis ?? 'dated';
+  if (basis !== 'dated' && basis !== 'clock-only') throw new Error('班表時間語意設定不完整');
+  return {
+    ...(given as SceneCapabilities),
+    ready: [...ready],
+    scenarios: [...scenarios],
+    schedule_time_basis: basis,
+    apm: given.apm === true && ready.includes('apm'),
+  };
+}

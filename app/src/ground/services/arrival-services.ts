@@ -1,0 +1,39 @@
+import type { ArrivalPlan } from '../../aircraft/motion/runway/arrival-continuation';
+import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
+import type { StandFit } from '../../aircraft/placement/stand-placement';
+import type { ServicePlan } from './turnaround';
+
+/** An aircraft that was seen at its stand, by the seconds to its scheduled arrival. */
+export const arrivedServicePlan = (secondsToArrival: number): ServicePlan => ({
+  phase: '到站地勤推估',
+  marshal: Math.abs(secondsToArrival) < 120,
+  baggage: secondsToArrival > -1200 && secondsToArrival < -60,
+  fuel: secondsToArrival > -900 && secondsToArrival < -180,
+});
+
+const STANDS_M = 0.35;
+const GUIDED_M = 85;
+
+/** An aircraft whose way to its stand is modelled; `now` on the page clock. Null while the way has no end yet. */
+export function arrivingServicePlan(
+  {
+    layout,
+    length,
+    distance,
+    parkedAt,
+  }: Partial<Pick<ArrivalPlan, 'length' | 'distance' | 'parkedAt'>> & {
+    layout?: Partial<StandFit>;
+  },
+  now: number,
+): ServicePlan | null {
+  if (!layout?.u || !Number.isFinite(length) || !Number.isFinite(distance)) return null;
+  const remaining = length! - distance!;
+  const parkedS = typeof parkedAt === 'number' ? now - OBSERVATION_DISPLAY_DELAY - parkedAt : null;
+  return {
+    phase: remaining > STANDS_M ? '進位引導推估' : '到站地勤推估',
+    marshal: remaining < GUIDED_M && (parkedS === null || parkedS < 90),
+    baggage: parkedS !== null && parkedS > 60,
+    fuel: parkedS !== null && parkedS > 120,
+    layout: layout as StandFit,
+  };
+}

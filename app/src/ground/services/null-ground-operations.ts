@@ -1,0 +1,26 @@
+import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
+import type { BoardingStands } from '../../traffic/stands/boarding-stands';
+import type { GroundServices } from './ground-services';
+
+/** What stands in for the ground operations at an airport that has none. */
+export type NullGroundOperations = {
+  services: Pick<GroundServices, 'update'>;
+  arrivals: Pick<GroundPlanner, 'retain' | 'retainCandidate' | 'prepare' | 'sample'>;
+  parking: BoardingStands;
+};
+
+export function createNullGroundOperations(): NullGroundOperations {
+  return {
+    services: { update() {} },
+    arrivals: { retain: () => false, retainCandidate: () => false, prepare() {}, sample: (_aircraft, pose) => pose },
+    parking: {
+      parked: new Map(),
+      states: new Map(),
+      sync() {},
+      update() {},
+      updateLabels() {},
+      select() {},
+      clearSelection() {},
+    },
+  };
+}

@@ -1,0 +1,166 @@
+import type { GroundDispatchState } from '../../aircraft/motion/ground/pushback-crew';
+import type { StandFit } from '../../aircraft/placement/stand-placement';
+import { parseTaipeiTime } from '../../core/taipei-time';
+import { isBoardingClosed } from '../../flights/flight-identity';
+import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+
+/** What happens around an aircraft at its stand, as the schedule lets one expect. */
+export type TurnaroundPhase = {
+  phase: string;
+  fuel: boolean;
+  baggage: boolean;
+  tug: boolean;
+  marshal: boolean;
+  /** The share of the pushback that is done. */
+  push: number;
+};
+
+/** What the ground services work from. An absent service is not needed. */
+export type ServicePlan = { phase: string } & Partial<Omit<TurnaroundPhase, 'phase'>> & {
+    groundDispatch?: GroundDispatchState | null;
+    /** Where a modelled arrival is taxiing to. */
+    layout?: StandFit;
+  };
+
+/** Seconds to the departure. The schedule says nothing of an aircraft outside of them. */
+export const TURNAROUND_S = { first: 2700, last: -1800 };
+const FUEL_UNTIL_S = 900;
+/** Now the aircraft gets ready to leave: bridge and baggage are gone, tug and marshaller are there. */
+export const LEAVING_S = 120;
+const PUSH_S = 90;
+const TUG_LEAVES_S = -150;
+const NOTHING = { fuel: false, baggage: false, tug: false, marshal: false, push: 0 };
+
+export function turnaroundPhase(secondsToDeparture: number): TurnaroundPhase {
+  const t = secondsToDeparture;
+  if (!(t <= TURNAROUND_S.first && t >= TURNAROUND_S.last)) return { ...NOTHING, phase: '停靠推估 · 時序待更新' };
+  if (t > FUEL_UNTIL_S) return { ...NOTHING, phase: '加油／裝卸行李推估', fuel: true, baggage: true };
+  if (t > LEAVING_S) return { ...NOTHING, phase: '行李裝載推估', baggage: true };
+  if (t > 0) return { ...NOTHING, phase: '牽引準備推估', tug: true, marshal: true };
+  const coupled = t > TUG_LEAVES_S;
+  const phase = t > -PUSH_S ? '後推推估' : '牽引脫離推估';
+  return { ...NOTHING, phase, tug: coupled, marshal: coupled, push: Math.min(1, Math.abs(t) / PUSH_S) };
+}
+
+// ── Which departures stand at their gates ──
+
+/** A departure that deserves an aircraft at its stand. */
+export type ParkedDepartureRow = ScheduleRow & {
+  key: string;
+  /** To its departure, negative after it. */
+  seconds: number;
+  aliases: string[];
+  models: string[];
+  state: string;
+  /** The stand is inferred, not announced. */
+  official: false;
+  confirmedDeparture?: boolean;
+  /** Its boarding is over, and nobody has seen it leave. */
+  continuedAfterClosure?: boolean;
+  /** Unix seconds. */
+  departureStartedAt?: number;
+};
+
+/** The rows of one departure, codeshares too, share a key. */
+export function standKeyOf({ airport = 'RCTP', id, date, gate, scheduled, other }: ScheduleRow): string {
+  return [airport, ...(gate ? [date, gate, scheduled, other] : [id])].join('|');
+}
+
+/** Unix seconds; NaN when the row has no time. */
+export const plannedTimeOf = ({ estimated, scheduled }: ScheduleRow): number => parseTaipeiTime(estimated || scheduled);
+
+/** What never changes of a row. A board of a whole day is read every second, and renewed once a minute. */
+type Digest = { key: string; time: number; isOpen: boolean };
+const digests = new WeakMap<ScheduleRow, Digest>();
+
+function digestOf(row: ScheduleRow): Digest {
+  let digest = digests.get(row);
+  if (!digest) {
+    const isOpen = row.kind === 'departure' && !isBoardingClosed(row);
+    digests.set(row, (digest = { key: standKeyOf(row), time: plannedTimeOf(row), isOpen }));
+  }
+  return digest;
+}
+
+const FRESH_S = { from: -15, below: 300 };
+
+/** `now` on the page clock, seconds; `previous` are the flights that stand there already. The next one comes first. */
+export function parkedDepartureRows(
+  schedule: SchedulePayload | undefined,
+  now: number,
+  previous: readonly ScheduleRow[] = [],
+): ParkedDepartureRow[] {
+  const age = now - parseTaipeiTime(schedule?.fetched_at);
+  if (schedule?.status !== 'live' || !(age >= FRESH_S.from && age < FRESH_S.below)) return [];
+
+  const services = schedule.services ?? [];
+  const closed = new Set<string>();
+  for (const row of services) {
+    const { key, isOpen } = digestOf(row);
+    if (!isOpen && row.kind === 'departure') closed.add(key);
+  }
+  const entries = new Map<string, ParkedDepartureRow>();
+  for (const row of services) {
+    const { key, time, isOpen } = digestOf(row);
+    const seconds = time - now;
+    if (!isOpen || !(seconds >= TURNAROUND_S.last && seconds <= TURNAROUND_S.first)) continue;
+    if (!closed.has(key) && !entries.has(key)) entries.set(key, parkedRow(row, key, seconds, '地勤準備推估'));
+  }
+  for (const flight of previous) {
+    const key = standKeyOf(flight);
+    const group = services.filter((row) => digestOf(row).key === key);
+    const carried = carriedRow(flight, key, group, now);
+    if (carried) entries.set(key, carried);
+  }
+  return [...entries.values()].sort((left, right) => left.seconds - right.seconds);
+}
+
+function parkedRow(row: ScheduleRow, key: string, seconds: number, state: string): ParkedDepartureRow {
+  return {
+    ...row,
+    key,
+    seconds,
+    aliases: row.aliases ?? [row.code ?? ''],
+    models: row.models ?? [row.model ?? ''],
+    state,
+    official: false,
+  };
+}
+
+const CANCELLED = /取消|cancel/i;
+const DEPARTED = /DEPARTED|已起飛|已飛|已離站/i;
+
+const isCancelled = ({ cancelled, remark = '' }: ScheduleRow): boolean => cancelled === true || CANCELLED.test(remark);
+const isConfirmedDeparture = ({ completed, actual, remark = '' }: ScheduleRow): boolean =>
+  completed === true && Number.isFinite(parseTaipeiTime(actual)) && DEPARTED.test(remark);
+
+/** A flight that was shown at its stand goes on after its boarding is over, until it is seen or cancelled. */
+function carriedRow(
+  flight: ScheduleRow & { departureStartedAt?: number },
+  key: string,
+  group: readonly ScheduleRow[],
+  now: number,
+): ParkedDepartureRow | null {
+  if (group.length === 0 || group.some(isCancelled)) return null;
+  const closing = group.find(isConfirmedDeparture) ?? group.find(isBoardingClosed);
+  if (closing) {
+    const { remark, completed, actual } = closing;
+    const left = [parseTaipeiTime(actual), plannedTimeOf(flight)].find(Number.isFinite) ?? now;
+    const departureStartedAt = flight.departureStartedAt ?? Math.min(now, left);
+    if (!(departureStartedAt <= now)) return null;
+    return {
+      ...parkedRow({ ...flight, remark, completed, actual }, key, departureStartedAt - now, '地面作業推估'),
+      departureStartedAt,
+      continuedAfterClosure: true,
+      confirmedDeparture: isConfirmedDeparture(closing),
+    };
+  }
+  const departure = group.find(({ kind }) => kind === 'departure');
+  const seconds = departure ? plannedTimeOf(departure) - now : Number.NaN;
+  if (!departure || !(seconds < TURNAROUND_S.last)) return null;
+  return {
+    ...parkedRow({ ...flight, ...departure, actual: departure.actual }, key, seconds, '班表時序待更新'),
+    continuedAfterClosure: false,
+    confirmedDeparture: false,
+  };
+}

@@ -1,0 +1,157 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from 'vitest';
+import { bindHomeBoard } from './board';
+import {
+  type Answer,
+  after,
+  BEFORE_MIDNIGHT,
+  board,
+  byId,
+  choose,
+  flight,
+  leavePage,
+  openFlightsPage,
+  pass,
+  texts,
+} from './flights-page.fixture';
+
+afterEach(leavePage);
+
+async function open(answer: Answer, options?: Parameters<typeof openFlightsPage>[1]) {
+  const page = await openFlightsPage(answer, options);
+  const { refreshHomeSchedule } = bindHomeBoard();
+  await pass(0);
+  return { ...page, refreshHomeSchedule };
+}
+const fail = () => Promise.reject(new Error('no answer'));
+const seconds = (asked: [number, string][]) => asked.map(([time]) => Math.round(time));
+
+test('the board asks every 120 s, and after failures 30, 60, then 120 s later', async () => {
+  const { asked, server } = await open((icao) => board(icao, []));
+  await pass(250);
+  expect(seconds(asked)).toEqual([0, 120, 240]);
+
+  server.answer = fail;
+  await pass(600);
+  expect(seconds(asked).slice(3)).toEqual([360, 390, 450, 570, 690, 810]);
+  server.answer = (icao) => board(icao, []);
+  await pass(120);
+  server.answer = fail;
+  await pass(151);
+  const [last, retry] = seconds(asked).slice(-2) as [number, number];
+  expect(retry - last).toBe(30);
+});
+
+test.each<[string, () => void]>([
+  ['another tab', () => document.querySelector<HTMLElement>('#app-bottom-nav [data-home-page="map"]')!.click()],
+  ['the online switch off', () => localStorage.setItem('airport-app-online', 'false')],
+  ['the app in the background', () => Object.assign(globalThis.airportAppRuntime!, { foreground: false })],
+])('with %s nothing is asked for', async (_state, leave) => {
+  const { asked, refreshHomeSchedule } = await open((icao) => board(icao, []));
+  leave();
+  expect(await refreshHomeSchedule()).toEqual({ status: 'cancelled' });
+  await pass(600);
+  expect(asked).toHaveLength(1);
+});
+
+test('an answer that comes after the airport was changed is dropped', async () => {
+  const { asked } = await open((icao) =>
+    icao === 'RCTP' ? after(5, () => board(icao, [flight('CI9', '12:30')])) : board(icao, [flight('AE1', '12:30')]),
+  );
+  choose('board-airport', 'RCKH');
+  await pass(10);
+  expect(asked.map(([, icao]) => icao)).toEqual(['RCTP', 'RCKH']);
+  expect(texts('.home-flight-carrier b')).toEqual(['AE1']);
+  choose('board-airport', 'RCTP');
+  expect(byId('feed-state').textContent).toBe('讀取中'); // nothing of the late answer was kept
+});
+
+test('a load over midnight is dropped, and the new day is asked for', async () => {
+  const { asked, server } = await open((icao) => board(icao, []), { now: BEFORE_MIDNIGHT });
+  await pass(10);
+  server.answer = (icao) => after(20, () => board(icao, [flight('CI1', '23:59')]));
+  byId('refresh-board').click();
+  byId('refresh-board').click(); // the same airport and day: one request
+  const before = asked.length;
+  await pass(5);
+  const tomorrow = flight('CI2', '00:30', { date: '2026-03-10', scheduled: '2026-03-10T00:30' });
+  server.answer = (icao) => board(icao, [tomorrow]);
+  await pass(20);
+  expect([asked.length - before, texts('.home-flight-carrier b')]).toEqual([1, ['CI2']]);
+});
+
+test('what is no board of this airport leaves the last one standing, marked as late', async () => {
+  const { server, refreshHomeSchedule } = await open((icao) => board(icao, [flight('CI1', '12:30')]));
+  expect(byId('feed-state').textContent).toBe('官方班表');
+  for (const answer of [board('RCSS', []), { airport: 'RCTP' }, board('RCTP', [], { lookup_only: true }), null]) {
+    server.answer = () => answer;
+    expect(await refreshHomeSchedule()).toEqual({ status: 'stale' });
+    expect([texts('.home-flight-carrier b'), byId('feed-state').textContent]).toEqual([['CI1'], '更新延遲']);
+  }
+  await pass(11 * 60); // then it is too old to be of use
+  expect([byId('feed-state').textContent, texts('#home-flights .board-empty')]).toEqual([
+    '暫無資料',
+    ['班表暫時無法取得。請確認連線後下拉更新。'],
+  ]);
+});
+
+test('markup in a name is shown as text, and only safe addresses stand in links', async () => {
+  await open((icao) =>
+    board(icao, [flight('ZZ1', '12:30', { airline: '<img src=x onerror=alert(1)>航空', other_name: '<b>東京</b>' })], {
+      source: { name: '<i>來源</i>', url: 'javascript:alert(1)' },
+    }),
+  );
+  const row = document.querySelector('.home-flight')!;
+  expect(row.textContent).toContain('<img src=x onerror=alert(1)>航空');
+  expect(row.textContent).toContain('<b>東京</b>');
+  expect(row.querySelector('img[src="x"], .route-place b')).toBeNull();
+  expect(byId('schedule-source').textContent).toBe('班機資料：<i>來源</i>');
+  for (const link of document.querySelectorAll('[href]')) expect(link.getAttribute('href')).not.toContain('javascript');
+});
+
+test('the full day lists every flight, with codeshares; a board without dates has no totals', async () => {
+  const rows = [
+    flight('CI1', '06:00', { aliases: ['DL9'] }),
+    flight('CI2', '23:00'),
+    flight('BR3', '12:10', { kind: 'arrival' }),
+  ];
+  const { server, refreshHomeSchedule } = await open((icao) => board(icao, rows), { hash: '#flights/all' });
+  expect(texts('.home-flight-carrier b')).toEqual(['CI1', 'CI2']);
+  expect(texts('.home-flight-codeshares')).toEqual(['聯營航班 DL9']);
+  expect([byId('board-title').textContent, byId('departure-total').textContent]).toEqual(['桃園國際機場', '2']);
+  document.querySelector<HTMLElement>('[data-kind="arrival"]')!.click();
+  expect(texts('.home-flight-carrier b')).toEqual(['BR3']);
+
+  server.answer = (icao) =>
+    board(icao, [{ code: 'CI4', kind: 'arrival', scheduled_clock: '18:00' }], { service_date_verified: false });
+  await refreshHomeSchedule();
+  expect([byId('arrival-total').textContent, byId('feed-state').textContent]).toEqual(['—', '表定時間']);
+  expect(texts('.home-flight > :first-child')).toEqual(['18:00']);
+});
+
+test("the official display's rows show their codes, airlines and gates", async () => {
+  await open((icao) =>
+    board(icao, [], {
+      contract: 'official-display-schedule-v1',
+      complete: true,
+      rows: [
+        {
+          flight_display: 'AE767 CI9767',
+          direction: 'departure',
+          scheduled_clock: '12:30',
+          boarding_gate_display: '4',
+        },
+        {
+          flight_display: 'B78959',
+          direction: 'departure',
+          scheduled_clock: '12:40',
+          completed: true,
+          boarding_gate_display: '1',
+        },
+      ],
+    }),
+  );
+  expect(texts('.home-flight-carrier')).toEqual(['AE767 · 華信航空 +1', 'B78959 · 立榮航空']);
+  expect(texts('.home-flight-gate')).toEqual(['登機門 4']);
+  expect(byId('departure-total').textContent).toBe('2');
+});

@@ -1,0 +1,244 @@
+import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
+import {
+  acceptSchedulePayload,
+  markScheduleFailed,
+  type ScheduleKind,
+  type ScheduleState,
+  scheduleFreshness,
+  scheduleStatus,
+} from '../../flights/schedule-payload';
+import { DEPARTURE_KEY, rememberAirportReturn } from '../../runtime/page/navigation-memory';
+import { isLiveAllowed } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { readStoredJson } from '../../runtime/settings/storage';
+import { homeNow } from '../shell/clock';
+import { createFlightBoardView } from './board-view';
+import { requestSchedule, type ScheduleRequest } from './schedule-request';
+
+export { currentHomeScheduleRows } from './current-window';
+
+/** How a refresh of flights went. The board never answers "partial": that is for several airports. */
+export type RefreshOutcome = { status: 'updated' | 'stale' | 'partial' | 'failed' | 'unavailable' | 'cancelled' };
+
+const REFRESH_MS = 120_000;
+const TICK_MS = 15_000;
+const DEBOUNCE_MS = 200;
+const ANSWER_WITHIN_MS = 60_000;
+const RETRY = { firstMs: 30_000, doublings: 2 };
+const CANCELLED: RefreshOutcome = { status: 'cancelled' };
+
+/** What the board keeps of each airport that it has shown. Times are the device's. */
+type AirportRecord = {
+  state?: ScheduleState;
+  failures: number;
+  nextAllowed: number;
+  lastLoad: number;
+  /** The Taipei day on which a board was last accepted. */
+  payloadDay?: string;
+};
+
+function listedCodes(): string[] {
+  return JSON.parse(document.getElementById('home-airports')?.textContent || '[]');
+}
+
+/** The board of one airport on the flights tab. It asks for its schedule only while that tab is in view. */
+export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome> } {
+  const runtime = currentRuntime();
+  const native = runtime?.native === true;
+  const codes = runtime?.flightAirportCodes ?? listedCodes(); // grows while the page runs
+  const select = document.getElementById('board-airport') as HTMLSelectElement;
+  const refreshButton = document.getElementById('refresh-board') as HTMLButtonElement;
+  const clock = document.getElementById('home-clock') as HTMLTimeElement;
+  const draw = createFlightBoardView({ native });
+
+  const records = new Map<string, AirportRecord>();
+  let airport = native && codes.includes(select.value) ? select.value : codes[0]!;
+  let kind: ScheduleKind = 'departure';
+  let generation = 0;
+  let request: ScheduleRequest | undefined;
+  let running: { airport: string; day: string; promise: Promise<RefreshOutcome> } | undefined;
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  let debounceTimer: ReturnType<typeof setTimeout> | undefined;
+  let tickDay = '';
+  let disposed = false;
+
+  const today = () => taipeiDate(homeNow());
+  const render = () => draw({ airport, kind, state: records.get(airport)?.state }, homeNow());
+
+  function recordOf(icao: string): AirportRecord {
+    const record = records.get(icao) ?? { failures: 0, nextAllowed: 0, lastLoad: 0 };
+    records.set(icao, record);
+    return record;
+  }
+
+  function isPollingAllowed(): boolean {
+    if (disposed) return false;
+    if (native) return isLiveAllowed() && document.documentElement.dataset['homePage'] === 'flights';
+    return !document.hidden && runtime?.foreground !== false;
+  }
+
+  function isRefreshNeeded(): boolean {
+    const { state, payloadDay, lastLoad } = recordOf(airport);
+    return (
+      payloadDay !== today() ||
+      !state ||
+      state.failed ||
+      scheduleFreshness(state.payload, state.failed, homeNow()) !== 'live' ||
+      Date.now() - lastLoad >= REFRESH_MS
+    );
+  }
+
+  function refresh(): Promise<RefreshOutcome> {
+    if (!isPollingAllowed()) return Promise.resolve(CANCELLED);
+    const day = today();
+    if (running?.airport === airport && running.day === day) return running.promise;
+    const started = { airport, day, promise: load(airport, day) };
+    running = started;
+    const forget = () => {
+      if (running === started) running = undefined;
+    };
+    started.promise.then(forget, forget);
+    return started.promise;
+  }
+
+  async function load(icao: string, day: string): Promise<RefreshOutcome> {
+    abandonRequest();
+    const current = generation;
+    const record = recordOf(icao);
+    record.lastLoad = Date.now();
+    record.state = { failed: false, ...record.state, loading: true };
+    clearTimeout(retryTimer);
+    refreshButton.disabled = true;
+    request = requestSchedule(icao, ANSWER_WITHIN_MS);
+    render();
+
+    try {
+      const payload = await request.answer;
+      if (current !== generation) return CANCELLED;
+      if (today() !== day) {
+        record.state = { ...record.state, loading: false };
+        checkSoon();
+        return CANCELLED;
+      }
+      record.state = acceptSchedulePayload(record.state, payload, icao, homeNow());
+      record.payloadDay = day;
+    } catch (cause) {
+      if (current !== generation) return CANCELLED;
+      console.warn(`The board of ${icao} stays as it was`, cause);
+      record.state = markScheduleFailed(record.state, homeNow());
+    } finally {
+      if (current === generation) refreshButton.disabled = false;
+    }
+
+    const outcome = scheduleStatus(record.state, homeNow());
+    if (outcome.status === 'updated') Object.assign(record, { failures: 0, nextAllowed: 0 });
+    else retryLater(icao, record);
+    render();
+    return outcome;
+  }
+
+  function retryLater(icao: string, record: AirportRecord): void {
+    const delay = RETRY.firstMs * 2 ** Math.min(record.failures, RETRY.doublings);
+    record.failures += 1;
+    record.nextAllowed = Date.now() + delay;
+    if (!isPollingAllowed() || icao !== airport) return;
+    retryTimer = setTimeout(() => {
+      if (icao === airport) void refresh();
+    }, delay);
+  }
+
+  /** Whatever is still under way for the board will not be heard any more. */
+  function abandonRequest(): void {
+    generation += 1;
+    request?.abort();
+    running = undefined;
+    for (const record of records.values())
+      if (record.state?.loading) record.state = { ...record.state, loading: false };
+  }
+
+  function cancel(): void {
+    clearTimeout(retryTimer);
+    abandonRequest();
+    refreshButton.disabled = false;
+    render();
+  }
+
+  /** Several events may tell of one return to the page; they lead to one look at the board. */
+  function checkSoon(): void {
+    clearTimeout(debounceTimer);
+    if (isPollingAllowed()) debounceTimer = setTimeout(checkNow, DEBOUNCE_MS);
+    else cancel();
+  }
+
+  function checkNow(): void {
+    tick();
+    if (isPollingAllowed() && isRefreshNeeded()) void refresh();
+  }
+
+  function tick(): void {
+    const now = homeNow();
+    clock.textContent = taipeiTimeFormat.format(now);
+    clock.dateTime = new Date(now).toISOString();
+    render();
+    const day = taipeiDate(now);
+    const isNewDay = tickDay !== '' && tickDay !== day;
+    tickDay = day;
+    if (isNewDay) checkSoon();
+  }
+
+  function onPageChange(): void {
+    render();
+    if (!isPollingAllowed() || isRefreshNeeded()) checkSoon();
+  }
+
+  function onAirportChange(): void {
+    if (select.value === airport || !codes.includes(select.value)) return;
+    airport = select.value;
+    if (isPollingAllowed()) void refresh();
+    else render();
+  }
+
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  for (const name of ['visibilitychange', 'airport-app-visibility', 'airport-app-network-change'])
+    document.addEventListener(name, checkSoon, { signal });
+  window.addEventListener('online', checkSoon, { signal });
+  window.addEventListener('airport-brands-updated', render, { signal });
+  document.addEventListener('airport-home-page-change', onPageChange, { signal });
+  select.addEventListener('change', onAirportChange, { signal });
+  refreshButton.addEventListener('click', () => void refresh(), { signal });
+  for (const button of document.querySelectorAll<HTMLElement>('.flight-board [data-kind]')) {
+    const choose = () => {
+      kind = button.dataset['kind'] as ScheduleKind;
+      render();
+    };
+    button.addEventListener('click', choose, { signal });
+  }
+  const tickTimer = setInterval(tick, TICK_MS);
+  const refreshTimer = setInterval(() => {
+    if (Date.now() >= recordOf(airport).nextAllowed) void refresh();
+  }, REFRESH_MS);
+
+  function dispose(): void {
+    disposed = true;
+    leaving.abort();
+    clearInterval(tickTimer);
+    clearInterval(refreshTimer);
+    clearTimeout(debounceTimer);
+    cancel();
+  }
+  window.addEventListener('pagehide', dispose, { once: true });
+  window.addEventListener('pageshow', (event) => event.persisted && reopen());
+
+  tick();
+  void refresh();
+  return { refreshHomeSchedule: refresh };
+}
+
+/** A page that the browser kept has ended its features: it starts again, and remembers the airport that it went to. */
+function reopen(): void {
+  const session = () => window.sessionStorage;
+  const departure = readStoredJson(DEPARTURE_KEY, session) as { airport?: unknown } | null;
+  if (typeof departure?.airport === 'string') rememberAirportReturn(session, departure.airport, 'history');
+  location.reload();
+}

@@ -1,0 +1,227 @@
+import { OUTSIDE_PAGES } from '../../core/sources';
+import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
+import { formatUpdateTime } from '../../flights/flight-status';
+import {
+  acceptSchedulePayload,
+  boardRows,
+  markScheduleFailed,
+  type ScheduleKind,
+  type SchedulePayload,
+  type ScheduleRow,
+  type ScheduleState,
+  todaysServices,
+} from '../../flights/schedule-payload';
+import { createLongList } from '../../runtime/page/long-list';
+import { setText } from '../../runtime/page/page-utilities';
+import { isAbortError } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import type { HomeNavigation } from '../shell/navigation';
+import { dailyFlightsMarkup } from './daily-flights-markup';
+import { type BoardReading, flightRowMarkup, KIND_TEXTS, longTaipeiDate, readBoard } from './rows';
+import { requestSchedule, type ScheduleRequest } from './schedule-request';
+
+const NAME = 'daily-flights';
+const ANSWER_WITHIN_MS = 15_000;
+const REFRESH_MS = 120_000;
+const TICK_MS = 15_000;
+
+/** A board of another day, or one that is older than what stands there, never takes its place. */
+function checkDay(payload: SchedulePayload, kept: SchedulePayload | undefined, day: string, now: number): void {
+  const { service_date_verified, service_date, fetched_at } = payload;
+  const isOtherDay = service_date_verified !== false && service_date && service_date !== day;
+  if (isOtherDay && !todaysServices(payload, now).length) throw new Error('wrong day');
+  if (parseTaipeiTime(fetched_at) < parseTaipeiTime(kept?.fetched_at)) throw new Error('older snapshot');
+}
+
+function emptyText({ waiting, usable, freshness, today }: BoardReading, kind: ScheduleKind): string {
+  if (waiting) return '正在讀取當日航班…';
+  if (!usable) return '班表暫時無法取得，請稍後重試。';
+  if (freshness === 'stale' && !today.length) return '尚未取得當日班表，請稍後更新。';
+  return `當日沒有${KIND_TEXTS[kind].word}的航班。`;
+}
+
+/** The page with every flight of the day at one airport. It opens over the tabs, from the home page's overview. */
+export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage' | 'openContextPage'>): void {
+  document.querySelector('.home-layout')!.insertAdjacentHTML('beforeend', dailyFlightsMarkup());
+  const byId = (id: string) => document.getElementById(id)!;
+  const page = byId('app-daily-flights-page');
+  const select = byId('daily-airport') as HTMLSelectElement;
+  const boardSelect = byId('board-airport') as HTMLSelectElement;
+  const list = byId('daily-flights');
+  const drawList = createLongList<ScheduleRow>(list, page);
+  const refreshButton = byId('daily-refresh') as HTMLButtonElement;
+  const kindButtons = [...page.querySelectorAll<HTMLElement>('[data-daily-kind]')];
+
+  /** By airport, for one Taipei day. */
+  const schedules = new Map<string, ScheduleState>();
+  let day = '';
+  let airport = '';
+  let kind: ScheduleKind = 'departure';
+  let request: ScheduleRequest | undefined;
+  let generation = 0;
+  let lastLoad = 0;
+  let disposed = false;
+
+  const isInView = () => !disposed && !document.hidden && navigation.isContextPage(NAME);
+
+  function syncAirports(): void {
+    select.replaceChildren(...[...boardSelect.children].map((child) => child.cloneNode(true)));
+    select.value = airport || boardSelect.value;
+    const chosen = select.selectedOptions[0];
+    if (!chosen || chosen.disabled) {
+      const first = [...select.options].find((option) => !option.disabled && !option.closest('optgroup')?.hidden);
+      select.value = first?.value ?? '';
+    }
+    airport = select.value;
+  }
+
+  function startDay(now: number): void {
+    const today = taipeiDate(now);
+    if (day === today) return;
+    day = today;
+    schedules.clear();
+    lastLoad = 0;
+  }
+
+  function render(): void {
+    const now = Date.now();
+    startDay(now);
+    const state = schedules.get(airport);
+    const board = readBoard(state, {
+      now,
+      timeBasis: select.selectedOptions[0]?.dataset['timeBasis'],
+      source: { label: '機場官方班表', url: OUTSIDE_PAGES.transportExchange },
+    });
+    const { payload, usable, freshness, totals, feedText, source } = board;
+
+    setText(byId('daily-date'), longTaipeiDate(now));
+    byId('daily-feed-state').className = `feed-state ${freshness}`;
+    setText(byId('daily-feed-state'), feedText);
+    setText(byId('daily-departures'), totals.departure);
+    setText(byId('daily-arrivals'), totals.arrival);
+    setText(byId('daily-route-heading'), KIND_TEXTS[kind].column);
+    for (const button of kindButtons) button.setAttribute('aria-pressed', String(button.dataset['dailyKind'] === kind));
+
+    const rows: ScheduleRow[] = usable ? boardRows(payload, kind, board.today, board.clockOnly) : [];
+    drawList({
+      subject: `${airport} ${kind}`,
+      rows,
+      markup: (row) => flightRowMarkup(row, { icao: airport, board, now, withCodeshares: true }),
+      note: rows.length ? '' : `<p class="board-empty">${emptyText(board, kind)}</p>`,
+    });
+    list.setAttribute('aria-busy', String(Boolean(state?.loading)));
+    refreshButton.disabled = Boolean(state?.loading);
+    const fetched = formatUpdateTime(payload?.fetched_at, now);
+    setText(byId('daily-updated'), usable ? `資料擷取時間 ${fetched} · 台灣時間 · 來源：${source.label}` : '');
+  }
+
+  function cancel(): void {
+    generation += 1;
+    request?.abort();
+    request = undefined;
+    for (const [icao, state] of schedules) if (state.loading) schedules.set(icao, { ...state, loading: false });
+  }
+
+  async function load(): Promise<void> {
+    if (!isInView() || !airport) return;
+    cancel();
+    const current = generation;
+    const icao = airport;
+    startDay(Date.now());
+    const loadDay = day;
+    lastLoad = Date.now();
+    schedules.set(icao, { failed: false, ...schedules.get(icao), loading: true });
+    request = requestSchedule(icao, ANSWER_WITHIN_MS);
+    render();
+
+    const isCurrent = () => current === generation && taipeiDate(Date.now()) === loadDay;
+    try {
+      const payload = (await request.answer) as SchedulePayload;
+      const kept = schedules.get(icao);
+      if (isCurrent()) {
+        checkDay(payload, kept?.payload, loadDay, Date.now());
+        schedules.set(icao, acceptSchedulePayload(kept, payload, icao));
+      }
+    } catch (cause) {
+      if (isCurrent() && !isAbortError(cause)) {
+        console.warn(`The flights of the day at ${icao} stay as they were`, cause);
+        schedules.set(icao, markScheduleFailed(schedules.get(icao)));
+      }
+    }
+    if (current !== generation) return;
+    request = undefined;
+    const state = schedules.get(icao);
+    if (state) schedules.set(icao, { ...state, loading: false });
+    render();
+  }
+
+  function open(): void {
+    syncAirports();
+    page.scrollTop = 0;
+    navigation.openContextPage({
+      name: NAME,
+      title: '當日航班',
+      owner: 'home',
+      element: page,
+      onClose: cancel,
+      returnFocus: () => document.querySelector<HTMLElement>('[data-j-action="full-schedule"]'),
+    });
+    render();
+    void load();
+  }
+
+  function renderAndLoad(): void {
+    render();
+    void load();
+  }
+
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  select.addEventListener(
+    'change',
+    () => {
+      airport = select.value;
+      cancel();
+      lastLoad = 0;
+      renderAndLoad();
+    },
+    { signal },
+  );
+  for (const button of kindButtons) {
+    const choose = () => {
+      kind = button.dataset['dailyKind'] as ScheduleKind;
+      render();
+    };
+    button.addEventListener('click', choose, { signal });
+  }
+  refreshButton.addEventListener('click', () => void load(), { signal });
+  document.addEventListener('visibilitychange', () => isInView() && renderAndLoad(), { signal });
+  document.addEventListener(
+    'airport-flight-directory-change',
+    () => {
+      syncAirports();
+      render();
+    },
+    { signal },
+  );
+  const timer = setInterval(() => {
+    if (!isInView()) return;
+    render();
+    if (Date.now() - lastLoad >= REFRESH_MS) void load();
+  }, TICK_MS);
+  window.addEventListener(
+    'pagehide',
+    () => {
+      disposed = true;
+      leaving.abort();
+      clearInterval(timer);
+      cancel();
+    },
+    { once: true },
+  );
+
+  const runtime = currentRuntime();
+  if (runtime) runtime.openDailyFlights = open;
+  syncAirports();
+  render();
+}

@@ -1,0 +1,107 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AirportInfo } from '../../runtime/app-config';
+import { renderFlightBoard } from '../page/flight-board-markup';
+import { bindFlightAirportDirectory, restoreBoardAirport } from './directory';
+
+const REMEMBERED = 'airport-app-flight-airport-v1';
+const tainan = { icao: 'RCNN', iata: 'TNN', short_name: 'Tainan', available: true };
+let answers: unknown[];
+let asked: number;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  document.body.innerHTML = renderFlightBoard();
+  answers = [];
+  asked = 0;
+});
+afterEach(() => {
+  window.dispatchEvent(new Event('pagehide'));
+  vi.useRealTimers();
+});
+
+const select = () => document.getElementById('board-airport') as HTMLSelectElement;
+const groups = () => [...select().querySelectorAll('optgroup')].map((group) => group.children.length);
+
+function bind() {
+  const taoyuan = { icao: 'RCTP', iata: 'TPE', short_name: '桃園機場' };
+  const registry: Record<string, Partial<AirportInfo>> = { RCTP: taoyuan };
+  const airports: Partial<AirportInfo>[] = [taoyuan];
+  const codes = ['RCTP'];
+  const fetcher = async () => {
+    asked += 1;
+    return Response.json(answers.shift());
+  };
+  const runtime = { foreground: true };
+  const directory = bindFlightAirportDirectory({ runtime, registry, codes, airports, select: select(), fetcher });
+  return { ...directory, runtime, registry, airports, codes };
+}
+
+test.each<[string, unknown]>([
+  ['an airport that is never opened', { ...tainan, icao: 'RCWA' }],
+  ['an airport abroad', { ...tainan, icao: 'RJTT' }],
+  ['"true" in words', { ...tainan, available: 'true' }],
+  ['a code in small letters', { ...tainan, iata: 'tnn' }],
+  ['no name', { ...tainan, short_name: ' ' }],
+  ['a name of 31 characters', { ...tainan, short_name: 'x'.repeat(31) }],
+  ['nothing at all', null],
+])('an entry with %s is skipped alone', async (_fault, entry) => {
+  answers = [{ airports: [entry] }, { airports: [entry, { ...tainan, icao: 'RCYU', iata: 'HUN' }] }];
+  const { codes } = bind();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([codes, groups()]).toEqual([['RCTP'], [4, 13]]);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect([codes, groups()]).toEqual([
+    ['RCTP', 'RCYU'],
+    [5, 12],
+  ]);
+});
+
+test('the first airport that opens is known everywhere, and nothing more is asked', async () => {
+  answers = [{ airports: 'soon' }, { airports: [] }, { airports: [tainan] }];
+  const { registry, airports, codes, runtime } = bind();
+  const changes = vi.fn();
+  document.addEventListener('airport-flight-directory-change', changes);
+  await vi.advanceTimersByTimeAsync(30_000);
+  document.dispatchEvent(new Event('airport-app-visibility')); // too soon after the last attempt
+  expect(asked).toBe(1);
+  runtime.foreground = false;
+  await vi.advanceTimersByTimeAsync(240_000);
+  expect(asked).toBe(1);
+  runtime.foreground = true;
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([asked, changes.mock.calls.length]).toEqual([3, 1]);
+  const opened = { icao: 'RCNN', iata: 'TNN', short_name: '臺南機場' };
+  expect([registry['RCNN'], airports[1], codes]).toEqual([opened, opened, ['RCTP', 'RCNN']]);
+  const option = select().querySelector<HTMLOptionElement>('[value="RCNN"]')!;
+  expect([option.disabled, option.textContent, option.dataset['name']]).toEqual([false, '臺南機場 · TNN', '臺南機場']);
+});
+
+test.each([
+  [null, 'RCTP'],
+  ['RCKH', 'RCKH'],
+  ['RCNN', 'RCTP'],
+  ['RJTT', 'RCTP'],
+])('with %j remembered the board starts on %s', (remembered, shown) => {
+  if (remembered) localStorage.setItem(REMEMBERED, remembered);
+  restoreBoardAirport(select());
+  expect(select().value).toBe(shown);
+});
+
+test('an airport that was chosen before it closed returns when it opens, unless another was chosen', async () => {
+  localStorage.setItem(REMEMBERED, 'RCNN');
+  answers = [{ airports: [tainan] }];
+  restoreBoardAirport(select());
+  const chosen = vi.fn();
+  document.addEventListener('change', chosen);
+  bind();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([select().value, chosen.mock.calls.length]).toEqual(['RCNN', 1]);
+
+  select().value = 'RCSS';
+  select().dispatchEvent(new Event('change', { bubbles: true }));
+  expect(localStorage.getItem(REMEMBERED)).toBe('RCSS');
+  document.dispatchEvent(new Event('airport-flight-directory-change'));
+  expect(select().value).toBe('RCSS');
+});

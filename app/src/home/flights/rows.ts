@@ -1,0 +1,164 @@
+import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
+import { parseFlightDisplay, routePlaceMarkup } from '../../flights/flight-identity';
+import { flightStatusMarkup } from '../../flights/flight-status';
+import {
+  airlineNameMarkup,
+  flightCodes,
+  isOfficialDisplaySchedule,
+  type ScheduleFreshness,
+  type ScheduleKind,
+  type SchedulePayload,
+  type ScheduleRow,
+  type ScheduleState,
+  scheduleFreshness,
+  scheduleSourceLink,
+  serviceEventTime,
+  todaysServices,
+} from '../../flights/schedule-payload';
+import { currentRuntime } from '../../runtime/runtime-object';
+
+/** What the flight lists of the home page have in common: the board, the search and the flights of the day. */
+
+export const KIND_TEXTS = {
+  departure: { word: '出發', column: '航班 / 目的地' },
+  arrival: { word: '抵達', column: '航班 / 出發地' },
+} satisfies Record<ScheduleKind, { word: string; column: string }>;
+
+const longDate = new Intl.DateTimeFormat('zh-TW', {
+  timeZone: 'Asia/Taipei',
+  year: 'numeric',
+  month: 'long',
+  day: 'numeric',
+});
+export const longTaipeiDate = (now: number): string => longDate.format(now);
+
+/** The Taipei clock of a published time. */
+export function clockOf(time: string | undefined): string {
+  const seconds = parseTaipeiTime(time);
+  return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : '—';
+}
+
+// ── One airport's board ──
+
+/** A board whose rows have clocks and no dates. */
+export const isClockOnly = (payload: SchedulePayload | undefined): boolean =>
+  isOfficialDisplaySchedule(payload) || payload?.service_date_verified === false;
+
+export const rowsOfToday = (payload: SchedulePayload | undefined, now: number): ScheduleRow[] =>
+  isOfficialDisplaySchedule(payload) ? payload.rows : todaysServices(payload, now);
+
+export type BoardReading = {
+  payload: SchedulePayload | undefined;
+  freshness: ScheduleFreshness;
+  usable: boolean;
+  /** Nothing to show yet, and a first answer on its way. */
+  waiting: boolean;
+  clockOnly: boolean;
+  source: { label: string; url: string };
+  today: ScheduleRow[];
+  /** Number of today's flights, or a dash where the board cannot tell. */
+  totals: Record<ScheduleKind, string>;
+  feedText: string;
+};
+
+export type BoardReadingOptions = {
+  now: number;
+  /** "clock-only" for an airport whose boards never have dates. */
+  timeBasis?: string | undefined;
+  /** Who is named when the board itself names nobody. */
+  source: { label: string; url: string };
+};
+
+/** What a kept schedule tells at this moment. */
+export function readBoard(
+  state: ScheduleState | undefined,
+  { now, timeBasis, source: fallback }: BoardReadingOptions,
+): BoardReading {
+  const payload = state?.payload;
+  const freshness = scheduleFreshness(payload, state?.failed, now);
+  const usable = freshness !== 'unavailable';
+  const waiting = Boolean(state?.loading) && !payload;
+  const clockOnly = isClockOnly(payload) || timeBasis === 'clock-only';
+  const named = scheduleSourceLink(payload, fallback);
+  const source = { label: named.label, url: named.url || fallback.url };
+  const today = usable ? rowsOfToday(payload, now) : [];
+
+  const countable = usable && (!clockOnly || (isOfficialDisplaySchedule(payload) && payload.complete === true));
+  const count = (kind: ScheduleKind) =>
+    countable ? String(today.filter((row) => (row.kind ?? row.direction) === kind).length) : '—';
+
+  const liveText = source.label === '交通部 TDX' ? 'TDX 班表' : clockOnly ? '表定時間' : '官方班表';
+  const feedTexts = { live: liveText, stale: '更新延遲', unavailable: '暫無資料' };
+  return {
+    payload,
+    freshness,
+    usable,
+    waiting,
+    clockOnly,
+    source,
+    today,
+    totals: { departure: count('departure'), arrival: count('arrival') },
+    feedText: waiting ? '讀取中' : feedTexts[freshness],
+  };
+}
+
+// ── One flight ──
+
+/** An official display board prints all codes of a flight as one text; lists, badges and searches need them apart. */
+export function withCodes(row: ScheduleRow): ScheduleRow {
+  if (row.operating_code || row.code || !row.flight_display) return row;
+  const { code, aliases } = parseFlightDisplay(row);
+  return { ...row, code, aliases };
+}
+
+export const codeOf = (row: ScheduleRow): string => row.operating_code || row.code || '';
+
+/** Names a flight among the rows of its list, so that it keeps its place on the page when the list is drawn again. */
+export const rowKey = (row: ScheduleRow): string =>
+  row.service_id || row.id || `${codeOf(row)}|${row.scheduled || row.scheduled_clock || ''}`;
+
+/** The codes under which others sell the flight, as a line; empty when nobody does. */
+export function codesharesText(row: ScheduleRow): string {
+  const others = flightCodes(row).filter((code) => code !== codeOf(row));
+  return others.length ? `聯營航班 ${others.join(' · ')}` : '';
+}
+
+export const journeyAttributes = (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined): string =>
+  currentRuntime()?.journeyFlightAttributes?.(row, icao, payload) ?? '';
+
+function timeMarkup(row: ScheduleRow, clockOnly: boolean): string {
+  if (clockOnly) return `<span>${escapeHtml(row.scheduled_clock || '未提供')}</span>`;
+  const time = serviceEventTime(row);
+  return `<time datetime="${escapeHtml(time)}">${clockOf(time)}</time>`;
+}
+
+const carrierMarkup = (row: ScheduleRow): string =>
+  `<span class="home-flight-carrier">${airlineTailBadge(row)}<span><b>${escapeHtml(codeOf(row))}</b> · ${airlineNameMarkup(row, chineseAirlineName)}</span></span>`;
+
+/** Where to go, until the flight has left. */
+function gateMarkup(row: ScheduleRow & { boarding_gate_display?: string }): string {
+  const gate = row.gate || row.boarding_gate_display;
+  const leaves = (row.kind ?? row.direction) === 'departure' && !row.completed && !row.cancelled;
+  return gate && leaves ? `<span class="home-flight-gate">登機門 <b>${escapeHtml(gate)}</b></span>` : '';
+}
+
+export type FlightRowOptions = { icao: string; board: BoardReading; now: number; withCodeshares: boolean };
+
+/** A flight of an airport's board as a button; a tap opens its details. */
+export function flightRowMarkup(
+  published: ScheduleRow,
+  { icao, board, now, withCodeshares }: FlightRowOptions,
+): string {
+  const row = withCodes(published);
+  const { payload, freshness } = board;
+  const codeshares = withCodeshares ? codesharesText(row) : '';
+  const line = (...parts: string[]) => `<span class="home-flight-line">${parts.join('')}</span>`;
+  return `<button type="button" class="home-flight" ${journeyAttributes(published, icao, payload)} data-schedule="${escapeHtml(`${icao}|${rowKey(row)}`)}">${[
+    timeMarkup(row, board.clockOnly),
+    line(routePlaceMarkup(row), flightStatusMarkup(row, { payload, state: freshness }, now)),
+    line(carrierMarkup(row), gateMarkup(row)),
+    codeshares && `<span class="home-flight-codeshares">${escapeHtml(codeshares)}</span>`,
+  ].join('')}</button>`;
+}

@@ -1,0 +1,113 @@
+import { taipeiDate } from '../../core/taipei-time';
+import { chineseAirlineName } from '../../flights/airline-names';
+import {
+  boardRows,
+  flightSearchTerms,
+  flightSearchText,
+  matchesSearchText,
+  type ScheduleFreshness,
+  type ScheduleKind,
+  type SchedulePayload,
+  type ScheduleRow,
+  type ScheduleState,
+  scheduleFreshness,
+  scheduleSourceLink,
+  serviceEventTime,
+} from '../../flights/schedule-payload';
+import type { AirportInfo } from '../../runtime/app-config';
+import { clockOf, isClockOnly, rowsOfToday, withCodes } from './rows';
+
+export type SearchDirection = 'all' | ScheduleKind;
+
+export type FlightMatch = {
+  /** As the board published it. */
+  published: ScheduleRow;
+  flight: ScheduleRow;
+  airport: Partial<AirportInfo>;
+  kind: ScheduleKind;
+  payload: SchedulePayload;
+  state: ScheduleFreshness;
+  clockOnly: boolean;
+  /** HH:MM, or a placeholder that sorts last. */
+  time: string;
+  source: string;
+};
+
+export type FlightSearchResult = { matches: FlightMatch[]; usableAirports: number; unavailableAirports: number };
+
+export const NO_CLOCK = '99:99';
+
+const KINDS: readonly ScheduleKind[] = ['departure', 'arrival'];
+const compact = (text: string): string => text.toLowerCase().replace(/\s+/g, '');
+
+export type FlightSearchOptions = {
+  airports: readonly Partial<AirportInfo>[];
+  schedules: ReadonlyMap<string, ScheduleState>;
+  query: string;
+  direction: SearchDirection;
+  now: number;
+};
+
+type IndexedFlight = Omit<FlightMatch, 'airport' | 'state'> & { text: string; terms: string[] };
+
+/**
+ * Finds today's flights of all airports that a query names by code, airline, place or airport. What can be found of a
+ * board is put together once, so that each key that is typed costs next to nothing.
+ */
+export function createFlightFinder() {
+  let indexes = new WeakMap<SchedulePayload, { day: string; flights: IndexedFlight[] }>();
+
+  function indexOf(payload: SchedulePayload, airport: Partial<AirportInfo>, now: number): IndexedFlight[] {
+    const day = taipeiDate(now);
+    const known = indexes.get(payload);
+    if (known?.day === day) return known.flights;
+    const clockOnly = isClockOnly(payload);
+    const today = rowsOfToday(payload, now);
+    const { label: source } = scheduleSourceLink(payload, { label: `${airport.short_name}官方班表` });
+    const flights = KINDS.flatMap((kind) =>
+      (boardRows(payload, kind, today, clockOnly) as ScheduleRow[]).map((published): IndexedFlight => {
+        const flight = withCodes(published);
+        const text = flightSearchText({
+          ...flight,
+          airline: chineseAirlineName(flight),
+          airline_en: flight.airline_en || flight.airline,
+          airport_name: airport.short_name,
+          airport_iata: airport.iata,
+          airport_icao: airport.icao,
+        });
+        const terms = flightSearchTerms(flight, chineseAirlineName).map(compact);
+        const time = clockOnly ? flight.scheduled_clock || NO_CLOCK : clockOf(serviceEventTime(flight));
+        return { published, flight, kind, payload, clockOnly, time, source, text, terms };
+      }),
+    );
+    indexes.set(payload, { day, flights });
+    return flights;
+  }
+
+  function find({ airports, schedules, query, direction, now }: FlightSearchOptions): FlightSearchResult {
+    const wanted = compact(query);
+    const matches: FlightMatch[] = [];
+    let usableAirports = 0;
+    for (const airport of airports) {
+      const { payload, failed } = schedules.get(airport.icao!) ?? {};
+      const state = scheduleFreshness(payload, failed, now);
+      if (!payload || state === 'unavailable') continue;
+      usableAirports += 1;
+      for (const { text, terms, ...flight } of indexOf(payload, airport, now)) {
+        if (direction !== 'all' && direction !== flight.kind) continue;
+        if (matchesSearchText(text, query) || terms.some((term) => term.includes(wanted)))
+          matches.push({ ...flight, airport, state });
+      }
+    }
+    matches.sort((a, b) => compareText(a.time, b.time) || compareText(a.airport.icao!, b.airport.icao!));
+    return { matches, usableAirports, unavailableAirports: airports.length - usableAirports };
+  }
+
+  /** After the airlines have got other names. */
+  function forget(): void {
+    indexes = new WeakMap();
+  }
+  return { find, forget };
+}
+
+const compareText = (a: string, b: string): number => (a < b ? -1 : Number(a > b));

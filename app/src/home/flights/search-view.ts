@@ -1,0 +1,86 @@
+import { cleanPlaceholder } from '../../core/clean-placeholder';
+import { escapeHtml } from '../../core/text';
+import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
+import { routePlaceMarkup } from '../../flights/flight-identity';
+import { flightStatusMarkup } from '../../flights/flight-status';
+import { airlineNameMarkup } from '../../flights/schedule-payload';
+import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
+import { createLongList } from '../../runtime/page/long-list';
+import { setText } from '../../runtime/page/page-utilities';
+import { codeOf, codesharesText, journeyAttributes, KIND_TEXTS, rowKey } from './rows';
+import { type FlightMatch, type FlightSearchResult, NO_CLOCK } from './search-matches';
+
+const TOWARDS = { departure: '前往', arrival: '來自' };
+
+/** What the results take the place of. */
+const BOARD_PARTS = ['.flight-board', '.app-flight-section-heading', '.app-flight-scope', '.home-footer'];
+
+function matchMarkup(match: FlightMatch, now: number): string {
+  const { flight, airport, kind, payload, state, clockOnly, time, source } = match;
+  const key = `${airport.icao}|${kind}|${rowKey(flight)}`;
+  const place = [flight.other_name, flight.other, flight.destination_display, flight.origin_display].find(Boolean);
+  const hasAirline = cleanPlaceholder(chineseAirlineName(flight)) !== '';
+  const codeshares = codesharesText(flight);
+  const hasClock = time !== NO_CLOCK && time !== '—';
+  const status = flightStatusMarkup(flight, { payload, state, showFreshness: true }, now);
+  return `<button type="button" class="app-national-flight" ${journeyAttributes(match.published, airport.icao!, payload)} data-schedule="${escapeHtml(key)}">${[
+    `<span class="home-flight-line"><b class="app-national-code">${escapeHtml(codeOf(flight) || '航班資訊')}</b>${status}</span>`,
+    `<span class="app-national-route"><span>${escapeHtml(airport.short_name)} · ${TOWARDS[kind]}</span>${cleanPlaceholder(place) && routePlaceMarkup(flight)}</span>`,
+    hasAirline &&
+      `<span class="home-flight-carrier">${airlineTailBadge(flight)}<span>${airlineNameMarkup(flight, chineseAirlineName)}</span></span>`,
+    codeshares && `<span class="home-flight-codeshares">${escapeHtml(codeshares)}</span>`,
+    `<span class="app-national-time"><span>${escapeHtml(airport.iata)} · ${KIND_TEXTS[kind].word}</span>${hasClock ? `<span>${clockOnly ? '表定' : '時間'} <b>${escapeHtml(time)}</b></span>` : ''}</span>`,
+    `<span class="app-national-source">來源：${escapeHtml(source)}</span>`,
+  ]
+    .filter(Boolean)
+    .join('')}</button>`;
+}
+
+/** What the list cannot show: that it is on its way, that there is nothing, that an airport is missing. */
+function noteMarkup({ matches, usableAirports, unavailableAirports }: FlightSearchResult, searching: boolean): string {
+  if (searching) return loadingPlaceholder('rows', 3, '正在搜尋航班');
+  const empty = usableAirports ? '找不到符合的航班，請調整關鍵字或方向。' : '航班資訊持續更新中，請稍後下拉更新。';
+  return `${matches.length ? '' : `<p class="app-search-empty">${empty}</p>`}${unavailableAirports ? '<p class="app-search-warning">航班資訊持續更新中</p>' : ''}`;
+}
+
+export type FlightSearchPicture = {
+  /** Absent while nothing is searched: then the board shows. */
+  found: FlightSearchResult | undefined;
+  /** What is searched. */
+  subject: string;
+  hasText: boolean;
+  searching: boolean;
+  now: number;
+};
+
+/** Draws the results in the place of the board. */
+export function createFlightSearchView() {
+  const byId = (id: string) => document.getElementById(id)!;
+  const view = byId('national-search-view');
+  const status = byId('national-search-status');
+  const list = byId('national-search-results');
+  const drawList = createLongList<FlightMatch>(list, byId('app-flights-page'));
+  const picker = document.querySelector<HTMLElement>('.app-flight-airport-picker')!;
+  const boardParts = BOARD_PARTS.map((part) => document.querySelector<HTMLElement>(part)!);
+  setText(byId('national-search-coverage'), '搜尋台灣機場航班');
+
+  return ({ found, subject, hasText, searching, now }: FlightSearchPicture): void => {
+    view.hidden = !found;
+    for (const part of boardParts) part.hidden = found !== undefined;
+    picker.hidden = found !== undefined;
+    byId('clear-national-search').hidden = !hasText;
+    (byId('refresh-national-search') as HTMLButtonElement).disabled = searching;
+    list.setAttribute('aria-busy', String(searching && found !== undefined));
+    if (!found) {
+      setText(status, '');
+      return;
+    }
+    setText(status, searching ? '航班資訊持續更新中' : `找到 ${found.matches.length} 筆航班`);
+    drawList({
+      subject,
+      rows: found.matches,
+      markup: (match) => matchMarkup(match, now),
+      note: noteMarkup(found, searching),
+    });
+  };
+}

@@ -1,0 +1,136 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from 'vitest';
+import type { AirportInfo, AppConfig } from '../../runtime/app-config';
+import {
+  AIRPORTS,
+  type Answer,
+  after,
+  board,
+  byId,
+  flight,
+  leavePage,
+  openFlightsPage,
+  pass,
+  texts,
+} from './flights-page.fixture';
+import { bindNationalFlightSearch } from './search';
+
+afterEach(leavePage);
+
+async function open(answer: Answer, more: Partial<AirportInfo>[] = []) {
+  const page = await openFlightsPage(answer);
+  const airports: Partial<AirportInfo>[] = [...AIRPORTS, ...more];
+  const { refresh } = bindNationalFlightSearch({} as AppConfig, airports);
+  return { ...page, airports, refresh };
+}
+
+function type(text: string): void {
+  const field = byId('national-flight-search') as HTMLInputElement;
+  field.value = text;
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+const DAY: Record<string, ReturnType<typeof flight>[]> = {
+  RCTP: [
+    flight('CI100', '09:10', { airline: '中華航空', codeshares: [{ code: 'DL9', airline: '達美航空' }] }),
+    flight('BR198', '08:50', { other_name: '大阪關西', other: 'KIX' }),
+  ],
+  RCSS: [flight('CI220', '09:00', { kind: 'arrival', other_name: '東京羽田', other: 'HND' })],
+  RCKH: [flight('AE305', '13:00', { other_name: '金門', other: 'KNH' })],
+  RCMQ: [],
+};
+const ofDay: Answer = (icao) => board(icao, DAY[icao] ?? []);
+const found = () => texts('.app-national-code');
+
+test.each([
+  ['CI 100', ['CI100']],
+  ['ci', ['CI220', 'CI100']],
+  ['達美', ['CI100']],
+  ['大阪', ['BR198']],
+  ['TSA', ['CI220']],
+  ['高雄', ['AE305']],
+  ['RCTP', ['BR198', 'CI100']],
+  ['nobody', []],
+])('%j finds %j, in the order of their times', async (query, codes) => {
+  await open(ofDay);
+  type(query);
+  await pass(1);
+  expect(found()).toEqual(codes);
+  expect(byId('national-search-status').textContent).toBe(`找到 ${codes.length} 筆航班`);
+});
+
+test('results stand in place of the board, for one direction or both, and leave with the query', async () => {
+  await open(ofDay);
+  const shown = () => [
+    byId('national-search-view').hidden,
+    document.querySelector<HTMLElement>('.flight-board')!.hidden,
+  ];
+  expect(shown()).toEqual([true, false]);
+  type('CI');
+  await pass(1);
+  expect(shown()).toEqual([false, true]);
+  document.querySelector<HTMLElement>('[data-search-direction="arrival"]')!.click();
+  expect(found()).toEqual(['CI220']);
+  expect(texts('.app-national-route')[0]).toContain('松山機場 · 來自東京羽田');
+  byId('clear-national-search').click();
+  expect(shown()).toEqual([true, false]);
+});
+
+test('four requests at once at most; typing filters what is there until 120 s have passed', async () => {
+  const regional = { icao: 'RCNN', iata: 'TNN', short_name: '臺南機場' };
+  const { asked, airports } = await open((icao) => after(icao === 'RCSS' ? 2 : 5, () => ofDay(icao)), [regional]);
+  type('C');
+  expect(asked).toHaveLength(4);
+  await pass(3);
+  expect(asked.slice(4)).toEqual([[2, 'RCNN']]);
+  await pass(10);
+  type('CI');
+  type('CI1');
+  await pass(90);
+  expect([asked.length, found()]).toEqual([5, ['CI100']]);
+  await pass(40);
+  expect(asked).toHaveLength(10); // a second pass
+
+  await pass(20);
+  airports.push({ icao: 'RCYU', iata: 'HUN', short_name: '花蓮機場' });
+  document.dispatchEvent(new Event('airport-flight-directory-change'));
+  await pass(8);
+  expect(asked.slice(-2).map(([, icao]) => icao)).toContain('RCYU');
+});
+
+test('an airport that fails leaves the others on the list, and is asked again after 30, 60, then 120 s', async () => {
+  const { asked, server, refresh } = await open((icao) => {
+    if (icao === 'RCSS') throw new Error('no answer');
+    return ofDay(icao);
+  });
+  type('CI');
+  await pass(1);
+  expect([found(), texts('.app-search-warning')]).toEqual([['CI100'], ['航班資訊持續更新中']]);
+  await pass(600);
+  const passes = asked.filter(([, icao]) => icao === 'RCTP').map(([time]) => time);
+  expect(passes.slice(0, 5)).toEqual([0, 30, 90, 210, 330]);
+  expect(await refresh()).toEqual({ status: 'partial' });
+  server.answer = () => Promise.reject(new Error('no answer'));
+  expect(await refresh()).toEqual({ status: 'partial' }); // what was good a moment ago still is
+});
+
+test('without any airport the list says what to do; on another tab, or with the whole day open, nothing is asked', async () => {
+  const { asked, refresh } = await open(() => Promise.reject(new Error('no answer')));
+  type('CI');
+  await pass(1);
+  expect(texts('#national-search-results p')).toEqual(['航班資訊持續更新中，請稍後下拉更新。', '航班資訊持續更新中']);
+  expect(asked).toHaveLength(4);
+  byId('app-open-full-schedule').click();
+  expect([await refresh(), byId('national-search-view').hidden]).toEqual([{ status: 'cancelled' }, true]);
+  document.querySelector<HTMLElement>('#app-bottom-nav [data-home-page="map"]')!.click();
+  await pass(600);
+  expect(asked).toHaveLength(4);
+});
+
+test("markup in an airline's name is shown as text", async () => {
+  await open((icao) => board(icao, [flight('ZZ1', '12:30', { airline: '<img src=x>航空' })]));
+  type('ZZ1');
+  await pass(1);
+  expect(document.querySelector('.app-national-flight')!.textContent).toContain('<img src=x>航空');
+  expect(document.querySelector('img[src="x"]')).toBeNull();
+});

@@ -1,4 +1,0 @@
-import { installHomeTheme } from './home-theme';
-
-const theme = globalThis.airportSceneTheme; // installed by the script before this one
-if (theme) installHomeTheme({ theme, place: document.currentScript?.dataset ?? {} });

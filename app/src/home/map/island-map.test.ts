@@ -1,0 +1,158 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { rememberAirportReturn, rememberHomeDeparture } from '../../runtime/page/navigation-memory';
+import type { AirportAppRuntime } from '../../runtime/runtime-object';
+import { renderHomePage } from '../page/home-page';
+import { readViewBox } from './boxes';
+import { bindMapAirportTaps, bindRegionalMap, bindUpcomingDialog } from './island-map';
+
+const root = document.documentElement;
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+const picture = () => find('#island-picture');
+const centreX = () => readViewBox(picture()).x + readViewBox(picture()).width / 2;
+const settled = () => new Promise((done) => setTimeout(done));
+
+let frames: FrameRequestCallback[];
+const motion = {
+  reducedMotion: () => false,
+  requestFrame: (callback: FrameRequestCallback) => frames.push(callback),
+  cancelFrame: () => {
+    frames = [];
+  },
+};
+const frame = (now: number) => {
+  for (const callback of frames.splice(0)) callback(now);
+};
+
+beforeEach(() => {
+  frames = [];
+  sessionStorage.clear();
+  for (const name of root.getAttributeNames()) root.removeAttribute(name);
+  document.body.innerHTML = /<body[^>]*>([\s\S]*)<script type="module"/.exec(renderHomePage())![1]!;
+  Object.defineProperties(find('#island-map'), { clientWidth: { value: 390 }, clientHeight: { value: 700 } });
+  globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
+});
+afterEach(() => window.dispatchEvent(new Event('pagehide')));
+
+test('the map draws back from the airport that was left', () => {
+  rememberHomeDeparture(sessionStorage, {
+    airport: 'RCKH',
+    box: { x: 10, y: -50, width: 700, height: 1200 },
+    width: 390,
+    height: 700,
+  });
+  rememberAirportReturn(sessionStorage, 'RCKH');
+  bindRegionalMap({ transition: motion });
+  expect([root.dataset['homeTransition'], readViewBox(picture()).width]).toEqual(['entering', 700 * 0.18]);
+  expect(centreX()).toBeCloseTo(301.04);
+  frame(1000);
+  frame(1300);
+  expect(readViewBox(picture()).width).toBeCloseTo((700 * 1.18) / 2);
+  frame(1600);
+  expect(readViewBox(picture())).toEqual({ x: 10, y: -50, width: 700, height: 1200 });
+  expect([root.dataset['homeTransition'], frames.length]).toEqual(['ready', 0]);
+});
+
+test('without motion the map stands at once; outside the app its parts wait for it', () => {
+  globalThis.airportAppRuntime = undefined;
+  bindRegionalMap({ transition: { ...motion, reducedMotion: () => true } });
+  expect([root.dataset['homeTransition'], readViewBox(picture()).width]).toEqual(['ready', 720]);
+  bindRegionalMap({ transition: motion });
+  expect(find('.airport-carousel').hasAttribute('inert')).toBe(true);
+  frame(0);
+  frame(600);
+  expect(document.querySelector('[inert]')).toBeNull();
+});
+
+test('a link into an airport zooms in and goes there, once, unless the airport is refused', async () => {
+  const navigate = vi.fn();
+  const answers = [false, true];
+  const prepareAirport = vi.fn(async () => answers.shift()!);
+  globalThis.airportAppRuntime = {
+    native: true,
+    prepareAirport,
+    airportDestination: (icao: string) => `/airports/${icao}.html`,
+  } as unknown as AirportAppRuntime;
+  bindRegionalMap({ navigate, transition: motion });
+  frame(0);
+  frame(600);
+  const card = find('[data-home-airport="RCMQ"]');
+  card.click();
+  await settled();
+  expect([root.dataset['homeTransition'], navigate.mock.calls.length]).toEqual(['ready', 0]);
+  card.click();
+  card.click();
+  await settled();
+  expect(prepareAirport).toHaveBeenCalledTimes(2);
+  expect(root.dataset['homeTransition']).toBe('leaving');
+  frame(1000);
+  frame(1600);
+  expect([centreX().toFixed(2), picture().style.opacity]).toEqual(['338.92', '0.12']);
+  expect(navigate.mock.calls).toEqual([['/airports/RCMQ.html']]);
+});
+
+function bindTaps(prepare = async (_icao: string) => true) {
+  root.dataset['homePage'] = 'map';
+  const dialog = find('#upcoming-dialog') as HTMLDialogElement;
+  const opened = vi.spyOn(dialog, 'showModal').mockImplementation(() => {});
+  const openScene = vi.fn();
+  bindMapAirportTaps({ airports: ['RCTP', 'RCSS', 'RCKH', 'RCMQ'], prepare, openScene });
+  for (const dot of document.querySelectorAll('.airport-dot, .upcoming-dot'))
+    dot.getBoundingClientRect = () => new DOMRect(Number(dot.getAttribute('cx')), Number(dot.getAttribute('cy')), 0, 0);
+  return { openScene, opened };
+}
+/** A pointer's click counts its clicks, one from the keyboard has none. */
+const click = (selector: string, x: number, y: number, detail = 1) =>
+  find(selector).dispatchEvent(
+    new MouseEvent('click', { bubbles: true, cancelable: true, clientX: x, clientY: y, detail }),
+  );
+
+test.each([
+  ['between two dots the nearer one counts', '[data-map-airport="RCTP"] .airport-tap-target', 450, 1, 'RCSS'],
+  ['the keyboard means the link that has the focus', '[data-map-airport="RCTP"]', 0, 0, 'RCTP'],
+  ['a name means its own airport', '[data-map-airport="RCTP"] .airport-label-bg', 240, 1, 'RCTP'],
+  ['a coming dot beside an open one', '[data-upcoming-airport="RCNN"] .airport-tap-target', 424, 1, 'RCTP'],
+  ['a card', '[data-home-airport="RCKH"] strong', 0, 1, 'RCKH'],
+])('a tap enters an airport: %s', async (_case, selector, x, detail, icao) => {
+  const { openScene, opened } = bindTaps();
+  click(selector, x, selector.includes('label') ? 60 : 214, detail);
+  await settled();
+  expect(openScene.mock.calls).toEqual([[icao]]);
+  expect(opened).not.toHaveBeenCalled();
+  expect(root.dataset['homeTransition']).toBe('leaving');
+  expect(JSON.parse(sessionStorage.getItem('airport-home-departure-v1')!)).toMatchObject({ airport: icao, width: 390 });
+});
+
+test('an entry that is refused, fails or outlives its tab leaves nothing behind, and the next tap counts', async () => {
+  const outcomes = [
+    async () => false,
+    async () => Promise.reject(new Error('no space')),
+    async () => {
+      root.dataset['homePage'] = 'flights';
+      return true;
+    },
+  ];
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const prepare = vi.fn((_icao: string) => outcomes.shift()!());
+  const { openScene } = bindTaps(prepare);
+  for (let attempt = 1; attempt <= 3; attempt++) {
+    click('[data-home-airport="RCTP"]', 0, 0);
+    click('[data-home-airport="RCTP"]', 0, 0); // while the first is under way
+    await settled();
+    expect(prepare).toHaveBeenCalledTimes(attempt);
+  }
+  expect(openScene).not.toHaveBeenCalled();
+  expect([root.dataset['homeTransition'], sessionStorage.length]).toEqual([undefined, 0]);
+  expect(log).toHaveBeenCalledOnce();
+  log.mockRestore();
+});
+
+test('coming airports open their list by tap, key, card and button', () => {
+  const { opened } = bindTaps();
+  bindUpcomingDialog();
+  click('[data-upcoming-airport="RCYU"]', 478, 371);
+  find('[data-upcoming-airport="RCYU"]').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  find('[data-upcoming-card]').click();
+  find('#open-upcoming').click();
+  expect(opened).toHaveBeenCalledTimes(4);
+});

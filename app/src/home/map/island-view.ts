@@ -1,0 +1,32 @@
+import type { ViewBox } from '../../runtime/page/navigation-memory';
+import { type MapSize, overviewBox, type Point, WIDE_PX } from './boxes';
+
+const FOCUS_LIFT_PX = 36;
+
+/** The island map as the page has it now: its size, its airports, and the part that it shows at rest. */
+export function findIslandView(document: Document) {
+  const island = document.getElementById('island-map');
+  const picture = document.getElementById('island-picture') as SVGSVGElement | null;
+  const extentBlock = document.getElementById('regional-map-extent');
+  if (!island || !picture || !extentBlock) return null;
+  const extent = JSON.parse(extentBlock.textContent!) as ViewBox;
+  const dots = new Map([...picture.querySelectorAll<SVGElement>('.airport-dot, .upcoming-dot')].map(placeOf));
+  const northY = Math.min(...[...dots.values()].map(({ y }) => y));
+
+  const size = (): MapSize => ({ width: island.clientWidth, height: island.clientHeight });
+
+  function overview(): ViewBox | null {
+    const carouselHeight = document.getElementById('airport-carousel')?.offsetHeight ?? 0;
+    const map = size();
+    const focusLift = carouselHeight && map.width < WIDE_PX ? FOCUS_LIFT_PX : 0;
+    return overviewBox(map, extent, { carouselHeight, focusLift, northY });
+  }
+
+  return { island, picture, extent, dots, size, overview };
+}
+
+/** An airport's code and where its dot stands on the map. */
+function placeOf(dot: SVGElement): [string, Point] {
+  const { mapAirport, upcomingAirport } = dot.closest<SVGElement>('g, a')!.dataset;
+  return [(mapAirport ?? upcomingAirport)!, { x: Number(dot.getAttribute('cx')), y: Number(dot.getAttribute('cy')) }];
+}

@@ -1,0 +1,134 @@
+import { openAirportScene, rememberHomeDeparture } from '../../runtime/page/navigation-memory';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { openUpcomingDialog } from '../flights/upcoming-dialog';
+import { readViewBox } from './boxes';
+
+const MAP_AIRPORTS = '[data-map-airport], [data-upcoming-airport]';
+const DOTS = '.airport-dot, .upcoming-dot';
+/** Names are large: a tap on one means its own airport, whichever dot lies nearer. */
+const NAMES = '.airport-label, .airport-label-bg, .upcoming-label';
+const FINGER_PX = 44;
+
+export type MapAirportTaps = {
+  /** The airports that have a 3D page. */
+  airports: readonly string[];
+  /** Settles with true when the airport's page may open. */
+  prepare: (icao: string) => Promise<boolean>;
+  document?: Document;
+  events?: EventTarget;
+  openScene?: (icao: string) => void;
+};
+
+/** A left click or a tap that nobody else has taken. */
+export const isPlainClick = (event: MouseEvent): boolean =>
+  !event.defaultPrevented && event.button === 0 && !(event.ctrlKey || event.metaKey || event.shiftKey || event.altKey);
+
+/** Taps on the map's airports and on their cards: into the airport, or to the list of those still to come. */
+export function bindMapAirportTaps({
+  airports,
+  prepare,
+  document = globalThis.document,
+  events = window,
+  openScene = openAirportScene,
+}: MapAirportTaps): void {
+  const root = document.documentElement;
+  const groups = [...document.querySelectorAll<SVGElement>(MAP_AIRPORTS)];
+  let entering = false;
+
+  for (const group of groups) {
+    addTapTarget(group);
+    if (group.dataset['upcomingAirport'] === undefined) continue;
+    group.setAttribute('role', 'button');
+    group.setAttribute('tabindex', '0');
+    group.setAttribute('aria-haspopup', 'dialog');
+  }
+
+  function onClick(event: MouseEvent): void {
+    if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
+    const tapped = event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
+    if (!tapped) return;
+    const byPointer = event.detail > 0;
+    const redirected = byPointer && tapped.matches(MAP_AIRPORTS) && !event.target.closest(NAMES);
+    const { upcomingAirport, mapAirport, homeAirport } = (redirected ? nearestTo(event) : tapped).dataset;
+
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (entering) return;
+    const icao = mapAirport ?? homeAirport ?? '';
+    if (upcomingAirport !== undefined) openUpcomingDialog(document);
+    else if (airports.includes(icao)) void enter(icao);
+  }
+
+  function nearestTo({ clientX, clientY }: MouseEvent): SVGElement {
+    const distance = (group: SVGElement) => {
+      const dot = group.querySelector(DOTS)!.getBoundingClientRect();
+      return Math.hypot(dot.x + dot.width / 2 - clientX, dot.y + dot.height / 2 - clientY);
+    };
+    return groups.reduce((nearest, group) => (distance(group) < distance(nearest) ? group : nearest));
+  }
+
+  async function enter(icao: string): Promise<void> {
+    entering = true;
+    try {
+      if (!(await prepare(icao)) || root.dataset['homePage'] !== 'map') return;
+      rememberPlace(icao);
+      currentRuntime()
+        ?.recordRecentAirport?.(icao)
+        .catch((cause) => console.warn('The airport was not remembered', cause));
+      root.dataset['homeTransition'] = 'leaving';
+      openScene(icao);
+    } catch (cause) {
+      console.error('The airport did not open', cause);
+    } finally {
+      entering = false;
+    }
+  }
+
+  /** From here the map draws back when the user returns. */
+  function rememberPlace(airport: string): void {
+    const island = document.getElementById('island-map');
+    const picture = document.getElementById('island-picture');
+    if (!island || !picture) return;
+    const { clientWidth: width, clientHeight: height } = island;
+    rememberHomeDeparture(() => sessionStorage, { airport, box: readViewBox(picture), width, height });
+  }
+
+  function onKey(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    if (!(event.target instanceof Element) || !event.target.closest('[data-upcoming-airport]')) return;
+    event.preventDefault();
+    openUpcomingDialog(document);
+  }
+
+  document.addEventListener('click', onClick);
+  document.addEventListener('keydown', onKey);
+  events.addEventListener(
+    'pagehide',
+    () => {
+      document.removeEventListener('click', onClick);
+      document.removeEventListener('keydown', onKey);
+    },
+    { once: true },
+  );
+}
+
+/** A finger is wider than a dot. The target keeps its size on the screen at every zoom. */
+function addTapTarget(group: SVGElement): void {
+  const dot = group.querySelector(DOTS);
+  if (!dot) return;
+  const target = group.ownerDocument.createElementNS('http://www.w3.org/2000/svg', 'circle');
+  const attributes = {
+    class: 'airport-tap-target',
+    cx: dot.getAttribute('cx')!,
+    cy: dot.getAttribute('cy')!,
+    r: '1',
+    fill: 'transparent',
+    stroke: 'transparent',
+    'stroke-width': String(FINGER_PX),
+    'vector-effect': 'non-scaling-stroke',
+    'pointer-events': 'all',
+    'aria-hidden': 'true',
+  };
+  for (const [name, value] of Object.entries(attributes)) target.setAttribute(name, value);
+  group.prepend(target);
+}

@@ -1,0 +1,187 @@
+import { getMemberClient, type MemberClient, type MemberState } from '../../runtime/member/client';
+import { startMemberPreferenceSync } from '../../runtime/member/preference-sync';
+import { readMemberProfile } from '../../runtime/member/profile';
+import { registerPlugin } from '../../runtime/native/native-bridge';
+
+const UNAVAILABLE = '會員服務暫時無法連線，已下載地圖仍可使用。';
+const NOT_OPENED = '無法開啟會員頁面，請稍後重試。';
+const NOTICE_MS = 4000;
+const PICTURE = 'data:image/jpeg;base64,';
+const NAMELESS = '用';
+
+const IDENTITY = `<div class="app-account-identity"><span class="app-account-avatar-frame" aria-hidden="true"><img id="app-account-avatar" alt="" hidden /><span id="app-account-avatar-placeholder"></span></span><div><strong id="app-account-name"></strong></div></div>`;
+
+export type MembersPlugin = {
+  open(options: { view: 'login' | 'register' | 'account'; dark: boolean; appearance: string }): Promise<unknown>;
+};
+
+export type MemberCardOptions = {
+  document?: Document;
+  events?: EventTarget;
+  client?: MemberClient;
+  members?: MembersPlugin;
+  readProfile?: typeof readMemberProfile;
+  startSync?: () => void;
+};
+
+/** The member's name, or what stands before the @ of the address. */
+const displayName = (name: string, email: string): string =>
+  name.trim() || email.slice(0, Math.max(0, email.indexOf('@')));
+
+/** A hidden picture keeps no source, so that it neither loads nor fails. */
+function showPicture(image: HTMLImageElement, source: string): void {
+  image.hidden = !source;
+  if (!source) image.removeAttribute('src');
+  else if (image.getAttribute('src') !== source) image.setAttribute('src', source);
+}
+
+/** The card at the top of the More tab: signing in for a guest, name and picture for a member. */
+export function bindMemberAccountCard({
+  document = globalThis.document,
+  events = window,
+  client = getMemberClient(),
+  members = registerPlugin<MembersPlugin>('Members'),
+  readProfile = readMemberProfile,
+  startSync = startMemberPreferenceSync,
+}: MemberCardOptions = {}): void {
+  const element = <Found extends HTMLElement>(id: string) => document.getElementById(id) as Found;
+  const card = element('member-drawer');
+  const guest = element('member-drawer-guest');
+  const account = element('member-drawer-account');
+  const email = element('member-drawer-email');
+  const message = element('member-drawer-message');
+  const login = element('member-drawer-login');
+  const logout = element<HTMLButtonElement>('member-drawer-logout');
+
+  account.querySelector('h3')?.remove();
+  document.getElementById('member-drawer-sync')?.remove();
+  account.insertAdjacentHTML('afterbegin', IDENTITY);
+  const name = element('app-account-name');
+  name.after(email);
+  const picture = element<HTMLImageElement>('app-account-avatar');
+  const placeholder = element('app-account-avatar-placeholder');
+  const tabPicture = document.querySelector<HTMLImageElement>('.app-nav-avatar > img')!;
+  const tabGlyph = document.querySelector<SVGElement>('.app-nav-avatar > svg')!;
+  const notice = document.createElement('p');
+  notice.className = 'app-member-open-notice';
+  notice.setAttribute('role', 'status');
+  notice.hidden = true;
+  document.body.append(notice);
+
+  let state: MemberState = client.state;
+  let failedPicture = '';
+  let opening = false;
+  let leaving = false;
+  let noticeTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function showPictures(source: string): void {
+    showPicture(picture, source);
+    placeholder.hidden = source !== '';
+    showTabPicture(source);
+  }
+  function showTabPicture(source: string): void {
+    showPicture(tabPicture, source);
+    tabGlyph.toggleAttribute('hidden', source !== '');
+  }
+
+  function render(): void {
+    const { ready, available, member, pending } = state;
+    guest.hidden = Boolean(member);
+    account.hidden = !member;
+    email.textContent = member?.email ?? '';
+    let source = '';
+    if (member) {
+      const profile = readProfile();
+      const shownName = displayName(profile.name, member.email);
+      name.textContent = shownName;
+      placeholder.textContent = [...shownName][0]?.toUpperCase() ?? NAMELESS;
+      if (profile.avatar?.startsWith(PICTURE) && profile.avatar !== failedPicture) source = profile.avatar;
+    }
+    showPictures(source);
+    login.textContent = pending ? '繼續驗證' : '登入';
+    logout.disabled = leaving;
+    if (ready && !available) message.textContent = UNAVAILABLE;
+    else if (message.textContent === UNAVAILABLE) message.textContent = '';
+  }
+
+  function hideNotice(): void {
+    clearTimeout(noticeTimer);
+    notice.hidden = true;
+  }
+
+  async function open(address: URL): Promise<void> {
+    if (opening) return;
+    opening = true;
+    message.textContent = '';
+    hideNotice();
+    const wanted = address.searchParams.get('view') === 'register' ? 'register' : 'login';
+    try {
+      await members.open({
+        view: address.pathname === '/account' ? 'account' : wanted,
+        dark: document.documentElement.classList.contains('night'),
+        appearance: globalThis.airportAppAppearance?.mode ?? 'time',
+      });
+    } catch (cause) {
+      console.warn('The member page did not open', cause);
+      message.textContent = NOT_OPENED;
+      notice.textContent = NOT_OPENED;
+      notice.hidden = false;
+      noticeTimer = setTimeout(hideNotice, NOTICE_MS);
+    } finally {
+      opening = false;
+    }
+  }
+
+  async function leaveAccount(): Promise<void> {
+    if (leaving) return;
+    leaving = true;
+    render();
+    try {
+      await client.request('/logout', { all_devices: false });
+      await client.changed();
+      message.textContent = '已登出此裝置。';
+    } catch (cause) {
+      console.warn('The member is still signed in', cause);
+      message.textContent = (cause as Error).message;
+    } finally {
+      leaving = false;
+      render();
+    }
+  }
+
+  // On the way down, so that the page's own handling of outside links never sees these.
+  card.addEventListener(
+    'click',
+    (event) => {
+      const link = (event.target as Element).closest('a');
+      const address = link && URL.canParse(link.href) ? new URL(link.href) : undefined;
+      if (address?.origin !== location.origin || !['/login', '/account'].includes(address.pathname)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      void open(address);
+    },
+    true,
+  );
+  logout.addEventListener('click', () => void leaveAccount());
+  picture.addEventListener('error', () => {
+    failedPicture = picture.getAttribute('src') ?? failedPicture;
+    showPictures('');
+  });
+  tabPicture.addEventListener('error', () => showTabPicture(''));
+  events.addEventListener('airport-member-profile-changed', render);
+  const unsubscribe = client.subscribe((next) => {
+    state = next;
+    render();
+  });
+  events.addEventListener(
+    'pagehide',
+    () => {
+      hideNotice();
+      notice.remove();
+      unsubscribe();
+      events.removeEventListener('airport-member-profile-changed', render);
+    },
+    { once: true },
+  );
+  startSync();
+}

@@ -1,0 +1,96 @@
+import type { AppConfig } from '../../runtime/app-config';
+import { MapPackages } from '../../runtime/packages/map-packages';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import { readStored, writeStored } from '../../runtime/settings/storage';
+import { APPEARANCE_MODES } from './appearance-modes';
+import { rowIcon, settingsIcon } from './settings-icons';
+
+const ONLINE_KEY = 'airport-app-online';
+
+/** Gives the rows of the More tab their icons and headings, and the version a row of its own. */
+export function decorateSettingsLinks(page: Document = document): void {
+  const more = page.getElementById('app-settings-page');
+  if (!more) return;
+  more.classList.add('app-android-settings');
+  for (const row of page.querySelectorAll<HTMLElement>('[data-settings-open]')) {
+    row.insertAdjacentHTML('afterbegin', rowIcon(row.dataset['settingsOpen']));
+    const arrow = row.querySelector('.app-row-arrow');
+    if (arrow) arrow.outerHTML = ctaIcon('right');
+  }
+  more
+    .querySelector('.app-settings-links')
+    ?.insertAdjacentHTML('beforebegin', '<h2 class="app-settings-category">設定</h2>');
+
+  const about = more.querySelector('.app-settings-about');
+  const heading = about?.querySelector('h2');
+  const version = about?.querySelector('[data-app-version]');
+  heading?.classList.add('app-settings-category');
+  if (heading && version) {
+    heading.insertAdjacentHTML(
+      'afterend',
+      `<div class="app-settings-version-row">${settingsIcon('info')}<span>App 版本</span></div>`,
+    );
+    heading.nextElementSibling!.append(version);
+  }
+  const privacy = page.getElementById('home-privacy');
+  if (privacy) privacy.innerHTML = `${settingsIcon('privacy')}<span>隱私與資料使用</span>${ctaIcon('right')}`;
+}
+
+/** The list of light and dark follows the page's appearance, wherever it was changed. */
+export function bindAppearanceSettings({
+  document = globalThis.document,
+  events = window,
+}: {
+  document?: Document;
+  events?: EventTarget;
+} = {}): void {
+  const appearance = globalThis.airportAppAppearance;
+  const options = [...document.querySelectorAll<HTMLInputElement>('input[name="app-appearance-mode"]')];
+  if (!appearance || !options.length) return;
+
+  function render(): void {
+    for (const option of options) option.checked = option.value === appearance!.mode;
+    const summary = document.getElementById('app-appearance-summary');
+    if (summary) summary.textContent = APPEARANCE_MODES[appearance!.mode].label;
+  }
+  for (const option of options) option.addEventListener('change', () => appearance.setMode(option.value));
+  render();
+  document.addEventListener('airport-app-appearance-change', render);
+  events.addEventListener('pagehide', () => document.removeEventListener('airport-app-appearance-change', render), {
+    once: true,
+  });
+}
+
+/** Live data on and off; the features that ask for them listen to the page event. */
+export function bindOnlineSwitch({
+  document = globalThis.document,
+  storage = () => localStorage,
+}: {
+  document?: Document;
+  storage?: Storage | (() => Storage);
+} = {}): void {
+  const control = document.getElementById('online') as HTMLInputElement | null;
+  const feedback = document.getElementById('online-feedback');
+  if (!control) return;
+  const showStored = () => {
+    control.checked = readStored(ONLINE_KEY, storage) !== 'false';
+  };
+  showStored();
+  control.addEventListener('change', () => {
+    const saved = writeStored(ONLINE_KEY, String(control.checked), storage);
+    if (feedback) feedback.textContent = saved ? '' : '無法儲存設定，即時連線維持原狀。';
+    if (saved) document.dispatchEvent(new Event('airport-app-network-change'));
+    else showStored();
+  });
+}
+
+export function bindPrivacyRow(
+  { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
+  { document = globalThis.document, maps = MapPackages as Pick<typeof MapPackages, 'openExternal'> } = {},
+): void {
+  document.getElementById('home-privacy')?.addEventListener('click', () => {
+    maps
+      .openExternal({ url: `${apiBaseUrl}/privacy` })
+      .catch((cause) => console.error('The privacy page did not open', cause));
+  });
+}

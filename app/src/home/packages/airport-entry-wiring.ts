@@ -1,0 +1,58 @@
+import type { AppConfig } from '../../runtime/app-config';
+import { createAirportEntryArtwork } from '../../runtime/native/entry-artwork';
+import { type EntryLoadingRequest, MapPackages } from '../../runtime/packages/map-packages';
+import { type AirportEntry, type AirportEntryOptions, createAirportEntryController } from './airport-entry';
+
+export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {
+  config: AppConfig;
+  /** Called as soon as the entry can be used, before the native side is connected. */
+  publish: (entry: AirportEntry) => void;
+  maps?: Pick<typeof MapPackages, 'addListener' | 'entryLoading'>;
+  document?: Document;
+  events?: EventTarget;
+};
+
+/** The way into an airport, covered by its artwork and the native overlay, and everything that can call it off. */
+export async function connectAirportEntry({
+  config,
+  owner,
+  prepare,
+  publish,
+  maps = MapPackages,
+  document = globalThis.document,
+  events = window,
+}: EntryConnections): Promise<AirportEntry> {
+  const artwork = createAirportEntryArtwork({ document, onBack: (token) => entry.cancel(token) });
+  const coverNatively = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined); // the artwork covers the page as well
+
+  const entry = createAirportEntryController({
+    owner,
+    prepare,
+    show(icao, token) {
+      artwork.show(icao, token);
+      const title = `正在開啟${config.airports[icao]?.short_name ?? '機場'}地圖`;
+      return coverNatively({ visible: true, backOnly: true, token, title, dark: true });
+    },
+    hide(token) {
+      artwork.hide(token);
+      return coverNatively({ visible: false, token });
+    },
+  });
+  publish(entry);
+  await maps.addListener('entryLoadingAction', ({ cancelled, token }) => {
+    if (cancelled) entry.cancel(token);
+  });
+  document.addEventListener('airport-home-page-change', () => entry.checkOwner());
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) entry.cancel();
+  });
+  events.addEventListener(
+    'pagehide',
+    () => {
+      entry.cancel();
+      artwork.dispose();
+    },
+    { once: true },
+  );
+  return entry;
+}

@@ -1,0 +1,295 @@
+import { type AppConfig, rendererContractFor, sceneAirports } from '../../runtime/app-config';
+import { createDownloadDialog } from './download-dialog';
+import type { PackageManager } from './manager';
+import { formatSize, isLocked, mapDownloadBytes, type UpdateQueue, vehicleDownloadBytes } from './state';
+import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
+import { nameOf } from './view';
+
+const FIRST_DOWNLOAD = '首次進入需下載地圖、交通工具及可用音效與廣播素材；其他機場會重用共用資源。';
+const NEW_CONTRACT = '此版場景需要更新地圖資料；原下載會保留到新資料安裝完成。';
+const FAILED = '下載失敗，請檢查網路或可用空間後重試。';
+const STOPPED = '已停止全部下載／更新。';
+
+const PHASES: Record<string, string> = {
+  downloading: '下載中',
+  retrying: '連線中斷，正在重試',
+  verifying: '檢查檔案',
+  installing: '安裝中',
+  ready: '安裝完成',
+};
+const CANCELLABLE = ['downloading', 'retrying'];
+
+/** What the native side reports while it installs; without a total nobody knows how far it is. */
+export type MapPackageProgress = { airport: string; phase: string; receivedBytes?: number; totalBytes?: number };
+
+export type PackageDownloadOptions = {
+  config: AppConfig;
+  manager: PackageManager;
+  /** A repeated download that was made for entering an airport succeeded. */
+  enterAirport: (icao: string) => void;
+  store?: PackageStore;
+  document?: Document;
+  ask?: (question: string) => boolean;
+  now?: () => number;
+};
+
+export type EnsureOptions = {
+  /** Whether anybody still waits for the package. */
+  current?: () => boolean;
+  /** The update of all that this airport is part of. */
+  queue?: UpdateQueue;
+  allowMetered?: boolean;
+};
+
+export type PackageDownloads = {
+  /** True only when the package is ready for its scene and `current` still holds. */
+  ensureAirportPackage(
+    icao: string,
+    entry: MapPackageCatalogEntry | undefined,
+    update?: boolean,
+    entering?: boolean,
+    options?: EnsureOptions,
+  ): Promise<boolean>;
+  updateAllMapPackages(): Promise<void>;
+  retryDownload(): Promise<void>;
+  cancelMapDownload(): Promise<void>;
+  showPackageProgress(progress: unknown): void;
+  closeDownloadDialog(): void;
+};
+
+const messageOf = (cause: unknown, otherwise: string): string => (cause as Error | undefined)?.message || otherwise;
+
+/** Brings map packages onto the device, one airport or all of them, and tells in a dialog how far it is. */
+export function createPackageDownloads({
+  config,
+  manager,
+  enterAirport,
+  store = packageStore,
+  document = globalThis.document,
+  ask = (question) => window.confirm(question),
+  now = Date.now,
+}: PackageDownloadOptions): PackageDownloads {
+  const { state } = manager;
+  const dialog = createDownloadDialog({ document, store });
+  /** The last single airport, for the button that tries it again. */
+  let retryAirport: string | undefined;
+  let retryUpdate = false;
+  let retryEntering = false;
+
+  const refreshList = () =>
+    manager.refreshMapPackageList().catch((cause) => console.warn('The installed maps could not be read', cause));
+
+  function reportResult(text: string): void {
+    const feedback = document.getElementById('catalog-feedback');
+    if (feedback) feedback.textContent = text;
+  }
+
+  async function ensureAirportPackage(
+    icao: string,
+    entry: MapPackageCatalogEntry | undefined,
+    update = false,
+    entering = false,
+    { current = () => true, queue, allowMetered = false }: EnsureOptions = {},
+  ): Promise<boolean> {
+    if (!current() || state.busy || state.queue !== queue) return false;
+    state.busy = true;
+    manager.renderMapPackages();
+    if (!queue) {
+      retryAirport = icao;
+      retryUpdate = update;
+      retryEntering = entering;
+      const title = update ? '更新機場地圖' : '下載機場地圖';
+      dialog.begin({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
+    }
+    dialog.showProgress();
+    dialog.offerRetry(false);
+
+    /** Goes on only while somebody waits. */
+    async function still<Answer>(call: Promise<Answer>): Promise<Answer> {
+      const answer = await call;
+      if (!current()) throw new Error('Nobody waits for this package any more');
+      return answer;
+    }
+
+    async function makeReady(): Promise<void> {
+      const { status, rendererContract, vehicleAssetsReady } = await still(store.inspect({ airport: icao }));
+      state.vehicleAssetsReady = vehicleAssetsReady === true;
+      const isReady = status === 'ready';
+      const fitsScene = rendererContract === rendererContractFor(icao, config);
+      if (isReady && fitsScene && state.vehicleAssetsReady && !update) return;
+      if (isReady && !fitsScene && !queue) {
+        retryUpdate = true;
+        dialog.begin({ title: '更新機場地圖', description: NEW_CONTRACT, cancel: '暫停下載' });
+      }
+      dialog.say(`正在準備${nameOf(config, icao)}地圖…`);
+      dialog.openDownloadDialog();
+      const offered = entry ?? (await findOffer());
+      const allowed = await checkConnection(offered);
+      if (queue?.cancelled) throw new Error(STOPPED);
+      dialog.say('正在檢查安裝空間…');
+      const { packageVersion } = offered;
+      await still(store.install({ airport: icao, packageVersion, allowMetered: allowed }));
+      if (!queue) dialog.close();
+    }
+
+    async function findOffer(): Promise<MapPackageCatalogEntry> {
+      state.catalog = await still(store.catalog());
+      manager.renderMapPackages();
+      const offered = manager.catalogEntry(icao);
+      if (!offered) throw new Error('目前沒有這座機場的下載資料，請稍後重試。');
+      return offered;
+    }
+
+    /** Whether a metered connection may be used; only asked about when there is one. */
+    async function checkConnection(offered: MapPackageCatalogEntry): Promise<boolean> {
+      const { online, metered } = await still(store.connectionInfo());
+      if (!online) throw new Error('目前沒有可用網路，請連網後下載地圖。');
+      if (!metered || allowMetered) return metered;
+      const size = formatSize(mapDownloadBytes(state, offered) + vehicleDownloadBytes(state, config));
+      const question = `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`;
+      if (!ask(question)) throw new Error('已暫停下載，切換 Wi-Fi 後可再試。');
+      return true;
+    }
+
+    try {
+      await makeReady();
+      return true;
+    } catch (cause) {
+      if (!current()) {
+        if (!queue) dialog.close(); // it would go on telling of a download that has ended
+        return false;
+      }
+      console.warn(`The map package of ${icao} is not ready`, cause);
+      const message = messageOf(cause, FAILED);
+      if (queue) queue.error = message;
+      else {
+        dialog.say(message);
+        dialog.openDownloadDialog();
+        dialog.offerRetry(true);
+      }
+      return false;
+    } finally {
+      state.busy = false;
+      if (!queue) dialog.offerCancel(false);
+      dialog.showProgress();
+      manager.renderMapPackages();
+      const refreshed = refreshList();
+      if (queue) await refreshed; // the next airport's size depends on it; nobody enters an airport later for it
+    }
+  }
+
+  async function retryDownload(): Promise<void> {
+    if (!retryAirport) return;
+    const icao = retryAirport;
+    const entering = retryEntering;
+    const ready = await ensureAirportPackage(icao, manager.catalogEntry(icao), retryUpdate, entering);
+    if (ready && entering) enterAirport(icao);
+  }
+
+  async function updateAllMapPackages(): Promise<void> {
+    if (isLocked(state) || state.catalogRefreshing) return;
+    const queue: UpdateQueue = { cancelled: false, error: '', updated: 0 };
+    state.queue = queue;
+    manager.renderMapPackages();
+    retryAirport = undefined;
+    dialog.begin({
+      title: '全部下載／更新',
+      description: '正在檢查所有支援的機場地圖與資源。',
+      cancel: '停止全部下載／更新',
+    });
+    dialog.offerRetry(false);
+    dialog.showProgress();
+    dialog.offerCancel(true);
+    dialog.say('正在檢查地圖更新…');
+    dialog.openDownloadDialog();
+    try {
+      await updateAll(queue);
+      reportResult(`已完成 ${queue.updated} 座機場及相關資源下載／更新。`);
+      dialog.close();
+    } catch (cause) {
+      console.warn('Not every map package was updated', cause);
+      const message = messageOf(cause, '暫時無法下載或更新地圖。');
+      reportResult(message);
+      dialog.say(message);
+    } finally {
+      state.queue = undefined;
+      dialog.offerCancel(false);
+      dialog.showProgress();
+      manager.renderMapPackages();
+      await refreshList();
+    }
+  }
+
+  /** Throws the sentence that says why not every airport is up to date. */
+  async function updateAll(queue: UpdateQueue): Promise<void> {
+    const count = sceneAirports.length;
+    state.catalog = await store.catalog({ requireFresh: true });
+    state.lastCatalogAt = now();
+    await manager.refreshMapPackageList();
+    if (queue.cancelled) throw new Error(STOPPED);
+    const entries = sceneAirports.flatMap((icao) => manager.catalogEntry(icao) ?? []);
+    if (entries.length < count) throw new Error('部分機場的下載資料暫時不可用，請稍後重試。');
+    const allowMetered = await checkConnectionForAll(entries);
+
+    for (const [index, entry] of entries.entries()) {
+      if (queue.cancelled) break;
+      dialog.explain(`第 ${index + 1}／${count} 座 · ${nameOf(config, entry.airport)}`);
+      if (!(await ensureAirportPackage(entry.airport, entry, true, false, { queue, allowMetered }))) break;
+      queue.updated += 1;
+    }
+    const { cancelled, error, updated } = queue;
+    if (cancelled) throw new Error(`已停止全部下載／更新，已完成 ${updated}／${count} 座；可稍後再次更新。`);
+    if (error) throw new Error(`已完成 ${updated}／${count} 座。${error} 可稍後再次按「全部下載／更新」。`);
+  }
+
+  async function checkConnectionForAll(entries: readonly MapPackageCatalogEntry[]): Promise<boolean> {
+    const { online, metered } = await store.connectionInfo();
+    if (!online) throw new Error('目前沒有可用網路，請連網後更新地圖。');
+    if (!metered) return false;
+    const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
+    const total = formatSize(mapBytes + vehicleDownloadBytes(state, config));
+    const question = `目前使用行動網路或計量連線，${entries.length} 座機場地圖及交通工具估計 ${total}，另需下載音效與廣播素材。要全部下載／更新嗎？`;
+    if (!ask(question)) throw new Error('已暫停全部下載／更新，切換 Wi-Fi 後可再試。');
+    return true;
+  }
+
+  async function cancelMapDownload(): Promise<void> {
+    const { queue } = state;
+    if (queue) {
+      queue.cancelled = true;
+      dialog.offerCancel(true, false);
+      dialog.say('正在停止更新，完成中的安裝會安全結束。');
+    }
+    try {
+      await store.cancel();
+      if (!queue) dialog.say('已取消下載，可稍後重試。');
+    } catch (cause) {
+      console.warn('The download cannot be stopped now', cause);
+      dialog.say('暫時無法暫停，請等待目前地圖處理完成。');
+    }
+  }
+
+  function showPackageProgress(progress: unknown): void {
+    const { airport, phase, receivedBytes = 0, totalBytes = 0 } = progress as MapPackageProgress;
+    const percent = totalBytes > 0 ? Math.min(100, (receivedBytes / totalBytes) * 100) : undefined;
+    if (!state.queue?.cancelled) {
+      const subject =
+        airport === 'VEHICLES' ? '共用交通工具資源' : (config.airports[airport]?.short_name ?? '機場地圖');
+      const share = percent === undefined ? '' : ` ${Math.floor(percent)}%`;
+      dialog.say(`${subject} · ${PHASES[phase] ?? '處理中'}${share}`);
+    }
+    dialog.showProgress(percent);
+    dialog.offerCancel(state.queue !== undefined || CANCELLABLE.includes(phase), !state.queue?.cancelled);
+  }
+
+  return {
+    ensureAirportPackage,
+    updateAllMapPackages,
+    retryDownload,
+    cancelMapDownload,
+    showPackageProgress,
+    closeDownloadDialog() {
+      if (!isLocked(state)) dialog.close();
+    },
+  };
+}

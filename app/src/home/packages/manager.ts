@@ -1,0 +1,172 @@
+import { type AppConfig, sceneAirports } from '../../runtime/app-config';
+import { morphHTML } from '../../runtime/page/morph-html';
+import type { HomeNavigation } from '../shell/navigation';
+import { createPackageState, describeMapPackage, isListed, isLocked, occupiedBytes, type PackageState } from './state';
+import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
+import {
+  airportMapMarkup,
+  airportRowsMarkup,
+  audioStatusMarkup,
+  nameOf,
+  type PackageAction,
+  vehicleStatusText,
+} from './view';
+
+/** One airport's map as the trips of the home page need to know it. */
+export type MapUpdateRow = {
+  airport: string;
+  name: string;
+  version: string;
+  installed: string;
+  updateAvailable: boolean;
+};
+
+export type PackageManagerOptions = {
+  config: AppConfig;
+  navigation: Pick<HomeNavigation, 'openAirportMap' | 'getAirportMap'>;
+  /** The journeys' list of maps that can be updated. */
+  reportMaps: (rows: MapUpdateRow[]) => void;
+  /** Downloads or updates one airport, for the buttons of its page. */
+  install: (icao: string, entry: MapPackageCatalogEntry | undefined, update: boolean) => Promise<unknown>;
+  store?: PackageStore;
+  document?: Document;
+  ask?: (question: string) => boolean;
+  now?: () => number;
+};
+
+export type PackageManager = {
+  /** The live record, which the downloads read and write. */
+  state: PackageState;
+  /** An install, a removal or the update of all runs. */
+  isBusy(): boolean;
+  catalogEntry(icao: string): MapPackageCatalogEntry | undefined;
+  renderMapPackages(): void;
+  refreshMapPackageList(): Promise<void>;
+  refreshMapCatalog(requireFresh?: boolean): Promise<void>;
+  /** Epoch ms of the last catalogue that arrived; 0 before the first. */
+  lastCatalogAt(): number;
+};
+
+/** Knows which offline maps are on the device, shows them in the More tab and removes them. */
+export function createPackageManager({
+  config,
+  navigation,
+  reportMaps,
+  install,
+  store = packageStore,
+  document = globalThis.document,
+  ask = (question) => window.confirm(question),
+  now = Date.now,
+}: PackageManagerOptions): PackageManager {
+  const state = createPackageState();
+  const element = (id: string) => document.getElementById(id);
+
+  function write(id: string, text: string): void {
+    const line = element(id);
+    if (line && line.textContent !== text) line.textContent = text;
+  }
+  function fill(id: string, markup: string): void {
+    const container = element(id);
+    if (container) morphHTML(container, markup);
+  }
+  function disable(id: string, disabled: boolean): void {
+    element(id)?.toggleAttribute('disabled', disabled);
+  }
+
+  function updateRow(airport: string): MapUpdateRow {
+    const { state: installed, entry, update } = describeMapPackage(state, airport);
+    return {
+      airport,
+      name: nameOf(config, airport),
+      version: entry?.packageVersion ?? '',
+      installed: installed?.packageVersion ?? '',
+      updateAvailable: update,
+    };
+  }
+
+  function renderMapPackages(): void {
+    const listed = isListed(state);
+    const waits = isLocked(state) || state.catalogRefreshing;
+    if (state.catalog && listed) reportMaps(sceneAirports.map(updateRow));
+    fill('app-airport-downloads', airportRowsMarkup(state, config));
+    write('app-vehicle-download-status', vehicleStatusText(state, config));
+    fill('app-audio-download-status', audioStatusMarkup(state, config));
+    disable('update-all-maps', waits || !listed);
+    disable('refresh-catalog', waits);
+    const shown = navigation.getAirportMap();
+    fill('app-airport-map-detail', shown ? airportMapMarkup(state, config, shown) : '');
+  }
+
+  async function refreshMapPackageList(): Promise<void> {
+    const { airports, vehicleAssets } = await store.list();
+    state.vehicleAssetsState = vehicleAssets;
+    state.vehicleAssetsReady = vehicleAssets?.compatible === true;
+    state.orphanVehicleBytes = airports.some((entry) => occupiedBytes(entry) > 0) ? 0 : occupiedBytes(vehicleAssets);
+    for (const entry of airports) state.packageEntries.set(entry.airport, entry);
+    renderMapPackages();
+  }
+
+  async function refreshMapCatalog(requireFresh = false): Promise<void> {
+    if (isLocked(state) || state.catalogRefreshing) return;
+    state.catalogRefreshing = true;
+    renderMapPackages();
+    try {
+      state.catalog = await store.catalog({ requireFresh });
+      state.lastCatalogAt = now();
+      write('catalog-feedback', requireFresh ? '地圖清單已更新。' : '');
+    } catch (cause) {
+      console.warn('The list of map packages did not arrive', cause);
+      write('catalog-feedback', '暫時無法檢查更新；已下載地圖仍可開啟。');
+    } finally {
+      state.catalogRefreshing = false;
+      renderMapPackages();
+    }
+  }
+
+  async function removePackage(icao: string): Promise<void> {
+    const name = nameOf(config, icao);
+    if (isLocked(state) || !ask(`移除${name}地圖與未完成下載？再次操作時需重新下載，儲存視角會保留。`)) return;
+    state.busy = true;
+    renderMapPackages();
+    try {
+      await store.remove({ airport: icao });
+      write('map-detail-feedback', `已移除${name}下載資料。`);
+    } catch (cause) {
+      console.warn('A map package was not removed', cause);
+      write('map-detail-feedback', (cause as Error | undefined)?.message || '無法移除下載資料，請稍後重試。');
+    } finally {
+      state.busy = false;
+      renderMapPackages();
+    }
+    await refreshMapPackageList().catch((cause) => console.warn('The installed maps could not be read', cause));
+  }
+
+  const catalogEntry = (icao: string) => describeMapPackage(state, icao).entry;
+
+  const actions: Record<PackageAction, (icao: string) => Promise<unknown>> = {
+    install: (icao) => install(icao, catalogEntry(icao), describeMapPackage(state, icao).update),
+    refresh: (icao) => install(icao, catalogEntry(icao), true),
+    remove: removePackage,
+  };
+  const pressed = (event: Event) => (event.target as Element).closest<HTMLElement>('button')?.dataset ?? {};
+
+  element('app-airport-downloads')?.addEventListener('click', (event) => {
+    const icao = pressed(event)['packageAirport'];
+    if (icao) navigation.openAirportMap(icao);
+  });
+  element('app-airport-map-detail')?.addEventListener('click', (event) => {
+    const action = pressed(event)['packageAction'] as PackageAction | undefined;
+    const icao = navigation.getAirportMap();
+    if (action && icao) void actions[action](icao);
+  });
+
+  return {
+    state,
+    isBusy: () => isLocked(state),
+    catalogEntry,
+    renderMapPackages,
+    refreshMapPackageList,
+    refreshMapCatalog,
+    lastCatalogAt: () => state.lastCatalogAt,
+  };
+}

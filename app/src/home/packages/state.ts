@@ -1,0 +1,92 @@
+import { type AppConfig, sceneAirports } from '../../runtime/app-config';
+import type { MapPackageCatalog, MapPackageCatalogEntry, MapPackageListEntry, SharedVehicles } from './store';
+
+/** "全部下載／更新" while it runs. */
+export type UpdateQueue = { cancelled: boolean; error: string; updated: number };
+
+/** What the home page knows about the offline maps. The view and the downloads share one record. */
+export type PackageState = {
+  catalog: MapPackageCatalog | undefined;
+  /** By airport; entries are replaced and never deleted. */
+  packageEntries: Map<string, MapPackageListEntry>;
+  vehicleAssetsState: SharedVehicles | undefined;
+  vehicleAssetsReady: boolean;
+  /** What the shared vehicles occupy while no airport needs them. */
+  orphanVehicleBytes: number;
+  /** An install or a removal runs. */
+  busy: boolean;
+  queue: UpdateQueue | undefined;
+  catalogRefreshing: boolean;
+  lastCatalogAt: number;
+};
+
+export const createPackageState = (): PackageState => ({
+  catalog: undefined,
+  packageEntries: new Map(),
+  vehicleAssetsState: undefined,
+  vehicleAssetsReady: false,
+  orphanVehicleBytes: 0,
+  busy: false,
+  queue: undefined,
+  catalogRefreshing: false,
+  lastCatalogAt: 0,
+});
+
+export const formatSize = (bytes: number): string => `${(bytes / 1024 / 1024).toFixed(1)} MB`;
+
+export const occupiedBytes = ({ storedBytes = 0, stagedBytes = 0 }: Partial<SharedVehicles> = {}): number =>
+  storedBytes + stagedBytes;
+
+export const isLocked = ({ busy, queue }: PackageState): boolean => busy || queue !== undefined;
+export const isListed = ({ packageEntries }: PackageState): boolean =>
+  sceneAirports.every((icao) => packageEntries.has(icao));
+export const needsRepair = (entry?: MapPackageListEntry): boolean =>
+  entry?.status === 'corrupt' || entry?.status === 'scene-error';
+
+export type PackageDescription = {
+  state: MapPackageListEntry | undefined;
+  entry: MapPackageCatalogEntry | undefined;
+  ready: boolean;
+  update: boolean;
+  occupied: number;
+  text: string;
+};
+
+/** How an airport's package stands, and the sentence that says so. */
+export function describeMapPackage(packages: PackageState, icao: string): PackageDescription {
+  const state = packages.packageEntries.get(icao);
+  const entry = packages.catalog?.entries.find(({ airport }) => airport === icao);
+  const ready = state?.status === 'ready';
+  const isOtherVersion = entry?.packageVersion !== state?.packageVersion;
+  const lacksAudio = state?.audioAssets?.ready !== true;
+  const update = ready && entry !== undefined && (isOtherVersion || !packages.vehicleAssetsReady || lacksAudio);
+  const occupied = occupiedBytes(state);
+
+  function sentence(): string {
+    if (!state) return '正在讀取地圖狀態…';
+    if (update && isOtherVersion) return '有地圖更新';
+    if (update && lacksAudio) return '需下載音效與語音素材';
+    if (ready) return update ? '已下載' : '已下載，可離線開啟';
+    if (needsRepair(state)) return '地圖需要修復';
+    if (state.partialBytes) return '下載尚未完成';
+    return entry ? `尚未下載 · ${formatSize(entry.bytes)}` : '尚未下載';
+  }
+
+  return {
+    state,
+    entry,
+    ready,
+    update,
+    occupied,
+    text: sentence() + (occupied > 0 ? ` · 已佔用 ${formatSize(occupied)}` : ''),
+  };
+}
+
+/** What an airport's map itself still has to download. */
+export function mapDownloadBytes(packages: PackageState, { airport, packageVersion, bytes }: MapPackageCatalogEntry) {
+  const state = packages.packageEntries.get(airport);
+  return state?.status === 'ready' && state.packageVersion === packageVersion ? 0 : bytes;
+}
+
+export const vehicleDownloadBytes = ({ vehicleAssetsReady }: PackageState, { vehicleAssets }: AppConfig): number =>
+  vehicleAssetsReady ? 0 : (vehicleAssets?.bytes ?? 0);

@@ -1,0 +1,91 @@
+import { escapeHtml } from '../../core/text';
+import { type AirportInfo, type AppConfig, sceneAirports } from '../../runtime/app-config';
+import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import {
+  describeMapPackage,
+  formatSize,
+  isListed,
+  isLocked,
+  mapDownloadBytes,
+  needsRepair,
+  type PackageDescription,
+  type PackageState,
+} from './state';
+import type { AudioCatalog } from './store';
+
+const READING = '正在讀取下載狀態…';
+
+export const nameOf = ({ airports }: AppConfig, icao: string): string => airports[icao]?.short_name ?? icao;
+
+const titleOf = ({ short_name, iata }: Partial<AirportInfo> = {}) => escapeHtml(`${short_name} · ${iata}`);
+
+/** One row an airport; it opens that airport's own page. */
+export const airportRowsMarkup = (packages: PackageState, { airports }: AppConfig): string =>
+  sceneAirports
+    .map((icao) => {
+      const { state, text } = describeMapPackage(packages, icao);
+      const status = state ? escapeHtml(text) : loadingPlaceholder('rows', 1, '正在讀取地圖狀態');
+      return `<button type="button" data-package-airport="${icao}"><span><strong>${titleOf(airports[icao])}</strong><small>${status}</small></span>${ctaIcon('right')}</button>`;
+    })
+    .join('');
+
+export function vehicleStatusText(packages: PackageState, { vehicleAssets }: AppConfig): string {
+  if (!isListed(packages)) return READING;
+  const { vehicleAssetsState, vehicleAssetsReady } = packages;
+  const sizes = [
+    ['下載大小', vehicleAssets?.bytes],
+    ['已佔用', vehicleAssetsState?.storedBytes],
+    ['未完成下載', vehicleAssetsState?.stagedBytes],
+  ] as const;
+  return [
+    vehicleAssetsReady ? '已下載，所有機場共用' : '尚未下載或需要更新',
+    ...sizes.flatMap(([label, bytes]) => (bytes ? [`${label} ${formatSize(bytes)}`] : [])),
+  ].join(' · ');
+}
+
+/** Files of the same content are stored once and counted once. */
+function audioBytes(files: NonNullable<AudioCatalog['files']>): number {
+  const sizes = new Map(files.map(({ sha256, id, bytes }) => [sha256 || id, typeof bytes === 'number' ? bytes : 0]));
+  return [...sizes.values()].reduce((sum, bytes) => sum + bytes, 0);
+}
+
+export function audioStatusMarkup(packages: PackageState, config: AppConfig): string {
+  if (!isListed(packages)) return READING;
+  return sceneAirports
+    .map((icao) => {
+      const { ready, catalog } = packages.packageEntries.get(icao)?.audioAssets ?? {};
+      const size = Array.isArray(catalog?.files) ? ` · 素材大小 ${formatSize(audioBytes(catalog.files))}` : '';
+      const status = ready === true ? `已下載${size}` : '尚未就緒，隨機場地圖下載或更新';
+      return `<span class="app-audio-row">${escapeHtml(`${nameOf(config, icao)} · ${status}`)}</span>`;
+    })
+    .join('');
+}
+
+export type PackageAction = 'install' | 'refresh' | 'remove';
+
+function installLabel({ state, update }: PackageDescription): string {
+  if (update) return '更新地圖';
+  if (state?.partialBytes) return '繼續下載';
+  return needsRepair(state) ? '重新下載地圖' : '下載地圖';
+}
+
+/** The page of one airport's map: what there is, what it takes, and what can be done. */
+export function airportMapMarkup(packages: PackageState, { airports }: AppConfig, icao: string): string {
+  const description = describeMapPackage(packages, icao);
+  const { state, entry, ready, update, occupied, text } = description;
+  const locked = isLocked(packages);
+  const button = (action: PackageAction, label: string, { disabled = locked, look = 'button' } = {}) =>
+    `<button type="button" class="${look}" data-package-action="${action}"${disabled ? ' disabled' : ''}>${label}</button>`;
+  const sizes = entry
+    ? `地圖下載 ${formatSize(mapDownloadBytes(packages, entry))} · 地圖安裝約 ${formatSize(entry.installedBytes)}`
+    : '';
+  const buttons = [
+    !ready || update
+      ? button('install', installLabel(description), { disabled: locked || !state, look: 'primary' })
+      : button('refresh', '檢查地圖與資源更新'),
+  ];
+  if (occupied > 0 || packages.orphanVehicleBytes > 0)
+    buttons.push(button('remove', occupied > 0 ? '移除下載' : '移除交通工具下載'));
+  return `<h3>${titleOf(airports[icao])}</h3><p>${escapeHtml(text)}</p>${sizes && `<p class="app-setting-note">${sizes}</p>`}<div class="actions">${buttons.join('')}</div>`;
+}

@@ -1,0 +1,79 @@
+import { renderDownloadDialog, renderPackageSettings } from '../page/package-markup';
+import type { PackageDownloads } from './downloads';
+import type { PackageManager } from './manager';
+
+const CATALOG_PAUSE_MS = { online: 10_000, visible: 30_000 };
+const UNREADABLE = '本機地圖暫時無法讀取，請重新開啟 App。';
+
+/** Adds the download dialog, and the settings of packages and connection to the others. */
+export function insertPackageMarkup(page: Document = document): void {
+  const settings = page.querySelector('#display-settings .settings-scroll');
+  if (!settings) throw new Error('The home page lacks its settings');
+  page.body.insertAdjacentHTML(
+    'beforeend',
+    `${renderDownloadDialog()}<template id="app-settings-template">${renderPackageSettings()}</template>`,
+  );
+  settings.append(page.querySelector<HTMLTemplateElement>('#app-settings-template')!.content.cloneNode(true));
+}
+
+export type PackageControlOptions = {
+  packages: PackageManager;
+  downloads: PackageDownloads;
+  document?: Document;
+  events?: EventTarget;
+  now?: () => number;
+};
+
+/** Connects the buttons of the download dialog and of the download management, each when the start-up reaches it. */
+export function bindPackageControls({
+  packages,
+  downloads,
+  document = globalThis.document,
+  events = window,
+  now = Date.now,
+}: PackageControlOptions) {
+  const onClick = (id: string, action: () => unknown) =>
+    document.getElementById(id)?.addEventListener('click', () => void action());
+  const isCatalogOlderThan = (ageMs: number) => now() - packages.lastCatalogAt() > ageMs;
+
+  onClick('close-download', () => downloads.closeDownloadDialog());
+  document.getElementById('app-map-download')?.addEventListener('cancel', (event) => {
+    if (packages.isBusy()) event.preventDefault();
+  });
+  onClick('retry-download', () => downloads.retryDownload());
+  onClick('update-all-maps', () => downloads.updateAllMapPackages());
+  document.addEventListener('airport-home-page-change', () => {
+    const feedback = document.getElementById('map-detail-feedback');
+    if (feedback) feedback.textContent = '';
+    packages.renderMapPackages();
+  });
+
+  return {
+    bindCancel: () => onClick('cancel', () => downloads.cancelMapDownload()),
+    bindCatalogButton: () => onClick('refresh-catalog', () => packages.refreshMapCatalog(true)),
+
+    /** The lists follow the device: back online, or the page seen again. */
+    bindRefreshTriggers(): void {
+      events.addEventListener('online', () => {
+        if (isCatalogOlderThan(CATALOG_PAUSE_MS.online)) void packages.refreshMapCatalog();
+      });
+      document.addEventListener('visibilitychange', () => {
+        if (document.hidden || packages.isBusy()) return;
+        packages.refreshMapPackageList().catch(() => undefined); // what was read before stays
+        if (isCatalogOlderThan(CATALOG_PAUSE_MS.visible)) void packages.refreshMapCatalog();
+      });
+    },
+  };
+}
+
+/** The first look at what is installed and what could be. */
+export async function refreshPackages(packages: PackageManager, page: Document = document): Promise<void> {
+  try {
+    await packages.refreshMapPackageList();
+    await packages.refreshMapCatalog();
+  } catch (cause) {
+    console.error('The map packages could not be read', cause);
+    const feedback = page.getElementById('catalog-feedback');
+    if (feedback) feedback.textContent = (cause as Error | undefined)?.message || UNREADABLE;
+  }
+}

@@ -1,0 +1,65 @@
+import { isRecord } from '../../aircraft/motion/track/position-snapshot';
+import { taipeiDate } from '../../core/taipei-time';
+
+export type RunwayAircraftModel = { model: string; model_source: string };
+
+const REPORTED = '航機位置來源的機型資料';
+const SCHEDULED = '交通部 TDX 班表機型；非單機機籍確認';
+const UNKNOWN: RunwayAircraftModel = { model: '', model_source: '' };
+
+const MAKER = /^(?:AIRBUS|BOEING|EMBRAER)\s*/;
+const DESIGNATORS = [
+  /^[A-Z]{1,4}\d[A-Z\d]{0,3}$/, // A321, B77W, DH8D
+  /^[AB]?\d{3}(?:[- ]?\d{1,4}[A-Z]{0,3})?$/, // 737-800, A330-300, 777-300ER
+  /^ATR[- ]?(?:42|72)(?:[- ]?\d{3})?$/, // ATR 72-600
+];
+
+/** A type as sources write it, without its maker; empty when the text is no type. */
+export function normalizeModelDesignator(text: unknown): string {
+  if (typeof text !== 'string') return '';
+  const designator = text.normalize('NFKC').trim().toUpperCase().replace(MAKER, '');
+  return DESIGNATORS.some((form) => form.test(designator)) ? designator : '';
+}
+
+/** Names the service of a schedule candidate: several candidates may be one flight. */
+const serviceOf = (row: Record<string, unknown>): string =>
+  String(
+    row['service_id'] ||
+      ['airport', 'date', 'kind', 'scheduled', 'other'].map((field) => row[field]).join('|') +
+        `|${row['operating_code'] || row['code']}`,
+  );
+
+/**
+ * The type that an aircraft's own reports name, else that of the one flight of today's schedule which it can be.
+ * `now` in Unix seconds.
+ */
+export function resolveRunwayAircraftModel(
+  aircraft: Record<string, unknown>,
+  icao: string,
+  kind?: string,
+  now = Date.now() / 1000,
+): RunwayAircraftModel {
+  const { model_source: source, schedule_candidates: candidates } = aircraft;
+  const reported = normalizeModelDesignator(aircraft['model']) || normalizeModelDesignator(aircraft['source_model']);
+  if (reported) {
+    const named = typeof source === 'string' && source && source !== 'not_provided';
+    return { model: reported, model_source: named ? source : REPORTED };
+  }
+
+  const today = taipeiDate(now * 1000);
+  const flights = (Array.isArray(candidates) ? candidates : [])
+    .filter(isRecord)
+    .filter(
+      (row) =>
+        row['source'] === 'tdx' &&
+        row['airport'] === icao &&
+        row['date'] === today &&
+        row['service_date_verified'] === true &&
+        !row['cancelled'] &&
+        (!kind || row['kind'] === kind),
+    );
+  const services = new Set(flights.map(serviceOf));
+  const models = new Set(flights.map((row) => normalizeModelDesignator(row['model'])));
+  const [model] = models;
+  return services.size === 1 && models.size === 1 && model ? { model, model_source: SCHEDULED } : UNKNOWN;
+}

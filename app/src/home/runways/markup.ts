@@ -1,0 +1,133 @@
+import { aircraftArtMarkup } from '../../aircraft-card-art';
+import { cleanPlaceholder } from '../../core/clean-placeholder';
+import { taipeiClockFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
+import { routePlaceOf } from '../../flights/flight-identity';
+import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import type { RunwayGeometry } from './geometry';
+import type { RunwayMovement, RunwayMovementState } from './movements';
+
+/** How the last request for positions stands. */
+export type RunwayFeed = { hasSnapshot: boolean; loading: boolean; failed: boolean; delayed: boolean; at?: number };
+
+export const runwayMovementIcons = { departure: ctaIcon('departure'), arrival: ctaIcon('arrival') };
+const ROUTE_WORDS = { departure: '前往', arrival: '來自', unknown: '' };
+
+/** Stands where an aircraft's picture would be. */
+const RADAR = `<svg class="app-runway-radar" viewBox="0 0 120 120" aria-hidden="true"><path d="M60 60 60 6A54 54 0 0 1 106.800 33z" fill="currentColor" opacity=".16"/><g fill="none" stroke="currentColor" stroke-width="1.5"><circle cx="60" cy="60" r="54"/><circle cx="60" cy="60" r="36"/><circle cx="60" cy="60" r="18"/><path d="M60 2v116M2 60h116" opacity=".5"/><path d="M60 60 60 6" stroke-width="2.5"/></g></svg>`;
+
+const NOTE = 'ADS-B 位置觀測推估，不代表航管放行或跑道使用指示。';
+const DETAIL_NOTE =
+  '每 15 秒查看既有共用位置來源；跑道、階段與航班配對為觀測推估，非航管資料。班表或模擬航機不會填入此清單。';
+
+export const runwaySummaryMarkup = (): string =>
+  `<section class="app-runway-summary" aria-labelledby="app-runway-summary-title" hidden><div class="app-runway-summary-heading"><h2 id="app-runway-summary-title">跑道即時動態</h2><button type="button" id="app-open-runways" class="text-button">查看跑道</button></div><div id="app-runway-cards" class="app-runway-cards"></div><p class="note">${NOTE}</p></section>`;
+
+export const runwayPageMarkup = (airports: readonly { icao: string; iata: string; short_name: string }[]): string =>
+  `<label class="airport-picker app-runway-airport-picker"><span>查看機場</span><select id="app-runway-airport" aria-label="選擇跑道動態的機場">${airports
+    .map(
+      ({ icao, iata, short_name }) =>
+        `<option value="${escapeHtml(icao)}">${escapeHtml(`${short_name} · ${iata}`)}</option>`,
+    )
+    .join('')}</select></label><div class="app-runway-detail-content"></div>`;
+
+export function runwaySideName(icao: string, { id }: RunwayGeometry): string {
+  if (icao !== 'RCTP') return '跑道';
+  return id === 'RWY-05L' ? '北跑道' : '南跑道';
+}
+
+const runwayLabel = (icao: string, runway: RunwayGeometry): string =>
+  `${runwaySideName(icao, runway)} · ${runway.name}`;
+
+const clock = (seconds: number): string => taipeiClockFormat.format(seconds * 1000);
+
+function artMarkup(movement: RunwayMovement | undefined): string {
+  if (!movement) return RADAR;
+  const { airline, service, model } = movement;
+  return aircraftArtMarkup({ ...airline, ...service, model, source_model: String(airline['source_model'] ?? '') });
+}
+
+function badgeMarkup(movement: RunwayMovement | undefined): string {
+  if (!movement) return `<span class="app-runway-direction is-none">起降待確認</span>`;
+  const { kind, phase } = movement;
+  const content = kind === 'unknown' ? '跑道位置觀測' : `${runwayMovementIcons[kind]}${phase}`;
+  return `<span class="app-runway-direction is-${kind}">${content}</span>`;
+}
+
+/** Why no aircraft is named. */
+function emptyTexts({ ambiguous, fresh }: RunwayMovementState, { loading }: RunwayFeed): [string, string] {
+  if (ambiguous) return ['暫無法確認起降', '起降位置觀測有衝突'];
+  if (fresh) return ['目前無可確認航機', '等待可確認的跑道位置觀測'];
+  return ['位置資料暫不可用', loading ? '正在更新航機位置' : '請稍後重試'];
+}
+
+function routeMarkup({ kind, service }: RunwayMovement): string {
+  if (!service) return '';
+  const { primary, airport, iata } = routePlaceOf(service);
+  const city = cleanPlaceholder(primary);
+  const direction = ROUTE_WORDS[kind];
+  const beside = [airport, iata].filter((text) => text && text !== city).join(' · ');
+  if (!city && !beside) return '';
+  return `<span class="app-runway-route">${direction && `<span>${direction}</span>`}${city && `<b>${escapeHtml(city)}</b>`}${beside && `<small>${escapeHtml(beside)}</small>`}</span>`;
+}
+
+function movementMarkup(state: RunwayMovementState, feed: RunwayFeed): string {
+  const { movement } = state;
+  if (feed.loading && !feed.hasSnapshot) return loadingPlaceholder('rows', 1, '正在讀取跑道動態');
+  if (!movement) {
+    const [title, line] = emptyTexts(state, feed);
+    return `<span class="app-runway-movement"><strong>${title}</strong><span>${line}</span></span>`;
+  }
+  const airline = cleanPlaceholder(chineseAirlineName(movement.airline));
+  const model = cleanPlaceholder(movement.model);
+  const carrier = [
+    airline && `<span>${escapeHtml(airline)}</span>`,
+    model && `<span title="${escapeHtml(movement.model_source)}">機型 ${escapeHtml(model)}</span>`,
+  ].filter(Boolean);
+  return `<span class="app-runway-movement"><span class="app-runway-flight">${airline && airlineTailBadge(movement.airline)}<strong>${escapeHtml(cleanPlaceholder(movement.code) || '航班資訊持續更新中')}</strong></span>${carrier.length ? `<span class="app-runway-carrier">${carrier.join('<i aria-hidden="true">·</i>')}</span>` : ''}${routeMarkup(movement)}<span class="app-runway-end">跑道 ${escapeHtml(movement.runway)}</span></span>`;
+}
+
+function footerText({ movement, fresh }: RunwayMovementState, { delayed, failed }: RunwayFeed): string {
+  const seen = movement ? `觀測 ${clock(movement.observed_at)}` : fresh ? '位置觀測推估' : '等待新鮮位置';
+  return `${seen}${delayed || failed ? ' · 更新延遲' : ''} · 查看／定位跑道 ›`;
+}
+
+/** The cards above the flight list, one for each runway. */
+export const runwayCardsMarkup = (icao: string, states: readonly RunwayMovementState[], feed: RunwayFeed): string =>
+  states
+    .map(
+      (state) =>
+        `<button type="button" class="app-runway-card app-aircraft-card" data-runway-select="${state.runway.id}">${artMarkup(state.movement)}<span class="app-runway-heading"><span>${runwayLabel(icao, state.runway)}</span>${badgeMarkup(state.movement)}</span>${movementMarkup(state, feed)}<small class="app-runway-footer">${footerText(state, feed)}</small></button>`,
+    )
+    .join('');
+
+function noteText(fresh: boolean, { loading, failed, delayed, at }: RunwayFeed): string {
+  if (fresh && at !== undefined) {
+    const late = delayed ? ' · 來源更新延遲' : failed ? ' · 更新暫時失敗，顯示最近觀測' : '';
+    return `位置觀測 ${clock(at)}${late}`;
+  }
+  if (loading) return '正在讀取航機位置…';
+  return failed ? '位置資料暫時無法更新，請稍後重試。' : '目前資料不足，無法確認起降航機。';
+}
+
+const runwayChoiceMarkup = (icao: string, states: readonly RunwayMovementState[], selected: string): string =>
+  `<div class="app-runway-lock-anchor"></div><div class="app-runway-lock segmented" role="group" aria-label="鎖定跑道">${states
+    .map(
+      ({ runway }) =>
+        `<button type="button" data-runway-lock="${runway.id}" aria-pressed="${runway.id === selected}">${runwayLabel(icao, runway)}</button>`,
+    )
+    .join('')}</div>`;
+
+/** One runway in full, with the way to it on the airport's map. */
+export function runwayDetailMarkup(
+  icao: string,
+  states: readonly RunwayMovementState[],
+  selected: RunwayMovementState,
+  feed: RunwayFeed,
+): string {
+  const { runway, movement } = selected;
+  const isFresh = states.some(({ fresh }) => fresh);
+  return `${states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : ''}<article class="app-runway-detail app-aircraft-card">${artMarkup(movement)}<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>${movementMarkup(selected, feed)}</article><button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button><p class="note">${noteText(isFresh, feed)}<br>${DETAIL_NOTE}</p>`;
+}

@@ -1,0 +1,170 @@
+import { expect, test } from 'vitest';
+import { normalizeModelDesignator, resolveRunwayAircraftModel } from './aircraft-model';
+import { runwayGeometry } from './geometry';
+import { classifyRunwayMovements } from './movements';
+
+const NOW = 1_773_030_000; // noon in Taipei, 2026-03-09
+const COURSE = { RCTP: 53, RCSS: 95, RCKH: 92, RCMQ: 177 }; // towards each first designator
+
+type Icao = keyof typeof runwayGeometry;
+/** A place on or before a runway, seen by who travels towards its first end, or its second. */
+function spot(icao: Icao, index: number, along: number, { towards = 0, cross = 0, y = 5 } = {}) {
+  const { points } = runwayGeometry[icao].runways[index]!;
+  const [end, start] = towards === 0 ? points : [points[1], points[0]];
+  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+  const u = [(end[0] - start[0]) / length, (end[1] - start[1]) / length] as const;
+  return [start[0] + u[0] * along - u[1] * cross, y, start[1] + u[1] * along + u[0] * cross];
+}
+
+const aircraft = (fields: object) => ({
+  id: 'a',
+  callsign: 'CAL1',
+  observed_at: NOW - 2,
+  position: spot('RCTP', 0, 1000),
+  track: 57,
+  speed_kmh: 120,
+  altitude_m: 30,
+  vertical_rate: 0,
+  on_ground: true,
+  samples: [],
+  ...fields,
+});
+const flew = [{ observed_at: NOW - 90, on_ground: false, position: [0, 80, 0] }];
+const stood = [{ observed_at: NOW - 90, on_ground: true, position: [0, 5, 0] }];
+const snapshot = (list: unknown[], fields = {}) => ({
+  airport: 'RCTP',
+  status: 'live',
+  snapshot_at: NOW - 3,
+  aircraft: list,
+  ...fields,
+});
+const first = (list: unknown[], fields = {}) => classifyRunwayMovements('RCTP', snapshot(list, fields), NOW)[0]!;
+
+test.each([
+  ['rolls after a flight', { speed_kmh: 60, samples: flew }, '落地滑跑', 'arrival'],
+  ['rolls slowly from the ground', { speed_kmh: 60, samples: stood }, '跑道位置觀測', 'unknown'],
+  ['rolls fast from the ground', { samples: stood }, '起飛滑跑', 'departure'],
+  [
+    'rolls fast, but is to arrive',
+    { samples: stood, schedule_candidates: [{ kind: 'arrival' }] },
+    '跑道位置觀測',
+    'unknown',
+  ],
+  ['taxies', { speed_kmh: 30, samples: flew }, undefined, undefined],
+  ['crosses the axis', { track: 57 + 13, samples: flew }, undefined, undefined],
+  [
+    'climbs away',
+    { on_ground: false, speed_kmh: 280, vertical_rate: 1500, altitude_m: 200, samples: stood },
+    '離地爬升',
+    'departure',
+  ],
+  [
+    'comes in',
+    {
+      on_ground: false,
+      speed_kmh: 260,
+      vertical_rate: -700,
+      altitude_m: 300,
+      position: spot('RCTP', 0, -5000, { y: 260 }),
+    },
+    '進場降落',
+    'arrival',
+  ],
+  ['passes low and level', { on_ground: false, speed_kmh: 200 }, '跑道位置觀測', 'unknown'],
+  [
+    'floats after its descent',
+    {
+      on_ground: false,
+      speed_kmh: 230,
+      samples: [
+        {
+          observed_at: NOW - 20,
+          on_ground: false,
+          vertical_rate: -700,
+          track: 57,
+          position: spot('RCTP', 0, -900, { y: 50 }),
+        },
+      ],
+    },
+    '跑道位置觀測',
+    'arrival',
+  ],
+])('an aircraft that %s', (_, fields, phase, kind) => {
+  const { movement } = first([aircraft(fields)]);
+  expect([movement?.phase, movement?.kind]).toEqual([phase, kind]);
+});
+
+test.each([
+  ['RCTP', COURSE.RCTP, '05L'],
+  ['RCSS', COURSE.RCSS, '10'],
+  ['RCKH', COURSE.RCKH, '09'],
+  ['RCMQ', COURSE.RCMQ, '18'],
+] as const)('the runway of %s is named after the course, whichever end its data lists first', (icao, track, end) => {
+  const rolling = aircraft({ position: spot(icao, 0, 1000), track, samples: flew });
+  const back = aircraft({ ...rolling, track: track + 180 });
+  const nameOf = (one: object) =>
+    classifyRunwayMovements(icao, { ...snapshot([one]), airport: icao }, NOW)[0]!.movement?.runway;
+  expect(nameOf(rolling)).toBe(end);
+  expect(nameOf(back)).not.toBe(end);
+});
+
+test('a landing against a take-off names nobody; a roll beats a climb, and the newest report of two wins', () => {
+  const landing = aircraft({ id: 'landing', samples: flew });
+  const starting = aircraft({ id: 'starting', samples: stood });
+  const climbing = aircraft({
+    id: 'climbing',
+    on_ground: false,
+    speed_kmh: 280,
+    vertical_rate: 1500,
+    samples: stood,
+  });
+  expect(first([landing, starting])).toMatchObject({ ambiguous: true, movement: undefined, arrival: [] });
+  expect(first([climbing, landing])).toMatchObject({ ambiguous: false, arrival: [{ id: 'landing' }] });
+  expect(first([{ ...landing, id: 'old', observed_at: NOW - 9 }, landing]).movement!.id).toBe('landing');
+});
+
+test.each([
+  ['50 s old', { snapshot_at: NOW - 50 }],
+  ['of another airport', { airport: 'RCSS' }],
+  ['simulated', { mode: 'simulation' }],
+  ['a fixture', { sample_kind: 'synthetic-fixture' }],
+  ['empty and yet full', { status: 'empty' }],
+  ['without a list', { aircraft: 'none' }],
+])('a snapshot that is %s names no aircraft', (_, fields) => {
+  expect(first([aircraft({ samples: flew })], fields)).toMatchObject({ fresh: false, movement: undefined });
+});
+
+test('broken and simulated aircraft are skipped alone', () => {
+  const good = aircraft({ id: 'good', samples: flew });
+  const bad = [null, 7, { ...good, position: null }, { ...good, track: 'east' }, { ...good, simulated: true }];
+  const late = { ...good, id: 'late', observed_at: NOW - 45 };
+  expect(first([...bad, late, good]).movement!.id).toBe('good');
+});
+
+test.each([
+  ['A321', 'A321'],
+  ['Boeing 787-9', '787-9'],
+  ['atr 72-600', 'ATR 72-600'],
+  ['DH8D', 'DH8D'],
+  ['A321NEO', ''],
+  ['未提供', ''],
+])('the type %j reads %j', (text, designator) => {
+  expect(normalizeModelDesignator(text)).toBe(designator);
+});
+
+test('the schedule names a type only when one flight of today is left', () => {
+  const row = {
+    source: 'tdx',
+    airport: 'RCTP',
+    date: '2026-03-09',
+    service_date_verified: true,
+    kind: 'arrival',
+    service_id: 's1',
+    model: 'A333',
+  };
+  const model = (...rows: object[]) =>
+    resolveRunwayAircraftModel({ schedule_candidates: rows }, 'RCTP', 'arrival', NOW).model;
+  expect(model(row, { ...row, kind: 'departure', model: 'A321' })).toBe('A333');
+  expect(model(row, { ...row, service_id: 's2' })).toBe('');
+  expect(model({ ...row, date: '2026-03-08' })).toBe('');
+});

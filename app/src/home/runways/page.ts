@@ -1,0 +1,273 @@
+import { isRecord } from '../../aircraft/motion/track/position-snapshot';
+import { type AppConfig, sceneAirports } from '../../runtime/app-config';
+import type { RunwayFocusHandoff } from '../../runtime/page/handoffs';
+import { morphHTML } from '../../runtime/page/morph-html';
+import { openAirportScene } from '../../runtime/page/navigation-memory';
+import { appFetch, isAbortError } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { writeStored } from '../../runtime/settings/storage';
+import { homeNow } from '../shell/clock';
+import type { HomeNavigation } from '../shell/navigation';
+import { watchStickyChoice } from '../shell/sticky-choice';
+import { runwayGeometry } from './geometry';
+import {
+  type RunwayFeed,
+  runwayCardsMarkup,
+  runwayDetailMarkup,
+  runwayPageMarkup,
+  runwaySummaryMarkup,
+} from './markup';
+import { classifyRunwayMovements } from './movements';
+import './page.css';
+
+const FOCUS_KEY = 'airport-runway-focus-v1';
+const POLL_MS = 15_000;
+const LEAST_PAUSE_MS = 14_000;
+const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty'];
+
+const runwaysOf = (icao: string) =>
+  Object.hasOwn(runwayGeometry, icao) ? runwayGeometry[icao as keyof typeof runwayGeometry].runways : [];
+
+export type RunwaysPageOptions = {
+  openScene?: (icao: string) => void;
+  storage?: () => Storage;
+};
+
+/** What moves on the runways: cards above the flight list, and a page of the More tab that leads to a runway. */
+export function bindRunwaysPage(
+  config: Pick<AppConfig, 'airports'>,
+  navigation: Pick<HomeNavigation, 'openMoreChild'>,
+  { openScene = openAirportScene, storage = () => window.sessionStorage }: RunwaysPageOptions = {},
+): void {
+  const byId = <Found extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Found;
+  const root = document.documentElement;
+  const codes = sceneAirports.filter((icao) => runwaysOf(icao).length && config.airports[icao]);
+
+  document.querySelector('.app-flight-section-heading')!.insertAdjacentHTML('beforebegin', runwaySummaryMarkup());
+  byId('app-runways-content').innerHTML = runwayPageMarkup(codes.map((icao) => config.airports[icao]!));
+  const summary = document.querySelector<HTMLElement>('.app-runway-summary')!;
+  const cards = byId('app-runway-cards');
+  const picker = byId<HTMLSelectElement>('app-runway-airport');
+  const detail = document.querySelector<HTMLElement>('.app-runway-detail-content')!;
+  const view = document.querySelector<HTMLElement>('[data-settings-view="runways"]')!;
+  const scroller = byId('app-settings-page');
+  const board = byId<HTMLSelectElement>('board-airport');
+  const search = byId<HTMLInputElement>('national-flight-search');
+
+  let airport = codes.includes(board.value) ? board.value : (codes[0] ?? '');
+  let selected = '';
+  let snapshot: Record<string, unknown> | undefined;
+  let loading = false;
+  let failed = false;
+  /** Answers to anything older are dropped. */
+  let generation = 0;
+  let lastRequest = 0;
+  let request: AbortController | undefined;
+  let disposed = false;
+
+  const isSummaryShown = () =>
+    root.dataset['homePage'] === 'flights' &&
+    root.dataset['flightsView'] !== 'all' &&
+    codes.includes(board.value) &&
+    !search.value.trim();
+  const isPollingAllowed = () =>
+    !disposed && !document.hidden && currentRuntime()?.foreground !== false && (isSummaryShown() || !view.hidden);
+
+  const sticky = watchStickyChoice({
+    scroller,
+    anchor: () => detail.querySelector('.app-runway-lock-anchor'),
+    choice: () => detail.querySelector('.app-runway-lock'),
+    isShown: () => !view.hidden,
+  });
+
+  function render(): void {
+    if (disposed) return;
+    const shown = isSummaryShown();
+    if (shown && board.value !== airport) return void selectAirport(board.value);
+    summary.hidden = !shown;
+    const states = classifyRunwayMovements(airport, snapshot, homeNow() / 1000);
+    const chosen = states.find(({ runway }) => runway.id === selected) ?? states[0];
+    if (!chosen) return;
+    const at = snapshot?.['snapshot_at'];
+    const feed: RunwayFeed = {
+      hasSnapshot: snapshot !== undefined,
+      loading,
+      failed,
+      delayed: snapshot?.['status'] === 'delayed',
+      at: typeof at === 'number' ? at : undefined,
+    };
+    morphHTML(cards, runwayCardsMarkup(airport, states, feed));
+    morphHTML(detail, runwayDetailMarkup(airport, states, chosen, feed));
+    sticky.schedule();
+  }
+
+  function forgetSnapshot(): void {
+    generation += 1;
+    request?.abort();
+    request = undefined;
+    loading = false;
+    failed = false;
+    snapshot = undefined;
+    lastRequest = 0;
+  }
+
+  /** `moveBoard` lets the flight lists of the page follow. */
+  function selectAirport(icao: string, runway = '', { moveBoard = true } = {}): void {
+    if (!codes.includes(icao)) return;
+    if (icao === airport) {
+      if (runwaysOf(icao).some(({ id }) => id === runway)) selected = runway;
+      render();
+      void refresh();
+      return;
+    }
+    forgetSnapshot();
+    airport = icao;
+    selected = runway;
+    picker.value = icao;
+    if (!view.hidden) scroller.scrollTop = 0;
+    if (moveBoard && board.value !== icao) {
+      board.value = icao;
+      board.dispatchEvent(new Event('change', { bubbles: true }));
+    }
+    render();
+    void refresh({ force: true });
+  }
+
+  async function refresh({ force = false } = {}): Promise<void> {
+    if (!isPollingAllowed() || loading) return;
+    if (!force && Date.now() - lastRequest < LEAST_PAUSE_MS) return;
+    loading = true;
+    lastRequest = Date.now();
+    generation += 1;
+    const current = generation;
+    const asked = airport;
+    const controller = new AbortController();
+    request = controller;
+    render();
+    try {
+      const answer = await readPositions(asked, controller.signal);
+      if (current === generation) {
+        snapshot = answer;
+        failed = false;
+      }
+    } catch (cause) {
+      if (current !== generation || isAbortError(cause)) return;
+      console.warn(`The runways of ${asked} show what was last seen`, cause);
+      failed = true;
+    } finally {
+      if (current === generation && !disposed) {
+        request = undefined;
+        loading = false;
+        render();
+      }
+    }
+  }
+
+  function openRunway(runway: string): void {
+    selected = runway;
+    openView();
+    void refresh();
+  }
+
+  function openView(): void {
+    navigation.openMoreChild('runways');
+    render();
+  }
+
+  /** The airport page takes the record when it opens, so it is written only when nothing can hold the user back. */
+  async function focusOnMap(id: string): Promise<void> {
+    const icao = airport;
+    if (!runwaysOf(icao).some((runway) => runway.id === id)) return;
+    try {
+      const ready = await currentRuntime()?.prepareAirport?.(icao);
+      if (ready !== true || disposed || airport !== icao) return;
+      const handoff: RunwayFocusHandoff = { airport: icao, id, at: Date.now() };
+      writeStored(FOCUS_KEY, JSON.stringify(handoff), storage);
+      openScene(icao);
+    } catch (cause) {
+      console.warn(`${icao} did not open`, cause); // the way into the airport has told the user
+    }
+  }
+
+  function onBoardChange(): void {
+    if (codes.includes(board.value)) selectAirport(board.value);
+    else {
+      forgetSnapshot();
+      render();
+    }
+  }
+
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  const pressed = (event: Event, name: string) =>
+    (event.target as Element).closest<HTMLElement>(`[data-runway-${name}]`)?.getAttribute(`data-runway-${name}`);
+
+  byId('app-open-runways').addEventListener(
+    'click',
+    () => {
+      openView();
+      void refresh({ force: true });
+    },
+    { signal },
+  );
+  cards.addEventListener(
+    'click',
+    (event) => {
+      const runway = pressed(event, 'select');
+      if (runway) openRunway(runway);
+    },
+    { signal },
+  );
+  detail.addEventListener(
+    'click',
+    (event) => {
+      const locked = pressed(event, 'lock');
+      const wanted = pressed(event, 'map');
+      if (wanted) void focusOnMap(wanted);
+      if (!locked) return;
+      selected = locked;
+      render();
+    },
+    { signal },
+  );
+  picker.addEventListener('change', () => selectAirport(picker.value), { signal });
+  board.addEventListener('change', onBoardChange, { signal });
+  search.addEventListener('input', render, { signal });
+  window.addEventListener('airport-brands-updated', render, { signal });
+  const renderAndRefresh = () => {
+    render();
+    void refresh();
+  };
+  document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
+  document.addEventListener('visibilitychange', () => document.hidden || void refresh({ force: true }), { signal });
+  const timer = setInterval(renderAndRefresh, POLL_MS);
+  window.addEventListener(
+    'pagehide',
+    () => {
+      disposed = true;
+      forgetSnapshot();
+      clearInterval(timer);
+      leaving.abort();
+      sticky.dispose();
+    },
+    { once: true },
+  );
+
+  const runtime = currentRuntime();
+  if (runtime) {
+    runtime.captureRunway = () => ({ airport, selected });
+    // A board that shows an airport without runways here was left so, and stays.
+    runtime.restoreRunway = (state) =>
+      selectAirport(state?.airport, state?.selected, { moveBoard: codes.includes(board.value) });
+  }
+  picker.value = airport;
+  renderAndRefresh(); // the page may have opened on the flights already
+}
+
+async function readPositions(icao: string, signal: AbortSignal): Promise<Record<string, unknown>> {
+  const response = await appFetch(`/api/flights?airport=${encodeURIComponent(icao)}`, { cache: 'no-store', signal });
+  const answer: unknown = response.ok ? await response.json() : null;
+  if (!isRecord(answer) || answer['airport'] !== icao || !FEED_STATES.includes(answer['status']))
+    throw new Error('FLIGHT_FEED_UNAVAILABLE', { cause: response.status });
+  return answer;
+}

@@ -1,0 +1,218 @@
+import { adaptSceneSoundSettings } from '../../audio/sound-settings';
+import type { HomePageName } from '../../runtime/page/navigation-memory';
+import { readStored, writeStored } from '../../runtime/settings/storage';
+import { decorateSettingsLinks } from '../more/settings';
+import {
+  DISPLAY_SETTINGS_SECTION,
+  FLIGHT_DETAIL_PAGE,
+  FLIGHT_SCOPE,
+  FLIGHT_SEARCH,
+  HEADER_BACK,
+  HEADER_REMINDERS,
+  HEADER_TITLE,
+  HEADING_TOOLS,
+  MEMBER_SECTION,
+  morePageMarkup,
+  PERSONAL_PAGES,
+  personalPageMarkup,
+  SEARCH_RESULTS,
+  tabBarMarkup,
+} from './app-shell-markup';
+import { BOARD_TITLE } from './page-places';
+
+const HOME_AIRCRAFT_KEY = 'airport-home-aircraft';
+
+export type AppShellOptions = {
+  flightAirports: Record<string, { short_name?: string }>;
+  document?: Document;
+  events?: EventTarget;
+  storage?: Storage | (() => Storage);
+};
+
+export type AppShell = ReturnType<typeof buildAppShell>;
+
+/**
+ * Turns the home page, in place and once, from the page of a web site into an app with tabs. The other features of the
+ * page find their elements inside what is built here. Throws when the page lacks something that it needs.
+ */
+export function buildAppShell({
+  flightAirports,
+  document = globalThis.document,
+  events = window,
+  storage = () => window.localStorage,
+}: AppShellOptions) {
+  const root = document.documentElement;
+
+  function need<Found extends HTMLElement = HTMLElement>(selector: string, within: ParentNode = document): Found {
+    const found = within.querySelector<Found>(selector);
+    if (!found) throw new Error(`The home page lacks ${selector}`);
+    return found;
+  }
+  const drop = (selector: string, within: ParentNode = document) => within.querySelector(selector)?.remove();
+  function make<Made extends HTMLElement = HTMLElement>(markup: string): Made {
+    const template = document.createElement('template');
+    template.innerHTML = markup;
+    return template.content.firstElementChild as Made;
+  }
+
+  const header = need('.home-header');
+  const brand = need('.home-brand', header);
+  const layout = need('.home-layout');
+
+  function buildHeader() {
+    drop('#open-member', header);
+    const actions = header.querySelector('.home-actions');
+    if (actions?.childElementCount === 0) actions.remove();
+    const back = make<HTMLButtonElement>(HEADER_BACK);
+    const title = make(HEADER_TITLE);
+    header.prepend(back);
+    header.append(title);
+    return { back, title };
+  }
+
+  function buildMapPage() {
+    const page = need('.island-section', layout);
+    page.id = 'app-map-page';
+    page.classList.add('app-home-page');
+    page.setAttribute('aria-label', '地圖');
+    return page;
+  }
+
+  function buildFlightsPage() {
+    const board = need('.flight-board');
+    const footer = need('.home-footer');
+    const heading = need('.board-heading');
+    const title = need('#board-title', heading);
+    const picker = need('.airport-picker');
+    const select = need<HTMLSelectElement>('#board-airport', picker);
+
+    board.dataset['fullSchedule'] = 'false';
+    need('#enter-airport', board).remove();
+    drop('#board-summary-note', board);
+    drop('p', footer);
+    heading.classList.add('app-flight-section-heading');
+    drop('.eyebrow', heading);
+    title.textContent = BOARD_TITLE;
+    const tools = make(HEADING_TOOLS);
+    heading.append(tools);
+    picker.classList.add('app-flight-airport-picker');
+
+    const scope = make(FLIGHT_SCOPE);
+    const search = make(FLIGHT_SEARCH);
+    const results = make(SEARCH_RESULTS);
+    const page = make('<section id="app-flights-page" class="app-home-page" aria-label="航班"></section>');
+    page.append(search, picker, results, heading, scope, board, footer);
+    layout.append(page);
+
+    /** The board's title in the view of the full day. */
+    const airportTitle = () => flightAirports[select.value]?.short_name || '機場';
+    select.addEventListener('change', () => {
+      if (root.dataset['flightsView'] === 'all') title.textContent = airportTitle();
+    });
+
+    const updateStickyOffset = () => {
+      const height = search.hidden ? 0 : search.getBoundingClientRect().height;
+      page.style.setProperty('--app-flight-sticky-top', `${height}px`);
+    };
+    const observer = new ResizeObserver(updateStickyOffset);
+    observer.observe(search);
+    events.addEventListener('pagehide', () => observer.disconnect(), { once: true });
+
+    return {
+      page,
+      board,
+      heading,
+      title,
+      tools,
+      picker,
+      select,
+      search,
+      results,
+      airportTitle,
+      updateStickyOffset,
+      pickerLabel: need('span', picker),
+      feedState: document.getElementById('feed-state'),
+      searchField: need<HTMLInputElement>('#national-flight-search', search),
+      openFullSchedule: need('#app-open-full-schedule', scope),
+    };
+  }
+
+  function buildPersonalPages() {
+    const pages = PERSONAL_PAGES.map((entry) => [entry.page, make(personalPageMarkup(entry))] as const);
+    layout.prepend(...pages.map(([, page]) => page));
+    const reminders = make<HTMLButtonElement>(HEADER_REMINDERS);
+    header.append(reminders);
+    return {
+      reminders,
+      personal: Object.fromEntries(pages) as Record<(typeof PERSONAL_PAGES)[number]['page'], HTMLElement>,
+    };
+  }
+
+  function buildMorePage() {
+    const page = make(morePageMarkup());
+    layout.append(page);
+    moveConnectionSettings(page);
+    bindHomeAircraft(need<HTMLInputElement>('#home-aircraft', page));
+    moveDisplaySettings(page);
+    moveMemberDrawer(page);
+    decorateSettingsLinks();
+    return page;
+  }
+
+  function moveConnectionSettings(page: HTMLElement): void {
+    const downloads = document.getElementById('app-map-download-settings');
+    if (downloads) need('#app-airport-settings-content', page).append(downloads);
+    const connection = need('#online').closest<HTMLElement>('fieldset');
+    if (!connection) throw new Error('The home page lacks the field set of its online switch');
+    need('legend', connection).textContent = '即時連線';
+    need('small', connection).textContent = '連線更新首頁航機、航班、捷運與天氣';
+    drop('[data-app-version]', connection);
+    need('#app-settings-about-links', page).append(need('#home-privacy'));
+    need('#app-home-map-settings-content', page).append(connection);
+  }
+
+  function bindHomeAircraft(control: HTMLInputElement): void {
+    control.checked = readStored(HOME_AIRCRAFT_KEY, storage) !== 'false';
+    control.addEventListener('change', () => {
+      writeStored(HOME_AIRCRAFT_KEY, String(control.checked), storage);
+      document.dispatchEvent(new Event('airport-home-preferences-change'));
+    });
+  }
+
+  function moveDisplaySettings(page: HTMLElement): void {
+    const dialog = need('dialog#display-settings');
+    const settings = need('.settings-scroll', dialog);
+    dialog.remove();
+    const section = make(DISPLAY_SETTINGS_SECTION);
+    section.append(settings);
+    need('#app-scene-settings-content', page).append(section);
+    adaptSceneSoundSettings(settings);
+  }
+
+  function moveMemberDrawer(page: HTMLElement): void {
+    const drawer = need('dialog#member-drawer');
+    const community = need('.member-community-links', drawer);
+    const section = make(MEMBER_SECTION);
+    need('.app-more-account-card', section).append(
+      ...['guest', 'account', 'message'].map((part) => need(`#member-drawer-${part}`, drawer)),
+    );
+    community.classList.add('app-more-community');
+    need('.app-settings-about', page).before(community);
+    drawer.remove();
+    need('#app-more-account-content', page).append(section);
+  }
+
+  root.classList.add('app-tabs-home');
+  const { back, title } = buildHeader();
+  const map = buildMapPage();
+  const flights = buildFlightsPage();
+  const { personal, reminders } = buildPersonalPages();
+  const more = buildMorePage();
+  const tabBar = make(tabBarMarkup());
+  document.body.append(tabBar);
+  const detail = make(FLIGHT_DETAIL_PAGE);
+  layout.append(detail);
+
+  const pages: Record<HomePageName, HTMLElement> = { ...personal, map, flights: flights.page, more };
+  return { pages, detail, flights, header: { brand, back, title, reminders }, tabBar };
+}

@@ -1,0 +1,431 @@
+import type { AirportInfo } from '../../runtime/app-config';
+import { requestClose } from '../../runtime/native/back-navigation';
+import { nativeApp } from '../../runtime/native/native-bridge';
+import { type NavigationEntry, takeSceneReturnState } from '../../runtime/page/navigation-memory';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { createFlightSearchOpener, type FlightSearchRequest } from '../flights/search-opener';
+import { buildAppShell } from './app-shell';
+import { createNavigationState } from './navigation-state';
+import {
+  addressOf,
+  airportMapChild,
+  airportMapOf,
+  BOARD_TITLE,
+  FLIGHT_DETAIL_ADDRESS,
+  FLIGHT_DETAIL_TITLE,
+  type HomePlace,
+  isFullSchedule,
+  placeFor,
+  placeFromFragment,
+  settingsViewOf,
+  titleOf,
+} from './page-places';
+
+const DAILY_FLIGHTS = 'daily-flights';
+
+/** A full-screen page that another feature owns, laid over the tabs. */
+export type ContextPage = {
+  name: string;
+  element: HTMLElement;
+  title: string;
+  /** The tab that stays highlighted; it also stands before the name in the address. */
+  owner?: string;
+  /** Answers true when it handled a back press itself. */
+  onBack?: () => boolean;
+  onClose?: () => void;
+  returnFocus?: () => HTMLElement | null | undefined;
+};
+
+/** Where the user is, and where back returns to. */
+export type HomePosition = HomePlace & {
+  parents: NavigationEntry[];
+  /** Scroll offset of the flights page's current window, kept while the full day shows. */
+  currentFlightsScroll: number;
+};
+
+export type HomeNavigation = {
+  openFlightSearch(request?: FlightSearchRequest): void;
+  openContextPage(page: ContextPage): void;
+  closeContextPage(options?: { restore?: boolean }): void;
+  isContextPage(name: string): boolean;
+  openFlightDetail(title?: string): void;
+  closeFlightDetail(options?: { selectSource?: boolean }): void;
+  isFlightDetail(): boolean;
+  context(): HomePlace;
+  onFlightDetailClose(callback: () => void): void;
+  /** The callback answers true when it handled the back press. */
+  onFlightDetailBack(callback: () => boolean): void;
+  openPage(page: string): void;
+  openReminders(): void;
+  openMoreChild(child: string): void;
+  openFullSchedule(): void;
+  openFlights(icao: string): void;
+  openMore(): void;
+  openAirportMap(icao: string): void;
+  getAirportMap(): string | null;
+  restoreSceneState(): void;
+};
+
+export type HomeNavigationOptions = {
+  /** The airports of the configuration. */
+  airports: Record<string, AirportInfo>;
+  /** Those with a 3D page. */
+  codes: readonly string[];
+  /** Every airport with flights; grows while the page runs. */
+  flightAirports?: Record<string, Partial<AirportInfo>>;
+  document?: Document;
+  events?: EventTarget;
+  history?: Pick<History, 'replaceState'>;
+  location?: Pick<Location, 'hash' | 'pathname'>;
+  app?: Pick<typeof nativeApp, 'addListener'>;
+};
+
+function setLive(element: HTMLElement, live: boolean): void {
+  element.inert = !live;
+  if (live) element.removeAttribute('aria-hidden');
+  else element.setAttribute('aria-hidden', 'true');
+}
+
+/** Pages that are laid over the tabs leave the screen too. */
+function setShown(element: HTMLElement, shown: boolean): void {
+  element.hidden = !shown;
+  setLive(element, shown);
+}
+
+/**
+ * Builds the app's pages and moves between them. It keeps its own way back and only ever rewrites the current entry of
+ * the browser's history. Resolves when the device's back button is bound.
+ */
+export async function createHomeNavigation({
+  airports,
+  codes,
+  flightAirports = airports,
+  document = globalThis.document,
+  events = window,
+  history = window.history,
+  location = window.location,
+  app = nativeApp,
+}: HomeNavigationOptions): Promise<HomeNavigation> {
+  const shell = buildAppShell({ flightAirports, document, events });
+  const { pages, detail, header, flights, tabBar } = shell;
+  const root = document.documentElement;
+  const tabs = [...tabBar.querySelectorAll<HTMLElement>('[data-home-page]')];
+  const settingsViews = [...pages.more.querySelectorAll<HTMLElement>('[data-settings-view]')];
+
+  const position: HomePosition = { page: 'home', child: 'main', parents: [], currentFlightsScroll: 0 };
+  const saved = takeSceneReturnState();
+  let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
+  let flightDetail = false;
+  let whenDetailCloses = () => {};
+  let handleDetailBack = () => false;
+
+  const isLeaving = () => root.dataset['homeTransition'] === 'leaving';
+  const isContextPage = (name: string) => contextPage?.name === name;
+  const announce = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
+
+  function writeAddress(address: string, name: string): void {
+    history.replaceState({ airportHomePage: name }, '', address);
+  }
+  const writePlace = (place: HomePlace) => writeAddress(addressOf(place, location.pathname), place.page);
+
+  function setTitle(title: string): void {
+    header.title.textContent = title;
+  }
+
+  function updateLevel(): void {
+    const secondary = contextPage || flightDetail || position.page === 'reminders' || position.child !== 'main';
+    root.dataset['navigationLevel'] = secondary ? 'secondary' : 'primary';
+  }
+
+  function highlightTab(page: string = position.parents[0]?.page ?? position.page): void {
+    const current = page === 'reminders' ? 'home' : page;
+    for (const tab of tabs) {
+      if (tab.dataset['homePage'] === current) tab.setAttribute('aria-current', 'page');
+      else tab.removeAttribute('aria-current');
+    }
+  }
+
+  function hidePages(): void {
+    for (const page of Object.values(pages)) setLive(page, false);
+  }
+
+  /** The board's heading holds the airport picker while the full day shows. */
+  function arrangeFlights(full: boolean): void {
+    const { board, heading, title, tools, picker, pickerLabel, results, search, feedState, openFullSchedule } = flights;
+    root.dataset['flightsView'] = full ? 'all' : 'current';
+    board.dataset['fullSchedule'] = String(full);
+    title.textContent = full ? flights.airportTitle() : BOARD_TITLE;
+    openFullSchedule.hidden = full;
+    search.hidden = full;
+    if (full) tools.append(picker);
+    else results.before(picker);
+    tools.hidden = !full;
+    tools.classList.toggle('is-full-schedule-picker', full);
+    picker.classList.toggle('app-flight-full-airport-picker', full);
+    heading.classList.toggle('is-full-schedule', full);
+    pickerLabel.textContent = full ? '選擇機場' : '查看機場';
+    if (feedState) feedState.hidden = full;
+    flights.updateStickyOffset();
+  }
+
+  function applyPlace(page: string, child = 'main'): void {
+    closeContextPage({ restore: false });
+    closeFlightDetail({ selectSource: false });
+    const place = placeFor(page, child);
+    const wasFull = isFullSchedule(position);
+    const full = isFullSchedule(place);
+    if (full && !wasFull) position.currentFlightsScroll = pages.flights.scrollTop;
+    Object.assign(position, place);
+
+    root.dataset['homePage'] = place.page;
+    arrangeFlights(full);
+    if (full && !wasFull) pages.flights.scrollTop = 0;
+    setTitle(titleOf(place, airports));
+    header.back.hidden = place.page !== 'reminders' && place.child === 'main';
+    updateLevel();
+    highlightTab();
+    showCurrentPage();
+    if (place.page !== 'flights') flights.searchField.blur();
+    announce('airport-home-page-change', { page: place.page, child: place.child });
+    if (wasFull && !full) pages.flights.scrollTop = position.currentFlightsScroll;
+  }
+
+  function showCurrentPage(): void {
+    for (const [name, element] of Object.entries(pages)) setLive(element, name === position.page);
+    const view = settingsViewOf(position.page === 'more' ? position.child : 'main');
+    for (const element of settingsViews) element.hidden = element.dataset['settingsView'] !== view;
+    if (root.dataset['homeTransition'] !== 'ready') return;
+    for (const element of pages[position.page].querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
+  }
+
+  /** Rewrites the address to a place and shows it. */
+  function show(place: HomePlace): void {
+    writePlace(place);
+    applyPlace(place.page, place.child);
+  }
+
+  function navigate(page: string, child = 'main', direction: 'forward' | 'back' = 'forward'): void {
+    closeContextPage();
+    closeFlightDetail();
+    const place = placeFor(page, child);
+    if (isLeaving() || (place.page === position.page && place.child === position.child)) return;
+    const deeper = direction === 'forward' && (place.child !== 'main' || place.page === 'reminders');
+    if (deeper) {
+      const scroll = pages[position.page].scrollTop;
+      position.parents.push({ page: position.page, child: position.child, scroll });
+    } else if (direction === 'forward') position.parents.length = 0;
+    show(place);
+    if (deeper) pages[place.page].scrollTop = 0;
+  }
+
+  function goBack(): void {
+    if (flightDetail && isContextPage(DAILY_FLIGHTS)) return void (handleDetailBack() || closeFlightDetail());
+    if (contextPage) return void (contextPage.onBack?.() || closeContextPage());
+    if (flightDetail) return void (handleDetailBack() || closeFlightDetail());
+    const parent = position.parents.pop();
+    if (parent) {
+      navigate(parent.page, parent.child, 'back');
+      pages[parent.page].scrollTop = parent.scroll;
+    } else if (position.page === 'reminders') navigate('home');
+    else if (isFullSchedule(position)) navigate('flights');
+    else if (position.page === 'more' && position.child !== 'main') {
+      show(placeFor('more', airportMapOf(position) ? 'airport-maps' : 'main'));
+      pages.more.scrollTop = 0;
+    }
+  }
+
+  function closeOpenDialog(): boolean {
+    const open = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')];
+    const dialog = open.findLast((one) => one.contains(document.activeElement)) ?? open.at(-1);
+    if (dialog) requestClose(dialog);
+    return dialog !== undefined;
+  }
+
+  /** One press undoes one thing: a dialog, a running way into an airport, or a step of the navigation. */
+  function handleBack(): void {
+    if (isLeaving() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.()) return;
+    goBack();
+  }
+
+  function contextAddress({ name, owner }: ContextPage): string {
+    return owner && owner in pages ? `#${owner}/${name}` : `#${name}`;
+  }
+
+  function openContextPage(page: ContextPage): void {
+    if (contextPage?.element === page.element) {
+      contextPage.title = page.title;
+      setTitle(page.title);
+      return;
+    }
+    closeContextPage({ restore: false });
+    contextPage = { ...page, sourceTitle: header.title.textContent ?? '' };
+    root.dataset['contextPage'] = page.name;
+    hidePages();
+    setLive(detail, false);
+    setShown(page.element, true);
+    setTitle(page.title);
+    header.back.hidden = false;
+    updateLevel();
+    (document.activeElement as HTMLElement | null)?.blur?.();
+    if (page.owner && page.owner in pages) highlightTab(page.owner);
+    writeAddress(contextAddress(page), page.name);
+    announce('airport-context-page-visibility', { open: true });
+  }
+
+  function closeContextPage({ restore = true }: { restore?: boolean } = {}): void {
+    const closed = contextPage;
+    if (!closed) return;
+    contextPage = null;
+    delete root.dataset['contextPage'];
+    setShown(closed.element, false);
+    closed.onClose?.();
+    updateLevel();
+    if (!restore) return;
+    highlightTab();
+    if (flightDetail) {
+      setLive(detail, true);
+      setTitle(closed.sourceTitle);
+      header.back.hidden = false;
+      writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
+    } else show(position);
+    announce('airport-context-page-visibility', { open: false });
+    requestAnimationFrame(() => {
+      const target = closed.returnFocus?.();
+      if (target?.isConnected && !target.closest('[inert]')) target.focus({ preventScroll: true });
+    });
+  }
+
+  function openFlightDetail(): void {
+    const overDaily = isContextPage(DAILY_FLIGHTS);
+    if (flightDetail) {
+      if (!contextPage || overDaily) setTitle(FLIGHT_DETAIL_TITLE);
+      else contextPage.sourceTitle = FLIGHT_DETAIL_TITLE;
+      return;
+    }
+    if (overDaily) setShown(contextPage!.element, false);
+    flightDetail = true;
+    root.dataset['flightDetail'] = 'true';
+    setShown(detail, true);
+    detail.scrollTop = 0;
+    hidePages();
+    setTitle(FLIGHT_DETAIL_TITLE);
+    header.back.hidden = false;
+    updateLevel();
+    flights.searchField.blur();
+    writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
+    announce('airport-flight-detail-visibility', { open: true, page: position.page });
+  }
+
+  function closeFlightDetail({ selectSource = true }: { selectSource?: boolean } = {}): void {
+    if (!flightDetail) return;
+    const daily = selectSource && isContextPage(DAILY_FLIGHTS) ? contextPage : null;
+    if (!daily) closeContextPage({ restore: false });
+    flightDetail = false;
+    delete root.dataset['flightDetail'];
+    setShown(detail, false);
+    whenDetailCloses();
+    updateLevel();
+    if (daily) {
+      setShown(daily.element, true);
+      setTitle(daily.title);
+      header.back.hidden = false;
+      writeAddress(contextAddress(daily), daily.name);
+    } else if (selectSource) show(position);
+    announce('airport-flight-detail-visibility', { open: false });
+  }
+
+  /** Context pages and the flight detail are never opened by an address: nobody knows what they would show. */
+  function route(): void {
+    const { place, rewrite } = placeFromFragment(location.hash);
+    if (rewrite) writePlace(place);
+    applyPlace(place.page, place.child);
+  }
+
+  function openMoreChild(child: string): void {
+    navigate('more', child);
+  }
+
+  const openFlightSearch = createFlightSearchOpener({
+    showFlights: () => navigate('flights'),
+    isShown: () => position.page === 'flights' && position.child === 'main' && !contextPage && !flightDetail,
+    page: pages.flights,
+    search: flights.search,
+    field: flights.searchField,
+    heading: flights.heading,
+    results: flights.results,
+  });
+
+  function openFlights(icao: string): void {
+    navigate('flights');
+    flights.searchField.value = '';
+    flights.searchField.dispatchEvent(new Event('input', { bubbles: true }));
+    flights.select.value = icao;
+    flights.select.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+
+  header.back.addEventListener('click', handleBack);
+  header.reminders.addEventListener('click', () => navigate('reminders'));
+  header.brand.addEventListener('click', (event) => {
+    event.preventDefault();
+    navigate('home');
+  });
+  flights.openFullSchedule.addEventListener('click', () => navigate('flights', 'all'));
+  for (const tab of tabs) tab.addEventListener('click', () => navigate(tab.dataset['homePage']!));
+  for (const row of document.querySelectorAll<HTMLElement>('[data-settings-open]'))
+    row.addEventListener('click', () => openMoreChild(row.dataset['settingsOpen']!));
+
+  route();
+  events.addEventListener('popstate', route);
+  events.addEventListener('hashchange', route);
+  const backButton = app.addListener('backButton', handleBack);
+  events.addEventListener(
+    'pagehide',
+    () => {
+      events.removeEventListener('popstate', route);
+      events.removeEventListener('hashchange', route);
+      backButton.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+    },
+    { once: true },
+  );
+  await backButton;
+
+  const { captureNavigation, restoreSceneState } = createNavigationState({
+    saved,
+    position,
+    pages,
+    detailPage: detail,
+    isFlightDetail: () => flightDetail,
+    isContextPage,
+    show,
+  });
+  const runtime = currentRuntime();
+  if (runtime) runtime.captureNavigation = captureNavigation;
+
+  return {
+    openFlightSearch,
+    openContextPage,
+    closeContextPage,
+    isContextPage,
+    openFlightDetail,
+    closeFlightDetail,
+    isFlightDetail: () => flightDetail,
+    context: () => ({ page: position.page, child: position.child }),
+    onFlightDetailClose(callback) {
+      whenDetailCloses = callback;
+    },
+    onFlightDetailBack(callback) {
+      handleDetailBack = callback;
+    },
+    openPage: (page) => navigate(page),
+    openReminders: () => navigate('reminders'),
+    openMoreChild,
+    openFullSchedule: () => currentRuntime()?.openDailyFlights?.(),
+    openFlights,
+    openMore: () => navigate('more'),
+    openAirportMap(icao) {
+      if (codes.includes(icao)) navigate('more', airportMapChild(icao));
+    },
+    getAirportMap: () => airportMapOf(position),
+    restoreSceneState,
+  };
+}

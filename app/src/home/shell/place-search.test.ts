@@ -1,0 +1,18 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import { searchTransportPlaces } from '../../transport';
+import { announcePlaceSearch } from './place-search';
+
+test.each([
+  [async () => ({ available: true }), true],
+  [async () => ({ available: 'true' }), false],
+  [() => Promise.reject(new Error('no such service')), false],
+])(
+  'only a plain yes makes places searchable, and the guide hears of it either way (%#)',
+  async (available, expected) => {
+    const heard = vi.fn();
+    document.addEventListener('airport-place-search-availability', heard, { once: true });
+    await announcePlaceSearch({ available });
+    expect([searchTransportPlaces.available, heard.mock.calls.length]).toEqual([expected, 1]);
+  },
+);

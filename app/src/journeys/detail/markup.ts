@@ -1,0 +1,245 @@
+import { aircraftArtMarkup } from '../../aircraft-card-art';
+import { cleanPlaceholder } from '../../core/clean-placeholder';
+import { parseTaipeiTime } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
+import { routePlaceOf } from '../../flights/flight-identity';
+import {
+  destinationScheduledArrival,
+  estimateArrival,
+  flightStatusMarkup,
+  isCargoFlight,
+  savedFlightFreshness,
+} from '../../flights/flight-status';
+import { flightKind } from '../../flights/flight-status-text';
+import { codeshareAirlines } from '../../flights/schedule-payload';
+import { terminalDisplayName } from '../../flights/transit-helpers';
+import type { AirportInfo } from '../../runtime/app-config';
+import { ctaIcon as icon } from '../../runtime/page/page-utilities';
+import { transportAirports, transportChoiceSummary } from '../../transport/guide/access-guide';
+import { journeyClock } from '../flight-keys';
+import { type Fact, factsMarkup, journeyButton } from '../journey-markup';
+import type { JourneyFlight, JourneyFlightItem } from '../journey-state';
+import { journeyStatusLabel } from '../pages/track-card';
+import { arrivalBaggageMarkup } from './arrival-baggage';
+import { leadTimeLabel, ROLE_LABELS } from './flight-settings';
+
+export type FlightDetailContext = {
+  /** Every airport with schedules. */
+  airports: Readonly<Record<string, Partial<AirportInfo>>>;
+  /** Opened from the flights tab: the route has a map. */
+  fromFlights: boolean;
+  /** The airport has a 3D map. */
+  sceneAvailable: boolean;
+  /** Notifications are on and allowed. */
+  notifications: boolean;
+};
+
+const RECENT_MS = 30 * 60_000;
+const CLOCK_TOLERANCE_MS = 60_000;
+const TAIWAN_TIME = ' · 台灣時間';
+
+/** Counters and belts change: they are only told while the data are new. */
+function isRecent({ fetched_at }: JourneyFlightItem, now: number): boolean {
+  const age = now - parseTaipeiTime(fetched_at) * 1000;
+  return age >= -CLOCK_TOLERANCE_MS && age <= RECENT_MS;
+}
+
+const isDay = (text: string | undefined): boolean => /^\d{4}-\d\d-\d\d$/.test(text ?? '');
+
+const isTrackable = ({ trackingSupported, verified, flight: { date, scheduled } }: JourneyFlightItem): boolean =>
+  trackingSupported !== false &&
+  verified &&
+  Boolean(parseTaipeiTime(scheduled)) &&
+  isDay(date || scheduled?.slice(0, 10));
+
+const section = (content: string, className = '') =>
+  `<section class="app-flight-section${className && ` ${className}`}">${content}</section>`;
+const note = (text: string) => `<p class="app-setting-note">${escapeHtml(text)}</p>`;
+
+// ── Who flies, and between which airports ──
+
+function airlineRow(flight: JourneyFlight): string {
+  const airline = cleanPlaceholder(chineseAirlineName(flight));
+  const name = airline && `${airlineTailBadge(flight)}<b>${escapeHtml(airline)}</b>`;
+  const cargo = isCargoFlight(flight) ? '<span class="app-flight-cargo-tag tag">貨運航班</span>' : '';
+  return `<div class="app-detail-airline">${name}${cargo}</div>`;
+}
+
+function codeshares(flight: JourneyFlight): string {
+  const groups = codeshareAirlines(flight, chineseAirlineName);
+  if (!groups.length) return '';
+  const rows = groups.map(
+    ({ airline, codes }) =>
+      `<span class="app-flight-codeshare-row"><span>${escapeHtml(airline)}</span><b>${escapeHtml(codes.join(' · '))}</b></span>`,
+  );
+  return `<div class="app-flight-summary-codeshares"><span class="app-flight-codeshare-label">聯營航班</span>${rows.join('')}</div>`;
+}
+
+function endpoints(flight: JourneyFlight, { airports }: FlightDetailContext): string {
+  const { iata, short_name } = airports[flight.airport] ?? {};
+  const place = routePlaceOf(flight);
+  const here = [iata || flight.airport, short_name || flight.airport];
+  const there = [place.iata, place.primary];
+  const [from, to] = flightKind(flight) === 'arrival' ? [there, here] : [here, there];
+  const end = (caption: string, names: string[]) => {
+    const [code, name] = names.map((text) => escapeHtml(cleanPlaceholder(text)));
+    return code || name
+      ? `<div><small>${caption}</small>${code && `<b>${code}</b>`}${name && `<span>${name}</span>`}</div>`
+      : '';
+  };
+  const ends = [end('出發', from!), end('抵達', to!)].filter(Boolean);
+  return `<div class="app-flight-endpoints">${ends.join('<span aria-hidden="true">→</span>')}</div>`;
+}
+
+function summary(item: JourneyFlightItem, context: FlightDetailContext): string {
+  const { flight, fetched_at, t } = item;
+  const code = [flight.code, flight.operating_code, flight.flight_display].map(cleanPlaceholder).find(Boolean);
+  const status = flightStatusMarkup(flight, {
+    label: journeyStatusLabel(flight),
+    fetchedAt: fetched_at,
+    fresh: t?.fresh,
+    showFreshness: false,
+    showArrivalEstimate: false,
+  });
+  return section(
+    [
+      airlineRow(flight),
+      `<div class="app-flight-summary-heading">${aircraftArtMarkup(flight)}<h2>${escapeHtml(code || '航班詳情')}</h2>${status}</div>`,
+      codeshares(flight),
+      endpoints(flight, context),
+    ].join(''),
+    'app-flight-summary app-aircraft-card',
+  );
+}
+
+// ── Facts ──
+
+function scheduledClock({ scheduled, scheduled_clock = '' }: JourneyFlight): string {
+  if (!Number.isNaN(parseTaipeiTime(scheduled))) return journeyClock(scheduled) + TAIWAN_TIME;
+  return /^\d\d:\d\d$/.test(scheduled_clock) ? scheduled_clock + TAIWAN_TIME : '';
+}
+
+function expectedClock({ actual, estimated }: JourneyFlight): string {
+  const time = [actual, estimated].find((text) => !Number.isNaN(parseTaipeiTime(text)));
+  return time ? journeyClock(time) + TAIWAN_TIME : '';
+}
+
+function arrivalFacts({ flight, fetched_at, t }: JourneyFlightItem): Fact[] {
+  const planned = destinationScheduledArrival(flight);
+  const estimate = estimateArrival(flight, { fetchedAt: fetched_at, fresh: t?.fresh });
+  const explanation =
+    estimate &&
+    `<small class="app-arrival-estimate-note">App 依${estimate.basis}延誤推算，非航空公司公告；實際可能不同。</small>`;
+  return [
+    ['目的地表定抵達', planned ? `${planned.label} · 依班表時間` : ''],
+    ['App 推估抵達', estimate ? `${estimate.label} · 目的地當地時間` : '', explanation],
+  ];
+}
+
+function placeFacts(flight: JourneyFlight, recent: boolean): Fact[] {
+  const terminal = cleanPlaceholder(flight.terminal);
+  if (isCargoFlight(flight)) {
+    const named = flight.cargo_terminal ?? (/貨運|貨站|cargo|freight/i.test(terminal) ? terminal : '');
+    return [['貨運航廈', recent ? cleanPlaceholder(named) : '']];
+  }
+  const isDeparture = flightKind(flight) === 'departure';
+  return [
+    ['航廈', terminal && terminalDisplayName({ terminal })],
+    ['報到櫃檯', isDeparture && recent ? cleanPlaceholder(flight.check_in_counter) : ''],
+    ['登機門', cleanPlaceholder(flight.gate)],
+  ];
+}
+
+function facts(item: JourneyFlightItem, recent: boolean): string {
+  const { flight, fetched_at, t } = item;
+  const list = factsMarkup([
+    ['服務日期', [flight.date, flight.scheduled?.slice(0, 10)].find(isDay) ?? ''],
+    [flightKind(flight) === 'arrival' ? '抵達表定時間' : '出發表定時間', scheduledClock(flight)],
+    ['預計／實際時間', expectedClock(flight)],
+    ...arrivalFacts(item),
+    ...placeFacts(flight, recent),
+    ['機型', cleanPlaceholder(flight.model)],
+  ]);
+  return section(
+    `<h2>班機資訊</h2>${list}${note(`${savedFlightFreshness(t ?? { flight, fetched_at })} · 交通部 TDX／機場班表`)}`,
+  );
+}
+
+// ── The trip ──
+
+function transportEntry({ flight, t }: JourneyFlightItem, { airports }: FlightDetailContext): string {
+  if (t || isCargoFlight(flight) || !Object.hasOwn(transportAirports, flight.airport)) return '';
+  const name = airports[flight.airport]?.short_name || transportAirports[flight.airport]!.name;
+  const terminal = cleanPlaceholder(flight.terminal);
+  const line = [name, terminal && terminalDisplayName({ terminal })].filter(Boolean).join(' · ');
+  const content = `${icon('bus')}<span><strong>機場交通</strong><small>${escapeHtml(line)}</small></span>${icon('right')}`;
+  return section(journeyButton('transport', content, 'class="app-transport-entry"'), 'app-flight-transport-entry');
+}
+
+const settingRow = (action: string, label: string, value: string, attributes = '') =>
+  journeyButton(
+    action,
+    `<span>${label}</span><b>${escapeHtml(value)}</b>${icon('right')}`,
+    `class="app-detail-setting-row"${attributes}`,
+  );
+
+function tracking(item: JourneyFlightItem, { notifications }: FlightDetailContext): string {
+  const { flight, t } = item;
+  if (!t) {
+    if (isTrackable(item)) return '';
+    const isUnsupported = item.trackingSupported === false;
+    return note(isUnsupported ? '此機場尚未支援加入行程。' : '航班資訊持續更新中，請稍後再設定行程提醒。');
+  }
+  const isCargo = isCargoFlight(flight);
+  const opensDialog = ' aria-haspopup="dialog"';
+  const hasGuide = !isCargo && Object.hasOwn(transportAirports, flight.airport);
+  return section(
+    [
+      `<h2>${isCargo ? '追蹤與提醒' : '行程與提醒'}</h2>`,
+      isCargo ? '' : settingRow('edit-role', '追蹤用途', ROLE_LABELS[t.role], opensDialog),
+      settingRow('edit-lead', '表定時間前提醒', leadTimeLabel(t.lead), opensDialog),
+      hasGuide ? settingRow('transport', '安排交通方式', transportChoiceSummary(t.transport)) : '',
+      notifications ? '' : journeyButton('enable', '啟用裝置通知', 'class="button"'),
+      note('提醒依台灣機場的表定時間設定；取消愛心會停止此航班的追蹤與尚未送出的提醒。'),
+    ].join(''),
+  );
+}
+
+function heart(item: JourneyFlightItem): string {
+  const { flight, t } = item;
+  const className = `app-detail-icon-button app-detail-heart${t ? ' is-tracked' : ''}`;
+  const add = isCargoFlight(flight) ? '追蹤航班' : '加入我的行程';
+  const [label, title] = t ? ['取消追蹤航班', '取消追蹤'] : [add, add];
+  const state = t ? ` data-key="${escapeHtml(t.key)}"` : isTrackable(item) ? '' : ' disabled';
+  return journeyButton(
+    t ? 'remove' : 'add',
+    icon('heart'),
+    `class="${className}" aria-label="${label}" title="${title}" aria-pressed="${t !== undefined}"${state}`,
+  );
+}
+
+function footer(item: JourneyFlightItem, { sceneAvailable }: FlightDetailContext): string {
+  const airport = `class="button" data-airport="${escapeHtml(item.flight.airport)}"`;
+  return `<footer class="app-detail-actions app-flight-page-actions">${[
+    sceneAvailable ? journeyButton('map', `${icon('map')}機場地圖`, airport) : '',
+    journeyButton('schedule', `${icon('calendar')}班表`, airport),
+    heart(item),
+  ].join('')}</footer>`;
+}
+
+/** Everything about one flight, from who flies it to the reminder of the trip. */
+export function flightDetailMarkup(item: JourneyFlightItem, context: FlightDetailContext): string {
+  const { flight } = item;
+  const recent = isRecent(item, Date.now());
+  const airportName = context.airports[flight.airport]?.short_name || flight.airport;
+  return [
+    summary(item, context),
+    context.fromFlights ? '<div id="app-flight-route-slot"></div>' : '',
+    context.sceneAvailable ? arrivalBaggageMarkup(flight, airportName, recent) : '',
+    transportEntry(item, context),
+    facts(item, recent),
+    tracking(item, context),
+    footer(item, context),
+  ].join('');
+}

@@ -1,0 +1,51 @@
+import { createSheetDialog } from '../../runtime/sheets/sheet-dialog';
+import type { JourneySetting } from '../journey-state';
+
+/** The sheet in which a trip gets its purpose or its reminder. The detail page fills it. */
+export function createSettingsSheet() {
+  const dialog = document.createElement('dialog');
+  dialog.id = 'app-flight-settings-dialog';
+  dialog.className = 'app-dropdown-dialog app-flight-settings-dialog';
+  dialog.setAttribute('aria-labelledby', 'journey-detail-title');
+  dialog.setAttribute('aria-modal', 'true');
+  const panel = document.createElement('section');
+  panel.className = 'app-dropdown-panel';
+  dialog.append(panel);
+  const motion = createSheetDialog(dialog, panel);
+  document.body.append(dialog);
+
+  let setting: JourneySetting | null = null;
+
+  dialog.addEventListener('close', () => {
+    const row = setting === 'role' ? 'edit-role' : 'edit-lead';
+    setting = null;
+    document
+      .querySelector<HTMLElement>(`#app-flight-detail-page [data-j-action="${row}"]`)
+      ?.focus({ preventScroll: true });
+  });
+
+  return {
+    panel,
+    /** A choice is being saved: no other one can be made. */
+    saving: false,
+    get setting() {
+      return setting;
+    },
+    get isOpen() {
+      return dialog.open;
+    },
+    /** `fill` may find that there is nothing to change, and close the sheet again. */
+    open(wanted: JourneySetting, fill: () => void): void {
+      setting = wanted;
+      fill();
+      if (setting) dialog.showModal();
+    },
+    close(): void {
+      if (dialog.open) dialog.close();
+      else setting = null;
+    },
+    dispose: () => motion.dispose(),
+  };
+}
+
+export type SettingsSheet = ReturnType<typeof createSettingsSheet>;

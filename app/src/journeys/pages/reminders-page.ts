@@ -1,0 +1,78 @@
+import { parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { cargoEventText, isCargoFlight } from '../../flights/flight-status';
+import { journeyButton } from '../journey-markup';
+import { areNotificationsOn, type JourneyEvent, type JourneyState, type JourneyTrack } from '../journey-state';
+import './reminders-page.css';
+
+const MINUTE_MS = 60_000;
+
+/** What the user may still read, the newest first. */
+export const recordsOf = ({ events }: JourneyState): JourneyEvent[] =>
+  events.filter(({ resolved }) => !resolved).reverse();
+
+const head = (title: string, button: string) => `<div class="app-personal-heading"><h2>${title}</h2>${button}</div>`;
+const empty = (text: string) => `<p class="app-journey-empty">${text}</p>`;
+
+// ── Reminders ──
+
+function eventCardMarkup(event: JourneyEvent, tracks: readonly JourneyTrack[]): string {
+  const track = tracks.find(({ key }) => key === event.key);
+  const isCargo = isCargoFlight(event) || (track !== undefined && isCargoFlight(track.flight));
+  const title = isCargo ? event.title.replaceAll('行程提醒', '貨運航班提醒') : event.title;
+  const body = isCargo ? cargoEventText(event.body) : event.body;
+  const at = `${taipeiDate(event.at).slice(5).replace('-', '/')} ${taipeiTimeFormat.format(event.at)}`;
+  return journeyButton(
+    'event',
+    `<strong>${escapeHtml(title)}${event.read ? '' : ' · 未讀'}</strong><span>${escapeHtml(body)}</span><small>${at}</small>`,
+    `class="app-journey-event${event.read ? '' : ' is-unread'}" data-event="${escapeHtml(event.id)}"`,
+  );
+}
+
+/** A reminder that is set for a flight still ahead; empty for other trips. */
+function leadMarkup({ key, flight, lead }: JourneyTrack, isNotified: boolean, now: number): string {
+  const scheduled = parseTaipeiTime(flight.scheduled) * 1000;
+  if (!lead || flight.completed || flight.cancelled || !(scheduled > now)) return '';
+  const at = scheduled - lead * MINUTE_MS;
+  const state = at <= now ? ' · 提醒時間已過' : isNotified ? '' : ' · 裝置通知尚未啟用';
+  return journeyButton(
+    'track',
+    `<strong>${escapeHtml([flight.code, flight.date].filter(Boolean).join(' · '))}</strong><span>${lead} 分鐘前 · ${taipeiTimeFormat.format(at)}${state}</span>`,
+    `class="app-journey-event" data-key="${escapeHtml(key)}"`,
+  );
+}
+
+export function remindersMarkup(state: JourneyState, now: number): string {
+  const { tracks } = state;
+  const isNotified = areNotificationsOn(state);
+  const records = recordsOf(state).map((event) => eventCardMarkup(event, tracks));
+  const leads = tracks.map((track) => leadMarkup(track, isNotified, now));
+  return [
+    head('您的提醒', journeyButton('notification-settings', '通知設定', 'class="text-button"')),
+    head('提醒紀錄', journeyButton('read', '全部標為已讀', 'class="text-button"')),
+    records.join('') || empty('目前沒有提醒紀錄'),
+    '<h2>已設定的行程提醒</h2>',
+    leads.join('') || empty('尚未設定即將到來的提醒'),
+  ].join('');
+}
+
+// ── Notification settings ──
+
+const switchRow = (setting: string, label: string, hint: string, isOn: boolean) =>
+  `<label class="app-online"><span>${label}<small>${hint}</small></span><input type="checkbox" class="switch" role="switch" data-j-setting="${setting}"${isOn ? ' checked' : ''}></label>`;
+
+export function notificationSettingsMarkup(state: JourneyState): string {
+  const isOn = areNotificationsOn(state);
+  return `<section class="app-journey-preferences">${[
+    '<h3>通知設定</h3>',
+    switchRow('notifications', '裝置通知', `${isOn ? '已開啟' : '未開啟'} · 登機廣播提示音`, isOn),
+    switchRow(
+      'background',
+      '背景航班異動通知',
+      '系統允許時約每 15 分鐘讀取；省電或強制停止可能延後。',
+      state.background,
+    ),
+    `<div class="app-journey-actions">${journeyButton('sound', '試聽登機提示音', 'class="button"')}${journeyButton('system-notifications', '系統通知設定', 'class="button"')}</div>`,
+    '<p class="app-setting-note">行程提醒使用表定時間，可在個別航班調整。系統排程可能延後；靜音、勿擾與通知聲由 Android 設定控制。航班異動僅依新鮮來源判斷，延遲資料不發新異動通知。</p>',
+  ].join('')}</section>`;
+}

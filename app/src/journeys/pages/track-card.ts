@@ -1,0 +1,61 @@
+import { cleanPlaceholder } from '../../core/clean-placeholder';
+import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
+import { routePlaceMarkup, routePlaceOf } from '../../flights/flight-identity';
+import { flightStatusMarkup } from '../../flights/flight-status';
+import { flightKind } from '../../flights/flight-status-text';
+import { airlineNameMarkup, type ScheduleRow } from '../../flights/schedule-payload';
+import type { AppConfig } from '../../runtime/app-config';
+import { flightEventTime } from '../flight-keys';
+import { journeyButton } from '../journey-markup';
+import type { JourneyFlight, JourneyTrack } from '../journey-state';
+import './track-card.css';
+
+export function journeyStatusLabel(row: ScheduleRow): string {
+  if (row.cancelled) return '取消';
+  if (row.completed) return flightKind(row) === 'arrival' ? '已抵達' : '已起飛';
+  return row.remark || '待確認';
+}
+
+function carrierMarkup(flight: JourneyFlight): string {
+  if (!cleanPlaceholder(chineseAirlineName(flight))) return '';
+  return `<span class="app-flight-carrier">${airlineTailBadge(flight)}<span>${airlineNameMarkup(flight, chineseAirlineName)}</span></span>`;
+}
+
+function placeMarkup(flight: JourneyFlight): string {
+  if (!cleanPlaceholder(routePlaceOf(flight).primary)) return '';
+  return routePlaceMarkup(flight, { prefix: flightKind(flight) === 'arrival' ? '來自' : '前往' });
+}
+
+/** Airport, day and time. A flight after midnight may still belong to the service of the day before. */
+function timeMarkup(flight: JourneyFlight, airports: AppConfig['airports']): string {
+  const time = flightEventTime(flight);
+  const day = time ? taipeiDate(time) : (flight.date ?? '');
+  const line = [
+    airports[flight.airport]?.iata || flight.airport,
+    cleanPlaceholder(day),
+    time && `${flightKind(flight) === 'arrival' ? '抵達' : '出發'} ${taipeiTimeFormat.format(time)}`,
+  ].filter(Boolean);
+  const service = flight.date && flight.date !== day ? `<small>服務日期 ${escapeHtml(flight.date)}</small>` : '';
+  return `<span class="app-journey-card-time">${escapeHtml(line.join(' · '))}</span>${service}`;
+}
+
+/** One trip as a card that opens its flight. */
+export function trackCardMarkup(
+  { key, flight, fetched_at, fresh }: JourneyTrack,
+  airports: AppConfig['airports'],
+): string {
+  const status = flightStatusMarkup(flight, { label: journeyStatusLabel(flight), fetchedAt: fetched_at, fresh });
+  const name = escapeHtml(key);
+  return journeyButton(
+    'track',
+    [
+      `<span class="app-journey-card-head"><strong>${escapeHtml(flight.code)}</strong>${status}</span>`,
+      carrierMarkup(flight),
+      placeMarkup(flight),
+      timeMarkup(flight, airports),
+    ].join(''),
+    `class="app-journey-card" data-key="${name}" data-schedule="${name}"`,
+  );
+}

@@ -1,0 +1,37 @@
+import { taipeiTimeFormat } from '../../core/taipei-time';
+import { guidanceResumeCardMarkup } from '../guidance/card';
+
+/** The picture at the head of the trips page, and the slot in which a running guidance shows itself. */
+
+export type TripsHeroPhase = 'day' | 'sunset' | 'night';
+
+export function tripsHeroPhase(now: Date | number = Date.now()): TripsHeroPhase {
+  const hour = Number(taipeiTimeFormat.format(now).slice(0, 2));
+  if (hour >= 6 && hour < 16) return 'day';
+  return hour === 16 || hour === 17 ? 'sunset' : 'night';
+}
+
+export const tripsHeroImage = (now: Date | number = Date.now()): string =>
+  `<img class="app-trips-hero-image" src="/static/app-trips-hero/${tripsHeroPhase(now)}.webp" width="1179" height="768" alt="" aria-hidden="true" loading="eager" decoding="async">`;
+
+const PADDING_PX = 16;
+
+/** Tells the page's style whether the picture still lies under the page's head. */
+export function updateTripsHeroVisibility(target: HTMLElement, scroller: HTMLElement): void {
+  const hero = scroller.querySelector<HTMLElement>('.app-trips-hero');
+  let visible = false;
+  if (hero && !scroller.inert && !scroller.hidden) {
+    const { top } = scroller.getBoundingClientRect();
+    const box = hero.getBoundingClientRect();
+    const read = Number.parseFloat(getComputedStyle(hero).paddingTop);
+    const padding = Number.isFinite(read) ? read : PADDING_PX;
+    visible = box.top <= top + 0.5 && box.bottom > top + Math.max(0, padding - PADDING_PX);
+  }
+  target.dataset.tripsHeroVisible = String(visible);
+}
+
+export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;
+
+export function refreshGuidanceSummarySlots(page: ParentNode = document): void {
+  for (const slot of page.querySelectorAll('[data-guidance-summary-slot]')) slot.innerHTML = guidanceResumeCardMarkup();
+}

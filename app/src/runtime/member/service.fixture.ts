@@ -1,0 +1,38 @@
+import type { MemberSettings } from './client';
+
+type Account = { settings: MemberSettings; version: number };
+
+/** A member service with one account, as the pages' fetch sees it. Change its fields to change what it answers. */
+export function createFakeMemberService({ version = 7, settings = {} }: { version?: number; settings?: object } = {}) {
+  const service = {
+    account: { settings: settings as MemberSettings, version } as Account,
+    email: 'lin@example.tw' as string | undefined,
+    online: true,
+    /** What the next change is answered with in place of its result. */
+    refusal: undefined as { status: number; body: object } | undefined,
+    /** Holds the answer to a change back. */
+    answering: Promise.resolve(),
+    /** The body of every accepted or refused change, in order. */
+    uploads: [] as { settings: MemberSettings; version: number }[],
+    fetch: (async (url: string, { method = 'GET', body }: RequestInit = {}) => {
+      if (!service.online) throw new TypeError('Failed to fetch');
+      if (method === 'GET') return Response.json(state());
+      if (!String(url).endsWith('/preferences')) return Response.json({});
+      const upload = JSON.parse(String(body));
+      service.uploads.push(upload);
+      await service.answering;
+      const { refusal, account } = service;
+      if (refusal) return Response.json(refusal.body, { status: refusal.status });
+      const conflict = upload.version !== account.version;
+      if (!conflict) service.account = { settings: upload.settings, version: account.version + 1 };
+      const answer = { settings: service.account.settings, settings_version: service.account.version, conflict };
+      return Response.json(answer, { status: conflict ? 409 : 200 });
+    }) as typeof fetch,
+  };
+  const state = () => {
+    const { email, account } = service;
+    const member = email && { email, settings: account.settings, settings_version: account.version };
+    return { csrf: 'token', pending: false, ...(member ? { member } : {}) };
+  };
+  return service;
+}

@@ -1,0 +1,84 @@
+import { rememberAirportReturn, returnToHome } from '../page/navigation-memory';
+import { sceneToolPanelIds } from '../page/panel-registry';
+import { nativeApp } from './native-bridge';
+
+const BACK_LINKS = '.airport-back, .app-airport-entry-back, .app-error a';
+const PANEL_CLOSE_BUTTONS = '.panel-heading button[aria-label^="關閉"], button[id^="close-"]';
+
+/** Closes the topmost thing that is open on the page; false when nothing was. */
+export function closeTopLayer(page: Document = document): boolean {
+  const dialog = [...page.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1);
+  if (dialog) {
+    requestClose(dialog);
+    return true;
+  }
+  for (const id of sceneToolPanelIds) {
+    const panel = page.getElementById(id);
+    if (!panel || panel.hidden) continue;
+    const close = panel.querySelector<HTMLElement>(PANEL_CLOSE_BUTTONS);
+    if (close) close.click();
+    else panel.hidden = true;
+    return true;
+  }
+  const operations = page.getElementById('operations-toggle');
+  if (operations?.getAttribute('aria-expanded') !== 'true') return false;
+  operations.click();
+  return true;
+}
+
+/** The dialog may refuse: a back press then still counts as handled. */
+export function requestClose(dialog: HTMLDialogElement & { requestClose?: () => void }): void {
+  if (dialog.requestClose) dialog.requestClose();
+  else if (dialog.dispatchEvent(new Event('cancel', { cancelable: true }))) dialog.close();
+}
+
+export type BackNavigationOptions = {
+  document?: Document;
+  events?: EventTarget;
+  app?: Pick<typeof nativeApp, 'addListener'>;
+  leave?: () => void;
+};
+
+/** One press closes one thing; only with nothing open does the page lead home. Resolves once the button is bound. */
+export async function installBackNavigation({
+  document = globalThis.document,
+  events = window,
+  app = nativeApp,
+  leave = returnToHome,
+}: BackNavigationOptions = {}): Promise<void> {
+  const goBack = () => {
+    if (!closeTopLayer(document)) leave();
+  };
+  const onClick = (event: Event) => {
+    if (!(event.target as Element | null)?.closest?.(BACK_LINKS)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    goBack();
+  };
+  document.addEventListener('click', onClick, true);
+  const registration = app.addListener('backButton', goBack);
+  events.addEventListener(
+    'pagehide',
+    () => {
+      document.removeEventListener('click', onClick, true);
+      registration.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+    },
+    { once: true },
+  );
+  await registration;
+}
+
+/** Remembers the airport for the island map when its back link is followed before back navigation is installed. */
+export function bindAirportBackLink({
+  document = globalThis.document,
+  storage = () => window.sessionStorage,
+}: {
+  document?: Document;
+  storage?: () => Storage;
+} = {}): void {
+  document.querySelector<HTMLElement>('.airport-back')?.addEventListener('click', (event) => {
+    if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
+    if (event.defaultPrevented) return;
+    rememberAirportReturn(storage, document.body.dataset['airport'] ?? '');
+  });
+}

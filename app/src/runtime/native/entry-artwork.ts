@@ -1,0 +1,83 @@
+import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
+import { PORTRAIT_SCREEN, renderLoadingScreen } from '../page/loading-screen-markup';
+
+export const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
+  AIRPORT_CODES.map((icao: AirportCode) => [icao, renderLoadingScreen(icao)]),
+);
+
+export type EntryArtworkOptions = {
+  document?: Document;
+  /** Back was pressed on the artwork of this entry. */
+  onBack?: (token: string) => void;
+  isPortrait?: () => boolean;
+};
+
+/** The full-screen picture of an airport while its map package is being prepared, before its page opens. */
+export function createAirportEntryArtwork({
+  document = globalThis.document,
+  onBack = () => undefined,
+  isPortrait = () => matchMedia(PORTRAIT_SCREEN).matches,
+}: EntryArtworkOptions = {}) {
+  const templates = new Map<string, DocumentFragment>();
+  const preloaded: HTMLImageElement[] = [];
+  let shown: { dialog: HTMLDialogElement; token: string } | null = null;
+
+  function preload(source: string | null | undefined): void {
+    if (!source || preloaded.some((image) => image.getAttribute('src') === source)) return;
+    const image = document.createElement('img');
+    image.src = source;
+    image.decode?.().catch(() => undefined); // the dialog then shows whatever has loaded
+    preloaded.push(image);
+  }
+
+  const portrait = isPortrait();
+  for (const [icao, markup] of AIRPORT_LOADING_SCREENS) {
+    const template = document.createElement('template');
+    template.innerHTML = markup;
+    templates.set(icao, template.content);
+    const layer = template.content.querySelector('[data-loading-layer]');
+    preload(
+      portrait
+        ? layer?.querySelector('source')?.getAttribute('srcset')
+        : layer?.querySelector('img')?.getAttribute('src'),
+    );
+    preload(template.content.querySelector('.loading-logo')?.getAttribute('src'));
+  }
+
+  /** Without a token whatever is shown goes; with one only the artwork of that entry. */
+  function hide(token?: string): void {
+    if (!shown || (token !== undefined && token !== shown.token)) return;
+    const { dialog } = shown;
+    shown = null;
+    dialog.close();
+    dialog.remove();
+  }
+
+  function show(airport: string, token: string): void {
+    const template = templates.get(airport);
+    if (!template) throw new Error('不支援的機場。');
+    hide();
+    const dialog = document.createElement('dialog');
+    dialog.className = 'app-airport-entry-artwork';
+    dialog.setAttribute('aria-label', '正在載入機場地圖');
+    dialog.setAttribute('aria-modal', 'true');
+    dialog.append(template.cloneNode(true));
+    dialog.querySelector('#loading')!.classList.add('art-ready');
+    dialog.querySelector('#loading-message')!.textContent = '正在準備機場地圖與資源…';
+    dialog.addEventListener('cancel', (event) => {
+      event.preventDefault();
+      onBack(token);
+    });
+    document.body.append(dialog);
+    dialog.showModal();
+    shown = { dialog, token };
+  }
+
+  function dispose(): void {
+    hide();
+    preloaded.length = 0;
+    templates.clear();
+  }
+
+  return { show, hide, dispose };
+}

@@ -1,0 +1,75 @@
+import type { AppConfig } from '../app-config';
+import { convertFileSrc } from '../native/native-bridge';
+import type { MapPackagesPlugin } from './map-packages';
+import { type RegisteredBundle, readBundle, type VehicleGeometryIndex } from './vehicle-bundle';
+import { BAGGAGE_TRAIN_SET, VEHICLE_SET, type VehicleSet } from './vehicle-sets';
+
+declare global {
+  /** The installed package of vehicle shapes. */
+  var airportVehicleGeometry: RegisteredBundle | undefined;
+  /** The shapes that the app itself carries. */
+  var airportBundledVehicleGeometry: RegisteredBundle | undefined;
+  /** Sets that replace single models, by their keys. */
+  var airportAdditionalBundledVehicleGeometry: Record<string, RegisteredBundle> | undefined;
+}
+
+const TUG = 'ground:牽引車';
+const BAGGAGE_TRAIN = 'ground:行李拖車';
+const INDEX_PATH = '/assets/vehicles/index';
+const GEOMETRY_PATH = '/assets/vehicles/geometry';
+
+export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expectedRevision: string): void {
+  globalThis.airportVehicleGeometry = readBundle(index, blob, expectedRevision);
+}
+
+export function registerBundledVehicleGeometry(
+  index: VehicleGeometryIndex,
+  blob: ArrayBuffer,
+  { additional = false }: { additional?: boolean } = {},
+): void {
+  const bundle = readBundle(index, blob, index.engineRevision);
+  if (!additional) {
+    globalThis.airportBundledVehicleGeometry = bundle;
+    return;
+  }
+  const entries = Object.keys(index.models).map((key) => [key, bundle]);
+  globalThis.airportAdditionalBundledVehicleGeometry = {
+    ...globalThis.airportAdditionalBundledVehicleGeometry,
+    ...Object.fromEntries(entries),
+  };
+}
+
+/** Fills the three registries before the scene starts. Rejects with the sentence to show. */
+export async function installVehicleAssets(
+  maps: Pick<MapPackagesPlugin, 'vehicleAssets' | 'resourceUrl'>,
+  config: Pick<AppConfig, 'vehicleAssets'>,
+  fetcher: typeof fetch = fetch,
+): Promise<void> {
+  const expected = config.vehicleAssets;
+  if (expected?.bytes === 0) return; // this deployment publishes no package: models stay as they are built
+  const { compatible, packageVersion, resources } = await maps.vehicleAssets();
+  if (!expected || !compatible || packageVersion !== expected.packageVersion)
+    throw new Error('交通工具資源尚未下載完成，請返回下載。');
+
+  async function read(path: string): Promise<Response> {
+    if (!Object.hasOwn(resources, path)) throw new Error('交通工具資源缺少檔案，請重新下載。', { cause: path });
+    const { uri } = await maps.resourceUrl({ airport: 'VEHICLES', path: resources[path] });
+    const response = await fetcher(convertFileSrc(uri));
+    if (!response.ok) throw new Error('無法讀取交通工具資源。', { cause: response.status });
+    return response;
+  }
+
+  const index = await (await read(INDEX_PATH)).json();
+  installVehicleGeometry(index, await (await read(GEOMETRY_PATH)).arrayBuffer(), expected.engineRevision);
+  installCarriedSets(VEHICLE_SET, BAGGAGE_TRAIN_SET);
+}
+
+/** The tug always comes from the package, and the baggage train from a set of its own. */
+export function installCarriedSets(vehicles: VehicleSet, baggageTrain: VehicleSet): void {
+  const { [TUG]: _tug, ...models } = vehicles.index.models;
+  registerBundledVehicleGeometry({ ...vehicles.index, models }, decodeBase64(vehicles.data));
+  if (Object.keys(baggageTrain.index.models).join() !== BAGGAGE_TRAIN) throw new Error('行李車素材來源不正確。');
+  registerBundledVehicleGeometry(baggageTrain.index, decodeBase64(baggageTrain.data), { additional: true });
+}
+
+const decodeBase64 = (text: string): ArrayBuffer => Uint8Array.from(atob(text), (char) => char.charCodeAt(0)).buffer;

@@ -1,0 +1,101 @@
+import { BufferAttribute, BufferGeometry, type Object3D } from 'three';
+import { currentRuntime } from '../runtime-object';
+import type { RegisteredBundle, StoredGeometry, StoredView } from './vehicle-bundle';
+
+/** What holds a geometry: a mesh, or a slot of a plain list. */
+export type GeometryHolder = { geometry: BufferGeometry };
+
+declare global {
+  /** Sees every model before its shapes are replaced; set only by the step that makes the package. */
+  var airportVehicleAssetCapture: ((key: string, meshes: readonly GeometryHolder[]) => void) | undefined;
+}
+
+/** Puts the stored shapes on a model that was just built. All of it is checked before anything changes. */
+export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(model: Model, key: string): Model {
+  const meshes = Array.isArray(model) ? model.map((_, i) => slotOf(model, i)) : collectMeshes(model);
+  globalThis.airportVehicleAssetCapture?.(key, meshes);
+  if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return model;
+
+  const bundle = bundleFor(key, globalThis.airportVehicleGeometry);
+  const { models, geometries } = bundle.index;
+  const ids = Object.hasOwn(models, key) ? models[key] : undefined;
+  if (ids?.length !== meshes.length) throw new Error(`交通工具資源需要更新：${key}`);
+  const fits = meshes.every(({ geometry }, i) => isSameShape(geometry, geometries[ids[i]!]));
+  if (!fits) throw new Error(`交通工具外型不相容：${key}`);
+
+  const replaced = new Set(meshes.map(({ geometry }) => geometry));
+  meshes.forEach((mesh, i) => {
+    mesh.geometry = storedGeometry(ids[i]!, bundle);
+    replaced.delete(mesh.geometry); // a model that was built from stored shapes
+  });
+  for (const geometry of replaced) geometry.dispose();
+  return model;
+}
+
+/**
+ * The stored shapes of a model's named surfaces, for a builder that need not shape them itself then. Empty where they
+ * are not stored, and outside the app.
+ */
+export function storedSurfaces(key: string): [name: string, shape: BufferGeometry][] {
+  if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
+  const bundle = bundleFor(key, globalThis.airportVehicleGeometry);
+  const { models, geometries, surfaces = {} } = bundle.index;
+  const places = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
+  const ids = places.map(([, place]) => models[key]?.[place] ?? '');
+  if (!ids.every((id) => Object.hasOwn(geometries, id))) return [];
+  return places.map(([name], i) => [name, storedGeometry(ids[i]!, bundle)]);
+}
+
+function bundleFor(key: string, fromPackage: RegisteredBundle): RegisteredBundle {
+  const { airportAdditionalBundledVehicleGeometry: additional, airportBundledVehicleGeometry: carried } = globalThis;
+  if (additional && Object.hasOwn(additional, key)) return additional[key]!;
+  return carried && Object.hasOwn(carried.index.models, key) ? carried : fromPackage;
+}
+
+function slotOf(list: BufferGeometry[], index: number): GeometryHolder {
+  return {
+    get geometry() {
+      return list[index]!;
+    },
+    set geometry(geometry) {
+      list[index] = geometry;
+    },
+  };
+}
+
+/** Depth first. Lamps, turning fans and liveries keep what they were built with. */
+function collectMeshes(part: Object3D, meshes: GeometryHolder[] = []): GeometryHolder[] {
+  const { runtimeLighting, runtimeEngineFans } = part.userData;
+  if (runtimeLighting || runtimeEngineFans || part.name === 'brand') return meshes;
+  if ('isMesh' in part && (part as Partial<GeometryHolder>).geometry) meshes.push(part as unknown as GeometryHolder);
+  for (const child of part.children) collectMeshes(child, meshes);
+  return meshes;
+}
+
+function isSameShape(built: BufferGeometry, stored: StoredGeometry | undefined): boolean {
+  return Object.entries(built.attributes).every(([name, attribute]) => {
+    const view = stored && Object.hasOwn(stored.attributes, name) ? stored.attributes[name] : undefined;
+    return view?.length === attribute.count * attribute.itemSize;
+  });
+}
+
+const shapes = new WeakMap<RegisteredBundle, Map<string, BufferGeometry>>();
+
+/** Models share their shapes: a hundred aircraft would else fill the graphics card with copies. */
+function storedGeometry(id: string, bundle: RegisteredBundle): BufferGeometry {
+  const known = shapes.get(bundle) ?? new Map<string, BufferGeometry>();
+  shapes.set(bundle, known);
+  const geometry = known.get(id) ?? createGeometry(bundle.index.geometries[id]!, bundle);
+  known.set(id, geometry);
+  return geometry;
+}
+
+function createGeometry({ attributes, index, groups, drawRange }: StoredGeometry, bundle: RegisteredBundle) {
+  const geometry = new BufferGeometry();
+  const attributeOf = (view: StoredView) => new BufferAttribute(bundle.read(view), view.itemSize, view.normalized);
+  for (const [name, view] of Object.entries(attributes)) geometry.setAttribute(name, attributeOf(view));
+  if (index) geometry.setIndex(attributeOf(index));
+  for (const { start, count, materialIndex } of groups ?? []) geometry.addGroup(start, count, materialIndex);
+  if (drawRange) geometry.setDrawRange(drawRange.start, drawRange.count ?? Infinity);
+  return geometry;
+}

@@ -1,0 +1,134 @@
+import { escapeHtml } from '../../core/text';
+import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import { getMemberClient, type MemberState } from '../member/client';
+import { type PluginEvents, registerPlugin } from '../native/native-bridge';
+import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
+import { readStoredJson, removeStored, writeStored } from '../settings/storage';
+
+export const JOURNEY_KEY = 'airport-journey-add-v1';
+const RUNWAY_KEY = 'airport-runway-focus-v1';
+const RUNWAY_FOCUS_MS = 120_000;
+const KEPT_BUTTONS = 200;
+
+/** A flight of the scene that the user wants among the trips; the home page reads it once. */
+export type JourneyHandoff = {
+  flight: ScheduleRow & { airport: string };
+  fetched_at: string;
+  verified: boolean;
+  /** When the button was pressed, epoch ms: the home page ignores an old one. */
+  at: number;
+  sceneAirport: string;
+};
+
+/** A runway that the home page asks the airport page to show. */
+export type RunwayFocusHandoff = { airport: string; id: string; at: number };
+
+type ScheduleSource = { fetched_at?: string } & Partial<SchedulePayload>;
+
+export type FlightJourneys = PluginEvents<{ openJourney: unknown }> & {
+  scope(request: { owner: string }): Promise<unknown>;
+  ingest(request: { payload: unknown }): Promise<unknown>;
+};
+
+export type JourneyButtonOptions = {
+  document?: Document;
+  events?: EventTarget;
+  runtime?: Partial<AirportAppRuntime>;
+  journeys?: FlightJourneys;
+  members?: { subscribe(listener: (state: MemberState) => void): () => void };
+  storage?: () => Storage;
+  location?: Pick<Location, 'assign' | 'replace'>;
+  now?: () => number;
+};
+
+/** Lets the flight cards of the scene hand a flight to the trips, and keeps the native trips informed. */
+export function bindJourneyButtons({
+  document = globalThis.document,
+  events = window,
+  runtime = currentRuntime(),
+  journeys = registerPlugin<FlightJourneys>('FlightJourneys'),
+  members = getMemberClient(),
+  storage = () => window.sessionStorage,
+  location = window.location,
+  now = Date.now,
+}: JourneyButtonOptions = {}): void {
+  const airport = document.body.dataset['airport'] ?? '';
+  const offered = new Map<string, Omit<JourneyHandoff, 'at' | 'sceneAirport'>>();
+  let lastId = 0;
+  let owner: string | undefined;
+  let calls: Promise<unknown> = Promise.resolve();
+
+  /** One call after the other: the owner is set before the schedules that follow are taken in. */
+  const inOrder = (call: () => Promise<unknown>) => {
+    calls = calls.then(call).catch((cause) => console.warn('The trips were not informed', cause));
+  };
+
+  function journeySceneButton(row: ScheduleRow, payload: ScheduleSource): string {
+    lastId += 1;
+    const id = String(lastId);
+    offered.set(id, {
+      flight: { ...row, airport },
+      fetched_at: payload.fetched_at ?? '',
+      verified: payload.service_date_verified !== false && row.service_date_status !== 'not_provided',
+    });
+    if (offered.size > KEPT_BUTTONS) offered.delete(offered.keys().next().value!);
+    return `<button type="button" class="app-scene-track-flight" data-app-track-flight="${escapeHtml(id)}">追蹤此航班與設定提醒</button>`;
+  }
+
+  function onClick({ target }: Event): void {
+    const button = (target as Element | null)?.closest?.<HTMLElement>('[data-app-track-flight]');
+    const flight = offered.get(button?.dataset['appTrackFlight'] ?? '');
+    if (!button || !flight) return;
+    const handoff: JourneyHandoff = { ...flight, at: now(), sceneAirport: airport };
+    if (writeStored(JOURNEY_KEY, JSON.stringify(handoff), storage)) location.replace('/#home');
+    else button.textContent = '無法暫存航班，請從航班頁搜尋加入';
+  }
+
+  const onSchedule = (event: Event) => {
+    const payload = (event as CustomEvent).detail;
+    inOrder(() => journeys.ingest({ payload }));
+  };
+
+  if (runtime) runtime.journeySceneButton = journeySceneButton;
+  const unsubscribe = members.subscribe(({ ready, available, member }) => {
+    const email = member?.email ?? '';
+    if (!ready || !available || email === owner) return;
+    owner = email;
+    inOrder(() => journeys.scope({ owner: email }));
+  });
+  const opening = journeys.addListener('openJourney', () => location.assign('/#home'));
+  opening.catch((cause) => console.warn('Trips cannot be opened from here', cause));
+  document.addEventListener('airport-app-schedule', onSchedule);
+  document.addEventListener('click', onClick);
+  events.addEventListener(
+    'pagehide',
+    () => {
+      unsubscribe();
+      opening.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      document.removeEventListener('airport-app-schedule', onSchedule);
+      document.removeEventListener('click', onClick);
+    },
+    { once: true },
+  );
+}
+
+/** Hands the runway that the home page asked for to the scene, as soon as the scene can show it. */
+export function forwardRunwayFocus({
+  document = globalThis.document,
+  events = window,
+  storage = () => window.sessionStorage,
+  now = Date.now,
+}: {
+  document?: Document;
+  events?: EventTarget;
+  storage?: () => Storage;
+  now?: () => number;
+} = {}): void {
+  const handoff = readStoredJson(RUNWAY_KEY, storage) as RunwayFocusHandoff | null;
+  removeStored(RUNWAY_KEY, storage);
+  const age = now() - (handoff?.at ?? Number.NaN);
+  if (!handoff || handoff.airport !== document.body.dataset['airport'] || !(age <= RUNWAY_FOCUS_MS)) return;
+  const forward = () => events.dispatchEvent(new CustomEvent('airport-app-focus-runway', { detail: handoff }));
+  if (document.documentElement.dataset['sceneReady'] === 'true') forward();
+  else events.addEventListener('airport-scene-ready', forward, { once: true });
+}

@@ -1,0 +1,181 @@
+import { AIRPORT_CODES } from '../../core/capabilities';
+import { currentRuntime } from '../runtime-object';
+import { readStored, readStoredJson, removeStored, writeStored } from '../settings/storage';
+
+const SCENE_RETURN_KEY = 'airport-app-scene-return-v1';
+export const DEPARTURE_KEY = 'airport-home-departure-v1';
+const RETURN_INTENT_KEY = 'airport-home-return-v1';
+const DAY_MS = 86_400_000;
+const INTENT_MS = 120_000;
+
+/** The child pages that each tab has besides "main". */
+const CHILD_PAGES = {
+  home: [],
+  trips: [],
+  map: [],
+  flights: ['all'],
+  more: [
+    'airport-maps',
+    'scene',
+    'appearance',
+    'sources',
+    'notification-settings',
+    'runways',
+    ...AIRPORT_CODES.map((icao) => `airport-maps/${icao}`),
+  ],
+  reminders: [],
+} satisfies Record<string, string[]>;
+
+export type HomePageName = keyof typeof CHILD_PAGES;
+export type NavigationEntry = { page: HomePageName; child: string; scroll: number };
+/** The home page's snapshot. Only `page` and `child` are read here; the rest is handed back as it came. */
+export type NavigationState = { page: string; child?: string; [field: string]: unknown };
+export type SceneReturnRecord = { airport: string; state: NavigationState; at: number; resume: boolean };
+
+export type ViewBox = { x: number; y: number; width: number; height: number };
+/** Where the island map stood when the user left for an airport. */
+export type HomeDeparture = { airport: string; box: ViewBox; width: number; height: number };
+export type HomeReturn = Omit<HomeDeparture, 'box'> & { box: ViewBox | null };
+type Stamped = { at?: unknown };
+
+type SessionSource = Storage | (() => Storage);
+const session = (): Storage => window.sessionStorage;
+const isYoungerThan = (limitMs: number, record: Stamped, now: number) =>
+  typeof record.at === 'number' && now - record.at >= 0 && now - record.at < limitMs;
+
+export function normalizeNavigationState(entry: unknown): NavigationEntry | null {
+  const { page, child, scroll } = (entry ?? {}) as Record<string, unknown>;
+  if (typeof page !== 'string' || !Object.hasOwn(CHILD_PAGES, page)) return null;
+  const name = page as HomePageName;
+  const wanted = child || 'main';
+  if (wanted !== 'main' && !(CHILD_PAGES[name] as unknown[]).includes(wanted)) return null;
+  return { page: name, child: wanted as string, scroll: Number.isFinite(scroll) ? Math.max(0, scroll as number) : 0 };
+}
+
+export function homeUrlFor(state?: unknown): string {
+  const { page, child } = normalizeNavigationState(state) ?? { page: 'map', child: 'main' };
+  if (page === 'home') return '/';
+  return `/#${page}${child === 'main' ? '' : `/${child}`}`;
+}
+
+export type NavigationMemoryOptions = {
+  storage?: SessionSource;
+  now?: () => number;
+  location?: Pick<Location, 'assign' | 'replace'>;
+  captureNavigation?: () => Record<string, unknown> | null | undefined;
+  pageAirport?: () => string | undefined;
+};
+
+/** Hands the home page's state over to an airport page and back; both moves load a new page. */
+export function createNavigationMemory({
+  storage = session,
+  now = Date.now,
+  location = window.location,
+  captureNavigation = () => currentRuntime()?.captureNavigation?.(),
+  pageAirport = () => document.body.dataset['airport'],
+}: NavigationMemoryOptions = {}) {
+  function readSceneReturnRecord(): SceneReturnRecord | null {
+    const record = readStoredJson(SCENE_RETURN_KEY, storage) as SceneReturnRecord | null;
+    const valid =
+      record &&
+      (AIRPORT_CODES as readonly string[]).includes(record.airport) &&
+      normalizeNavigationState(record.state) &&
+      isYoungerThan(DAY_MS, record, now());
+    return valid ? record : null;
+  }
+  const write = (record: SceneReturnRecord) => writeStored(SCENE_RETURN_KEY, JSON.stringify(record), storage);
+
+  /** The airport opens also when the home page cannot say where it stands. */
+  function capture(): NavigationState | null {
+    try {
+      return (captureNavigation() ?? null) as NavigationState | null;
+    } catch (cause) {
+      console.warn('The home page will open on its map', cause);
+      return null;
+    }
+  }
+
+  function openAirportScene(airport: string): void {
+    if (!(AIRPORT_CODES as readonly string[]).includes(airport)) return;
+    const state = capture();
+    if (state) write({ airport, state, at: now(), resume: false });
+    location.assign(`/airports/${airport}.html`);
+  }
+
+  /** The state to go back to, once, and only when an airport page sent the user home. */
+  function takeSceneReturnState(): NavigationState | null {
+    const record = readSceneReturnRecord();
+    if (record?.resume !== true) return null;
+    removeStored(SCENE_RETURN_KEY, storage);
+    return record.state;
+  }
+
+  function returnToHome(): void {
+    const airport = pageAirport();
+    const record = readSceneReturnRecord();
+    const own = record?.airport === airport ? record : null;
+    if (own) write({ ...own, resume: true });
+    if (airport) rememberAirportReturn(storage, airport, 'link', now()); // the island map draws back from it
+    location.replace(homeUrlFor(own?.state));
+  }
+
+  return { readSceneReturnRecord, openAirportScene, takeSceneReturnState, returnToHome };
+}
+
+export const readSceneReturnRecord = (): SceneReturnRecord | null => createNavigationMemory().readSceneReturnRecord();
+export const openAirportScene = (airport: string): void => createNavigationMemory().openAirportScene(airport);
+export const takeSceneReturnState = (): NavigationState | null => createNavigationMemory().takeSceneReturnState();
+export const returnToHome = (): void => createNavigationMemory().returnToHome();
+
+export function rememberHomeDeparture(storage: SessionSource, departure: HomeDeparture, now = Date.now()): void {
+  writeStored(DEPARTURE_KEY, JSON.stringify({ ...departure, version: 1, at: now }), storage);
+}
+
+export function rememberAirportReturn(
+  storage: SessionSource,
+  airport: string,
+  reason: 'link' | 'history' = 'link',
+  now = Date.now(),
+): void {
+  writeStored(RETURN_INTENT_KEY, JSON.stringify({ airport, reason, at: now }), storage);
+}
+
+function isDeparture(record: unknown, airports: readonly string[], now: number): record is HomeDeparture {
+  const { version, box, airport, at } = (record ?? {}) as Partial<HomeDeparture> & { version?: unknown } & Stamped;
+  return (
+    version === 1 &&
+    box != null &&
+    [box.x, box.y, box.width, box.height].every(Number.isFinite) &&
+    box.width > 0 &&
+    box.height > 0 &&
+    airports.includes(airport!) &&
+    isYoungerThan(DAY_MS, { at }, now)
+  );
+}
+
+/** From which airport the user comes back, and where the island map stood then. Read once, at the home page's start. */
+export function takeHomeReturn(
+  storage: SessionSource,
+  navigationType = 'navigate',
+  now = Date.now(),
+  airports: readonly string[] = ['RCTP', 'RCSS'],
+): HomeReturn | null {
+  let intent: { airport: string; reason: string; at: number } | null;
+  let stored: unknown;
+  try {
+    intent = JSON.parse(readStored(RETURN_INTENT_KEY, storage) ?? 'null');
+    stored = JSON.parse(readStored(DEPARTURE_KEY, storage) ?? 'null');
+  } catch {
+    return null; // the map opens as it always does
+  }
+  removeStored(RETURN_INTENT_KEY, storage);
+  const departure = isDeparture(stored, airports, now) ? stored : null;
+  const returns =
+    intent !== null &&
+    airports.includes(intent.airport) &&
+    isYoungerThan(INTENT_MS, intent, now) &&
+    (navigationType !== 'reload' || intent.reason === 'history');
+  if (!returns) return navigationType === 'back_forward' ? departure : null;
+  if (departure?.airport === intent!.airport) return departure;
+  return { airport: intent!.airport, box: null, width: 0, height: 0 };
+}

@@ -1,0 +1,73 @@
+import { currentRuntime } from '../runtime-object';
+import { readStored } from '../settings/storage';
+
+/** Every server request of every feature goes through here: the runtime of the moment, else the platform. */
+export function appFetch(url: RequestInfo | URL, init?: RequestInit): Promise<Response> {
+  const runtime = currentRuntime();
+  return runtime?.fetch ? runtime.fetch(url, init) : fetch(url, init);
+}
+
+/** The address of a request, relative ones below a base that is never asked. */
+export const requestUrl = (url: RequestInfo | URL): URL =>
+  new URL(typeof url === 'object' && 'url' in url ? url.url : url, 'https://localhost');
+
+/** The path alone, with dot segments resolved; all routing decisions compare it exactly. */
+export const requestPath = (url: RequestInfo | URL): string => requestUrl(url).pathname;
+
+export const jsonResponse = (body: unknown, status = 200, headers: Record<string, string> = {}): Response =>
+  new Response(JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json', ...headers } });
+
+/** What a request gets that the app may not or cannot send. */
+export const offlineResponse = (): Response =>
+  jsonResponse({ status: 'unavailable', error: '目前離線或此功能尚未接入 App' }, 503);
+
+export const abortError = (): DOMException => new DOMException('The operation was aborted', 'AbortError');
+
+export const isAbortError = (error: unknown): boolean => (error as Error | undefined)?.name === 'AbortError';
+
+/** Whether live requests may leave: the page seen, the app in front, the user's switch on, the device online. */
+export function isLiveAllowed(): boolean {
+  return (
+    !document.hidden &&
+    currentRuntime()?.foreground !== false &&
+    readStored('airport-app-online') !== 'false' &&
+    navigator.onLine
+  );
+}
+
+/**
+ * Settles with the first of: the call's outcome, the signal's abort, the time-out. The native call
+ * itself cannot be cancelled; what it answers late is dropped.
+ */
+export function withNativeTimeout<Result>(
+  call: () => Result | Promise<Result>,
+  signal?: AbortSignal | null,
+  { timeoutMs = 0 }: { timeoutMs?: number } = {},
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) return reject(abortError());
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const settled = () => {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', onAbort);
+    };
+    const fail = (error: unknown) => {
+      settled();
+      reject(error);
+    };
+    const onAbort = () => fail(abortError());
+
+    signal?.addEventListener('abort', onAbort);
+    if (Number.isFinite(timeoutMs) && timeoutMs > 0)
+      timer = setTimeout(() => fail(new DOMException('Native HTTP response timed out', 'TimeoutError')), timeoutMs);
+    Promise.resolve()
+      .then(() => {
+        if (signal?.aborted) throw abortError();
+        return call();
+      })
+      .then((result) => {
+        settled();
+        resolve(result);
+      }, fail);
+  });
+}

@@ -1,0 +1,92 @@
+import type { AppConfig } from '../app-config';
+import { type NativeHttp, nativeHttp } from '../native/native-bridge';
+import type { PackagedBus } from '../packages/data';
+import { abortError, isLiveAllowed, jsonResponse, withNativeTimeout } from './app-fetch';
+import { BRIDGE_DEFAULTS } from './live-answers';
+
+const KEPT_MS = 20_000;
+const READ_TIMEOUT_MS = 15_000;
+
+export type BusHandlerOptions = {
+  airport: string;
+  config: Pick<AppConfig, 'apiBaseUrl'>;
+  /** The packaged stops. */
+  fixed: () => Promise<PackagedBus>;
+  http?: Pick<NativeHttp, 'get'>;
+  now?: () => number;
+};
+
+/**
+ * Answers /api/bus: live buses while the page is seen and online, else the packaged stops, marked as
+ * offline. All callers share one request, and its answer for 20 s.
+ */
+export function createBusHandler({
+  airport,
+  config,
+  fixed,
+  http = nativeHttp,
+  now = Date.now,
+}: BusHandlerOptions): typeof fetch {
+  let kept: { payload: unknown; at: number } | undefined;
+  let underWay: Promise<unknown> | undefined;
+
+  /** After a look away, neither the kept answer nor the one under way is live any more. */
+  function invalidate(): void {
+    kept = undefined;
+    underWay = undefined;
+  }
+  document.addEventListener('visibilitychange', invalidate);
+  document.addEventListener('airport-app-visibility', invalidate);
+  window.addEventListener('pagehide', invalidate);
+
+  async function ask(): Promise<unknown> {
+    const { status, data } = await http.get({
+      ...BRIDGE_DEFAULTS,
+      url: `${config.apiBaseUrl}/api/bus?airport=${encodeURIComponent(airport)}`,
+      readTimeout: READ_TIMEOUT_MS,
+    });
+    const body = data as { airport?: unknown; stops?: unknown } | null;
+    if (status < 200 || status > 299 || body?.airport !== airport || !Array.isArray(body.stops))
+      throw new Error('No usable bus answer', { cause: status });
+    return body;
+  }
+
+  /** The live payload, or none when there is no usable one. */
+  async function livePayload(): Promise<unknown> {
+    if (kept && now() - kept.at < KEPT_MS) return kept.payload;
+    const asking = (underWay ??= ask());
+    try {
+      const payload = await asking;
+      if (underWay === asking && isLiveAllowed()) kept = { payload, at: now() };
+      return kept?.payload === payload ? payload : undefined;
+    } catch {
+      return undefined; // the packaged stops take its place
+    } finally {
+      if (underWay === asking) underWay = undefined;
+    }
+  }
+
+  async function offlinePayload(): Promise<unknown> {
+    const stops = await fixed();
+    return {
+      ...stops,
+      realtime: {
+        status: 'offline',
+        message: '即時資料未更新，顯示離線站點。',
+        services: [],
+        vehicles: [],
+        paths: stops.route_paths ?? [],
+        anchors: stops.station_anchors ?? [],
+      },
+    };
+  }
+
+  return async (_input, { method = 'GET', signal } = {}) => {
+    if (signal?.aborted) throw abortError();
+    if (method.toUpperCase() !== 'GET') return new Response(null, { status: 405 });
+    const live = isLiveAllowed() ? await withNativeTimeout(livePayload, signal) : undefined;
+    const payload = live && isLiveAllowed() ? live : await offlinePayload();
+    if (signal?.aborted) throw abortError();
+    return jsonResponse(payload);
+  };
+}

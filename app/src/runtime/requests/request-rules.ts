@@ -1,0 +1,47 @@
+import { sceneAirports } from '../app-config';
+
+const MAX_REQUEST_BYTES = 8192;
+const MAX_RETRY_SECONDS = 900;
+const TAIWAN = { latitude: [21.8, 26.5], longitude: [118, 122.6] } as const;
+const ORIGIN_SOURCES = ['current_location', 'manual_place', 'public_fixture'];
+const ZONED_TIME = /(?:Z|[+-]\d{2}:\d{2})$/;
+
+type Fields = Record<string, unknown>;
+
+const fields = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
+
+const isWithin = (value: unknown, [low, high]: readonly [number, number]): boolean =>
+  typeof value === 'number' && value >= low && value <= high;
+
+const isInTaiwan = (place: Fields): boolean =>
+  isWithin(place.latitude, TAIWAN.latitude) && isWithin(place.longitude, TAIWAN.longitude);
+
+/** Whether a parsed journey request may be sent to the planner. */
+export function isValidJourneyRequest(request: unknown): boolean {
+  if (!request || new TextEncoder().encode(JSON.stringify(request)).length > MAX_REQUEST_BYTES) return false;
+  const { schema_version, request_id, airport, departure_time, ...places } = fields(request);
+  const [origin, destination] = [fields(places.origin), fields(places.destination)];
+  return (
+    schema_version === 2 &&
+    typeof request_id === 'string' &&
+    /^[\w.:-]{1,64}$/.test(request_id) &&
+    sceneAirports.includes(airport as string) &&
+    isInTaiwan(origin) &&
+    ORIGIN_SOURCES.includes(origin.source as string) &&
+    isInTaiwan(destination) &&
+    destination.kind === 'airport_terminal' &&
+    typeof destination.id === 'string' &&
+    destination.id.startsWith(`${airport}:`) &&
+    typeof departure_time === 'string' &&
+    ZONED_TIME.test(departure_time) &&
+    !Number.isNaN(Date.parse(departure_time))
+  );
+}
+
+/** Whole seconds to wait, 0 to 900, from a Retry-After value: a number of seconds or an HTTP date. */
+export function parseRetryAfter(value: unknown, now = Date.now()): number {
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (!text) return 0;
+  const seconds = Math.ceil(/^\d+$/.test(text) ? Number(text) : (Date.parse(text) - now) / 1000);
+  return Number.isFinite(seconds) ? Math.min(Math.max(seconds, 0), MAX_RETRY_SECONDS) : 0;
+}

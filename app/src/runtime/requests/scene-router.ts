@@ -1,0 +1,142 @@
+import type { PackageAudio } from '../../audio/speech/packaged-speech';
+import { type NativeHttp, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
+import { isUnpackagedLandmarkFile, type PackageData } from '../packages/data';
+import { updateAdsbSourceCredit } from './adsb-credit';
+import {
+  abortError,
+  isAbortError,
+  isLiveAllowed,
+  jsonResponse,
+  offlineResponse,
+  requestPath,
+  requestUrl,
+  withNativeTimeout,
+} from './app-fetch';
+import type { ConnectionNote } from './connection-note';
+import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-answers';
+
+const ANNOUNCEMENT = '/api/announcement';
+const READ_TIMEOUT_MS = 10_000;
+
+/** What an airport page may ask the API server. Any other path below /api/ is answered offline. */
+export const sceneApiPaths: Readonly<Record<string, LivePath>> = {
+  '/api/transit/national-rail': {},
+  '/api/flights': SLOW_POSITIONS,
+  '/api/schedule': SLOW_BOARD,
+  '/api/flight-board': {},
+  '/api/environment': {},
+  '/api/metro': {},
+  '/api/airline-brands': {},
+  '/api/health': {},
+  '/api/voice': {},
+  [ANNOUNCEMENT]: { method: 'POST', readTimeoutMs: 90_000 },
+  '/api/pov/status': {},
+  '/api/airport-music': {},
+};
+
+/** The server's address for a request of the page, about the page's airport unless it names another; else none. */
+export function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string): string | undefined {
+  const { pathname, search } = requestUrl(url);
+  if (!Object.hasOwn(sceneApiPaths, pathname)) return undefined;
+  const target = new URL(pathname + search, apiBaseUrl);
+  if (pathname !== '/api/airline-brands' && !target.searchParams.has('airport'))
+    target.searchParams.set('airport', airport);
+  return target.href;
+}
+
+export type SceneRouterOptions = {
+  airport: string;
+  apiBaseUrl: string;
+  packageData: PackageData;
+  audio: PackageAudio;
+  busHandler: typeof fetch;
+  note: Pick<ConnectionNote, 'set'>;
+  platformFetch: typeof fetch;
+  http?: Pick<NativeHttp, 'request'>;
+};
+
+/** An airport page's `fetch`: the installed package first, then the few live paths, then the platform. */
+export function createSceneRouter({
+  airport,
+  apiBaseUrl,
+  packageData,
+  audio,
+  busHandler,
+  note,
+  platformFetch,
+  http = nativeHttp,
+}: SceneRouterOptions): typeof fetch {
+  const servedByApp = new Set(['/static/audio/hsr-departure.mp3', `/static/data/national-rail-${airport}.json`]);
+
+  async function askServer(address: URL, init: RequestInit): Promise<Response> {
+    const path = sceneApiPaths[address.pathname];
+    const isAnnouncement = address.pathname === ANNOUNCEMENT;
+    const method = (init.method ?? 'GET').toUpperCase();
+    if (isAnnouncement && method === 'POST') {
+      const spoken = await audio.announcement(String(init.body ?? ''), init.signal);
+      if (spoken) return spoken;
+    }
+    if (method !== (path.method ?? 'GET')) return new Response(null, { status: 405 });
+
+    const send = () =>
+      http.request({
+        ...BRIDGE_DEFAULTS,
+        url: address.href,
+        method,
+        headers: Object.fromEntries(new Headers(init.headers)),
+        data: isAnnouncement ? JSON.parse(String(init.body ?? '{}')) : undefined,
+        readTimeout: path.readTimeoutMs ?? READ_TIMEOUT_MS,
+        responseType: isAnnouncement ? 'arraybuffer' : 'json',
+      });
+    const result = await withNativeTimeout(send, init.signal, { timeoutMs: path.limitMs });
+    if (init.signal?.aborted) throw abortError();
+
+    if (isAnnouncement) return announcementResponse(result);
+    if (address.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
+    announceSchedule(address, result);
+    note.set(isSuccess(result) ? 'live' : 'refused');
+    return jsonResponse(result.data, result.status);
+  }
+
+  async function answerLive(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+    const address = sceneApiUrl(input, airport, apiBaseUrl);
+    if (!address) return offlineResponse();
+    if (!isLiveAllowed()) {
+      note.set('offline');
+      return offlineResponse();
+    }
+    if (init.signal?.aborted) throw abortError();
+    try {
+      return await askServer(new URL(address), init);
+    } catch (error) {
+      if (isAbortError(error)) throw error;
+      note.set('failed');
+      return offlineResponse();
+    }
+  }
+
+  return async (input, init) => {
+    const path = requestPath(input);
+    if (servedByApp.has(path) || isUnpackagedLandmarkFile(path, airport)) return platformFetch(input, init);
+    if (path.startsWith('/static/audio/')) return platformFetch(await audio.url(addressOf(input)), init);
+    if (path === '/api/bus') return busHandler(input, init);
+    if (packageData.has(path)) return packageData.answer(input, init);
+    if (path.startsWith('/api/')) return answerLive(input, init);
+    return platformFetch(input, init);
+  };
+}
+
+const addressOf = (input: RequestInfo | URL): string =>
+  typeof input === 'object' && 'url' in input ? input.url : String(input);
+
+const isSuccess = ({ status }: NativeHttpResult): boolean => status >= 200 && status <= 299;
+
+/** Sound comes over the bridge as base64 text; a refusal stays JSON. */
+function announcementResponse(result: NativeHttpResult): Response {
+  const { status, data } = result;
+  const headers = new Headers(result.headers);
+  const isAudio = isSuccess(result) && headers.get('Content-Type')?.startsWith('audio/') && typeof data === 'string';
+  if (!isAudio) return new Response(JSON.stringify(data), { status, headers });
+  const bytes = Uint8Array.from(atob(data.replace(/\s+/g, '')), (character) => character.charCodeAt(0));
+  return new Response(bytes, { status, headers });
+}

@@ -1,0 +1,81 @@
+import { getSoundSettings } from '../../audio/sound-settings';
+import { getDisplaySettings } from './display-settings';
+
+type Persistence = { subscribe(listener: (state: { persistent: boolean }) => void): () => void };
+
+export type SettingsStorageOptions = {
+  document?: Document;
+  sound?: Persistence;
+  display?: Persistence;
+  events?: EventTarget;
+};
+
+const soundNote = (kept: boolean) => (kept ? '' : '此裝置無法儲存音效設定；本次選擇仍會套用。');
+const displayNote = (kept: boolean, soundKept: boolean) => {
+  if (!kept) return '此裝置無法儲存畫面設定；本次選擇仍會套用，重新開啟後需再選擇。';
+  return soundKept ? '設定自動儲存於此裝置，所有機場共用。' : '畫面設定已儲存於此裝置。';
+};
+const updateLine = (text: string) =>
+  text.replace(/^(來源更新延遲 · )?資料擷取時間 /, '最後更新 ').replace('；顯示最近班表', '');
+
+/**
+ * Keeps the two storage notes of the settings and the update line of the board in the app's wording.
+ * Other modules write these elements too, in their own words; the last word is always this one's.
+ */
+export function bindSettingsStorageStatus({
+  document = globalThis.document,
+  sound = getSoundSettings(),
+  display = getDisplaySettings(),
+  events = window,
+}: SettingsStorageOptions = {}): () => void {
+  const soundStatus = document.getElementById('sound-storage-status');
+  const displayStatus = document.getElementById('display-storage-status');
+  const updated = document.getElementById('board-updated');
+  const watched = [soundStatus, displayStatus, updated].filter((element) => element !== null);
+  if (watched.length === 0) return () => undefined;
+
+  let soundKept = true;
+  let displayKept = true;
+
+  function write(element: HTMLElement | null, text: string): void {
+    if (element && element.textContent !== text) element.textContent = text;
+  }
+  function writeNote(element: HTMLElement | null, text: string): void {
+    write(element, text);
+    if (element && element.hidden !== (text === '')) element.hidden = text === '';
+  }
+  function refresh(): void {
+    if (updated) write(updated, updateLine(updated.textContent ?? ''));
+    writeNote(soundStatus, soundNote(soundKept));
+    writeNote(displayStatus, displayNote(displayKept, soundKept));
+  }
+
+  const observer = new MutationObserver(refresh);
+  for (const element of watched) {
+    observer.observe(element, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+      attributes: true,
+      attributeFilter: ['hidden'],
+    });
+  }
+  const unsubscribes = [
+    sound.subscribe(({ persistent }) => {
+      soundKept = persistent;
+      refresh();
+    }),
+    display.subscribe(({ persistent }) => {
+      displayKept = persistent;
+      refresh();
+    }),
+  ];
+
+  function dispose(): void {
+    observer.disconnect();
+    for (const unsubscribe of unsubscribes.splice(0)) unsubscribe();
+    events.removeEventListener('pagehide', dispose);
+  }
+  events.addEventListener('pagehide', dispose);
+  return dispose;
+}

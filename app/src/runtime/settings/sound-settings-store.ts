@@ -1,0 +1,127 @@
+import { writeStored } from './storage';
+
+export type SoundKey = 'boarding' | 'metro' | 'ambience' | 'background';
+type SoundFlag = 'metroBlocked' | 'ambienceBlocked' | 'ambiencePaused';
+
+export type SoundState = Record<SoundKey, boolean> & {
+  /** Whether the switches could be read, and since the last change written, on this device. */
+  persistent: boolean;
+} & Record<SoundFlag, boolean>;
+
+export type SoundSettings = ReturnType<typeof createSoundSettings>;
+export type SoundSettingsOptions = { storage?: Storage | undefined; events?: EventTarget };
+type Remove = () => void;
+
+const STORAGE_KEYS = {
+  boarding: 'airport-boarding-enabled-v1',
+  metro: 'airport-metro-sound-enabled-v1',
+  ambience: 'airport-ambience-enabled-v1',
+  background: 'airport-background-pov-enabled-v1',
+} satisfies Record<SoundKey, string>;
+const KEYS = Object.keys(STORAGE_KEYS) as SoundKey[];
+
+const isOn = (stored: string | null): boolean => stored !== 'false';
+
+/** The device's sound switches, which every airport shares, and what keeps a sound from playing right now. */
+export function createSoundSettings({ storage = deviceStorage(), events = window }: SoundSettingsOptions = {}) {
+  const current: SoundState = {
+    boarding: true,
+    metro: true,
+    ambience: true,
+    background: true,
+    persistent: storage !== undefined,
+    metroBlocked: false,
+    ambienceBlocked: false,
+    ambiencePaused: false,
+  };
+  const listeners = new Set<(state: SoundState) => void>();
+  const ambienceResumes = new Set<() => void>();
+  const metroResumes = new Set<() => void>();
+
+  try {
+    for (const key of KEYS) current[key] = isOn(storage?.getItem(STORAGE_KEYS[key]) ?? null);
+  } catch {
+    current.persistent = false; // the page says so; what was not read stays on
+  }
+
+  function notify(): void {
+    for (const listener of listeners) listener({ ...current });
+  }
+
+  function onStorage(event: Event): void {
+    const { storageArea, key: storedKey, newValue } = event as StorageEvent;
+    if (storageArea && storageArea !== storage) return;
+    const changed = storedKey ? KEYS.filter((key) => STORAGE_KEYS[key] === storedKey) : KEYS;
+    if (changed.length === 0) return;
+    for (const key of changed) current[key] = !storedKey || isOn(newValue);
+    notify();
+  }
+
+  function adder<Callback>(callbacks: Set<Callback>): (callback: Callback) => Remove {
+    return (callback) => {
+      callbacks.add(callback);
+      return () => callbacks.delete(callback);
+    };
+  }
+  function reporter(flag: SoundFlag): (value: boolean) => void {
+    return (value) => {
+      if (current[flag] === value) return;
+      current[flag] = value;
+      notify();
+    };
+  }
+  function caller(handlers: Set<() => void>): () => void {
+    return () => {
+      for (const handler of handlers) handler();
+    };
+  }
+
+  events.addEventListener('storage', onStorage);
+
+  return {
+    get state(): SoundState {
+      return { ...current };
+    },
+    /** Refuses what is no switch or no boolean, and answers whether the value was taken. */
+    set(key: string, value: unknown): boolean {
+      if (!Object.hasOwn(STORAGE_KEYS, key) || typeof value !== 'boolean') return false;
+      current[key as SoundKey] = value;
+      current.persistent = storage !== undefined && writeStored(STORAGE_KEYS[key as SoundKey], String(value), storage);
+      notify();
+      return true;
+    },
+    subscribe(listener: (state: SoundState) => void): Remove {
+      listeners.add(listener);
+      listener({ ...current });
+      return () => listeners.delete(listener);
+    },
+    /** Resume handlers run inside the user's click: only there may a refused sound start. */
+    onAmbienceResume: adder(ambienceResumes),
+    resumeAmbience: caller(ambienceResumes),
+    reportAmbienceBlocked: reporter('ambienceBlocked'),
+    reportAmbiencePaused: reporter('ambiencePaused'),
+    onMetroResume: adder(metroResumes),
+    resumeMetro: caller(metroResumes),
+    reportMetroBlocked: reporter('metroBlocked'),
+    dispose(): void {
+      events.removeEventListener('storage', onStorage);
+      for (const callbacks of [listeners, ambienceResumes, metroResumes]) callbacks.clear();
+    },
+  };
+}
+
+function deviceStorage(): Storage | undefined {
+  try {
+    return window.localStorage;
+  } catch {
+    return undefined; // a browser that keeps nothing refuses even to name it
+  }
+}
+
+let shared: SoundSettings | undefined;
+
+/** The page's one record. */
+export function getSoundSettings(): SoundSettings {
+  shared ??= createSoundSettings();
+  return shared;
+}

@@ -1,0 +1,76 @@
+import type { SelectSheetEntry } from './select-elements';
+
+const TYPE_AHEAD_MS = 700;
+
+const enabledRows = ({ list }: SelectSheetEntry): HTMLElement[] => [
+  ...list.querySelectorAll<HTMLElement>('.app-dropdown-option:not(:disabled)'),
+];
+
+const focusedRow = ({ list }: SelectSheetEntry): HTMLElement | null => {
+  const { activeElement } = list.ownerDocument;
+  return list.contains(activeElement) ? (activeElement as HTMLElement) : null;
+};
+
+export const focusedIndex = (sheet: SelectSheetEntry): number | undefined => {
+  const row = focusedRow(sheet);
+  return row ? sheet.rows.get(row)?.index : undefined;
+};
+
+function focusRow({ list }: SelectSheetEntry, row: HTMLElement | undefined): void {
+  if (!row) return;
+  for (const other of list.querySelectorAll<HTMLElement>('.app-dropdown-option[tabindex="0"]')) other.tabIndex = -1;
+  row.tabIndex = 0;
+  row.focus({ preventScroll: true }); // the browser would scroll the panel, too, while it still moves in
+  const frame = list.getBoundingClientRect();
+  const { top, bottom } = row.getBoundingClientRect();
+  if (top < frame.top) list.scrollTop -= frame.top - top;
+  else if (bottom > frame.bottom) list.scrollTop += bottom - frame.bottom;
+}
+
+/** The option of that index, else the first that can be chosen. */
+export function focusOption(sheet: SelectSheetEntry, index: number): void {
+  const choices = enabledRows(sheet).filter((row) => sheet.rows.has(row));
+  focusRow(sheet, choices.find((row) => row.dataset['index'] === String(index)) ?? choices[0]);
+}
+
+export const focusFirstRow = (sheet: SelectSheetEntry): void => focusRow(sheet, enabledRows(sheet)[0]);
+
+/** Where the keys lead inside of a list: arrows, Home, End, and the first letters of an option. */
+export function createListKeys() {
+  let typed = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function forget(): void {
+    typed = '';
+    clearTimeout(timer);
+  }
+
+  /** False for a key that means nothing here. */
+  function press(sheet: SelectSheetEntry, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+    const rows = enabledRows(sheet);
+    const at = rows.indexOf(focusedRow(sheet)!);
+    const last = rows.length - 1;
+    const targets: Record<string, number> = {
+      ArrowDown: at < last ? at + 1 : 0,
+      ArrowUp: at > 0 ? at - 1 : last,
+      Home: 0,
+      End: last,
+    };
+    if (Object.hasOwn(targets, key)) {
+      focusRow(sheet, rows[targets[key]!]);
+      return true;
+    }
+    if (key.length !== 1 || key === ' ' || ctrlKey || altKey || metaKey) return false;
+    clearTimeout(timer);
+    timer = setTimeout(forget, TYPE_AHEAD_MS);
+    typed += key.toLowerCase();
+    const onwards = [...rows.slice(at + 1), ...rows.slice(0, at + 1)];
+    focusRow(
+      sheet,
+      onwards.find((row) => row.textContent.trim().toLowerCase().startsWith(typed)),
+    );
+    return true;
+  }
+
+  return { press, forget };
+}

@@ -1,0 +1,82 @@
+import { ctaIcon } from '../page/page-utilities';
+import type { SelectSheetEntry } from './select-elements';
+
+const CHECK = `<span class="app-dropdown-check" aria-hidden="true">${ctaIcon('check')}</span>`;
+const CURATED_NOTE = '先顯示附近與推薦車站；可搜尋站名、站碼，或查看所有車站。';
+
+export const optionLabel = (option: HTMLOptionElement): string => option.label || option.text;
+const groupOf = (option: HTMLOptionElement) => option.closest('optgroup');
+export const isChoosable = (option: HTMLOptionElement): boolean => !option.disabled && !groupOf(option)?.disabled;
+
+/** Writes the list of options as the select, the search and the choice of stations have it now. */
+export function renderOptions(sheet: SelectSheetEntry): void {
+  const { select, list, rows, search } = sheet;
+  const page = select.ownerDocument;
+  const query = search?.field.value.trim().toLocaleLowerCase() ?? '';
+  const curated = select.hasAttribute('data-station-curated') && !query && !sheet.showAll;
+  const content = page.createDocumentFragment();
+  let group: HTMLOptGroupElement | null = null;
+  let place: ParentNode = content;
+
+  rows.clear();
+  for (const option of select.options) {
+    if (!isListed(option, query, curated)) continue;
+    if (groupOf(option) !== group) {
+      group = groupOf(option);
+      place = group ? content.appendChild(groupContainer(page, group.label)) : content;
+    }
+    const row = optionRow(page, option);
+    rows.set(row, option);
+    place.append(row);
+  }
+  if (curated) {
+    content.append(rowButton(page, '查看所有車站'), note(page, CURATED_NOTE)); // the one button that is no option
+  }
+  if (!content.hasChildNodes()) content.append(note(page, '目前沒有可選項目'));
+  list.replaceChildren(content);
+}
+
+function isListed(option: HTMLOptionElement, query: string, curated: boolean): boolean {
+  if (option.hidden || groupOf(option)?.hidden) return false;
+  if (query) return (option.dataset['searchText'] ?? optionLabel(option)).toLocaleLowerCase().includes(query);
+  return !curated || option.value === '' || option.dataset['stationSuggested'] === 'true' || option.selected;
+}
+
+function rowButton(page: Document, label: string): HTMLButtonElement {
+  const row = page.createElement('button');
+  row.type = 'button';
+  row.className = 'app-dropdown-option';
+  row.tabIndex = -1;
+  row.setAttribute('role', 'option');
+  row.setAttribute('aria-selected', 'false');
+  row.append(label);
+  return row;
+}
+
+function optionRow(page: Document, option: HTMLOptionElement): HTMLButtonElement {
+  const row = rowButton(page, optionLabel(option));
+  row.insertAdjacentHTML('beforeend', CHECK);
+  row.disabled = !isChoosable(option);
+  row.dataset['index'] = String(option.index);
+  row.setAttribute('aria-selected', String(option.selected));
+  row.setAttribute('aria-disabled', String(row.disabled));
+  return row;
+}
+
+function groupContainer(page: Document, label: string): HTMLElement {
+  const container = page.createElement('div');
+  container.setAttribute('role', 'group');
+  container.setAttribute('aria-label', label);
+  const heading = page.createElement('span');
+  heading.className = 'app-dropdown-group';
+  heading.textContent = label;
+  container.append(heading);
+  return container;
+}
+
+function note(page: Document, text: string): HTMLElement {
+  const line = page.createElement('p');
+  line.className = 'app-dropdown-empty';
+  line.textContent = text;
+  return line;
+}

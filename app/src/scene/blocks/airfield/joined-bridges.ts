@@ -1,0 +1,64 @@
+import { type Material, Mesh, type Object3D } from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { SceneModel } from '../../contracts/scene-model';
+import { groupBy } from '../../render/plain-meshes';
+import { copyGeometry } from '../geometry/surface-geometry';
+
+type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
+
+/**
+ * Draws the fixed parts of all bridges in one mesh a material, where each would cost a draw call. A tap still tells whose
+ * bridge it hit. Only for when the moving ends have replaced theirs: afterwards no part can be hidden any more.
+ */
+export function joinFixedBridges({
+  groups: { gates },
+  planned = [],
+  selectables,
+}: Pick<SceneModel, 'groups' | 'planned' | 'selectables'>): void {
+  const parts = gates.children.flatMap((owner) =>
+    owner.children
+      .filter((child): child is Mesh => child instanceof Mesh && child.visible && isFixedPart(child))
+      .map((mesh): Part => ({ mesh, owner, planned: planned.includes(owner) })),
+  );
+  for (const alike of groupBy(parts, drawingOf).values()) {
+    const joined = joinParts(alike);
+    gates.add(joined);
+    selectables.push(joined);
+    if (alike[0].planned) planned.push(joined);
+  }
+}
+
+const isFixedPart = ({ userData }: Object3D): boolean =>
+  userData.boardingSegment !== undefined || userData.boardingTip !== undefined;
+
+/** The same for parts that may be drawn together. */
+function drawingOf({ mesh, planned }: Part): string {
+  const { castShadow, receiveShadow, geometry } = mesh;
+  const layout = [geometry.index !== null, ...Object.keys(geometry.attributes)];
+  return [planned, (mesh.material as Material).uuid, castShadow, receiveShadow, ...layout].join();
+}
+
+function joinParts(parts: readonly Part[]): Mesh {
+  let faces = 0;
+  const ranges: { owner: Object3D; end: number }[] = [];
+  const placed = parts.map(({ mesh, owner }) => {
+    mesh.updateMatrix();
+    owner.updateMatrix();
+    const geometry = copyGeometry(mesh.geometry).applyMatrix4(mesh.matrix).applyMatrix4(owner.matrix);
+    faces += (geometry.index ?? geometry.getAttribute('position')).count / 3;
+    ranges.push({ owner, end: faces });
+    mesh.removeFromParent();
+    return geometry;
+  });
+  const joined = new Mesh(mergeGeometries(placed), parts[0].mesh.material);
+  for (const geometry of placed) geometry.dispose();
+  joined.name = 'Fixed boarding bridges';
+  joined.castShadow = parts[0].mesh.castShadow;
+  joined.receiveShadow = parts[0].mesh.receiveShadow;
+  joined.raycast = (raycaster, hits) => {
+    const first = hits.length;
+    Mesh.prototype.raycast.call(joined, raycaster, hits);
+    for (const hit of hits.slice(first)) hit.object = ranges.find(({ end }) => hit.faceIndex! < end)!.owner;
+  };
+  return joined;
+}

@@ -1,0 +1,60 @@
+import { type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { SceneFeature } from '../../contracts/scene-data';
+import { buildPolygonGeometry, buildRibbonGeometry, type PlanPoint } from '../geometry/surface-geometry';
+import { runwayEndPavingTable } from './runway-end-paving-table';
+
+const CHEVRON_M = 0.9;
+const PAINT_ABOVE_M = 0.04;
+
+// Shared by all runways for the life of the page.
+let chevronPaint: Material | undefined;
+const pavings = new Map<number, Material>();
+
+/** The paving beyond the ends of a runway, which no aircraft uses, with its yellow chevrons; nothing when none is known. */
+export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, height: number): void {
+  const ends = runwayEndPavingTable[runway.id];
+  const points = runway.points ?? [];
+  if (!ends || points.length < 2) return;
+  const last = points[points.length - 1];
+  (runway.name ?? '').split('/').forEach((designator, index) => {
+    const entry = ends[designator];
+    if (!entry) return;
+    const [end, other] = index === 0 ? [points[0], last] : [last, points[0]];
+    const length = Math.hypot(end[0] - other[0], end[1] - other[1]);
+    const [ax, az] = [(end[0] - other[0]) / length, (end[1] - other[1]) / length];
+    const place = ([outward, right]: PlanPoint): PlanPoint => [
+      end[0] + outward * ax - right * az,
+      end[1] + outward * az + right * ax,
+    ];
+    const add = (mesh: Mesh, name: string) => {
+      mesh.name = `RWY ${designator} ${name}`;
+      mesh.receiveShadow = true;
+      Object.assign(mesh.userData, endPavingTags);
+      group.add(mesh);
+    };
+    for (const [color, outline] of entry.pavements) {
+      add(
+        new Mesh(buildPolygonGeometry([[outline.map(place)]], height), pavingMaterial(color)),
+        'non-operational end paving',
+      );
+    }
+    const width = entry.width ?? CHEVRON_M;
+    const strokes = entry.paths.map((path) => buildRibbonGeometry(path.map(place), width, height + PAINT_ABOVE_M));
+    chevronPaint ??= new MeshStandardMaterial({ color: 0xe4bd62, roughness: 0.86 });
+    add(new Mesh(mergeGeometries(strokes), chevronPaint), 'yellow runway-end chevrons');
+    for (const stroke of strokes) stroke.dispose();
+  });
+}
+
+export const endPavingTags = {
+  coreAirfieldMarking: true,
+  nonOperationalEndPaving: true,
+  estimatedPaintDimensions: true,
+} as const;
+
+function pavingMaterial(color: number): Material {
+  let material = pavings.get(color);
+  if (!material) pavings.set(color, (material = new MeshStandardMaterial({ color, roughness: 0.98 })));
+  return material;
+}

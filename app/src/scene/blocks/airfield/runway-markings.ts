@@ -1,0 +1,214 @@
+import { type Material, Mesh, type Object3D } from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { SceneFeature } from '../../contracts/scene-data';
+import { buildRibbonGeometry, type PlanPoint } from '../geometry/surface-geometry';
+import { runwayStrokeFont } from './runway-stroke-font';
+
+export type RunwayPaintKind =
+  | 'edge'
+  | 'centerline'
+  | 'threshold'
+  | 'threshold-bar'
+  | 'displaced-arrow'
+  | 'displaced-arrowhead'
+  | 'designation'
+  | 'aiming-point'
+  | 'touchdown-zone';
+
+/** One painted straight stroke; `thresholdReference` names the threshold it belongs to. */
+export type RunwayPaintStroke = {
+  kind: RunwayPaintKind;
+  points: [PlanPoint, PlanPoint];
+  width: number;
+  thresholdReference?: string;
+};
+
+export type RunwayPaintOptions = {
+  /** The runway's points run against the order of the designators in its name. */
+  reverse?: boolean;
+  /** Metres from the threshold to the aiming point. */
+  aiming?: number;
+  touchdown?: boolean;
+  /** Metres from each threshold to the first dash of the centre line. */
+  centerlineStart?: number;
+};
+
+const MIN_RUNWAY_M = 300;
+const LINE_M = 0.9;
+const DASH_M = { length: 30, every: 60 };
+const STRIPES_M = { from: 6, to: 36, widest: 1.8 };
+const STRIPES_FROM_WIDTH_M = [
+  [60, 16],
+  [45, 12],
+  [30, 8],
+  [23, 6],
+] as const;
+const DIGITS_M = { width: 7, length: 12, pitch: 11, station: 75, letterLength: 9, letterStation: 49, stroke: 1.6 };
+const TOUCHDOWN_M = { length: 22.5, width: 1.8, nearest: 9.9, pitch: 3.3 };
+const TOUCHDOWN_ROWS = [
+  [150, 3],
+  [300, 3],
+  [450, 2],
+  [600, 2],
+  [750, 1],
+  [900, 1],
+] as const;
+
+/** A place over a threshold: metres into the runway, and to the right of an aircraft that lands there. */
+type ThresholdPoint = readonly [station: number, lateral: number];
+type Threshold = { ref: string; station: number };
+
+/** The paint of a runway, from its ends, width, thresholds and name alone; empty when they make no sense. */
+export function planRunwayPaintStrokes(
+  runway: SceneFeature,
+  { reverse = false, aiming = 400, touchdown = true, centerlineStart = 140 }: RunwayPaintOptions = {},
+): RunwayPaintStroke[] {
+  const ends = runway.points?.slice(0, 2) ?? [];
+  if (reverse) ends.reverse();
+  const [start, end] = ends;
+  const width = runway.width ?? 0;
+  if (!start || !end || ![...start, ...end, width].every(Number.isFinite) || width <= 0) return [];
+  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+  if (length < MIN_RUNWAY_M) return [];
+  const [dx, dz] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
+  const thresholds = findThresholds(runway, start, [dx, dz], length);
+  if (!thresholds) return [];
+
+  const strokes: RunwayPaintStroke[] = [];
+  const at = (along: number, lateral: number): PlanPoint => [
+    start[0] + dx * along - dz * lateral,
+    start[1] + dz * along + dx * lateral,
+  ];
+
+  for (const side of [-1, 1]) {
+    const lateral = side * (width / 2 - 0.5);
+    strokes.push({ kind: 'edge', points: [at(0, lateral), at(length, lateral)], width: LINE_M });
+  }
+  const [first, second] = thresholds;
+  const lastDash = second.station - centerlineStart;
+  for (let from = first.station + centerlineStart; from < lastDash; from += DASH_M.every) {
+    const to = Math.min(from + DASH_M.length, lastDash);
+    strokes.push({ kind: 'centerline', points: [at(from, 0), at(to, 0)], width: LINE_M });
+  }
+
+  const between = second.station - first.station;
+  thresholds.forEach((threshold, index) => {
+    const paint = (kind: RunwayPaintKind, from: ThresholdPoint, to: ThresholdPoint, strokeWidth: number) => {
+      const place = ([station, lateral]: ThresholdPoint) =>
+        index === 0 ? at(threshold.station + station, lateral) : at(threshold.station - station, -lateral);
+      strokes.push({ kind, points: [place(from), place(to)], width: strokeWidth, thresholdReference: threshold.ref });
+    };
+    paintStripes(paint, width);
+    paintDisplacement(paint, width, index === 0 ? threshold.station : length - threshold.station);
+    paintDesignation(paint, threshold.ref);
+    for (const lateral of [-12, 12]) paint('aiming-point', [aiming, lateral], [aiming + 45, lateral], 6);
+    if (touchdown) paintTouchdownZone(paint, between, aiming);
+  });
+  return strokes;
+}
+
+type Paint = (kind: RunwayPaintKind, from: ThresholdPoint, to: ThresholdPoint, width: number) => void;
+
+function findThresholds(
+  runway: SceneFeature,
+  start: PlanPoint,
+  [dx, dz]: PlanPoint,
+  length: number,
+): [Threshold, Threshold] | undefined {
+  const [firstName = '', secondName = ''] = (runway.name ?? '').split('/');
+  const found: Threshold[] = runway.thresholds
+    ? runway.thresholds
+        .map(({ ref, point }) => ({ ref, station: (point[0] - start[0]) * dx + (point[1] - start[1]) * dz }))
+        .sort((a, b) => a.station - b.station)
+    : [
+        { ref: firstName, station: runway.displaced?.[0] ?? 0 },
+        { ref: secondName, station: length - (runway.displaced?.[1] ?? 0) },
+      ];
+  const [first, second] = found;
+  const sound =
+    found.length === 2 &&
+    Number.isFinite(first.station) &&
+    Number.isFinite(second.station) &&
+    first.station >= -0.1 &&
+    second.station <= length + 0.1;
+  return sound ? [first, second] : undefined;
+}
+
+function paintStripes(paint: Paint, runwayWidth: number): void {
+  const count = STRIPES_FROM_WIDTH_M.find(([from]) => runwayWidth >= from)?.[1] ?? 4;
+  const stripe = Math.min(STRIPES_M.widest, Math.min(runwayWidth - 6, 54) / (2 * count));
+  for (const side of [-1, 1]) {
+    for (let k = 0; k < count / 2; k++) {
+      const lateral = side * stripe * (1.5 + 2 * k);
+      paint('threshold', [STRIPES_M.from, lateral], [STRIPES_M.to, lateral], stripe);
+    }
+  }
+}
+
+function paintDisplacement(paint: Paint, runwayWidth: number, displacement: number): void {
+  if (displacement <= 1) return;
+  paint('threshold-bar', [0, -runwayWidth / 2], [0, runwayWidth / 2], 1.8);
+  for (let tail = 20 - displacement; tail < -40; tail += 60) {
+    const tip = Math.min(tail + 28, -35);
+    if (tip - tail < 15) continue;
+    paint('displaced-arrow', [tail, 0], [tip - 7, 0], 1);
+    paint('displaced-arrow', [tip - 10, -3], [tip, 0], 1);
+    paint('displaced-arrow', [tip, 0], [tip - 10, 3], 1);
+  }
+  paint('displaced-arrowhead', [-23, -6], [-7, 0], 1);
+  paint('displaced-arrowhead', [-7, 0], [-23, 6], 1);
+}
+
+function paintDesignation(paint: Paint, ref: string): void {
+  const [, digits, letter] = /^(.*?)([LRC]?)$/.exec(ref) ?? ['', ref, ''];
+  const glyph = (character: string, lateral: number, station: number, length: number) => {
+    for (const [x1, y1, x2, y2] of runwayStrokeFont[character] ?? []) {
+      const place = (x: number, y: number): ThresholdPoint => [station + length * y, lateral + DIGITS_M.width * x];
+      paint('designation', place(x1, y1), place(x2, y2), DIGITS_M.stroke);
+    }
+  };
+  const left = (DIGITS_M.pitch * digits.length - 4) / 2;
+  [...digits].forEach((digit, i) => {
+    glyph(digit, i * DIGITS_M.pitch - left, DIGITS_M.station, DIGITS_M.length);
+  });
+  if (letter) glyph(letter, -DIGITS_M.width / 2, DIGITS_M.letterStation, DIGITS_M.letterLength);
+}
+
+function paintTouchdownZone(paint: Paint, betweenThresholds: number, aiming: number): void {
+  const { length, width, nearest, pitch } = TOUCHDOWN_M;
+  for (const [from, barsPerSide] of TOUCHDOWN_ROWS) {
+    const to = from + length;
+    const atAimingPoint = from <= aiming + 95 && to >= aiming - 50;
+    if (to > betweenThresholds / 2 || atAimingPoint) continue;
+    for (const side of [-1, 1]) {
+      for (let k = 0; k < barsPerSide; k++) {
+        const lateral = side * (nearest + pitch * k);
+        paint('touchdown-zone', [from, lateral], [to, lateral], width);
+      }
+    }
+  }
+}
+
+/** Adds the runway's paint as one mesh; null when there is nothing to paint. */
+export function buildRunwayMarkings(
+  group: Object3D,
+  runway: SceneFeature,
+  material: Material,
+  { height = 0.32, ...options }: RunwayPaintOptions & { height?: number } = {},
+): Mesh | null {
+  const strokes = planRunwayPaintStrokes(runway, options);
+  if (strokes.length === 0) return null;
+  const ribbons = strokes.map(({ points, width }) => buildRibbonGeometry(points, width, height));
+  const mesh = new Mesh(mergeGeometries(ribbons), material);
+  for (const ribbon of ribbons) ribbon.dispose();
+  mesh.name = `${runway.name} permanent core runway paint`;
+  mesh.receiveShadow = true;
+  Object.assign(mesh.userData, {
+    coreAirfieldMarking: true,
+    markingEstimate: true,
+    strokeCount: strokes.length,
+    markingKinds: [...new Set(strokes.map((stroke) => stroke.kind))],
+  });
+  group.add(mesh);
+  return mesh;
+}

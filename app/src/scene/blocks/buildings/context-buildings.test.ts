@@ -1,0 +1,127 @@
+import { Group, type Mesh, PerspectiveCamera } from 'three';
+import { expect, test } from 'vitest';
+import type { PlanPoint } from '../../contracts/scene-data';
+import { computeCityLighting } from '../lights/city-lighting';
+import type { ContextBuilding } from './classes';
+import { buildContextBuildings, buildContextBuildingsAsync, type ContextBuildingGroup } from './context-buildings';
+import { createDistantBlockLod } from './distant-blocks';
+
+const square = (x: number, z: number, half = 5): PlanPoint[] => [
+  [x - half, z - half],
+  [x + half, z - half],
+  [x + half, z + half],
+  [x - half, z + half],
+];
+const house = (id: string, x: number, z: number, more: Partial<ContextBuilding> = {}): ContextBuilding => ({
+  id,
+  points: square(x, z),
+  center: [x, z],
+  height: 10,
+  tags: { building: 'house' },
+  ...more,
+});
+const tilesOf = (group: ContextBuildingGroup): Mesh[] => {
+  const meshes: Mesh[] = [];
+  group.traverse((object) => {
+    if ((object as Mesh).isMesh) meshes.push(object as Mesh);
+  });
+  return meshes;
+};
+const values = (mesh: Mesh, name: string, component = 0) => {
+  const attribute = mesh.geometry.getAttribute(name);
+  return [...new Set(Array.from({ length: attribute.count }, (_, i) => attribute.getComponent(i, component)))];
+};
+
+test('a building that touches an excluded outline is left out, also when it surrounds it', () => {
+  const city = [house('corner', 0, 0), house('around', 100, 0, { points: square(100, 0, 40) }), house('free', 50, 0)];
+  const exclude = [square(8, 8), square(110, 0, 2), square(50, 0).slice(0, 2)];
+  const group = buildContextBuildings(new Group(), city, { exclude });
+  expect(group.userData['buildingCount']).toBe(1);
+  expect(buildContextBuildings(new Group(), []).userData['buildingCount']).toBe(0);
+});
+
+test('buildings are drawn by tile and selection, and stand on sloping ground', () => {
+  const group = buildContextBuildings(
+    new Group(),
+    [house('a', 10, 10), house('b', 40, 10), house('c', 900, 10), house('d', 60, 10, { selection_id: 'PLACE' })],
+    { selectionId: ({ selection_id }) => selection_id ?? null, terrainHeight: (x) => x / 10 },
+  );
+  const tiles = tilesOf(group);
+  expect(tiles.map(({ name, userData }) => [name, userData['buildingCount']])).toEqual([
+    ['White buildings 0,0|', 2],
+    ['White buildings 1,0|', 1],
+    ['White buildings 0,0|PLACE', 1],
+  ]);
+  expect(group.selectionGroups.get('PLACE')!.children).toEqual([tiles[2]]);
+  tiles[1]!.geometry.computeBoundingBox();
+  expect(tiles[1]!.geometry.boundingBox).toMatchObject({ min: { y: 89.5 }, max: { y: 100.5 } });
+});
+
+test('light and haze of a building', () => {
+  const [mesh] = tilesOf(
+    buildContextBuildings(
+      new Group(),
+      [house('home', 0, 260), house('hotel', 30, 260, { lighting_use: 3 }), house('inside', 60, 260)],
+      { softEdges: true, unlitAreas: [square(60, 260)] },
+    ),
+  );
+  expect(values(mesh!, 'cityUse')).toEqual([0, 3, 4]);
+  expect(values(mesh!, 'color', 3)).toEqual([1]);
+  const [distant] = tilesOf(buildContextBuildings(new Group(), [house('far', 0, 7000)], { softEdges: true }));
+  expect(values(distant!, 'color', 3)).toEqual([31 / 255]);
+});
+
+test('from afar a tile is plain, but for its landmarks; without facades it stays as it is', () => {
+  const root = new Group();
+  const group = buildContextBuildings(
+    root,
+    [house('a', 10, 10), house('temple', 40, 10, { landmarkReview: {}, height: 33 }), house('b', 900, 10)],
+    { sparseLighting: true, facadePilot: { bounds: [0, 800, 0, 800] } },
+  );
+  const [near, other] = tilesOf(group) as [Mesh, Mesh];
+  const detail = near.geometry;
+  const faced = near.material;
+  expect(other.material).not.toBe(faced);
+
+  const camera = new PerspectiveCamera(60, 1, 1, 10_000);
+  camera.position.set(0, 5000, 0);
+  camera.lookAt(0, 0, 0);
+  camera.updateMatrixWorld();
+  const lod = createDistantBlockLod({ root, camera, profile: () => ({}) as never });
+  lod.update(0);
+  near.geometry.computeBoundingBox();
+  expect(near.geometry.boundingBox!.max.y).toBe(10);
+  const landmarks = near.getObjectByName('Protected context buildings') as Mesh;
+  landmarks.geometry.computeBoundingBox();
+  expect(landmarks.geometry.boundingBox!.max.y).toBe(33);
+  expect([landmarks.visible, landmarks.material === faced]).toEqual([true, true]);
+
+  group.facadePilot!.setEnabled(false);
+  lod.update(200);
+  expect([near.geometry === detail, near.material === other.material, landmarks.visible]).toEqual([true, true, false]);
+  group.lighting(computeCityLighting());
+  group.night(false);
+});
+
+test('a long build reports each step, lets the page answer, and joins its parent at the end', async () => {
+  const parent = new Group();
+  const steps: string[] = [];
+  let pauses = 0;
+  const city = Array.from({ length: 130 }, (_, i) => house(`${i}`, (i % 10) * 900, 0));
+  await buildContextBuildingsAsync(parent, city, undefined, {
+    async yieldControl() {
+      pauses += 1;
+      expect(parent.children).toHaveLength(0);
+    },
+    onProgress: ({ kind, done, total }) => steps.push(`${kind} ${done}/${total}`),
+  });
+  expect(steps).toEqual([
+    'filter-buildings 64/130',
+    'filter-buildings 128/130',
+    'buildings 64/130',
+    'buildings 128/130',
+    'building-meshes 8/10',
+  ]);
+  expect(pauses).toBe(steps.length);
+  expect(parent.children).toHaveLength(1);
+});

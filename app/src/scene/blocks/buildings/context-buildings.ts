@@ -1,0 +1,346 @@
+import {
+  BufferAttribute,
+  type BufferGeometry,
+  Group,
+  type Material,
+  MathUtils,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+} from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { PlanPoint } from '../../contracts/scene-data';
+import type { GroundHeight } from '../../contracts/scene-model';
+import { pointInPolygon } from '../geometry/plan-functions';
+import { addShaderPatch } from '../geometry/shader-patch';
+import type { PlanBounds } from '../geometry/surface-geometry';
+import { fadeIntoHaze } from '../geometry/vertex-haze';
+import type { CityLightingState } from '../lights/city-lighting';
+import {
+  applyContextFacadeShader,
+  applySteadyFacadeWindows,
+  applyWindowLighting,
+  type FacadeHandle,
+  type WindowLightingOptions,
+} from '../lights/window-lighting';
+import { buildingHeight, type ContextBuilding } from './classes';
+import { registerDistantBlock } from './distant-blocks';
+import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
+import { createFacadeSamples } from './facade-samples';
+import { buildFarBuildingGeometry, createFarBuildingMaterial, type FarBuilding } from './far-buildings';
+import { buildPrismGeometry, type FootprintRing } from './footprints';
+import { pickFacadePalette } from './palettes';
+import { getBuildingReview, reviewedBuildings } from './review';
+
+export type ContextBuildingOptions = {
+  terrainHeight?: GroundHeight;
+  /** Buildings fade into the haze towards the edge of the model. */
+  softEdges?: boolean;
+  /** How much of a building at this place is left of the haze, 0 to 1; in place of the rule by distance. */
+  edgeOpacity?(center: PlanPoint): number;
+  /** Windows are lit by occupancy, as they are with soft edges, too. */
+  sparseLighting?: boolean;
+  /** Buildings that touch one of these outlines are left out. */
+  exclude?: readonly FootprintRing[];
+  /** Buildings in these areas never light up. */
+  unlitAreas?: readonly FootprintRing[];
+  lightingOptions?: Pick<WindowLightingOptions, 'range' | 'strength'>;
+  selectionId?(building: ContextBuilding): string | null;
+  /** Where buildings have whole facades. */
+  facadePilot?: { bounds: PlanBounds; enabled?: boolean } | null;
+};
+
+export type ContextBuildingGroup = Group & {
+  /** Selectable buildings by the id under which they are selected. */
+  selectionGroups: Map<string, Object3D>;
+  /** The handle of the drawn facades, where there are any. */
+  facadePilot?: FacadeHandle;
+  night(on: boolean): void;
+  lighting(state: CityLightingState): void;
+};
+
+export type ContextBuildingProgress = {
+  kind: 'filter-buildings' | 'buildings' | 'building-meshes';
+  done: number;
+  total: number;
+};
+
+const WALLS = { color: 0xdce0df, roughness: 0.94 };
+const WHITE = { wall: 0xffffff, roof: 0xffffff, window: 'standard' };
+const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
+const TILE_M = { soft: 1000, plain: 800 };
+const NEVER_LIT = 4;
+const CITY_MIDDLE: PlanPoint = [0, 260];
+const HAZE = { fromM: 2200, toM: 6500, least: 0.12 };
+const BUILDINGS_PER_STEP = 64;
+const TILES_PER_STEP = 8;
+
+/** Buildings that are drawn together. */
+type Tile = {
+  key: string;
+  selectionId: string | null;
+  blocks: BufferGeometry[];
+  /** Reviewed landmarks among them, which keep their full shape from afar. */
+  landmarks: BufferGeometry[];
+  far: FarBuilding[];
+};
+type TileMesh = { mesh: Mesh; wearDetail(material: Material): void };
+
+/** Builds the mapped city in steps; the group joins its parent with the last one. */
+export function* buildContextBuildingSteps(
+  parent: Object3D,
+  buildings: readonly ContextBuilding[],
+  options: ContextBuildingOptions = {},
+): Generator<ContextBuildingProgress, ContextBuildingGroup, void> {
+  const { softEdges = false, terrainHeight = () => 0, unlitAreas = [], selectionId = () => null } = options;
+  const isLit = softEdges || (options.sparseLighting ?? false);
+  const review = getBuildingReview();
+  const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
+  const hasFacade = (building: ContextBuilding) =>
+    facadeArea !== null && insideFacadeBounds(building, facadeArea.bounds);
+
+  const kept: ContextBuilding[] = [];
+  const isExcluded = createExclusion(options.exclude ?? []);
+  const records = review ? reviewedBuildings(buildings) : buildings;
+  for (const [index, building] of records.entries()) {
+    if (!isExcluded(building)) kept.push(building);
+    if ((index + 1) % BUILDINGS_PER_STEP === 0) {
+      yield { kind: 'filter-buildings', done: index + 1, total: records.length };
+    }
+  }
+
+  const darkAreas = unlitAreas.filter((area) => area.length >= 3);
+  const windowUse = ({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding) =>
+    landmarkReview || darkAreas.some((area) => pointInPolygon(area, x, z)) ? NEVER_LIT : lighting_use;
+  const samples = createFacadeSamples();
+  const tiles = new Map<string, Tile>();
+  const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
+  for (const [index, building] of kept.entries()) {
+    const ground = building.points.map(([x, z]) => terrainHeight(x, z));
+    const [base, highest] = [Math.min(...ground), Math.max(...ground)];
+    const entry: FarBuilding = {
+      building,
+      base,
+      top: buildingHeight(building) + highest,
+      opacity: softEdges ? hazeOpacity(building, options.edgeOpacity) : 1,
+      windowUse: windowUse(building),
+    };
+    const block = buildPrismGeometry(building.points, entry.base, entry.top);
+    if (facadeArea) {
+      const selected = hasFacade(building);
+      applyFacadeAttributes(block, building, selected);
+      if (selected) samples.add(building, highest);
+    }
+    if (isLit) fillAttribute(block, 'cityUse', [entry.windowUse!], false);
+    if (softEdges) fillAttribute(block, 'color', [255, 255, 255, Math.round(255 * entry.opacity!)], true);
+
+    const [x, z] = building.center;
+    const id = selectionId(building);
+    const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
+    const tile = tiles.get(key) ?? { key, selectionId: id, blocks: [], landmarks: [], far: [] };
+    tiles.set(key, tile);
+    tile.blocks.push(block);
+    if (building.landmarkReview) tile.landmarks.push(block);
+    else tile.far.push(entry);
+    if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: kept.length };
+  }
+
+  const plain = new MeshStandardMaterial({ ...WALLS, emissiveIntensity: softEdges ? 0 : 1, vertexColors: softEdges });
+  if (softEdges) addShaderPatch(plain, 'quiet-city-atmospheric-fade-v1', fadeIntoHaze);
+  const switchSteadyWindows = isLit ? undefined : applySteadyFacadeWindows(plain);
+  const far = createFarBuildingMaterial(WALLS.color);
+  const lights: ContextBuildingGroup['lighting'][] = [far.lighting];
+  if (isLit) lights.push(applyWindowLighting(plain, options.lightingOptions));
+  const faced = facadeArea && copyPatched(plain);
+  const facade = faced && applyContextFacadeShader(faced, { enabled: facadeArea.enabled ?? true });
+  if (facade) lights.push(facade.lighting);
+
+  const group: ContextBuildingGroup = Object.assign(new Group(), {
+    selectionGroups: new Map<string, Object3D>(),
+    night(on: boolean) {
+      switchSteadyWindows?.(on);
+      if (faced) faced.emissiveIntensity = plain.emissiveIntensity;
+      if (!on) far.lighting({});
+    },
+    lighting(state: CityLightingState) {
+      for (const light of lights) light(state);
+    },
+  });
+  group.name = 'Mapped surrounding white buildings';
+  group.userData['buildingCount'] = kept.length;
+
+  const meshes: TileMesh[] = [];
+  for (const tile of tiles.values()) {
+    const tileMesh = buildTileMesh(tile, plain, far.material, {
+      paletteOf: (building) => (hasFacade(building) ? pickFacadePalette(building) : WHITE),
+      enabled: () => facade?.enabled ?? true,
+    });
+    parentFor(tile, group).add(tileMesh.mesh);
+    meshes.push(tileMesh);
+    if (meshes.length % TILES_PER_STEP === 0) {
+      yield { kind: 'building-meshes', done: meshes.length, total: tiles.size };
+    }
+  }
+
+  if (facade) {
+    const setEnabled = (on: boolean) => {
+      facade.setEnabled(on);
+      for (const { mesh, wearDetail } of meshes) {
+        if (mesh.userData['contextFacadeSelected']) wearDetail(on ? faced! : plain);
+      }
+    };
+    group.facadePilot = {
+      get enabled() {
+        return facade.enabled;
+      },
+      setEnabled,
+      lighting: facade.lighting,
+    };
+    setEnabled(facade.enabled);
+    Object.assign(group.userData, samples.userData(facadeArea!.bounds));
+  }
+  parent.add(group);
+  return group;
+}
+
+export function buildContextBuildings(
+  parent: Object3D,
+  buildings: readonly ContextBuilding[],
+  options: ContextBuildingOptions = {},
+): ContextBuildingGroup {
+  const steps = buildContextBuildingSteps(parent, buildings, options);
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}
+
+export type ContextBuildingRun = {
+  yieldControl?(): Promise<unknown>;
+  onProgress?(step: ContextBuildingProgress): void;
+};
+
+/** The same while the page goes on answering between the steps. */
+export async function buildContextBuildingsAsync(
+  parent: Object3D,
+  buildings: readonly ContextBuilding[],
+  options: ContextBuildingOptions = {},
+  { yieldControl = nextTurn, onProgress = () => {} }: ContextBuildingRun = {},
+): Promise<ContextBuildingGroup> {
+  const steps = buildContextBuildingSteps(parent, buildings, options);
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+    onProgress(step.value);
+    await yieldControl();
+  }
+}
+
+const nextTurn = () => new Promise((done) => setTimeout(done, 0));
+
+/** Tells buildings that touch one of the outlines: a corner of one lies in the other. */
+function createExclusion(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
+  const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
+  return ({ points }) => {
+    const [minX, maxX, minZ, maxZ] = boundsOf(points);
+    return areas.some(({ ring, box }) => {
+      if (minX > box[1] || maxX < box[0] || minZ > box[3] || maxZ < box[2]) return false;
+      return points.some(([x, z]) => pointInPolygon(ring, x, z)) || ring.some(([x, z]) => pointInPolygon(points, x, z));
+    });
+  };
+}
+
+function boundsOf(ring: FootprintRing): PlanBounds {
+  const [xs, zs] = [ring.map(([x]) => x), ring.map(([, z]) => z)];
+  return [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
+}
+
+function hazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
+  if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
+  const away = Math.hypot(center[0] - CITY_MIDDLE[0], center[1] - CITY_MIDDLE[1]);
+  return opacity * MathUtils.lerp(1, HAZE.least, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
+}
+
+/** The same bytes for every vertex. */
+function fillAttribute(geometry: BufferGeometry, name: string, value: readonly number[], normalized: boolean): void {
+  const { count } = geometry.getAttribute('position');
+  const bytes = new Uint8Array(count * value.length);
+  for (let start = 0; start < bytes.length; start += value.length) bytes.set(value, start);
+  geometry.setAttribute(name, new BufferAttribute(bytes, value.length, normalized));
+}
+
+/** A copy whose shader is changed in the same way and by the same values. */
+function copyPatched(material: MeshStandardMaterial): MeshStandardMaterial {
+  const copy = material.clone();
+  copy.onBeforeCompile = material.onBeforeCompile;
+  copy.customProgramCacheKey = material.customProgramCacheKey;
+  return copy;
+}
+
+function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
+  if (!selectionId) return group;
+  let selectable = group.selectionGroups.get(selectionId);
+  if (!selectable) {
+    selectable = new Group();
+    selectable.userData['featureId'] = selectionId;
+    group.selectionGroups.set(selectionId, selectable);
+    group.add(selectable);
+  }
+  return selectable;
+}
+
+type FarLook = { paletteOf: Parameters<typeof buildFarBuildingGeometry>[1]; enabled(): boolean };
+
+/** One mesh for the tile, which takes a plain shape when it is far away. */
+function buildTileMesh(tile: Tile, plain: Material, farMaterial: Material, { paletteOf, enabled }: FarLook): TileMesh {
+  const { key, selectionId, blocks, far } = tile;
+  const detail = mergeGeometries(blocks);
+  detail.computeBoundingSphere();
+  const landmarkShape = far.length > 0 && tile.landmarks.length > 0 ? mergeGeometries(tile.landmarks) : null;
+  const mesh = new Mesh(detail, plain);
+  mesh.name = `White buildings ${key}`;
+  mesh.receiveShadow = true;
+  mesh.userData['buildingCount'] = blocks.length;
+  mesh.userData['contextFacadeSelected'] = blocks.some(({ userData }) => userData['facadeSelected'] === true);
+  if (selectionId) mesh.userData['featureId'] = selectionId;
+  else mesh.userData['qualityContext'] = true;
+  for (const block of blocks) block.dispose();
+  tile.blocks = tile.landmarks = [];
+
+  let detailMaterial = plain;
+  let isFar = false;
+  let landmarks: Mesh | undefined;
+
+  function wearDetail(material: Material): void {
+    detailMaterial = material;
+    if (!isFar) mesh.material = material;
+    if (landmarks) landmarks.material = material;
+  }
+
+  function showLandmarks(shape: BufferGeometry): void {
+    if (!landmarks && isFar) {
+      landmarks = new Mesh(shape, detailMaterial);
+      landmarks.name = 'Protected context buildings';
+      landmarks.receiveShadow = true;
+      mesh.add(landmarks);
+    }
+    if (landmarks) landmarks.visible = isFar;
+  }
+
+  if (far.length > 0) {
+    registerDistantBlock(mesh, {
+      bounds: () => detail.boundingSphere!,
+      build: () => buildFarBuildingGeometry(far, paletteOf),
+      enabled,
+      show(geometry) {
+        isFar = geometry !== null;
+        mesh.geometry = geometry ?? detail;
+        mesh.material = geometry ? farMaterial : detailMaterial;
+        mesh.receiveShadow = !isFar;
+        if (landmarkShape) showLandmarks(landmarkShape);
+      },
+      ...(selectionId || landmarkShape ? {} : { batchMaterial: farMaterial }),
+    });
+  }
+  return { mesh, wearDetail };
+}

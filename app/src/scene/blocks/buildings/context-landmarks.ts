@@ -1,0 +1,169 @@
+import { type BufferGeometry, Group } from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { SceneFeature } from '../../contracts/scene-data';
+import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
+import { buildRibbonGeometry, type Polyline } from '../geometry/surface-geometry';
+import { buildExhibitionHall, buildStationHall, buildStationTower } from './landmark-halls';
+import {
+  boxCentre,
+  createLandmarkMaterials,
+  createLandmarkParts,
+  dashedLine,
+  type LandmarkParts,
+  meshOf,
+  prism,
+  resampleLine,
+  scaleRing,
+} from './landmark-parts';
+import { buildAthleticsStadium, buildBallPark } from './landmark-stadiums';
+
+/** A landmark or an open space around an airport, scene metres. */
+export type ContextFeature = {
+  /** Says what is built; a kind without a shape of its own becomes a plain block with bands of glass. */
+  kind: string;
+  id?: string;
+  name: string;
+  /** An outline; the centre line of roads and runways. */
+  points: Polyline;
+  /** The width of roads and runways. */
+  height?: number;
+  /** Roads: with a dashed centre line. */
+  paint?: boolean;
+  /** Of water. */
+  holes?: readonly Polyline[];
+  /** Of fields: "grass", otherwise clay. */
+  surface?: string;
+  /** Storeys of station towers. */
+  levels?: number;
+  /** The playing field of stadiums. */
+  pitch?: Polyline;
+  /** Station halls: the direction across the tracks, radians. */
+  crossAxis?: number;
+  /** Station halls: openings as shares of a side's length. */
+  portals?: readonly (readonly [side: number, from: number, to: number])[];
+  /** Station halls: pieces of the roof. */
+  strips?: readonly Polyline[];
+  /** Makes the landmark selectable. */
+  place?: Partial<SceneFeature> & Pick<SceneFeature, 'id'>;
+};
+
+type LandmarkModel = Pick<SceneModel, 'features' | 'selectables'> & {
+  groups: Pick<SceneModel['groups'], 'terrain' | 'roads' | 'buildings'>;
+};
+
+const NOT_BUILT = new Set(['urban', 'tower']);
+const ON_THE_GROUND = new Set(['park', 'field', 'water', 'mapped-runway']);
+const USUAL_FOCUS_M = 650;
+
+const ROAD = { stepM: 32, raise: 0.48, tileM: 2000 };
+const ROAD_DASHES = { width: 0.14, dash: 4, gap: 8, raise: 0.04 };
+const RUNWAY = { stepM: 20, raise: 1.15, reach: 0.55 };
+const RUNWAY_DASHES = { width: 0.65, dash: 28, gap: 19, raise: 0.1 };
+
+/** Adds the landmarks to the model and returns the places that can be found and selected. */
+export function buildContextLandmarks(
+  model: LandmarkModel,
+  features: readonly ContextFeature[],
+  heightAt: GroundHeight,
+): SceneFeature[] {
+  const materials = createLandmarkMaterials();
+  const places: SceneFeature[] = [];
+
+  for (const feature of features) {
+    const { kind, name, points } = feature;
+    if (NOT_BUILT.has(kind) || kind === 'road') continue;
+    const group = new Group();
+    group.name = name;
+    const ground = heightAt(...boxCentre(points));
+    const parts = createLandmarkParts(materials);
+    if (kind === 'mapped-runway') buildRunway(parts, feature, heightAt);
+    else if (kind === 'water') parts.surface('water', points, 0.07, feature.holes);
+    else if (kind === 'park') parts.surface('green', points, ground + 0.12);
+    else if (kind === 'field') parts.surface(feature.surface === 'grass' ? 'green' : 'clay', points, ground + 0.26);
+    else if (kind === 'world-games-stadium') buildAthleticsStadium(parts, feature, heightAt);
+    else if (kind === 'stadium') buildBallPark(parts, feature, heightAt);
+    else if (kind === 'station-office' || kind === 'station-hotel') buildStationTower(parts, feature, ground);
+    else if (kind === 'museum' || kind === 'gallery') buildExhibitionHall(parts, feature, ground);
+    else if (kind.endsWith('-hall')) buildStationHall(parts, group, materials, feature, heightAt);
+    else buildBlock(parts, feature, ground);
+    parts.finish(group);
+    model.groups[ON_THE_GROUND.has(kind) ? 'terrain' : 'buildings'].add(group);
+    if (feature.place && kind !== 'mapped-runway') places.push(addPlace(model, group, feature, feature.place, ground));
+  }
+
+  const roads = features.filter(({ kind }) => kind === 'road');
+  for (const [tile, { paving, paint }] of roadTiles(roads, heightAt)) {
+    const { asphalt, silver } = materials;
+    model.groups.roads.add(meshOf(mergeGeometries(paving), asphalt, `Context roads ${tile}`));
+    if (paint.length === 0) continue;
+    model.groups.roads.add(meshOf(mergeGeometries(paint), silver, `Context road markings ${tile}`));
+  }
+  return places;
+}
+
+function addPlace(
+  model: LandmarkModel,
+  group: Group,
+  { points, height = 0 }: ContextFeature,
+  place: NonNullable<ContextFeature['place']>,
+  ground: number,
+): SceneFeature {
+  group.traverse((object) => {
+    object.userData['featureId'] = place.id;
+  });
+  model.features.set(place.id, group);
+  model.selectables.push(group);
+  return {
+    ...place,
+    center: boxCentre(points),
+    kind: 'place',
+    focus_height: ground + 0.5 * height,
+    focus_distance: place.focus_distance ?? USUAL_FOCUS_M,
+  };
+}
+
+/** The roads of a tile are drawn together. */
+function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
+  const tiles = new Map<string, { paving: BufferGeometry[]; paint: BufferGeometry[] }>();
+  const surfaceAt: GroundHeight = (x, z) => heightAt(x, z) + ROAD.raise;
+  for (const { points, height: width = 0, paint } of roads) {
+    const key = boxCentre(points)
+      .map((middle) => Math.floor(middle / ROAD.tileM))
+      .join();
+    const tile = tiles.get(key) ?? { paving: [], paint: [] };
+    tiles.set(key, tile);
+    const line = resampleLine(points, ROAD.stepM);
+    const heights = line.map(([x, z]) => surfaceAt(x, z));
+    tile.paving.push(buildRibbonGeometry(line, width, heights));
+    if (paint) tile.paint.push(...dashedLine(line, surfaceAt, ROAD_DASHES));
+  }
+  return tiles;
+}
+
+/** The runway of a neighbouring airfield, clear of the ground over its whole width. */
+function buildRunway(parts: LandmarkParts, { points, height: width = 0 }: ContextFeature, heightAt: GroundHeight) {
+  const reach = RUNWAY.reach * width;
+  const surfaceAt: GroundHeight = (x, z) =>
+    RUNWAY.raise +
+    Math.max(
+      heightAt(x, z),
+      heightAt(x + reach, z),
+      heightAt(x - reach, z),
+      heightAt(x, z + reach),
+      heightAt(x, z - reach),
+    );
+  const line = resampleLine(points, RUNWAY.stepM);
+  const heights = line.map(([x, z]) => surfaceAt(x, z));
+  parts.add('asphalt', buildRibbonGeometry(line, width, heights));
+  for (const dash of dashedLine(points, surfaceAt, RUNWAY_DASHES)) parts.add('silver', dash);
+}
+
+function buildBlock(parts: LandmarkParts, { kind, points, height = 0 }: ContextFeature, ground: number): void {
+  parts.add('stone', prism(points, height, ground));
+  const bands = Math.max(1, Math.floor(height / 4.4));
+  const glass = scaleRing(points, 1.002);
+  for (let band = 0; band < bands; band += 1) {
+    parts.add('glass', prism(glass, 1.4, ground + ((band + 0.55) * height) / bands));
+  }
+  if (kind === 'gangshan-station') parts.add('silver', prism(scaleRing(points, 1.03), 0.55, ground + height));
+}

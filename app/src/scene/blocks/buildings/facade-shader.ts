@@ -1,0 +1,273 @@
+import { Color } from 'three';
+import { roofMaterials } from './classes';
+import { facadePalettes, roofPalettes } from './palettes';
+
+// The shader that draws facades. All that depends on the building alone is worked out for each vertex: it costs less
+// there, and a number that all corners of a wall share would come out slightly different in each pixel, which a
+// pseudo-random choice turns into noise. Whole numbers survive the way, as they are rounded on arrival.
+
+/** What a vertex belongs to. Looks up to TILE_ROOF are roofs, from STANDARD_WINDOWS on there are windows. */
+const LOOKS = [
+  'PLAIN_ROOF',
+  'CONCRETE_ROOF',
+  'METAL_ROOF',
+  'TILE_ROOF',
+  'PLAIN_WALL',
+  'STANDARD_WINDOWS',
+  'TALL_WINDOWS',
+  'GRILLE_WINDOWS',
+]
+  .map((name, number) => `#define ${name} ${number}`)
+  .join('\n');
+const SEED_STEPS = '65536.0';
+
+const VARYINGS = /* glsl */ `
+varying vec4 vFacade; // amount, look, rows of windows, seed
+varying vec2 vFacadePlace; // on walls in windows along and rows up, on roofs in metres
+varying vec3 vFacadeSurface;
+varying vec3 vFacadeTrim;
+varying vec4 vFacadeGlass; // and the share of lit windows
+varying vec3 vFacadeReview; // place on a reviewed roof, profile
+${LOOKS}`;
+
+/** Code by the line of the toolkit's vertex shader that it takes the place of. */
+export const FACADE_VERTEX: Readonly<Record<string, string>> = {
+  '#include <common>': /* glsl */ `#include <common>
+attribute vec4 contextFacadeMeta; // height, seed code, kind, selected
+attribute vec3 contextFacadeLocal; // metres along, metres up or across, 1 on walls
+attribute vec3 contextRoofReview;
+uniform float cfEnabled;
+uniform float cfDarkness;
+uniform vec4 cfOccupancy;
+${VARYINGS}
+
+void describeFacade() {
+  float height = contextFacadeMeta.x;
+  float seed = fract(contextFacadeMeta.y);
+  float roofMaterial = floor(contextFacadeMeta.y / 2.0);
+  float kind = contextFacadeMeta.z;
+  vec4 seeds = fract(seed * vec4(17.0, 31.0, 47.0, 73.0));
+
+  vec3 wall = vec3(1.0);
+  vec3 roof = vec3(0.5);
+  vec3 trim = vec3(0.5);
+  vec3 glass = vec3(0.3);
+${facadePaletteShaderSource()}
+  wall = wall * mix(0.90, 1.08, seeds.z) + (seeds.w - 0.5) * vec3(0.012, 0.008, -0.008);
+  roof *= mix(0.88, 1.08, fract(109.0 * seed));
+  trim *= mix(0.93, 1.07, fract(151.0 * seed));
+  glass *= mix(0.94, 1.06, fract(193.0 * seed));
+
+  bool isRoof = contextFacadeLocal.z < 0.5;
+  bool isLandmark = kind > 3.5;
+  bool isIndustrial = kind > 1.5;
+  bool isOffice = kind > 0.5 && !isIndustrial;
+  int look = PLAIN_WALL;
+  float rows = 0.0;
+  vFacadePlace = contextFacadeLocal.xy;
+  if (isRoof) {
+    look = isLandmark ? PLAIN_ROOF : CONCRETE_ROOF + int(roofMaterial + 0.5);
+  } else if (kind < 2.5) {
+    bool hasGrilles = kind < 0.5 && height <= 22.0 && seeds.w > 0.4;
+    look = isOffice ? TALL_WINDOWS : hasGrilles ? GRILLE_WINDOWS : STANDARD_WINDOWS;
+    // whole rows fit between the sill and the parapet
+    float bottom = isIndustrial ? 0.55 * height : 0.65;
+    float span = max(0.01, height - 0.5 - bottom);
+    float allRows = clamp(floor(span / (isIndustrial ? 4.8 : 3.3) + 0.5), 1.0, 100.0);
+    rows = span >= 1.2 ? allRows : 0.0;
+    float bay = isIndustrial ? 5.5 : isOffice ? 3.0 : 3.8;
+    vFacadePlace = vec2(contextFacadeLocal.x / bay, (contextFacadeLocal.y - bottom) * allRows / span);
+  }
+
+  vFacade = vec4(cfEnabled * contextFacadeMeta.w, float(look), rows, floor(seed * ${SEED_STEPS}));
+  vFacadeSurface = isLandmark ? vec3(1.0) : isRoof ? roof : wall;
+  vFacadeTrim = trim;
+  vFacadeGlass = vec4(glass, kind < 0.5 ? cfOccupancy.x : cfOccupancy.y);
+  vFacadeReview = isRoof && !isLandmark ? contextRoofReview : vec3(0.0);
+}`,
+  '#include <project_vertex>': /* glsl */ `#include <project_vertex>
+  describeFacade();
+  #ifdef USE_COLOR_ALPHA
+    // selected buildings stay clear of the haze when they are near, and mostly at night
+    float facadeClear = max(1.0 - smoothstep(1500.0, 3500.0, length(mvPosition.xyz)), 0.82 * cfDarkness);
+    vColor.a = mix(vColor.a, 1.0, contextFacadeMeta.w * facadeClear);
+  #endif`,
+};
+
+const ROOFS = /* glsl */ `
+vec3 roofSurface(vec3 surface, int look, vec2 place, vec2 blur, float viewDistance, float seed) {
+  float near = 1.0 - smoothstep(180.0, 750.0, viewDistance);
+  if (near <= 0.0 || look == PLAIN_ROOF) return surface;
+  if (look == METAL_ROOF) { // a rib every 0.6 m
+    float rib = 0.5 + 0.5 * cos(6.2831853 * place.x / 0.6);
+    float resolve = 1.0 - smoothstep(0.12, 0.45, max(blur.x / 0.6, 0.001));
+    return surface * mix(1.0, mix(0.84, 1.06, rib), near * resolve);
+  }
+  if (look == TILE_ROOF) { // odd rows lie half a tile further
+    vec2 size = vec2(0.40, 0.30);
+    vec2 tile = place / size;
+    vec2 soft = max(blur / size, vec2(0.0001));
+    tile.x += 0.5 * mod(floor(tile.y), 2.0);
+    vec2 gap = 1.0 - smoothstep(vec2(0.035, 0.07), vec2(0.035, 0.07) + soft, fract(tile));
+    float resolve = 1.0 - smoothstep(0.12, 0.40, max(soft.x, soft.y));
+    return surface * mix(1.0, 1.0 - 0.28 * max(gap.x, gap.y), near * resolve);
+  }
+  vec2 panel = place / 3.0;
+  vec2 soft = max(blur / 3.0, vec2(0.0001));
+  vec2 edge = 0.5 - abs(fract(panel) - 0.5);
+  vec2 gap = 1.0 - smoothstep(vec2(0.004), vec2(0.004) + soft, edge);
+  float tone = fract(sin(dot(floor(panel), vec2(12.9898, 78.233)) + 31.0 * seed) * 43758.5453);
+  float resolve = 1.0 - smoothstep(0.15, 0.45, max(soft.x, soft.y));
+  return surface * mix(1.0, mix(0.94, 1.04, tone) - 0.09 * max(gap.x, gap.y), near * resolve);
+}
+
+vec3 reviewedRoof(vec3 surface, vec3 review) {
+  if (review.z < 0.5) return surface;
+  vec2 place = clamp(review.xy, 0.0, 1.0);
+  int profile = int(review.z + 0.5);
+  vec3 tone;
+  if (profile == 1) {
+    tone = ${linear(0xa6a79c)};
+    if (place.x > 0.28 && place.x < 0.48) tone = ${linear(0x717b70)};
+    if (place.x > 0.73) tone = ${linear(0x8c8e80)};
+  } else if (profile == 4) {
+    tone = ${linear(0x888b82)};
+  } else {
+    tone = ${linear(0x424844)};
+    if (place.x < 0.13 || place.x > 0.83 || place.y < 0.12 || place.y > 0.88) tone = ${linear(0x989b8f)};
+    if (place.x > 0.45 && place.x < 0.53) tone = ${linear(0x687c69)};
+    if (profile == 2 && place.x > 0.55) tone = ${linear(0x929b8d)};
+  }
+  float seam = 1.0 - smoothstep(0.012, 0.025, abs(fract(6.0 * place.x) - 0.5));
+  return mix(surface, tone * (1.0 - 0.09 * seam), 0.95);
+}`;
+
+const WINDOWS = /* glsl */ `
+// The corners of a pane within its cell: left, bottom, right, top.
+const vec4 TALL_PANE = vec4(0.06, 0.07, 0.94, 0.93);
+const vec4 USUAL_PANE = vec4(0.18, 0.29, 0.82, 0.78);
+
+float withinBox(vec2 cell, vec4 box, vec2 soft) {
+  vec2 inside = smoothstep(box.xy - soft, box.xy + soft, cell) * (1.0 - smoothstep(box.zw - soft, box.zw + soft, cell));
+  return inside.x * inside.y;
+}
+
+float windowBars(vec2 cell, vec4 pane, vec2 soft, int look, float viewDistance) {
+  if (look != GRILLE_WINDOWS) {
+    float mullion = 1.0 - smoothstep(0.012, 0.012 + soft.x, abs(cell.x - 0.5));
+    return mullion * (1.0 - smoothstep(0.12, 0.4, soft.x));
+  }
+  vec2 steps = vec2(4.0, 2.0) / (pane.zw - pane.xy);
+  vec2 grid = (cell - pane.xy) * steps;
+  vec2 blur = soft * steps;
+  vec2 line = 1.0 - smoothstep(vec2(0.045), vec2(0.045) + blur, 0.5 - abs(fract(grid) - 0.5));
+  return max(line.x, line.y) * (1.0 - smoothstep(130.0, 450.0, viewDistance))
+    * (1.0 - smoothstep(0.12, 0.45, max(blur.x, blur.y)));
+}`;
+
+/** The same for the fragment shader. */
+export const FACADE_FRAGMENT: Readonly<Record<string, string>> = {
+  '#include <common>': /* glsl */ `#include <common>
+#define CONTEXT_FACADE
+uniform float cfDarkness;
+${VARYINGS}
+${ROOFS}
+${WINDOWS}`,
+
+  '#include <color_fragment>': /* glsl */ `#include <color_fragment>
+  int facadeLook = int(vFacade.y + 0.5);
+  float facadeRows = floor(vFacade.z + 0.5);
+  float facadeSeed = floor(vFacade.w + 0.5) / ${SEED_STEPS};
+  vec2 facadeGrid = vec2(vFacadePlace.x, min(vFacadePlace.y, facadeRows - 0.001));
+  vec2 facadeCell = fract(facadeGrid);
+  vec2 facadeBlur = max(fwidth(vFacadePlace), vec2(0.0001));
+  float facadeActive = vFacadePlace.y >= 0.0 && vFacadePlace.y <= facadeRows ? 1.0 : 0.0;
+  float facadeNear = 0.0; // how much of the walls' detail is drawn
+  float facadePane = 0.0;
+  if (vFacade.x > 0.001) {
+    vec3 surface = vFacadeSurface;
+    float viewDistance = length(vViewPosition);
+    if (facadeLook <= TILE_ROOF) {
+      surface = roofSurface(surface, facadeLook, vFacadePlace, facadeBlur, viewDistance, facadeSeed);
+      surface = reviewedRoof(surface, vFacadeReview);
+    } else if (facadeLook >= STANDARD_WINDOWS) {
+      facadeNear = (1.0 - smoothstep(550.0, 1400.0, viewDistance))
+        * (1.0 - smoothstep(0.12, 0.4, max(facadeBlur.x, facadeBlur.y)));
+    }
+    if (facadeNear > 0.001) {
+      vec4 box = facadeLook == TALL_WINDOWS ? TALL_PANE : USUAL_PANE;
+      float frame = withinBox(facadeCell, box + vec4(-0.035, -0.035, 0.035, 0.035), facadeBlur) * facadeActive;
+      facadePane = withinBox(facadeCell, box, facadeBlur) * facadeActive;
+      surface = mix(surface, vFacadeTrim, frame * facadeNear);
+      surface = mix(surface, vFacadeGlass.rgb, facadePane * facadeNear);
+      float bars = windowBars(facadeCell, box, facadeBlur, facadeLook, viewDistance);
+      surface = mix(surface, 0.8 * vFacadeTrim, bars * facadePane * facadeNear);
+      facadePane *= 1.0 - bars;
+      float band = 1.0 - smoothstep(0.02, 0.06, abs(facadeCell.y - 0.06));
+      surface *= 1.0 - band * facadeActive * facadeNear * 0.10;
+    }
+    diffuseColor.rgb *= mix(vec3(1.0), surface, vFacade.x);
+  }`,
+
+  '#include <roughnessmap_fragment>': /* glsl */ `#include <roughnessmap_fragment>
+  float facadeRoughness = facadeLook > TILE_ROOF ? 0.90
+    : facadeLook == METAL_ROOF ? 0.48
+    : facadeLook == TILE_ROOF ? 0.82
+    : 0.96;
+  roughnessFactor = mix(roughnessFactor, mix(facadeRoughness, 0.28, facadePane * facadeNear), vFacade.x);`,
+
+  '#include <metalnessmap_fragment>': /* glsl */ `#include <metalnessmap_fragment>
+  metalnessFactor = mix(metalnessFactor, facadeLook == METAL_ROOF ? 0.12 : 0.0, vFacade.x);`,
+
+  '#include <lights_physical_fragment>': /* glsl */ `
+  if (vFacade.x > 0.001) {
+    float facadeGlow = 0.0;
+    if (cfDarkness > 0.0 && facadeLook >= STANDARD_WINDOWS) {
+      float density = vFacadeGlass.a;
+      #ifdef CITY_USE
+        if (vCityUse > 3.5) density = 0.0; // never lit, such as houses inside the airport
+      #endif
+      vec4 box = facadeLook == TALL_WINDOWS ? TALL_PANE : USUAL_PANE;
+      vec2 cell = floor(facadeGrid) + 31.0 * facadeSeed;
+      float lit = fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453) < density ? 1.0 : 0.0; // 0 is drawn, too
+      float mean = (box.z - box.x) * (box.w - box.y) * density;
+      float resolve = 1.0 - smoothstep(0.18, 0.75, max(facadeBlur.x, facadeBlur.y));
+      // distant windows go on glowing when the walls' detail is long gone
+      facadeGlow = mix(mean, withinBox(facadeCell, box, facadeBlur) * lit, resolve) * facadeActive;
+      facadeGlow = mix(facadeGlow, facadePane * lit, facadeNear);
+    }
+    totalEmissiveRadiance = mix(totalEmissiveRadiance, vec3(1.0, 0.72, 0.42) * facadeGlow * 2.5 * cfDarkness, vFacade.x);
+  }
+  #include <lights_physical_fragment>`,
+};
+
+/** Picks wall, trim, glass and roof by kind, roof material and seeds, as `computeFacadePalette` does. */
+export function facadePaletteShaderSource(): string {
+  const walls = facadePalettes.map(
+    ({ walls, trim, glass }, kind) => /* glsl */ `  if (abs(kind - ${kind}.0) < 0.5) {
+${choose('wall', 'seeds.x', walls)}
+${choose('trim', 'seeds.z', trim)}
+${choose('glass', 'seeds.w', glass)}
+  }`,
+  );
+  const roofs = roofMaterials.map(
+    (material, number) => /* glsl */ `  if (abs(roofMaterial - ${number}.0) < 0.5) {
+${choose('roof', 'seeds.y', roofPalettes[material])}
+  }`,
+  );
+  return [...walls, ...roofs].join('\n');
+}
+
+function choose(target: string, seed: string, colours: readonly number[]): string {
+  return colours
+    .map((colour, entry) => {
+      const threshold = (entry / colours.length).toFixed(6);
+      return `    ${entry > 0 ? `if (${seed} >= ${threshold}) ` : ''}${target} = ${linear(colour)};`;
+    })
+    .join('\n');
+}
+
+function linear(hex: number): string {
+  const parts = new Color(hex).toArray().map((part) => part.toFixed(5));
+  return `vec3(${parts.join(', ')})`;
+}

@@ -1,0 +1,249 @@
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  CylinderGeometry,
+  Group,
+  type Material,
+  Matrix4,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  TorusGeometry,
+  Vector3,
+  Vector4,
+} from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../contracts/scene-data';
+import { distanceToSegment, nearestOnSegment, pointInPolygon } from '../geometry/plan-functions';
+import { addShaderPatch, passScenePlace } from '../geometry/shader-patch';
+import { createSoftLights, type SoftLightSource } from './soft-lights';
+
+/** An ellipse of light on the ground, fed by a lamp on a mast. Scene metres. */
+export type ApronFloodlightPool = {
+  gate: string;
+  /** The building whose edge carries the mast. */
+  concourse?: string;
+  /** The gate belongs to works that are not built yet. */
+  planned?: boolean;
+  x: number;
+  z: number;
+  /** Unit direction of the long axis, away from the building. */
+  dx: number;
+  dz: number;
+  /** The lamp; its y is the mast's height. */
+  source: [x: number, y: number, z: number];
+};
+
+export type ApronMast = { x: number; z: number; height: number; gate: string };
+
+type IlluminationOptions = {
+  /** Semi-axes of every pool, along its direction and across it. */
+  length?: number;
+  width?: number;
+  tint?: readonly [red: number, green: number, blue: number];
+};
+
+/** Lets the pools glow on a ground material; returns their switch, off at first. */
+export function applyApronIllumination(
+  material: Material,
+  pools: readonly ApronFloodlightPool[],
+  { length = 58, width = 32, tint = [1, 0.86, 0.65] }: IlluminationOptions = {},
+): (on: boolean) => void {
+  const night = { value: 0 };
+  const places = { value: pools.map(({ x, z, dx, dz }) => new Vector4(x, z, dx, dz)) };
+  if (pools.length === 0) places.value.push(new Vector4(0, 0, 1, 0)); // GLSL knows no empty list; never read
+  material.userData.apronLightPools = pools;
+
+  const key = ['mapped-apron-illumination-v2', pools.length, length, width, ...tint].join('-');
+  addShaderPatch(material, key, (shader) => {
+    shader.uniforms.apronNight = night;
+    shader.uniforms.apronPools = places;
+    passScenePlace(shader);
+    shader.fragmentShader = shader.fragmentShader
+      .replace(
+        '#include <common>',
+        /* glsl */ `#include <common>
+        uniform float apronNight;
+        uniform vec4 apronPools[${places.value.length}];`,
+      )
+      .replace(
+        '#include <emissivemap_fragment>',
+        /* glsl */ `#include <emissivemap_fragment>
+        if (apronNight > 0.5 && normalize(vSceneNormal).y > 0.9 && abs(vScenePlace.y) < 0.4) {
+          float apronLight = 0.0;
+          for (int i = 0; i < ${pools.length}; i++) {
+            vec2 d = vScenePlace.xz - apronPools[i].xy;
+            vec2 axis = apronPools[i].zw;
+            vec2 u = vec2(dot(d, axis) / ${length.toFixed(1)}, dot(d, vec2(-axis.y, axis.x)) / ${width.toFixed(1)});
+            float r = dot(u, u);
+            if (r < 1.0) apronLight += exp(-3.5 * r) * (1.0 - smoothstep(0.7, 1.0, r));
+          }
+          totalEmissiveRadiance += vec3(${tint.map((part) => part.toFixed(4)).join(', ')})
+            * (1.0 - exp(-0.65 * apronLight)) * apronNight;
+        }`,
+      );
+  });
+  return (on) => {
+    night.value = on ? 1 : 0;
+  };
+}
+
+const MAST_OBSTACLES = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar']);
+const MAST_STEPS_M = { outward: [4, 10, 16], sideways: [6, -6, 10, -10, 14, -14, 20, -20] };
+const BRIDGE_CLEARANCE_M = 3.4;
+
+/** Free ground for a mast near a building's edge, looking outward along (dx, dz); throws when there is none. */
+export function findApronMastSpot(
+  { features, bridges }: Pick<AirportSceneData, 'features' | 'bridges'>,
+  edgePoint: PlanPoint,
+  dx: number,
+  dz: number,
+): PlanPoint {
+  const isFree = ([x, z]: PlanPoint) =>
+    !bridges.some(({ points }) =>
+      points.some((point, i) => i > 0 && distanceToSegment(points[i - 1], point, x, z) < BRIDGE_CLEARANCE_M),
+    ) && !features.some(({ kind, points }) => points && MAST_OBSTACLES.has(kind) && pointInPolygon(points, x, z));
+
+  for (const outward of MAST_STEPS_M.outward) {
+    for (const sideways of MAST_STEPS_M.sideways) {
+      const spot: PlanPoint = [
+        edgePoint[0] + outward * dx - sideways * dz,
+        edgePoint[1] + outward * dz + sideways * dx,
+      ];
+      if (isFree(spot)) return spot;
+    }
+  }
+  throw new Error(`No clear apron mast position near ${edgePoint.join()}`);
+}
+
+// Which concourse stands behind a gate: [side below 0, other side].
+const CONCOURSES: Readonly<Record<string, readonly [string, string]>> = {
+  T1: ['A', 'B'],
+  T2: ['D', 'C'],
+  T3N: ['T3N', 'T3N'],
+  T3S: ['T3S', 'T3S'],
+};
+
+/** One pool for each contact gate of Taoyuan; throws when one of them has no free place for its mast. */
+export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlightPool[] {
+  return data.features.flatMap((gate) => planGateFloodlightPool(data, gate) ?? []);
+}
+
+/** The pool of one gate, or nothing when the feature is no gate at a known concourse. */
+export function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
+  if (gate.kind !== 'gate' || !gate.stand || !gate.terminal || !Object.hasOwn(CONCOURSES, gate.terminal)) return;
+  const concourseId = CONCOURSES[gate.terminal][(gate.side ?? 0) < 0 ? 0 : 1];
+  const concourse = data.features.find((feature) => feature.id === concourseId);
+  const [x, z] = gate.center;
+  const distance = Math.hypot(gate.stand[0] - x, gate.stand[1] - z);
+  if (!concourse?.points?.length || distance < 1) return;
+  const [dx, dz] = [(gate.stand[0] - x) / distance, (gate.stand[1] - z) / distance];
+  const mast = findApronMastSpot(data, nearestOnOutline(concourse.points, x, z), dx, dz);
+  return {
+    gate: gate.id,
+    concourse: concourseId,
+    planned: gate.status === 'planned',
+    x: x + 0.6 * distance * dx,
+    z: z + 0.6 * distance * dz,
+    dx,
+    dz,
+    source: [mast[0], Math.min(34, Math.max(28, (concourse.height ?? 0) + 13)), mast[1]],
+  };
+}
+
+function nearestOnOutline(outline: readonly PlanPoint[], x: number, z: number): PlanPoint {
+  let nearest = outline[0];
+  let shortest = Number.POSITIVE_INFINITY;
+  outline.forEach((b, i) => {
+    const a = outline.at(i - 1)!;
+    const t = nearestOnSegment(a, b, x, z);
+    const place: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+    const distance = Math.hypot(place[0] - x, place[1] - z);
+    if (distance < shortest) [nearest, shortest] = [place, distance];
+  });
+  return nearest;
+}
+
+const SHARED_MAST_M = 12;
+
+/** The masts that feed the pools, as a group that keeps the pools for the real floodlights. Dark at first. */
+export function buildApronMasts(
+  parent: Object3D,
+  pools: readonly ApronFloodlightPool[],
+): { root: Group; night(on: boolean): void } {
+  const root = new Group();
+  root.name = 'Apron high-mast fixtures';
+  const materials = {
+    structure: new MeshStandardMaterial({ color: 0xa2acb1, metalness: 0.5, roughness: 0.65 }),
+    housing: new MeshStandardMaterial({ color: 0x4c565d, metalness: 0.3, roughness: 0.7 }),
+    lens: new MeshStandardMaterial({ color: 0xdbe1db, emissive: 0xfff0d5, emissiveIntensity: 0, roughness: 0.35 }),
+  };
+  const parts: Record<keyof typeof materials, BufferGeometry[]> = { structure: [], housing: [], lens: [] };
+  const sources: SoftLightSource[] = [];
+  const masts: ApronMast[] = [];
+  for (const pool of pools) {
+    const [x, height, z] = pool.source;
+    if (masts.some((mast) => Math.hypot(mast.x - x, mast.z - z) < SHARED_MAST_M)) continue;
+    masts.push({ x, z, height, gate: pool.gate });
+    addMast(pool, parts, sources);
+  }
+
+  for (const kind of ['structure', 'housing', 'lens'] as const) {
+    if (parts[kind].length === 0) continue;
+    const mesh = new Mesh(mergeGeometries(parts[kind]), materials[kind]);
+    for (const part of parts[kind]) part.dispose();
+    mesh.name = kind === 'lens' ? 'Apron floodlight lenses' : 'Apron mast structure';
+    root.add(mesh);
+  }
+  const lights = createSoftLights(sources, { size: 3.5, minPixels: 3.5, maxPixels: 15, brightness: 2.1 });
+  lights.name = 'Apron high-mast light sources';
+  lights.userData.runtimeLighting = true;
+  root.add(lights);
+  Object.assign(root.userData, { apronFloodlightPools: pools, masts, gates: pools.map((pool) => pool.gate) });
+  parent.add(root);
+
+  function night(on: boolean): void {
+    materials.lens.emissiveIntensity = on ? 2.4 : 0;
+    lights.visible = on;
+  }
+  night(false);
+  return { root, night };
+}
+
+function addMast(
+  { dx, dz, source: [x, height, z] }: ApronFloodlightPool,
+  parts: Record<'structure' | 'housing' | 'lens', BufferGeometry[]>,
+  sources: SoftLightSource[],
+): void {
+  const across = new Vector3(-dz, 0, dx);
+  const forward = new Vector3(dx, 0, dz);
+  const foot = new Vector3(x, 0, z);
+  const upright = new Matrix4().makeBasis(across, new Vector3(0, 1, 0), new Vector3().crossVectors(across, UP));
+  const place = (geometry: BufferGeometry, y: number, sideways = 0) =>
+    geometry.applyMatrix4(upright).translate(foot.x + across.x * sideways, y, foot.z + across.z * sideways);
+
+  parts.structure.push(
+    place(new CylinderGeometry(0.14, 0.28, height, 8), height / 2),
+    place(new BoxGeometry(1.3, 0.35, 1.3), 0.2),
+    place(new BoxGeometry(5.2, 0.18, 0.25), height - 0.7),
+    place(new TorusGeometry(0.95, 0.055, 5, 16).rotateX(Math.PI / 2), height - 1.8),
+    place(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, 0.85),
+    place(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, -0.85),
+  );
+
+  const aim = new Vector3(0.85 * dx, -0.53, 0.85 * dz).normalize();
+  const tilted = new Matrix4().makeBasis(across, new Vector3().crossVectors(aim, across), aim);
+  for (const sideways of [-1.8, 0, 1.8]) {
+    const lamp = foot
+      .clone()
+      .setY(height - 0.42)
+      .addScaledVector(across, sideways)
+      .addScaledVector(forward, 0.28);
+    const lens = lamp.clone().addScaledVector(aim, 0.29);
+    parts.housing.push(new BoxGeometry(0.85, 0.9, 0.5).applyMatrix4(tilted).translate(lamp.x, lamp.y, lamp.z));
+    parts.lens.push(new BoxGeometry(0.74, 0.76, 0.08).applyMatrix4(tilted).translate(lens.x, lens.y, lens.z));
+    sources.push({ position: lens.addScaledVector(aim, 0.08).toArray(), color: 0xfff0da });
+  }
+}
+
+const UP = new Vector3(0, 1, 0);

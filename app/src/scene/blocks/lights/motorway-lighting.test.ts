@@ -1,0 +1,77 @@
+import { Group, type InstancedMesh, type Mesh } from 'three';
+import { expect, test, vi } from 'vitest';
+import type { AirportSceneData, PlanPoint } from '../../contracts/scene-data';
+import type { SceneModel } from '../../contracts/scene-model';
+import type { RoadSegment } from '../roads/surfaces';
+import type { CityLightingInput } from './city-lighting';
+import { addMotorwayLighting } from './motorway-lighting';
+
+const road = (changes: Partial<RoadSegment> = {}): RoadSegment => ({
+  id: 'M',
+  kind: 'motorway',
+  width: 12,
+  points: [[0, 0], [100, 0], [180, 0]], // biome-ignore format: short
+  ...changes,
+});
+
+function light(roads: RoadSegment[], changes: Partial<SceneModel> = {}, icao = 'RCTP', centers?: PlanPoint[]) {
+  const night = vi.fn();
+  const model = {
+    groups: { roads: new Group() },
+    surroundings: { data: { roads } },
+    night,
+    ...changes,
+  } as unknown as SceneModel;
+  const data = { meta: { icao }, roads: icao === 'RCSS' ? roads : [] } as unknown as AirportSceneData;
+  return { model, night, ...addMotorwayLighting(model, data, { ...(centers && { centers }) }) };
+}
+const places = (...given: Parameters<typeof light>) => light(...given).lamps.map(({ cx }) => Math.round(cx));
+
+test('lamps stand every 75 m beside the road and lean over it', () => {
+  const { lamps, roadCount } = light([road({ name: '中山高速公路' })]);
+  expect([lamps.map(({ cx }) => cx), roadCount]).toEqual([[25, 100, 175], 1]);
+  expect(lamps[0]).toMatchObject({ x: 25, z: 6.7, y: 0.1, dx: 0, dz: -1, height: 10, road_name: '中山高速公路' });
+  expect(places([road({ points: [[0, 0], [24, 0]] })])).toEqual([]); // biome-ignore format: short
+});
+
+test.each<[string, Partial<RoadSegment>, string, boolean]>([
+  ['a motorway by its name', { kind: 'primary', name: '五股楊梅高架道路' }, 'RCTP', true],
+  ['a ramp', { kind: undefined, highway: 'motorway_link' }, 'RCTP', true],
+  ['another road', { kind: 'trunk' }, 'RCTP', false],
+  ['a tunnel', { tunnel: true }, 'RCTP', false],
+  ['a listed road at Songshan', { kind: undefined, id: 48769251 }, 'RCSS', true],
+  ['the same number elsewhere', { kind: undefined, id: 48769251 }, 'RCTP', false],
+])('%s', (_, changes, icao, isLit) => {
+  expect(places([road(changes)], {}, icao).length > 0).toBe(isLit);
+});
+
+test('two carriageways share their lamps, and other lamps at the same height stand in for them', () => {
+  const opposite = road({ id: 'N', points: [[0, -20], [180, -20]] }); // biome-ignore format: short
+  expect(light([road(), opposite]).lamps.map(({ road_id }) => road_id)).toEqual(['M', 'M', 'M']);
+  const parkingLighting = { lamps: [{ x: 100, y: 0, z: 30, dx: 1, dz: 0, height: 9 }] };
+  expect(places([road()], { parkingLighting })).toEqual([25, 175]);
+  expect(places([road({ height: 3 })], { parkingLighting })).toEqual([25, 100, 175]);
+  expect(places([road()], {}, 'RCTP', [[6600, 0]])).toEqual([100, 175]);
+});
+
+test('lamps and the light on the road follow the city’s street lights', () => {
+  const { model, night, root } = light([road()]);
+  const [poles, , heads, pools, glow] = root.children as (InstancedMesh & Mesh)[];
+  const state = () => {
+    const { opacity } = pools.material as { opacity: number } & typeof pools.material;
+    const { emissiveIntensity } = heads.material as unknown as { emissiveIntensity: number };
+    return [emissiveIntensity, opacity, pools.visible, glow.visible];
+  };
+  expect([poles.count, state()]).toEqual([3, [0, 0, false, false]]);
+  model.night(true);
+  expect([night.mock.calls, state()]).toEqual([[[true]], [1.1, 0.15, true, true]]);
+  model.setCityLightingState!({ altitude: 48, preview: true } as CityLightingInput);
+  expect(state()).toEqual([0, 0, false, false]);
+  expect(model.highwayLighting?.lamps).toHaveLength(3);
+});
+
+test('without motorways nothing changes but the heights that the model tells', () => {
+  const { model, night, lamps, root } = light([road({ kind: 'residential' })]);
+  expect([lamps, root.children, model.night, model.highwayLighting]).toEqual([[], [], night, undefined]);
+  expect(model.roadSurface!.near(50, 0)).toBeCloseTo(0.1);
+});

@@ -1,0 +1,196 @@
+import {
+  CircleGeometry,
+  Group,
+  InstancedMesh,
+  Matrix4,
+  MeshBasicMaterial,
+  MeshStandardMaterial,
+  type Object3D,
+  Quaternion,
+  Vector3,
+} from 'three';
+import type { AirportSceneData, PlanPoint } from '../../contracts/scene-data';
+import { chainLighting, type RoadSurface, type SceneModel } from '../../contracts/scene-model';
+import { addShaderPatch } from '../geometry/shader-patch';
+import { surfaceLayerHeights } from '../geometry/surface-geometry';
+import { allMappedRoads, createRoadSurfaceSampler, isInTunnel } from '../roads/surface-sampler';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../roads/surfaces';
+import { computeCityLighting } from './city-lighting';
+import { addLampPosts, type LampPost, type LampPostStyle, lampPostSources } from './lamp-posts';
+import { createSoftLights } from './soft-lights';
+
+export type MotorwayLamp = LampPost & {
+  road_id: RoadSegment['id'];
+  road_name: string;
+  /** The middle of the road that the lamp lights. */
+  cx: number;
+  cz: number;
+};
+export type HighwayLighting = {
+  root: Object3D;
+  lamps: readonly MotorwayLamp[];
+  /** Pieces of motorway in the map. */
+  roadCount: number;
+};
+
+const MOTORWAY_CLASS = /^motorway(_link)?$/;
+const MOTORWAY_NAME = /高速公路|高架道路|國道/;
+// Songshan's roads come without a class.
+// biome-ignore format: one long list of way numbers
+const SONGSHAN_MOTORWAYS = new Set([
+  '1532900613', '1532900614', '252398627', '252494895', '291325256', '302246988', '324294383', '324318755', '339483436',
+  '454315057', '48769251', '48769274', '49074699', '49074700', '49074715', '49074716', '49134091', '49134093', '49134094',
+  '49134095', '49134103', '49134111', '49134112', '49134114', '49134115', '49134120', '49134121', '49134122', '49134131',
+  '49164245', '49164260', '49164261', '49164262', '49164263', '49164273', '49164288', '857513613',
+]);
+
+// No survey tells where the lamps stand: spacing and height are those of such roads elsewhere.
+const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7, narrowestHalf: 4 };
+const SHORTEST_PIECE_M = 0.01;
+const FARTHEST_M = 6500; // from the places that people look at
+const OTHER_LAMP_M = { distance: 35, height: 2 };
+/** Lamps in one cell are one: two carriageways share theirs. */
+const SHARED_M = { plan: 30, height: 4 };
+
+const STYLE: LampPostStyle = {
+  arm: { size: [2, 0.12, 0.12], out: 1, belowTop: 0.2 },
+  head: { size: [1.5, 0.16, 0.6], out: 2, belowTop: 0.25 },
+  source: { out: 2, belowTop: 0.3 },
+  color: 0xffdfae,
+};
+// an airport's own roads are drawn a little above their mapped height
+const POOL = { across: 12, along: 20, aboveRoad: surfaceLayerHeights.road + 0.05, sides: 16 };
+const GLOW = { size: 1.1, minPixels: 1, maxPixels: 4, brightness: 0.6 };
+const FULL = { head: 1.1, pool: 0.15 };
+const DARK = 0.005;
+
+/** Lamps along the mapped motorways near `centers`, and the heights of all mapped roads for whoever stands on one. */
+export function addMotorwayLighting(
+  model: SceneModel,
+  data: AirportSceneData,
+  { centers = [[0, 0]] }: { centers?: readonly PlanPoint[] } = {},
+): HighwayLighting {
+  const surface = createRoadSurfaceSampler(model, data, { centers });
+  model.roadSurface = surface;
+  const motorways = allMappedRoads(model, data).filter((road) => isMotorway(road, data.meta.icao === 'RCSS'));
+  const lamps = placeLamps(motorways, surface, centers, model.parkingLighting?.lamps ?? []);
+
+  const root = new Group();
+  root.name = 'Mapped motorway and interchange lighting';
+  root.userData.accuracy = 'OSM roads; illustrative lamp spacing, brightness and supports';
+  model.groups.roads.add(root);
+  const lighting: HighwayLighting = { root, lamps, roadCount: motorways.length };
+  if (lamps.length === 0) return lighting;
+
+  const setLevel = drawLamps(root, lamps);
+  chainLighting(
+    model,
+    (input) => setLevel(computeCityLighting(input).street),
+    (on) => setLevel(on ? 1 : 0),
+  );
+  model.highwayLighting = lighting;
+  return lighting;
+}
+
+function isMotorway(road: RoadSegment, atSongshan: boolean): boolean {
+  const { id, points, kind = '', highway = '', name = '', buried, covered } = road;
+  if (isInTunnel(road) || buried || covered || points.length < 2) return false;
+  return (
+    (atSongshan && SONGSHAN_MOTORWAYS.has(String(id))) ||
+    MOTORWAY_CLASS.test(kind) ||
+    MOTORWAY_CLASS.test(highway) ||
+    MOTORWAY_NAME.test(name)
+  );
+}
+
+function placeLamps(
+  roads: readonly RoadSegment[],
+  surface: RoadSurface,
+  centers: readonly PlanPoint[],
+  others: readonly LampPost[],
+): MotorwayLamp[] {
+  const lamps = new Map<string, MotorwayLamp>();
+  for (const road of roads) {
+    const aside = Math.max(LAMP.narrowestHalf, (road.width ?? USUAL_ROAD_WIDTH_M) / 2) + LAMP.beyondKerb;
+    let ahead = LAMP.first;
+    for (let i = 1; i < road.points.length; i++) {
+      const [[ax, az], [bx, bz]] = [road.points[i - 1], road.points[i]];
+      const length = Math.hypot(bx - ax, bz - az);
+      if (length < SHORTEST_PIECE_M) continue;
+      const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
+      for (; ahead < length; ahead += LAMP.spacing) {
+        const [cx, cz] = [ax + ux * ahead, az + uz * ahead];
+        if (!centers.some(([x, z]) => Math.hypot(cx - x, cz - z) <= FARTHEST_M)) continue;
+        const y = surface.at(road, i, ahead / length);
+        const [x, z] = [cx - uz * aside, cz + ux * aside];
+        const key = [x / SHARED_M.plan, z / SHARED_M.plan, y / SHARED_M.height].map(Math.round).join();
+        if (lamps.has(key) || others.some((other) => isBeside(other, x, y, z))) continue;
+        const { id: road_id, name: road_name = '' } = road;
+        lamps.set(key, { x, y, z, dx: uz, dz: -ux, height: LAMP.height, road_id, road_name, cx, cz });
+      }
+      ahead -= length;
+    }
+  }
+  return [...lamps.values()];
+}
+
+const isBeside = (other: LampPost, x: number, y: number, z: number): boolean =>
+  Math.abs(other.y - y) <= OTHER_LAMP_M.height && Math.hypot(other.x - x, other.z - z) <= OTHER_LAMP_M.distance;
+
+/** Returns the switch, from 0 (off, as at first) to 1. */
+function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number) => void {
+  const pole = new MeshStandardMaterial({ color: 0x7c868d, roughness: 0.8 });
+  const head = new MeshStandardMaterial({ color: 0xd8dfd8, emissive: STYLE.color, emissiveIntensity: 0 });
+  addLampPosts(root, lamps, STYLE, { pole, head });
+  const pools = buildPools(lamps);
+  const glow = createSoftLights(lampPostSources(lamps, STYLE), GLOW);
+  root.add(pools, glow);
+
+  function setLevel(level: number): void {
+    head.emissiveIntensity = FULL.head * level;
+    pools.material.opacity = FULL.pool * level;
+    pools.visible = glow.visible = level > DARK;
+    glow.material.uniforms.brightness.value = GLOW.brightness * level;
+  }
+  setLevel(0);
+  return setLevel;
+}
+
+/** Light on the road: one disc below each lamp that fades towards its rim. */
+function buildPools(lamps: readonly MotorwayLamp[]): InstancedMesh<CircleGeometry, MeshBasicMaterial> {
+  const material = new MeshBasicMaterial({
+    color: STYLE.color,
+    transparent: true,
+    opacity: 0,
+    depthWrite: false,
+    polygonOffset: true,
+    polygonOffsetFactor: -2,
+  });
+  addShaderPatch(material, 'airport-highway-pool-v1', (shader) => {
+    shader.vertexShader = shader.vertexShader
+      .replace('#include <common>', '#include <common>\nvarying vec2 vPoolPlace;')
+      .replace('#include <begin_vertex>', '#include <begin_vertex>\nvPoolPlace = position.xz;');
+    shader.fragmentShader = shader.fragmentShader
+      .replace('#include <common>', '#include <common>\nvarying vec2 vPoolPlace;')
+      .replace(
+        '#include <color_fragment>',
+        /* glsl */ `#include <color_fragment>
+        float poolLight = max(0.0, 1.0 - dot(vPoolPlace, vPoolPlace));
+        diffuseColor.a *= poolLight * poolLight;`,
+      );
+  });
+  const disc = new CircleGeometry(1, POOL.sides).rotateX(-Math.PI / 2);
+  const pools = new InstancedMesh(disc, material, lamps.length);
+  pools.castShadow = false;
+  const matrix = new Matrix4();
+  const turn = new Quaternion();
+  const up = new Vector3(0, 1, 0);
+  const size = new Vector3(POOL.across, 1, POOL.along);
+  const place = new Vector3();
+  lamps.forEach(({ cx, y, cz, dx, dz }, i) => {
+    turn.setFromAxisAngle(up, -Math.atan2(dz, dx));
+    pools.setMatrixAt(i, matrix.compose(place.set(cx, y + POOL.aboveRoad, cz), turn, size));
+  });
+  pools.computeBoundingSphere();
+  return pools;
+}

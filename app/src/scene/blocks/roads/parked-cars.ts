@@ -1,0 +1,82 @@
+import { type BufferGeometry, Color, Group, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
+import type { DistanceFlags } from '../../render/distance-culling';
+import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
+
+/** In the parent's coordinates; the angle turns the car about the vertical axis. */
+export type ParkedCarSpot = { x: number; y?: number; z: number; angle: number };
+
+// biome-ignore format: a row of colours
+export const parkedCarPaints = [
+  0xf3f1e9, 0xb9c2c9, 0x343b43, 0x16212d, 0x285783, 0x9c3438, 0x426a58, 0xc4b29a, 0x6c7182, 0xd5a448, 0xe3e5e5, 0x713d50,
+] as const;
+
+const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: number }> = {
+  paint: { color: 0xffffff, metalness: 0.38, roughness: 0.3 }, // tinted for each car
+  glass: { color: 0x1c3848, metalness: 0.35, roughness: 0.18 },
+  trim: { color: 0x29313a, metalness: 0, roughness: 0.65 },
+  metal: { color: 0xb9c4ce, metalness: 0.75, roughness: 0.26 },
+  head: { color: 0xe7eff2, metalness: 0, roughness: 0.2 },
+  tail: { color: 0xc13332, metalness: 0, roughness: 0.3 },
+  plate: { color: 0xf1f0dd, metalness: 0, roughness: 0.45 },
+  rubber: { color: 0x181b1f, metalness: 0, roughness: 0.95 },
+};
+
+/** From farther away one sees the colour of a car at most. */
+const SEEN_M: Partial<Record<CarPart, number>> = {
+  ...{ trim: 900, metal: 900, head: 900, tail: 900, plate: 900, rubber: 900 },
+  glass: 1800,
+};
+
+type Car = { type: CarType; paint: number; matrix: Matrix4 };
+
+/** Fills a car park. The same list of spots always gives the same cars. */
+export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[]): Group {
+  const group = new Group();
+  group.name = 'Detailed parked sedans and SUVs';
+  parent.add(group);
+  if (spots.length === 0) return group;
+
+  const shapes: Record<CarType, BufferGeometry[]> = { sedan: carGeometry('sedan'), suv: carGeometry('suv') };
+  const materials = CAR_PARTS.map((part) => new MeshStandardMaterial(FINISHES[part]));
+  const cars = spots.map(chooseCar);
+  for (const type of new Set(cars.map((car) => car.type))) {
+    const alike = cars.filter((car) => car.type === type);
+    CAR_PARTS.forEach((part, i) => {
+      group.add(placeParts(part, shapes[type][i], materials[i], alike));
+    });
+  }
+  return group;
+}
+
+const carGeometry = (type: CarType): BufferGeometry[] => useBundledGeometry(buildCarParts(type), `car:${type}`);
+
+function chooseCar({ x, y = 0, z, angle }: ParkedCarSpot, index: number): Car {
+  const hash = Math.imul(index + 17, 2_654_435_761) >>> 0;
+  return {
+    type: hash % 10 < 4 ? 'suv' : 'sedan',
+    paint: parkedCarPaints[(hash >>> 8) % parkedCarPaints.length],
+    matrix: new Matrix4().makeRotationY(hash % 2 === 1 ? angle + Math.PI : angle).setPosition(x, y, z),
+  };
+}
+
+function placeParts(
+  part: CarPart,
+  geometry: BufferGeometry,
+  material: MeshStandardMaterial,
+  cars: readonly Car[],
+): InstancedMesh {
+  const mesh = new InstancedMesh(geometry, material, cars.length);
+  mesh.name = `Parked car ${part}`;
+  const color = new Color();
+  cars.forEach(({ matrix, paint }, i) => {
+    mesh.setMatrixAt(i, matrix);
+    if (part === 'paint') mesh.setColorAt(i, color.setHex(paint));
+  });
+  mesh.computeBoundingSphere();
+  const seenWithin = SEEN_M[part];
+  if (seenWithin) Object.assign(mesh.userData, { seenWithin } satisfies DistanceFlags);
+  mesh.castShadow = true;
+  mesh.receiveShadow = true;
+  return mesh;
+}

@@ -1,0 +1,123 @@
+import type { AirportCode } from '../../../core/capabilities';
+import type { AirportSceneData, PlanPoint } from '../../contracts/scene-data';
+import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
+import { distanceToSegment, nearestOnSegment } from '../geometry/plan-functions';
+import { measureFromBridges } from './ramps';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
+
+type Draping = { bridgeM: number; pavementM: number };
+
+// How the builders lay roads over the terrain, so that what stands on a road stands on what is drawn.
+const USUAL_DRAPING: Draping = { bridgeM: 8, pavementM: 0.1 };
+const DRAPING: Partial<Record<AirportCode, Draping>> = {
+  RCSS: { bridgeM: 8, pavementM: 0.04 },
+  RCMQ: { bridgeM: 5, pavementM: 0.1 },
+};
+const RAMP_M = 100;
+const CELL_M = 80;
+const CELL_ROW = 2 ** 20; // more cells than any map is wide
+const NEAR_CENTER_M = 1500;
+const BESIDE_ROAD_M = 12;
+const INDEX_MARGIN_M = 15; // a little more than a road is found from
+
+type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint; reach: number };
+
+/** The mapped roads around an airport: those of its city or surroundings where it has them, else its own. */
+export function mappedRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
+  const around = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
+  return (meta.icao === 'RCSS' ? undefined : around?.roads) ?? roads;
+}
+
+/** Taoyuan's surroundings begin where the airport's own roads end. */
+export function allMappedRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
+  const roads = mappedRoads(model, data);
+  return data.meta.icao === 'RCTP' && roads !== data.roads ? [...roads, ...data.roads] : roads;
+}
+
+export const isInTunnel = ({ tunnel }: RoadSegment): boolean => tunnel === true || tunnel === 'yes';
+
+/** Tells the height of mapped roads, which mostly have none of their own. */
+export function createRoadSurfaceSampler(
+  model: SceneModel,
+  data: AirportSceneData,
+  { centers = [[0, 0]] }: { centers?: readonly PlanPoint[] } = {},
+): RoadSurface {
+  const { icao } = data.meta;
+  const { bridgeM, pavementM } = DRAPING[icao] ?? USUAL_DRAPING;
+  const roads = mappedRoads(model, data);
+  const fromBridge = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
+  const liftAt = (point: PlanPoint) => Math.max(pavementM, bridgeM * (1 - fromBridge(point) / RAMP_M));
+  // Taoyuan's builder draws its own roads at their own heights, and level where they have none.
+  const drawnAsGiven = new Set(icao === 'RCTP' ? data.roads : []);
+  const ground = (x: number, z: number) => terrainHeightAt(model, x, z);
+
+  function groundUnder(x: number, z: number, reach: number): number {
+    const middle = ground(x, z);
+    if (icao === 'RCKH') return middle;
+    return Math.max(middle, ground(x + reach, z), ground(x - reach, z), ground(x, z + reach), ground(x, z - reach));
+  }
+
+  function at(road: RoadSegment, i: number, t: number): number {
+    const { points, elevations, height, bridge, width = USUAL_ROAD_WIDTH_M } = road;
+    if (elevations || Number.isFinite(height) || drawnAsGiven.has(road)) {
+      const from = elevations?.[i - 1] ?? height ?? 0;
+      return from + ((elevations?.[i] ?? height ?? 0) - from) * t;
+    }
+    const [a, b] = [points[i - 1], points[i]];
+    const base = groundUnder(a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width / 2);
+    if (bridge) return base + bridgeM;
+    const from = liftAt(a);
+    return base + from + (liftAt(b) - from) * t;
+  }
+
+  const cells = indexSegments(allMappedRoads(model, data), centers);
+
+  function near(x: number, z: number): number {
+    let nearest: IndexedSegment | undefined;
+    let shortest = Infinity;
+    for (const segment of cells.get(cellAt(x, z)) ?? NONE) {
+      const distance = distanceToSegment(segment.a, segment.b, x, z);
+      if (distance > segment.reach + BESIDE_ROAD_M || distance >= shortest) continue;
+      shortest = distance;
+      nearest = segment;
+    }
+    if (!nearest) return ground(x, z);
+    return at(nearest.road, nearest.i, nearestOnSegment(nearest.a, nearest.b, x, z));
+  }
+
+  return { roads, at, near };
+}
+
+function indexSegments(
+  roads: readonly RoadSegment[],
+  centers: readonly PlanPoint[],
+): ReadonlyMap<number, readonly IndexedSegment[]> {
+  const cells = new Map<number, IndexedSegment[]>();
+  const isNear = ([x, z]: PlanPoint) =>
+    centers.some((center) => Math.hypot(x - center[0], z - center[1]) <= NEAR_CENTER_M);
+  for (const road of roads) {
+    if (isInTunnel(road) || road.buried || road.covered) continue;
+    const reach = (road.width ?? USUAL_ROAD_WIDTH_M) / 2;
+    for (let i = 1; i < road.points.length; i++) {
+      const [a, b] = [road.points[i - 1], road.points[i]];
+      if ((a[0] === b[0] && a[1] === b[1]) || (!isNear(a) && !isNear(b))) continue;
+      for (const key of cellsAround(a, b, reach + INDEX_MARGIN_M)) {
+        const cell = cells.get(key);
+        if (cell) cell.push({ road, i, a, b, reach });
+        else cells.set(key, [{ road, i, a, b, reach }]);
+      }
+    }
+  }
+  return cells;
+}
+
+const NONE: readonly IndexedSegment[] = [];
+const cellAt = (x: number, z: number): number => Math.floor(x / CELL_M) * CELL_ROW + Math.floor(z / CELL_M);
+
+function* cellsAround(a: PlanPoint, b: PlanPoint, margin: number): Iterable<number> {
+  const [minX, maxX] = [Math.min(a[0], b[0]) - margin, Math.max(a[0], b[0]) + margin];
+  const [minZ, maxZ] = [Math.min(a[1], b[1]) - margin, Math.max(a[1], b[1]) + margin];
+  for (let column = Math.floor(minX / CELL_M); column <= Math.floor(maxX / CELL_M); column++) {
+    for (let row = Math.floor(minZ / CELL_M); row <= Math.floor(maxZ / CELL_M); row++) yield column * CELL_ROW + row;
+  }
+}

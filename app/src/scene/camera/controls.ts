@@ -1,0 +1,178 @@
+import { MathUtils, type PerspectiveCamera, Vector3 } from 'three';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import type { GroundHeight } from '../contracts/scene-model';
+import { showToast } from '../panels/toast';
+import type { SceneContext } from '../start/scene-context';
+import { solveCameraFraming } from './framing';
+import { queryMouse, updateGestureHint } from './gestures';
+import { setTopView } from './motion';
+import type { SceneControls } from './orbit-controls';
+import { topViewDirection } from './overview';
+
+const TARGET_CLEARANCE_M = 0.5;
+const NEIGHBOURS = [-1, 0, 1] as const;
+
+export type TerrainOptions = {
+  /** Metres between the ground and the camera. */
+  clearance?: number;
+  clampTarget?: boolean;
+};
+
+/** True when it moved anything. A slope beside the camera counts as well: the near plane would cut into it. */
+export function keepCameraAboveTerrain(
+  camera: PerspectiveCamera,
+  controls: SceneControls,
+  heightAt: GroundHeight,
+  { clearance = 6, clampTarget = true }: TerrainOptions = {},
+): boolean {
+  const { position, near, fov, aspect } = camera;
+  const { target } = controls;
+  const leastTarget = clampTarget ? groundAt(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
+  const reach = Math.max(1, near * Math.tan(MathUtils.degToRad(fov) / 2) * Math.max(1, aspect));
+  let highest = -Infinity;
+  for (const x of NEIGHBOURS) {
+    for (const z of NEIGHBOURS) {
+      highest = Math.max(highest, groundAt(heightAt, position.x + x * reach, position.z + z * reach));
+    }
+  }
+  if (target.y >= leastTarget && position.y >= highest + clearance) return false;
+  target.y = Math.max(target.y, leastTarget);
+  position.y = Math.max(position.y, highest + clearance);
+  camera.lookAt(target);
+  return true;
+}
+
+function groundAt(heightAt: GroundHeight, x: number, z: number): number {
+  const height = heightAt(x, z);
+  return Number.isFinite(height) ? height : 0;
+}
+
+const ZOOM = { nearer: 0.23, farther: 1.3 };
+const COMPASS_VIEW = { back: 0.75, up: 0.65 }; // shares of the distance
+const SLANTED_VIEW = new Vector3(0.45, 0.65, 0.65).normalize();
+const TURN = Math.PI / 6;
+const UP = new Vector3(0, 1, 0);
+const KAOHSIUNG_CITY_VIEW = '高雄市區與港區';
+
+/** Overviews, zoom, compass, turning, pan mode and the follow bar. */
+export function bindCameraButtons(context: SceneContext): void {
+  const { data, camera, controls, layers, session, gestures, intro, overview, motion } = context;
+  const { position } = camera;
+  const { target } = controls;
+
+  /** The buttons move the camera at once and end whatever else moves it. */
+  function takeCamera(): void {
+    layers.aircraftViews?.manual();
+    gestures.cancel();
+    overview.cancel();
+    intro.cancel();
+    session.cameraTween = null;
+  }
+
+  function turnCamera(angle: number): void {
+    takeCamera();
+    setTopView(session, false);
+    position.sub(target).applyAxisAngle(UP, angle).add(target);
+    controls.update();
+  }
+
+  function toggleTopView(): void {
+    layers.aircraftViews?.manual();
+    gestures.cancel();
+    const top = !session.topView;
+    const city = context.kaohsiung?.files?.city;
+    if (city && document.getElementById('view-name')?.textContent?.includes(KAOHSIUNG_CITY_VIEW)) {
+      showKaohsiungCity(city.meta.bounds, top);
+    } else if (overview.mode) {
+      motion.showAirportOverview(top ? 'top' : 'perspective', false);
+    } else {
+      intro.cancel();
+      session.cameraTween = null;
+      setTopView(session, top);
+      const distance = position.distanceTo(target);
+      if (top) position.set(...topViewDirection(controls));
+      else position.copy(SLANTED_VIEW);
+      position.multiplyScalar(distance).add(target);
+      controls.update();
+    }
+  }
+
+  function showKaohsiungCity([minX, maxX, minZ, maxZ]: readonly [number, number, number, number], top: boolean): void {
+    const corners = [minX, maxX].flatMap((x) => [minZ, maxZ].map((z) => [x, 0, z] as const));
+    const framing = solveCameraFraming(corners, {
+      aspect: camera.aspect,
+      fill: 0.78,
+      ...(top && { direction: [0, 1, 0.01] }),
+    });
+    motion.applyCameraView({ ...framing, name: KAOHSIUNG_CITY_VIEW });
+    setTopView(session, top);
+  }
+
+  function togglePanMode(): void {
+    const pan = !gestures.panMode;
+    gestures.setPanMode(pan);
+    const button = document.getElementById('camera-mode');
+    if (button) {
+      const label = pan ? '切換為旋轉模式' : '切換為平移模式';
+      button.classList.toggle('active', pan);
+      button.setAttribute('aria-pressed', String(pan));
+      button.setAttribute('aria-label', label);
+      button.title = label;
+      button.innerHTML = ctaIcon(pan ? 'pan' : 'orbit');
+    }
+    updateGestureHint(pan);
+    if (!queryMouse().matches) showToast(pan ? '單指平移 · 雙指平移與縮放' : '單指旋轉 · 雙指平移與縮放');
+  }
+
+  const actions: Record<string, () => void> = {
+    'home-view': () => motion.showAirportOverview('perspective'),
+    'top-view': toggleTopView,
+    'zoom-in'() {
+      takeCamera();
+      position.lerp(target, ZOOM.nearer);
+    },
+    'zoom-out'() {
+      takeCamera();
+      position.sub(target).multiplyScalar(ZOOM.farther).add(target);
+    },
+    compass() {
+      takeCamera();
+      const distance = position.distanceTo(target);
+      const bearing = MathUtils.degToRad(data.meta.bearing);
+      const back = COMPASS_VIEW.back * distance;
+      position.set(-Math.cos(bearing) * back, COMPASS_VIEW.up * distance, Math.sin(bearing) * back).add(target);
+    },
+    'orbit-left': () => turnCamera(-TURN),
+    'orbit-right': () => turnCamera(TURN),
+    'camera-mode': togglePanMode,
+    'restore-follow': motion.restoreFollowView,
+    'stop-follow': motion.stopFollow,
+  };
+  for (const [id, action] of Object.entries(actions)) {
+    document.getElementById(id)?.addEventListener('click', () => action());
+  }
+}
+
+const ESCAPED_PANELS = [
+  'layer-panel',
+  'flight-list',
+  'metro-panel',
+  'bus-panel',
+  'camera-panel',
+  'flight-carousel-panel',
+  'aircraft-view-panel',
+  'apm-panel',
+];
+
+/** Escape closes the detail card and every panel, unless it closes the search. */
+export function bindEscapeKey({ selection }: SceneContext): void {
+  document.addEventListener('keydown', ({ key }) => {
+    const search = document.getElementById('search-dialog') as HTMLDialogElement | null;
+    if (key !== 'Escape' || search?.open) return;
+    selection.closeDetail();
+    for (const id of ESCAPED_PANELS) {
+      const panel = document.getElementById(id);
+      if (panel) panel.hidden = true;
+    }
+  });
+}

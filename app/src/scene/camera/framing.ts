@@ -1,0 +1,185 @@
+import { MathUtils, type Object3D, Vector3 } from 'three';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
+import type { AirportSceneData, PlanPoint } from '../contracts/scene-data';
+
+/** Scene metres. */
+export type ScenePoint = [x: number, y: number, z: number];
+
+export type FramingOptions = {
+  aspect?: number;
+  /** Vertical field of view, degrees. */
+  fov?: number;
+  /** The share of the view that the points fill. */
+  fill?: number;
+  /** From the target towards the camera. */
+  direction?: readonly [number, number, number];
+};
+
+export type FramingResult = {
+  position: ScenePoint;
+  target: ScenePoint;
+  distance: number;
+  fov: number;
+  /** Where the points lie on the screen; -1 to 1 is the whole view. */
+  bounds: [horizontal: [number, number], vertical: [number, number]];
+};
+
+/** Land and distant sights, which no first view of an airport has to hold. */
+const UNFRAMED_KINDS = new Set(['river', 'sports', 'landmark']);
+/** Room between the nearest point and the camera, metres. */
+const NEAR_ROOM_M = 10;
+const SHIFT_HALVINGS = 36;
+const DISTANCE_HALVINGS = 48;
+
+/** The points that frame an airport: its boundary, else its runways, and the tops of what stands inside. */
+export function sceneFramingPoints({ meta, features }: Pick<AirportSceneData, 'meta' | 'features'>): ScenePoint[] {
+  const boundary = (meta.airport_boundary as { points?: PlanPoint[] } | undefined)?.points;
+  const outline = boundary ?? features.filter(({ kind }) => kind === 'runway').flatMap(({ points }) => points ?? []);
+  const [minX, maxX] = rangeOf(outline, ([x]) => x);
+  const [minZ, maxZ] = rangeOf(outline, ([, z]) => z);
+  const framing = outline.map(([x, z]): ScenePoint => [x, 0, z]);
+  for (const { id, kind, points, center, base_height: base = 0, height = 0 } of features) {
+    if (!points || !center || UNFRAMED_KINDS.has(kind) || id.startsWith('OSM-')) continue;
+    const [x, z] = center;
+    if (x < minX || x > maxX || z < minZ || z > maxZ) continue;
+    for (const point of points) framing.push([point[0], base + height, point[1]]);
+  }
+  return framing;
+}
+
+/** The nearest camera in a direction that shows all points, with their middle in the middle of the view. */
+export function solveCameraFraming(
+  points: readonly (readonly [number, number, number])[],
+  { aspect = 1, fov = 38, fill = 0.9, direction = [1900, 2450, 2950] }: FramingOptions = {},
+): FramingResult {
+  if (points.length === 0 || !(aspect > 0) || !(fill > 0 && fill < 1)) throw new Error('Invalid camera framing');
+
+  const back = new Vector3(...direction).normalize();
+  const right = new Vector3(0, 1, 0).cross(back).normalize();
+  const up = new Vector3().crossVectors(back, right);
+  const centre = new Vector3(...([0, 1, 2] as const).map((axis) => middleOf(points, (point) => point[axis])));
+
+  // One list for each screen axis and one for the depth, as the search below walks through them very often.
+  const offset = new Vector3();
+  const across = new Float64Array(points.length);
+  const along = new Float64Array(points.length);
+  const depth = new Float64Array(points.length);
+  points.forEach((point, index) => {
+    offset.set(...point).sub(centre);
+    across[index] = offset.dot(right);
+    along[index] = offset.dot(up);
+    depth[index] = offset.dot(back);
+  });
+
+  const tangent = Math.tan(MathUtils.degToRad(fov) / 2);
+  const look = (distance: number) => {
+    const horizontal = fitAxis(across, depth, distance, tangent * aspect);
+    const vertical = fitAxis(along, depth, distance, tangent);
+    return { horizontal, vertical, extent: Math.max(...[...horizontal.bounds, ...vertical.bounds].map(Math.abs)) };
+  };
+
+  const nearest = rangeOf(depth, (value) => value)[1] + NEAR_ROOM_M;
+  let lower = nearest;
+  let upper = Math.max(2 * nearest, 1000);
+  while (look(upper).extent > fill) upper *= 2;
+  for (let step = 0; step < DISTANCE_HALVINGS; step++) {
+    const trial = (lower + upper) / 2;
+    if (look(trial).extent > fill) lower = trial;
+    else upper = trial;
+  }
+
+  const { horizontal, vertical } = look(upper);
+  const target = centre.addScaledVector(right, horizontal.shift).addScaledVector(up, vertical.shift);
+  return {
+    target: target.toArray(),
+    position: target.clone().addScaledVector(back, upper).toArray(),
+    distance: upper,
+    fov,
+    bounds: [horizontal.bounds, vertical.bounds],
+  };
+}
+
+/** How far the camera moves along one screen axis to centre the points, and where they then lie on it. */
+function fitAxis(places: Float64Array, depth: Float64Array, distance: number, halfView: number) {
+  const seen = { min: 0, max: 0 };
+  const lookFrom = (shift: number) => {
+    seen.min = Infinity;
+    seen.max = -Infinity;
+    for (let index = 0; index < places.length; index++) {
+      const slope = (places[index]! - shift) / (distance - depth[index]!);
+      if (slope < seen.min) seen.min = slope;
+      if (slope > seen.max) seen.max = slope;
+    }
+  };
+  let [lower, upper] = rangeOf(places, (value) => value);
+  for (let step = 0; step < SHIFT_HALVINGS; step++) {
+    const trial = (lower + upper) / 2;
+    lookFrom(trial);
+    if (seen.min + seen.max > 0) lower = trial;
+    else upper = trial;
+  }
+  const shift = (lower + upper) / 2;
+  lookFrom(shift);
+  return { shift, bounds: [seen.min / halfView, seen.max / halfView] as [number, number] };
+}
+
+/** Nose, tail, wing tips and the top of the fin, in shares of an aircraft's length, height and span. */
+const EXTREMITIES: readonly ScenePoint[] = [
+  [0.5, 0, 0],
+  [-0.5, 0, 0],
+  [0, 0, 0.5],
+  [0, 0, -0.5],
+  [-0.5, 0.6, 0],
+];
+
+export type AircraftFitOptions = {
+  /** From the target towards the camera, a unit vector. */
+  direction: Vector3;
+  target: Vector3;
+  viewport: { width: number; height: number };
+  /** The share of the view's shorter side that the aircraft takes. */
+  fraction: number;
+  /** Vertical, degrees. */
+  fov: number;
+};
+
+/** How far from the target the camera sees a model aircraft in the wanted size; none without an aircraft. */
+export function fitCameraDistance(
+  aircraft: Object3D | null | undefined,
+  { direction, target, viewport, fraction, fov }: AircraftFitOptions,
+): number | null {
+  const profile = aircraft && profileOf(aircraft);
+  if (!profile) return null;
+  const { width, height } = viewport;
+  const slope = (Math.tan(MathUtils.degToRad(fov) / 2) * fraction * Math.min(width, height)) / height;
+  aircraft.updateWorldMatrix(true, false);
+  let distance = 0;
+  for (const [x, y, z] of EXTREMITIES) {
+    extremity.set(x * profile.length, y * profile.height, z * profile.span).applyMatrix4(aircraft.matrixWorld);
+    const nearer = extremity.sub(target).dot(direction);
+    const aside = extremity.addScaledVector(direction, -nearer).length();
+    distance = Math.max(distance, nearer + aside / slope);
+  }
+  return distance;
+}
+const extremity = new Vector3();
+
+/** Layers may keep a model in a group of their own. */
+export const profileOf = ({ userData, children }: Object3D): AircraftProfile | undefined =>
+  userData['profile'] ?? children.find((child) => child.userData['profile'])?.userData['profile'];
+
+function rangeOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): [min: number, max: number] {
+  let min = Infinity;
+  let max = -Infinity;
+  for (const item of items) {
+    const value = measure(item);
+    min = Math.min(min, value);
+    max = Math.max(max, value);
+  }
+  return [min, max];
+}
+
+function middleOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): number {
+  const [min, max] = rangeOf(items, measure);
+  return (min + max) / 2;
+}

@@ -1,0 +1,230 @@
+// @vitest-environment happy-dom
+import { Group, type Object3D, PerspectiveCamera, Scene, Vector3 } from 'three';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
+import { createSceneContext } from '../composition/create-context';
+import type { SceneContext } from '../start/scene-context';
+import { bindCameraButtons, keepCameraAboveTerrain } from './controls';
+import { solveCameraFraming } from './framing';
+import { SceneControls } from './orbit-controls';
+import { moveCameraTween, stepCameraTween } from './tween';
+
+const BUTTONS = ['home-view', 'top-view', 'zoom-in', 'zoom-out', 'compass', 'orbit-left', 'orbit-right', 'camera-mode'];
+const FRAMING_POINTS = [
+  [-2000, 0, -1000],
+  [2000, 0, 1000],
+] as const;
+
+let now: number;
+let context: SceneContext;
+let aircraft: Object3D;
+
+const text = (id: string) => document.getElementById(id)!.textContent;
+const click = (id: string) => document.getElementById(id)!.click();
+const away = () => context.camera.position.distanceTo(context.controls.target);
+const offset = () => context.camera.position.clone().sub(context.controls.target).round().addScalar(0).toArray();
+
+/** What a frame does with the camera. */
+function frame(milliseconds: number): void {
+  now += milliseconds;
+  const { session, camera, controls, follow, intro, overview } = context;
+  intro.update(now);
+  overview.update(now);
+  const movement = follow.update();
+  if (movement && session.cameraTween) moveCameraTween(session.cameraTween, movement);
+  context.motion.updateFollowStatus();
+  if (session.cameraTween && stepCameraTween(session.cameraTween, now, camera, controls.target)) {
+    session.cameraTween = null;
+  }
+  controls.update();
+}
+
+beforeEach(() => {
+  now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
+  document.body.innerHTML = `<canvas></canvas><div id="labels"></div><strong id="view-name"></strong><p id="gesture-hint"></p>
+    <div id="follow-status" hidden><button id="restore-follow"><span id="follow-target"></span></button>
+    <button id="stop-follow"></button></div>${BUTTONS.map((id) => `<button id="${id}"></button>`).join('')}`;
+  const canvas = document.querySelector('canvas')!;
+  const camera = new PerspectiveCamera(38, 1.5, 5, 22_000);
+  camera.position.set(0, 600, 800);
+  const controls = new SceneControls(camera, canvas, () => now);
+  Object.assign(controls, { minDistance: 90, maxDistance: 12_000, minPolarAngle: 0.01, maxPolarAngle: 1.49 });
+
+  aircraft = new Group();
+  aircraft.userData['profile'] = { length: 38, span: 34, height: 12 };
+  aircraft.position.set(1000, 0, 0);
+  const terminal = { id: 'T1', kind: 'terminal', name: '第一航廈', center: [100, -200] };
+  context = createSceneContext({
+    airport: 'RCTP',
+    capabilities: { default_scenario: 'current' },
+    data: { meta: { name: '桃園國際機場', bearing: 90 } },
+    metroData: { stations: [], sources: [] },
+    featureIndex: new Map([['T1', terminal]]),
+    scene: new Scene(),
+    model: { root: new Group(), groups: {} },
+    renderer: { domElement: canvas },
+    viewport: { width: 1200, height: 800 },
+    framingPoints: FRAMING_POINTS,
+    camera,
+    controls,
+  } as never);
+  const flights = new Map([['A', { id: 'A', object: aircraft, flight_code: 'CI100' }]]);
+  context.layers.traffic = {
+    flights,
+    parked: new Map(),
+    followPosition: (id: string) => flights.get(id)?.object.position ?? null,
+    followCandidates: () => [{ kind: 'flight', id: 'A', label: 'CI100', available: true }],
+    presentationForTarget: () => ({ kind: 'taxi' }),
+    clearSelection() {},
+    syncFollow() {},
+  } as never;
+});
+
+test('the intro swoops in from 1.8 times the distance, exactly onto the view that it started from', () => {
+  const { intro, camera, controls } = context;
+  controls.maxDistance = 1000;
+  const end = camera.position.clone();
+  expect(intro.start(now)).toBe(true);
+  expect(intro.start(now)).toBe(false);
+  expect(away()).toBeCloseTo(1800);
+  expect(intro.heightLift).toBeCloseTo(1800 - 600, 0);
+  frame(450);
+  expect(away()).toBeCloseTo(1000 * 1.8 ** 0.125);
+  frame(450);
+  expect(camera.position).toEqual(end);
+  expect(controls.maxDistance).toBeCloseTo(1000);
+  expect(camera.far).toBe(22_000);
+});
+
+test('an interrupted intro keeps its wider limits until the camera is back within the old ones', () => {
+  const { intro, controls } = context;
+  controls.maxDistance = 1000;
+  intro.start(now);
+  frame(100);
+  intro.cancel();
+  const reached = away();
+  expect(controls.maxDistance).toBeCloseTo(reached);
+  frame(100);
+  expect(away()).toBeCloseTo(reached);
+  click('zoom-in');
+  context.camera.position.setLength(900);
+  frame(16);
+  expect(controls.maxDistance).toBe(1000);
+});
+
+test('an overview flies to its framing, and is fitted anew when the screen turns', () => {
+  const { overview, motion, camera } = context;
+  motion.showAirportOverview('perspective');
+  frame(600);
+  expect(camera.position.toArray()).toEqual(solveCameraFraming(FRAMING_POINTS, { aspect: 1.5 }).position);
+  expect(text('view-name')).toBe('桃園國際機場 · 全區視角');
+  camera.aspect = 0.5;
+  expect(overview.resize(now)).toBe(true);
+  expect(away()).toBeCloseTo(solveCameraFraming(FRAMING_POINTS, { aspect: 0.5 }).distance);
+  context.controls.addEventListener('start', overview.cancel);
+  context.controls.dispatchEvent({ type: 'start' });
+  expect(overview.resize(now)).toBe(false);
+  expect(() => overview.go('side' as never, now)).toThrow('Unknown overview mode');
+});
+
+test('a selected aircraft is carried to half of the view, also while it moves on; a far point ends the follow', () => {
+  const { motion, follow, controls, session } = context;
+  motion.beginFollow('flight', 'A');
+  motion.moveCamera(aircraft.position.toArray());
+  frame(500);
+  aircraft.position.x += 300;
+  frame(500);
+  expect(controls.target).toEqual(aircraft.position);
+  expect(away()).toBeLessThan(200);
+  expect(controls.minDistance).toBeLessThan(90);
+  expect(text('follow-target')).toBe('跟隨中 · CI100');
+  expect(document.getElementById('follow-status')!.dataset).toMatchObject({
+    followActive: 'true',
+    followKind: 'flight',
+    presentationKind: 'taxi',
+  });
+
+  const view = offset();
+  bindCameraButtons(context);
+  click('zoom-out');
+  click('orbit-left');
+  expect(offset()).not.toEqual(view);
+  click('restore-follow');
+  frame(1000);
+  expect(offset()).toEqual(view);
+
+  context.layers.traffic!.flights.clear();
+  frame(16);
+  expect(text('follow-target')).toBe('跟隨中 · A · 暫無畫面位置');
+  motion.moveCamera([0, 0, 0]);
+  expect(follow.target).toBeNull();
+  expect(document.getElementById('follow-status')!.hidden).toBe(true);
+  frame(1000);
+  expect(away()).toBeCloseTo(1000);
+  expect(controls.minDistance).toBe(90);
+  expect(session.cameraTween).toBeNull();
+});
+
+test('a building is followed at its own height, and named in the bar', () => {
+  context.motion.beginFollow('feature', 'T1');
+  context.motion.moveCamera([100, 0, -200], 650);
+  frame(1000);
+  expect(text('follow-target')).toBe('跟隨中 · 第一航廈');
+  expect(context.controls.target).toEqual(new Vector3(100, 0, -200));
+  expect(away()).toBeCloseTo(650);
+});
+
+test('the flight tour takes the camera without a jump, and only to what has a place', () => {
+  const { motion, camera, follow, layers } = context;
+  const pause = vi.fn();
+  const tour = { pause, owns: () => true, overviewTarget: null };
+  layers.flightCarousel = tour as never;
+  const before = camera.position.clone();
+  const candidate = (id: string): FollowCandidate => ({ kind: 'flight', id, label: id, available: true });
+  expect(motion.selectCarouselCandidate(candidate('gone'))).toBe(false);
+  expect(follow.target).toBeNull();
+  expect(motion.selectCarouselCandidate(candidate('A'))).toBe(true);
+  expect(camera.position).toEqual(before);
+  frame(0);
+  expect(camera.position.distanceTo(before)).toBeLessThan(1e-6);
+  expect(text('follow-target')).toBe('輪播中 · CI100');
+  expect(pause).not.toHaveBeenCalled();
+  motion.stopFollow();
+  expect(pause).toHaveBeenCalled();
+  expect(motion.listFollowCandidates().map(({ id }) => id)).toEqual(['A', 'airport', 'airport-top']);
+});
+
+test('the camera buttons', () => {
+  bindCameraButtons(context);
+  click('zoom-in');
+  expect(away()).toBeCloseTo(770);
+  click('zoom-out');
+  expect(away()).toBeCloseTo(1001);
+  context.camera.position.set(0, 600, 800);
+  click('compass');
+  expect(offset()).toEqual([0, 650, 750]); // the scene's +x axis points east
+  click('orbit-right');
+  expect(offset()).toEqual([375, 650, 650]);
+  click('top-view');
+  expect(offset()[1]).toBeCloseTo(away(), -1);
+  expect(document.getElementById('top-view')!.classList.contains('active')).toBe(true);
+  click('top-view');
+  expect(document.getElementById('top-view')!.classList.contains('active')).toBe(false);
+  click('camera-mode');
+  expect(context.gestures.panMode).toBe(true);
+  expect(document.getElementById('camera-mode')!.getAttribute('aria-label')).toBe('切換為旋轉模式');
+});
+
+test('the camera stays above the highest ground around it', () => {
+  const { camera, controls } = context;
+  camera.position.set(0, 12, 50);
+  camera.near = 1;
+  const cliff = (x: number, z: number) => (x > 2 ? 40 : z > 1e6 ? Number.NaN : 0);
+  expect(keepCameraAboveTerrain(camera, controls, cliff)).toBe(true); // the target stands on the ground
+  expect(controls.target.y).toBe(0.5);
+  expect(keepCameraAboveTerrain(camera, controls, cliff)).toBe(false);
+  camera.near = 5; // cuts 2.6 m to each side
+  expect(keepCameraAboveTerrain(camera, controls, cliff, { clampTarget: false })).toBe(true);
+  expect(camera.position.y).toBe(46);
+});

@@ -1,0 +1,303 @@
+import { Spherical, Vector3 } from 'three';
+import { AIRPORT_OVERVIEW_CANDIDATES } from '../../traffic/tour/carousel-categories';
+import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
+import type { SceneContext, SceneSession } from '../start/scene-context';
+import type { FollowKind } from './follow';
+import { createFollowStatus } from './follow-status';
+import { fitCameraDistance } from './framing';
+import type { OverviewMode } from './overview';
+
+export type CameraView = {
+  position: readonly [number, number, number];
+  target: readonly [number, number, number];
+  /** Vertical, degrees. */
+  fov: number;
+  name?: string;
+  /** Taichung only: how near the camera may come, metres. */
+  minDistance?: number;
+};
+
+/** Every movement of the camera that is no direct drag. */
+export type CameraMotion = {
+  /** Ends a follow of something that is not at the point, unless `keepFollow` is set. */
+  moveCamera(
+    point: readonly [number, number, number],
+    distance?: number,
+    keepFollow?: boolean,
+    keepLocationFollow?: boolean,
+  ): void;
+  applyCameraView(view: CameraView): void;
+  applyAircraftView(): void;
+  showAirportOverview(mode: OverviewMode, animate?: boolean): void;
+  /** Without a kind it only ends the current follow and its movements. */
+  beginFollow(kind?: FollowKind, id?: string): void;
+  stopFollow(): void;
+  restoreFollowView(): void;
+  updateFollowStatus(): void;
+  listFollowCandidates(): FollowCandidate[];
+  selectCarouselCandidate(candidate: FollowCandidate): boolean;
+  /** Marks what the action changes as the program's doing, so that the flight tour goes on. */
+  asRuntimeChange<Result>(action: () => Result): Result;
+};
+
+const AT_TARGET_M = 5; // nearer than this to the followed thing, a point means that thing
+const AIRCRAFT_FILL = 0.5; // of the view's shorter side
+const AIRCRAFT_DISTANCE_M = 350; // where its size is unknown
+const AIRCRAFT_TURN_MS = 1200;
+const SAVED_VIEW_MS = 600;
+const LOW_VIEW = { below: 0.3, raisedTo: 0.55 }; // the share of height in the direction towards the camera
+const REACH = { maxDistance: 1.8, far: 2.5, leastMaxDistanceM: 12_000 }; // of a view's distance
+const LEAST_DISTANCE_M = { usual: 90, closest: 12 };
+
+export function setTopView(session: SceneSession, on: boolean): void {
+  session.topView = on;
+  document.getElementById('top-view')?.classList.toggle('active', on);
+}
+
+export function createCameraMotion(context: SceneContext): CameraMotion {
+  const { airport, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
+  const { follow, followTargets } = context;
+  const { followTargetPosition, followTargetAircraft } = followTargets;
+  const updateFollowStatus = createFollowStatus(context);
+
+  function nameView(name: string): void {
+    const line = document.getElementById('view-name');
+    if (line) line.textContent = `${data.meta.name} · ${name}`;
+  }
+
+  /** Ends everything that moves the camera by itself, except following. */
+  function takeCamera({ keepLocationFollow = false } = {}): void {
+    controls.cancelInteraction();
+    if (!keepLocationFollow) layers.deviceLocation?.pauseFollow();
+    overview.cancel();
+    intro.cancel();
+  }
+
+  function travel(position: Vector3, target: Vector3, duration?: number): void {
+    session.cameraTween = {
+      start: performance.now(),
+      from: camera.position.clone(),
+      targetFrom: controls.target.clone(),
+      to: position,
+      targetTo: target,
+      ...(duration && { duration }),
+    };
+  }
+
+  function setFar(far: number): void {
+    camera.far = far;
+    camera.updateProjectionMatrix();
+  }
+
+  function beginFollow(kind?: FollowKind, id = ''): void {
+    takeCamera();
+    follow.stop();
+    session.cameraTween = null;
+    if (kind) follow.start(kind, id);
+    session.towerPlayer?.refresh();
+  }
+
+  function stopFollow(): void {
+    follow.stop();
+    session.cameraTween = null;
+    session.towerPlayer?.refresh();
+    updateFollowStatus();
+  }
+
+  const moveCamera: CameraMotion['moveCamera'] = (
+    [x, y, z],
+    distance = 1000,
+    keepFollow = false,
+    keepLocationFollow = false,
+  ) => {
+    takeCamera({ keepLocationFollow });
+    const point = new Vector3(x, y, z);
+    const followed = follow.target && followTargetPosition(follow.target);
+    const isAtTarget = followed !== null && followed.distanceTo(point) <= AT_TARGET_M;
+    if (follow.target && !keepFollow && !isAtTarget) stopFollow();
+
+    const direction = camera.position.clone().sub(controls.target).normalize();
+    const aircraft = follow.target && isAtTarget ? followTargetAircraft(follow.target) : null;
+    const views = layers.aircraftViews;
+    if (aircraft && views?.airport) {
+      const pose = views.airportPose();
+      if (!pose) return;
+      setTopView(session, false);
+      travel(pose.position.clone(), pose.target.clone(), AIRCRAFT_TURN_MS);
+      session.cameraTween!.airportView = true;
+      return;
+    }
+    if (aircraft && views) {
+      const { kind, id } = follow.target!;
+      const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
+      direction.copy(views.direction(aircraft, { candidate, fallback: direction, key: `${kind}:${id}` }));
+      if (!views.free) setTopView(session, views.top);
+    } else if (direction.y < LOW_VIEW.below) {
+      direction.setY(LOW_VIEW.raisedTo).normalize();
+    }
+
+    const fitted = fitCameraDistance(aircraft, {
+      direction,
+      target: point,
+      viewport,
+      fraction: AIRCRAFT_FILL,
+      fov: camera.fov,
+    });
+    allowDistance(fitted);
+    const away = fitted ?? distance;
+    if (model.city) {
+      controls.maxDistance = Math.max(controls.maxDistance, away * REACH.maxDistance);
+      setFar(Math.max(camera.far, away * REACH.far));
+    }
+    const position = point.clone().addScaledVector(direction, away);
+    travel(position, point);
+    if (follow.target && isAtTarget) follow.rememberView(position, point, session.topView);
+  };
+
+  /** An aircraft may be looked at from nearer than anything else. */
+  function allowDistance(toAircraft: number | null): void {
+    if (toAircraft !== null) {
+      session.savedMinDistance ??= controls.minDistance;
+      const least = Math.max(LEAST_DISTANCE_M.closest, toAircraft * 0.5);
+      controls.minDistance = Math.min(session.savedMinDistance, least);
+    } else if (session.savedMinDistance !== null) {
+      controls.minDistance = session.savedMinDistance;
+      session.savedMinDistance = null;
+    }
+  }
+
+  function applyCameraView({ position, target, fov, name = '全區視角', minDistance }: CameraView): void {
+    const { usual, closest } = LEAST_DISTANCE_M;
+    if (airport === 'RCMQ') {
+      controls.minDistance = Number.isFinite(minDistance) ? Math.min(Math.max(minDistance!, closest), usual) : usual;
+    }
+    gestures.cancel();
+    takeCamera();
+    nameView(name);
+    stopFollow();
+    context.selection.closeDetail();
+    setTopView(session, false);
+    const to = new Vector3(...position);
+    const targetTo = new Vector3(...target);
+    const away = to.distanceTo(targetTo);
+    camera.fov = fov;
+    setFar(Math.max(camera.far, away * REACH.far));
+    travel(to, targetTo, SAVED_VIEW_MS);
+    const current = camera.position.distanceTo(controls.target);
+    controls.maxDistance = Math.max(REACH.leastMaxDistanceM, current, away * REACH.maxDistance);
+  }
+
+  /** Turns the camera round the followed aircraft to the angle that the user has chosen. */
+  function applyAircraftView(): void {
+    const place = follow.target && followTargetPosition(follow.target);
+    if (!place) return;
+    const before = session.cameraTween;
+    moveCamera(place.toArray(), AIRCRAFT_DISTANCE_M, true);
+    const tween = session.cameraTween;
+    if (!tween || tween === before || tween.airportView) return;
+    const from = new Spherical().setFromVector3(tween.from.clone().sub(tween.targetFrom));
+    const to = new Spherical().setFromVector3(tween.to.clone().sub(tween.targetTo));
+    const turn = to.theta - from.theta;
+    tween.aircraftOrbit = { from, to, turn: Math.atan2(Math.sin(turn), Math.cos(turn)) };
+    tween.duration = AIRCRAFT_TURN_MS;
+    follow.rememberView(tween.to, tween.targetTo, session.topView, true);
+  }
+
+  function showAirportOverview(mode: OverviewMode, animate = true): void {
+    gestures.cancel();
+    layers.deviceLocation?.pauseFollow();
+    intro.cancel(true);
+    stopFollow();
+    context.selection.closeDetail();
+    overview.go(mode, performance.now(), animate);
+    setTopView(session, mode === 'top');
+    nameView(mode === 'top' ? '俯視全區' : '全區視角');
+  }
+
+  function restoreFollowView(): void {
+    const view = follow.restoreView();
+    if (!view) return;
+    gestures.cancel();
+    takeCamera();
+    setTopView(session, view.topView);
+    travel(view.position, view.target);
+  }
+
+  function listFollowCandidates(): FollowCandidate[] {
+    return [
+      ...(layers.traffic?.followCandidates() ?? []),
+      ...(layers.observations?.followCandidates() ?? []),
+      ...(layers.simulation?.followCandidates() ?? []),
+      ...(layers.apronContext?.followCandidates?.() ?? []),
+      ...listApronEstimates(),
+      ...AIRPORT_OVERVIEW_CANDIDATES,
+    ];
+  }
+
+  function listApronEstimates(): FollowCandidate[] {
+    const estimates = layers.apronEstimates;
+    return [...(estimates?.aircraft ?? [])].map(([id, { object, row }]) => ({
+      kind: 'scheduled-apron',
+      id,
+      label: `${row.code || '航機'} · 機坪推估`,
+      available: estimates!.followPosition(id) !== null,
+      state: 'parked',
+      ground: true,
+      speed: 0,
+      order: Math.hypot(object.position.x, object.position.z),
+    }));
+  }
+
+  function clearSelections(): void {
+    session.selection = null;
+    context.selection.clearSelectionHighlight();
+    layers.traffic?.clearSelection();
+    layers.apronContext?.clearSelection();
+    layers.metro?.clearSelection();
+    layers.apm?.clearSelection();
+  }
+
+  function selectCandidate({ kind, id, view }: FollowCandidate): boolean {
+    if (kind === 'airport-overview') {
+      clearSelections();
+      showAirportOverview(view === 'top' ? 'top' : 'perspective');
+      return true;
+    }
+    const place = followTargetPosition({ kind, id })?.toArray();
+    if (!place) return false;
+    const position = camera.position.clone();
+    const target = controls.target.clone();
+    beginFollow(kind as FollowKind, id);
+    clearSelections();
+    context.selection.closeDetail();
+    camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
+    controls.target.copy(target);
+    moveCamera(place, AIRCRAFT_DISTANCE_M, true);
+    updateFollowStatus();
+    return true;
+  }
+
+  function asRuntimeChange<Result>(action: () => Result): Result {
+    const before = session.runtimeChange;
+    session.runtimeChange = true;
+    try {
+      return action();
+    } finally {
+      session.runtimeChange = before;
+    }
+  }
+
+  return {
+    moveCamera,
+    applyCameraView,
+    applyAircraftView,
+    showAirportOverview,
+    beginFollow,
+    stopFollow,
+    restoreFollowView,
+    updateFollowStatus,
+    listFollowCandidates,
+    selectCarouselCandidate: (candidate) => asRuntimeChange(() => selectCandidate(candidate)),
+    asRuntimeChange,
+  };
+}

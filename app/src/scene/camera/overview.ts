@@ -1,0 +1,123 @@
+import { MathUtils, type PerspectiveCamera, Vector3 } from 'three';
+import { type FramingOptions, type FramingResult, type ScenePoint, solveCameraFraming } from './framing';
+import type { SceneControls } from './orbit-controls';
+
+export type OverviewMode = 'perspective' | 'top';
+
+const FOV_DEG = 38;
+const FILL = 0.9;
+const LEAST_REACH = { maxDistanceM: 12_000, farM: 22_000 };
+
+export type OverviewCamera = {
+  pose(mode: OverviewMode): FramingResult;
+  go(mode: OverviewMode, nowMs: number, animate?: boolean): void;
+  /** After the view changed its shape; true when an overview was fitted anew. */
+  resize(nowMs: number): boolean;
+  update(nowMs: number): void;
+  cancel(): void;
+  readonly active: boolean;
+  readonly mode: OverviewMode | null;
+  readonly transitioning: boolean;
+};
+
+export type OverviewCameraOptions = {
+  camera: PerspectiveCamera;
+  controls: SceneControls;
+  /** What the overviews show. */
+  points: readonly ScenePoint[];
+  duration?: number;
+};
+
+/** From straight above, and as near the vertical as the controls allow. */
+export const topViewDirection = ({ minPolarAngle }: SceneControls): ScenePoint => [
+  0,
+  Math.cos(minPolarAngle),
+  Math.sin(minPolarAngle),
+];
+
+/** The two views of the whole airport. One holds, also through a change of the screen, until something cancels it. */
+export function createOverviewCamera({
+  camera,
+  controls,
+  points,
+  duration = 600,
+}: OverviewCameraOptions): OverviewCamera {
+  let mode: OverviewMode | null = null;
+  let transition: { start: number; end: number } | null = null;
+  const from = { position: new Vector3(), target: new Vector3() };
+  const to = { position: new Vector3(), target: new Vector3() };
+
+  function pose(wanted: OverviewMode): FramingResult {
+    const options: FramingOptions = { aspect: camera.aspect, fov: FOV_DEG, fill: FILL };
+    if (wanted === 'top') options.direction = topViewDirection(controls);
+    return solveCameraFraming(points, options);
+  }
+
+  function applyLimits({ distance }: FramingResult): void {
+    const current = camera.position.distanceTo(controls.target);
+    controls.maxDistance = Math.max(LEAST_REACH.maxDistanceM, distance * 1.8, current);
+    camera.far = Math.max(LEAST_REACH.farM, distance * 2.5, current * 1.4);
+    camera.updateProjectionMatrix();
+  }
+
+  /** Moves to the pose of the current mode; at once when there is no time. */
+  function travel(now: number, milliseconds: number): void {
+    const end = pose(mode!);
+    camera.fov = end.fov;
+    applyLimits(end);
+    from.position.copy(camera.position);
+    from.target.copy(controls.target);
+    to.position.set(...end.position);
+    to.target.set(...end.target);
+    transition = milliseconds > 0 ? { start: now, end: now + milliseconds } : null;
+    if (transition) return;
+    place(1);
+    controls.update();
+  }
+
+  function place(progress: number): void {
+    camera.position.lerpVectors(from.position, to.position, progress);
+    controls.target.lerpVectors(from.target, to.target, progress);
+  }
+
+  return {
+    pose,
+    go(wanted, now, animate = true) {
+      if (wanted !== 'perspective' && wanted !== 'top') throw new Error('Unknown overview mode');
+      const { enableDamping } = controls;
+      controls.enableDamping = false;
+      controls.update(); // no inertia comes along
+      controls.enableDamping = enableDamping;
+      mode = wanted;
+      travel(now, animate ? duration : 0);
+    },
+    resize(now) {
+      if (!mode) {
+        applyLimits(pose('perspective'));
+        return false;
+      }
+      travel(now, transition ? transition.end - now : 0);
+      return true;
+    },
+    update(now) {
+      if (!transition) return;
+      const { start, end } = transition;
+      const progress = MathUtils.clamp((now - start) / (end - start), 0, 1);
+      place(1 - (1 - progress) ** 3);
+      if (progress === 1) transition = null;
+    },
+    cancel() {
+      mode = null;
+      transition = null;
+    },
+    get active() {
+      return mode !== null;
+    },
+    get mode() {
+      return mode;
+    },
+    get transitioning() {
+      return transition !== null;
+    },
+  };
+}

@@ -1,0 +1,211 @@
+import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
+import type { ContextBuilding } from '../blocks/buildings/classes';
+import type { RoadSegment } from '../blocks/roads/surfaces';
+
+/** A place in the plan, scene metres: [x, z]. */
+export type PlanPoint = [number, number];
+/** Polygons as lists of rings: the outline first, its holes after it, without a closing repeat. */
+export type PolygonSet = PlanPoint[][][];
+
+/** One selectable, labelled thing of an airport scene. */
+export type SceneFeature = {
+  id: string;
+  kind: string;
+  center: PlanPoint;
+  name?: string;
+  points?: PlanPoint[];
+  parts?: { points: PlanPoint[]; base_height?: number; height?: number }[];
+  height?: number;
+  base_height?: number;
+  focus_height?: number;
+  focus_distance?: number;
+  label_visible?: boolean;
+  label_name?: string;
+  label_height?: number;
+  label_category?: string;
+  ref?: string;
+  status?: string;
+  accuracy?: string;
+  source_url?: string;
+  architecture?: string;
+  height_status?: string;
+  operational_status?: string;
+  selection_id?: string;
+  transport_guide?: boolean;
+  road_context?: boolean;
+  city_landmark?: boolean;
+  rail_system?: string;
+  boarding_type?: string;
+  terminal?: string;
+  floor?: number;
+  candidate_stands?: string[];
+  stand?: PlanPoint;
+  side?: number;
+  placement?: string;
+  structure?: string;
+  max_aircraft?: string;
+  length?: number;
+  width?: number;
+  /** Displaced thresholds in metres, in the order of the designators in the name. */
+  displaced?: [number, number];
+  thresholds?: { ref: string; point: PlanPoint }[];
+  annex?: boolean;
+  type?: string;
+  routes?: { number: string; direction?: string; operator?: string }[];
+  position_quality?: string;
+  aliases?: string[];
+  osm_id?: string;
+  source_way?: string;
+  source?: { way?: string };
+  tags?: Record<string, unknown>;
+  landmarkReview?: Record<string, unknown>;
+  /** The notch in the roof of a forked link: both ends of its base, then its tip. */
+  roof_inset?: PlanPoint[];
+  /** Observation decks: "lower" for a lower one, and the height of the roof on which its block stands. */
+  terrace_level?: string;
+  platformBase?: number;
+  /** Stands: the routes that may use one, and how an aircraft parks there. */
+  route_types?: ('domestic' | 'international')[];
+  stand_heading?: PlanPoint;
+  max_span?: number;
+  max_length?: number;
+};
+
+export type Taxiway = { id: string; ref?: string; points: PlanPoint[]; width: number; current_status?: string };
+export type ApronArea = { id?: string; points: PlanPoint[]; name?: string; status?: string };
+export type StandLine = { id?: string; ref?: string; points: PlanPoint[]; status?: string };
+export type BridgeLine = {
+  id: string;
+  gate_id: string;
+  points: PlanPoint[];
+  floor_height?: number;
+  end_floor_height?: number;
+  base_height?: number;
+};
+export type ParkingArea = {
+  id: string;
+  name: string;
+  points: PlanPoint[];
+  type?: string;
+  osm_id?: string;
+  annex?: ParkingAnnex;
+  coachParking?: CoachParkingLayout;
+  paving_points?: PlanPoint[];
+};
+/** A building that stands in a car park, measured in the frame of Taoyuan's Terminal 2. */
+export type ParkingAnnex = {
+  center?: PlanPoint;
+  local_center?: PlanPoint;
+  width: number;
+  depth: number;
+  link_center?: PlanPoint;
+  local_link_center?: PlanPoint;
+  link_width: number;
+  link_depth: number;
+  frontage_bar?: { local_center: PlanPoint; width: number; depth: number };
+};
+/** Rows of coach bays in the frame of one of Taoyuan's terminals. */
+export type CoachParkingLayout = {
+  frame: 'T1' | 'T2' | 'T3';
+  local_bounds: [number, number, number, number];
+  row_z: number[];
+  first_x: number;
+  last_x: number;
+  pitch: number;
+  angle_degrees: number;
+  bay_length: number;
+  bay_width: number;
+  accuracy: string;
+};
+export type SurfaceLandcover = { type: string; polygons: PolygonSet };
+
+export type SurfaceLayout = {
+  terrain: PolygonSet;
+  aprons: PolygonSet;
+  plannedAprons: PolygonSet;
+  taxiways: PolygonSet;
+  roads: PolygonSet;
+  parkingAisles: PolygonSet;
+  landcover: SurfaceLandcover[];
+  parking?: Record<string, PolygonSet>;
+  t3_roof?: { polygons: PolygonSet; elevation: number };
+  t1_bus_opening?: { polygons: PolygonSet; local_bounds?: number[] };
+};
+
+/** The body of /api/airport for one airport. */
+export type AirportSceneData = {
+  meta: {
+    icao: AirportCode;
+    name: string;
+    short_name: string;
+    note?: string;
+    origin: { lat: number; lon: number; elevation_m?: number };
+    bearing: number;
+    coordinate_frame?: string;
+    /** [minX, maxX, minZ, maxZ] */
+    bounds: [number, number, number, number];
+    airport_boundary: { points: PlanPoint[] };
+  };
+  capabilities: SceneCapabilities;
+  features: SceneFeature[];
+  taxiways: Taxiway[];
+  aprons: ApronArea[];
+  stands: StandLine[];
+  bridges: BridgeLine[];
+  roads: RoadSegment[];
+  parking: ParkingArea[];
+  landcover: { type: string; points: PlanPoint[] }[];
+  context: ContextBuilding[];
+  sources: SourceLink[];
+  /** Songshan: the stands that take a stretched 787. */
+  stand_compatibility?: { long_787?: string[] };
+  bridge_runtime?: { cabin_shape: 'round' | 'rectangular' };
+  surfaceLayout?: SurfaceLayout;
+  /** The raised parking decks; their form stands with the builder that reads them. */
+  parkingPodium?: Record<string, unknown>;
+  city_landmarks?: SceneFeature[];
+  city_context_note?: string;
+};
+
+export type SceneDataLoader = (url: string, options?: SceneRequestOptions) => Promise<unknown>;
+export type SceneRequestOptions = Omit<RequestInit, 'signal'> & { timeout?: number; signal?: AbortSignal };
+
+const MUST_AGREE = [
+  'airport',
+  'scene_builder',
+  'schedule_provider',
+  'metro_provider',
+  'default_scenario',
+  'model_export',
+  'apm',
+  'preview',
+  'retain_last_seen',
+  'landing_simulation',
+] as const satisfies readonly (keyof SceneCapabilities)[];
+
+/** The data every airport scene needs, refused when they describe another scene than the page's. */
+export async function loadAirportSceneData(
+  capabilities: SceneCapabilities,
+  load: SceneDataLoader,
+): Promise<{ data: AirportSceneData; metroData: unknown }> {
+  const query = `?airport=${capabilities.airport}${capabilities.airport === 'RCTP' ? '&view=core' : ''}`;
+  const [answer, metroData] = await Promise.all([
+    load(`/api/airport${query}`),
+    capabilities.ready.includes('metro') ? load(`/api/metro/network${query}`) : null,
+  ]);
+  const data = answer as AirportSceneData;
+  const own = data?.capabilities;
+  const agrees =
+    data?.meta?.icao === capabilities.airport &&
+    own != null &&
+    MUST_AGREE.every((key) => own[key] === capabilities[key]) &&
+    (own.schedule_time_basis ?? 'dated') === capabilities.schedule_time_basis &&
+    sameList(own.ready, capabilities.ready) &&
+    sameList(own.scenarios, capabilities.scenarios);
+  if (!agrees) throw new Error('機場頁面與場景設定不一致，請重新載入');
+  return { data, metroData };
+}
+
+function sameList(left: unknown, right: readonly string[]): boolean {
+  return Array.isArray(left) && left.length === right.length && right.every((entry, index) => left[index] === entry);
+}

@@ -1,0 +1,108 @@
+import { readStoredJson, writeStored } from '../../runtime/settings/storage';
+import { solarPosition } from './solar-position';
+
+/** What the light depends on; only a "live" or "stale" report counts. */
+export type LightWeather = {
+  status?: string;
+  /** 0 to 1 */
+  cloud_cover?: number | null;
+  /** 0 to 1 */
+  rain?: number | null;
+  visibility_m?: number | null;
+};
+
+export type LightingState = {
+  night: boolean;
+  /** Sun altitude at or below which the lamps are on, degrees. */
+  switchAltitude: number;
+  /** Share of the light that the weather takes away. */
+  weatherDimming: number;
+};
+
+/** The answer of /api/environment as it was received; whoever reads on in it checks it. */
+export type RememberedEnvironment = { server_time: string; weather?: unknown; [field: string]: unknown };
+
+export type EnvironmentCache = {
+  payload: RememberedEnvironment;
+  /** Device time, ms. */
+  received: number;
+  /** Server clock minus device clock, ms. */
+  offset: number;
+};
+
+const SWITCH_ALTITUDE_DEG = 6;
+/** In bad weather lamps go on earlier: by so many degrees of the sun's altitude. */
+const EARLIER_DEG = { overcast: 8, rain: 4, poorVisibility: 3 };
+const CLOUDY = 0.6;
+const POOR_VISIBILITY_M = 3000;
+const DIMMING = { cloud: 0.12, rain: 0.14 };
+const CACHE_MS = 300_000;
+
+const cacheKey = (icao: string): string => `airport-environment:${icao}`;
+const session = (): Storage => sessionStorage;
+const share = (value: unknown): number => Math.min(1, Math.max(0, Number(value) || 0));
+
+export function lightingState(altitude: number, weather: LightWeather = {}): LightingState {
+  const { status, cloud_cover, rain: rainfall, visibility_m: visibility } = weather;
+  const counts = status === 'live' || status === 'stale';
+  const cloud = counts ? share(cloud_cover) : 0;
+  const rain = counts ? share(rainfall) : 0;
+  const poor = counts && Number(visibility) > 0 && Number(visibility) < POOR_VISIBILITY_M;
+  const switchAltitude =
+    SWITCH_ALTITUDE_DEG +
+    share((cloud - CLOUDY) / (1 - CLOUDY)) * EARLIER_DEG.overcast +
+    rain * EARLIER_DEG.rain +
+    (poor ? EARLIER_DEG.poorVisibility : 0);
+  return {
+    night: altitude <= switchAltitude,
+    switchAltitude,
+    weatherDimming: cloud * DIMMING.cloud + rain * DIMMING.rain,
+  };
+}
+
+/** Marks the page as dark or light. Where the app has an appearance setting, that one decides. */
+export function setNight(on: boolean): void {
+  if (typeof document === 'undefined') return;
+  const { airportAppAppearance } = globalThis as { airportAppAppearance?: { resolveNight(): boolean } };
+  const night = airportAppAppearance ? airportAppAppearance.resolveNight() : on;
+  document.documentElement.classList.toggle('night', night);
+  document.body?.classList.toggle('night', night);
+}
+
+/** Keeps the last answer for the next page of this session, so that it starts in the right light. */
+export function rememberEnvironment(icao: string, payload: RememberedEnvironment): void {
+  const received = Date.now();
+  const cache: EnvironmentCache = { payload, received, offset: Date.parse(payload.server_time) - received };
+  writeStored(cacheKey(icao), JSON.stringify(cache), session);
+}
+
+export function cachedEnvironment(icao: string): EnvironmentCache | null {
+  const cache = readStoredJson(cacheKey(icao), session) as Partial<EnvironmentCache> | null;
+  const fresh =
+    cache?.payload != null &&
+    Math.abs(Date.now() - Number(cache.received)) <= CACHE_MS &&
+    Number.isFinite(cache.offset);
+  return fresh ? (cache as EnvironmentCache) : null;
+}
+
+const sceneTheme = { solarPosition, lightingState, setNight, rememberEnvironment, cachedEnvironment };
+export type SceneTheme = typeof sceneTheme;
+
+declare global {
+  /** The day and night rule that the home page and the airport pages share. */
+  var airportSceneTheme: SceneTheme | undefined;
+}
+
+export function installSceneTheme(): SceneTheme {
+  globalThis.airportSceneTheme = sceneTheme;
+  return sceneTheme;
+}
+
+/** Lights a page before its first paint. `place` is the script's data: the airport and where it lies. */
+export function applyFirstTheme({ airport = '', lat, lon }: DOMStringMap): void {
+  if (!lat || !lon) return;
+  const cache = cachedEnvironment(airport);
+  const now = new Date(Date.now() + (cache?.offset ?? 0));
+  const { altitude } = solarPosition(now, Number(lat), Number(lon));
+  setNight(lightingState(altitude, (cache?.payload.weather as LightWeather | null) ?? {}).night);
+}

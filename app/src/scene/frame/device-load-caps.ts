@@ -1,0 +1,39 @@
+import type { DeviceLoadState } from '../../runtime/native/device-load';
+import type { DisplayMode } from '../../runtime/settings/display-settings';
+import { levelIndex, type RenderProfile } from '../contracts/render-profile';
+
+/** By how loaded the device is, none to most. */
+const FPS_CAPS = { auto: [null, null, 30, 15], quality: [null, 30, 30, 15] } as const;
+const PIXEL_RATIOS = { auto: [1.5, 1, 0.75, 0.75], quality: [2, 2, 2, 2] } as const;
+
+/** In the app the device's load decides the frame rate and the pixel ratio, and at the worst most of the detail. */
+export function applyDeviceLoadCaps(
+  profile: RenderProfile,
+  { level = 0, lowPower = false, mode = 'auto' }: Partial<DeviceLoadState> & { mode?: DisplayMode } = {},
+): RenderProfile {
+  const heat = levelIndex(level);
+  const load = Math.max(lowPower ? 1 : 0, heat);
+  const fps = FPS_CAPS[mode][load]!;
+  const capped: RenderProfile = {
+    ...profile,
+    pixelRatio: PIXEL_RATIOS[mode][load]!,
+    fps,
+    targetFPS: fps ?? profile.targetFPS,
+    powerProtection: protectionText(heat > 0, lowPower),
+  };
+  if (load < 3) return capped;
+  return {
+    ...capped,
+    shadows: false,
+    effects: 'low',
+    detailScale: Math.min(profile.detailScale, 0.22),
+    detailCulling: true,
+    contextDistance: 2000,
+    detailInterval: 250,
+  };
+}
+
+function protectionText(hot: boolean, lowPower: boolean): string | undefined {
+  if (hot) return lowPower ? '溫度與低耗電保護' : '溫度保護';
+  return lowPower ? '低耗電保護' : undefined;
+}

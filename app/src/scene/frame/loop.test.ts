@@ -1,0 +1,171 @@
+// @vitest-environment happy-dom
+import { PerspectiveCamera, Spherical, Vector3 } from 'three';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { CameraTween } from '../camera/tween';
+import type { FrameLayers, FrameSession } from './layers';
+import { createFrameLoop, type FrameLoopOptions } from './loop';
+
+beforeEach(() => {
+  document.body.innerHTML = '<span id="fps"></span><aside id="detail"></aside>';
+});
+
+function setUp(layers: FrameLayers = {}, options: Partial<FrameLoopOptions> = {}) {
+  const log: string[] = [];
+  const note = (name: string) => () => void log.push(name);
+  const camera = new PerspectiveCamera();
+  const controls = { target: new Vector3(), update: note('controls') };
+  const session: FrameSession = { cameraTween: null, selection: null, railBoard: null, labelsShown: true };
+  const follow = { target: null as { kind: string; id: string } | null, movement: null as Vector3 | null };
+  const canvas = { width: 100, height: 100 };
+  const showToast = vi.fn();
+  let now = 0;
+  const loop = createFrameLoop({
+    camera,
+    controls: controls as never,
+    model: {},
+    layers,
+    session,
+    labelCategories: { bus: false },
+    intro: { update: () => undefined },
+    overview: { update: () => undefined },
+    follow: {
+      get target() {
+        return follow.target;
+      },
+      update: () => follow.movement,
+    },
+    labelLayout: { prepare: note('prepare labels'), labels: note('present labels') },
+    invalidateLabels: note('invalidate labels'),
+    layoutMapLabels: note('labels'),
+    syncNationalRailSelection: () => undefined,
+    updateFollowStatus: () => undefined,
+    renderScene: note('render'),
+    governor: { observe: note('observe') },
+    canvas,
+    asRuntimeChange: (action) => action(),
+    showToast,
+    clock: () => now,
+    ...options,
+  });
+  const frame = (at: number) => {
+    now = at;
+    loop.renderFrame(at);
+  };
+  return { camera, canvas, controls, follow, frame, log, loop, session, showToast };
+}
+
+test('layers move, then the camera, then the picture is drawn, then labels find their places', () => {
+  const steps: number[] = [];
+  const traffic = { update: (dt: number) => steps.push(dt), updateLabels: () => undefined };
+  const { frame, log, loop } = setUp({ traffic });
+  for (const at of [16, 316, 300]) frame(at);
+  expect(steps).toEqual([0.016, 0.1, 0]); // a pause is no leap, and time never runs back
+  expect(log.slice(0, 6)).toEqual(['controls', 'prepare labels', 'render', 'labels', 'present labels', 'observe']);
+  loop.restartClock();
+  frame(310);
+  expect(steps.at(-1)).toBe(0.01);
+});
+
+test('a broken layer pauses alone and is mentioned once', () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const update = vi.fn(() => {
+    throw new Error('lost');
+  });
+  const traffic = { update: vi.fn(), updateLabels: () => undefined };
+  const { frame, loop, showToast } = setUp({ coaches: { update }, traffic });
+  for (let at = 0; at <= 1000; at += 100) frame(at);
+  expect(update).toHaveBeenCalledTimes(2);
+  expect(traffic.update).toHaveBeenCalledTimes(11);
+  expect(showToast.mock.calls).toEqual([['部分動態暫停，正在重試']]);
+  expect(log.mock.calls).toEqual([['Scene update failed: buses', expect.any(Error)]]);
+  expect(loop.failed).toEqual(['buses']);
+  log.mockRestore();
+});
+
+const tween = (more: Partial<CameraTween> = {}): CameraTween => ({
+  start: 0,
+  from: new Vector3(0, 100, 0),
+  to: new Vector3(0, 50, 100),
+  targetFrom: new Vector3(),
+  targetTo: new Vector3(0, 0, 100),
+  ...more,
+});
+
+test('a camera move is carried along by what the camera follows, and ends on it', () => {
+  const { camera, controls, follow, frame, session } = setUp();
+  session.cameraTween = tween({ duration: 600 });
+  follow.movement = new Vector3(10, 0, 0);
+  frame(300);
+  expect(camera.position.y).toBeCloseTo(100 - 50 * (1 - 0.5 ** 3));
+  frame(600);
+  expect(session.cameraTween).toBeNull();
+  expect(camera.position.toArray()).toEqual([20, 50, 100]);
+  expect(controls.target.toArray()).toEqual([20, 0, 100]);
+});
+
+test('the view across the aircraft to the airport is aimed anew while the camera travels', () => {
+  const pose = { position: new Vector3(1, 2, 3), target: new Vector3(4, 5, 6) };
+  const { camera, follow, frame, session } = setUp({ aircraftViews: { update() {}, airportPose: () => pose } });
+  session.cameraTween = tween({ airportView: true });
+  follow.movement = new Vector3(10, 0, 0);
+  frame(1000);
+  expect(camera.position.toArray()).toEqual([1, 2, 3]);
+});
+
+test('a turn round an aircraft keeps its distance on the way', () => {
+  const { camera, frame, session } = setUp();
+  const aircraftOrbit = {
+    from: new Spherical(100, Math.PI / 2, 3),
+    to: new Spherical(100, Math.PI / 2, -3),
+    turn: 0.28,
+  };
+  session.cameraTween = tween({ aircraftOrbit, targetTo: new Vector3() });
+  frame(400);
+  expect(camera.position.length()).toBeCloseTo(100);
+  frame(1000);
+  expect(camera.position.z).toBeCloseTo(100 * Math.cos(3.28));
+});
+
+test('labels that are switched off still reach their layers, as off', () => {
+  const coaches = { update: vi.fn() };
+  const traffic = { update() {}, updateLabels: vi.fn() };
+  const { frame, session } = setUp({ coaches, traffic });
+  frame(0);
+  expect(coaches.update).toHaveBeenLastCalledWith(0, { labelsVisible: false, night: false, lightingEnabled: true });
+  expect(traffic.updateLabels).toHaveBeenLastCalledWith(true);
+  session.labelsShown = false;
+  frame(16);
+  expect(traffic.updateLabels).toHaveBeenLastCalledWith(false);
+});
+
+test('the departures of a station close when another thing is selected', () => {
+  const controller = { tick: vi.fn(), close: vi.fn() };
+  const nationalRail = { root: { visible: true }, setNight() {}, render() {} } as never;
+  const { frame, log, session } = setUp({ nationalRail });
+  session.selection = { type: 'feature', id: 'station' };
+  session.railBoard = { container: document.getElementById('detail')!, id: 'station', controller };
+  frame(16);
+  expect(controller.tick).toHaveBeenCalledWith(16, 0.016);
+  expect(log).toContain('invalidate labels');
+  session.selection = { type: 'feature', id: 'tower' };
+  frame(32);
+  expect(controller.close).toHaveBeenCalledTimes(1);
+  expect(session.railBoard).toBeNull();
+});
+
+test('the frame rate is told once a second', () => {
+  const { frame } = setUp();
+  for (let count = 1; count <= 60; count += 1) frame((count * 1000) / 60);
+  expect(document.getElementById('fps')!.textContent).toBe('');
+  frame(1016);
+  expect(document.getElementById('fps')!.textContent).toBe('60 FPS');
+});
+
+test('a picture that a new pixel ratio has emptied is drawn again in the same frame', () => {
+  const observe = vi.fn();
+  const { canvas, frame, log } = setUp({}, { governor: { observe } });
+  observe.mockImplementationOnce(() => (canvas.width = 75));
+  frame(0);
+  frame(16);
+  expect(log.filter((entry) => entry === 'render')).toHaveLength(3);
+});

@@ -1,0 +1,264 @@
+import { MathUtils, type PerspectiveCamera } from 'three';
+import { isAppForeground } from '../../runtime/native/foreground';
+import type { SceneControls } from '../camera/orbit-controls';
+import { moveCameraTween, stepCameraTween } from '../camera/tween';
+import type { SceneModel } from '../contracts/scene-model';
+import type { FollowCamera, FrameLayers, FrameSession } from './layers';
+import { createUpdateGuard, logUpdateFailure } from './update-guard';
+
+const LONGEST_STEP_S = 0.1;
+const FPS_WINDOW_MS = 1000;
+/** Following one of these, the view is inside a station or a train. */
+const ENCLOSED_TARGETS = new Set(['apm', 'apmStation', 'metro', 'metroStation', 'metroEntrance']);
+
+export type FrameLoopOptions = {
+  camera: PerspectiveCamera;
+  controls: SceneControls;
+  model: Pick<SceneModel, 'update'>;
+  layers: FrameLayers;
+  session: FrameSession;
+  /** Categories that the user switched off are false. */
+  labelCategories: Partial<Record<string, boolean>>;
+  intro: { update(now: number): void };
+  overview: { update(now: number): void };
+  follow: FollowCamera;
+  labelLayout: { prepare(now: number): void; labels(now: number): void };
+  /** Makes the next label pass a full one. */
+  invalidateLabels(): void;
+  layoutMapLabels(): void;
+  syncNationalRailSelection(): void;
+  updateFollowStatus(): void;
+  renderScene(): void;
+  governor: { observe(cpuMs: number, now: number): void };
+  /** The size of its drawing buffer tells whether the picture was lost. */
+  canvas: { width: number; height: number };
+  /** Marks what a task changes as the program's doing, not the user's. */
+  asRuntimeChange<Result>(action: () => Result): Result;
+  showToast(text: string): void;
+  document?: Document;
+  clock?: () => number;
+};
+export type FrameLoop = ReturnType<typeof createFrameLoop>;
+
+/** Advances the whole scene by one frame: layers, camera, picture, labels. The order of the steps is binding. */
+export function createFrameLoop({
+  camera,
+  controls,
+  model,
+  layers,
+  session,
+  labelCategories,
+  intro,
+  overview,
+  follow,
+  labelLayout,
+  invalidateLabels,
+  layoutMapLabels,
+  syncNationalRailSelection,
+  updateFollowStatus,
+  renderScene,
+  governor,
+  canvas,
+  asRuntimeChange,
+  showToast,
+  document = globalThis.document,
+  clock = () => performance.now(),
+}: FrameLoopOptions) {
+  const guard = createUpdateGuard({
+    clock,
+    onError(name, error) {
+      logUpdateFailure(name, error);
+      showToast('部分動態暫停，正在重試');
+    },
+  });
+
+  let now = 0;
+  let dt = 0;
+  let lastFrame = clock();
+  let fpsSince = lastFrame;
+  let frames = 0;
+
+  // Filled anew for each call, so that a frame allocates nothing
+  const coachView = { labelsVisible: false, night: false, lightingEnabled: false };
+  const floodlight = { night: false, enabled: false };
+  const aircraftView = { busy: false };
+  const ambienceView = { target: controls.target, camera: camera.position, enclosed: false };
+  const metroLabels = { stations: false, trains: false };
+
+  const isNight = () => layers.environment?.isNight() ?? false;
+  const isLightingEnabled = () => layers.environment?.isLightingEnabled() ?? true;
+  const isShown = (category: string) => labelCategories[category] !== false;
+  const showsFlights = () => session.labelsShown && isShown('flight');
+  const isDetailOpen = () => document.getElementById('detail')?.hidden === false;
+
+  function tickRailBoard(): void {
+    const board = session.railBoard;
+    if (!board) return;
+    const inUse =
+      !document.hidden &&
+      isAppForeground({ document }) &&
+      document.contains(board.container) &&
+      session.selection?.id === board.id &&
+      isDetailOpen() &&
+      layers.nationalRail?.root.visible === true;
+    if (inUse) {
+      board.controller.tick(now, dt);
+      invalidateLabels();
+    } else {
+      session.railBoard = null;
+      board.controller.close();
+    }
+  }
+
+  function updateCoaches(): void {
+    coachView.labelsVisible = session.labelsShown && isShown('bus');
+    coachView.night = isNight();
+    coachView.lightingEnabled = isLightingEnabled();
+    layers.coaches?.update(dt, coachView);
+  }
+
+  function updateMetro(): void {
+    if (!layers.metro) return;
+    layers.metro.update(dt);
+    layers.cullTrainOverlaps?.(layers.metro.trains);
+  }
+
+  function followTarget(): void {
+    const movement = follow.update();
+    const tween = session.cameraTween;
+    if (!movement || !tween) return;
+    if (!tween.airportView) {
+      moveCameraTween(tween, movement);
+      return;
+    }
+    const pose = layers.aircraftViews?.airportPose();
+    if (!pose) return;
+    tween.to.copy(pose.position);
+    tween.targetTo.copy(pose.target);
+  }
+
+  function stepTween(): void {
+    const tween = session.cameraTween;
+    if (tween && stepCameraTween(tween, now, camera, controls.target)) session.cameraTween = null;
+  }
+
+  function updateAircraftView(): void {
+    aircraftView.busy = session.cameraTween !== null;
+    layers.aircraftViews?.update(dt, aircraftView);
+  }
+
+  function followDevice(): void {
+    if (!session.cameraTween && !follow.target) layers.deviceLocation?.followCamera(controls, dt);
+  }
+
+  function updateAmbience(): void {
+    if (!layers.ambience) return;
+    const selected = session.selection?.type;
+    ambienceView.enclosed =
+      ENCLOSED_TARGETS.has(follow.target?.kind ?? '') ||
+      ((selected === 'apm' || selected === 'metro') && isDetailOpen());
+    layers.ambience.update(ambienceView);
+  }
+
+  function updateFloodlights(): void {
+    floodlight.night = isNight();
+    floodlight.enabled = isLightingEnabled();
+    layers.floodlights?.update(dt, floodlight);
+  }
+
+  function updateMetroLabels(): void {
+    metroLabels.stations = isShown('metroStation');
+    metroLabels.trains = isShown('metroTrain');
+    layers.metro?.updateLabels(session.labelsShown, metroLabels);
+  }
+
+  function countFrame(): void {
+    frames += 1;
+    const elapsed = now - fpsSince;
+    if (elapsed <= FPS_WINDOW_MS) return;
+    const text = document.getElementById('fps');
+    if (text) text.textContent = `${Math.round((frames * 1000) / elapsed)} FPS`;
+    frames = 0;
+    fpsSince = now;
+  }
+
+  /** A step that may fail: it pauses by itself, the rest of the frame goes on. */
+  function guarded(name: string, step: () => void): () => void {
+    const change = () => asRuntimeChange(step);
+    return () => guard.run(name, change);
+  }
+
+  const steps: readonly (() => void)[] = [
+    () => layers.trainLabels?.tick(now),
+    syncNationalRailSelection,
+    tickRailBoard,
+    guarded('buses', updateCoaches),
+    guarded('aircraft', () => layers.traffic?.update(dt)),
+    guarded('presence', () => layers.apronContext?.update(dt)),
+    guarded('scheduled-apron', () => layers.apronEstimates?.update()),
+    guarded('taichung-simulation', () => layers.simulation?.update(dt)),
+    guarded('parking', () => layers.parkingPreview?.update(dt)),
+    guarded('boarding-bridges', () => layers.boardingBridges?.update(dt)),
+    guarded('metro', updateMetro),
+    guarded('apm', () => layers.apm?.update()),
+
+    () => intro.update(now),
+    () => overview.update(now),
+    guarded('flight-carousel', () => layers.flightCarousel?.update()),
+    followTarget,
+    updateFollowStatus,
+    stepTween,
+    guarded('aircraft-view', updateAircraftView),
+    followDevice,
+    () => controls.update(),
+    () => labelLayout.prepare(now),
+
+    guarded('terminal-ambience', updateAmbience),
+    guarded('environment', () => layers.environment?.update(dt)),
+    guarded('apron-floodlights', updateFloodlights),
+    guarded('airport', () => model.update?.(dt)),
+    () => layers.culling?.update(now),
+    guarded('surroundings-lod', () => layers.peripheralBuildings?.update(now)),
+    () => layers.visualLod?.update(now),
+    renderScene,
+
+    guarded('labels', layoutMapLabels),
+    guarded('observation-preview', () => layers.observations?.update(showsFlights())),
+    guarded('device-location', () => layers.deviceLocation?.update()),
+    guarded('aircraft-labels', () => layers.traffic?.updateLabels(showsFlights())),
+    guarded('presence-labels', () => layers.apronContext?.updateLabels(showsFlights())),
+    guarded('scheduled-apron-labels', () => layers.apronEstimates?.updateLabels(showsFlights())),
+    guarded('taichung-simulation-labels', () => layers.simulation?.updateLabels(showsFlights())),
+    guarded('metro-labels', updateMetroLabels),
+    guarded('apm-labels', () => layers.apm?.updateLabels(session.labelsShown && isShown('apm'))),
+    guarded('label-presentation', () => labelLayout.labels(now)),
+    countFrame,
+  ];
+
+  /** `timestamp` is the display frame's, ms. */
+  function renderFrame(timestamp: number): void {
+    const begun = clock();
+    now = timestamp;
+    dt = MathUtils.clamp((now - lastFrame) / 1000, 0, LONGEST_STEP_S);
+    lastFrame = now;
+    for (const step of steps) step();
+
+    const { width, height } = canvas;
+    governor.observe(clock() - begun, now);
+    // A new pixel ratio has emptied the canvas: without a second picture, the screen would flash.
+    if (canvas.width !== width || canvas.height !== height) renderScene();
+  }
+
+  return {
+    renderFrame,
+    /** After a pause, time goes on from now. */
+    restartClock(): void {
+      lastFrame = fpsSince = clock();
+      frames = 0;
+    },
+    /** Names of the tasks that pause because they fail. */
+    get failed() {
+      return guard.failed;
+    },
+  };
+}

@@ -1,0 +1,89 @@
+import { expect, test, vi } from 'vitest';
+import { createFrameScheduler, type FrameSchedulerOptions } from './scheduler';
+
+function setUp(options: Partial<FrameSchedulerOptions> = {}) {
+  const document = Object.assign(new EventTarget(), { hidden: false });
+  const events = new EventTarget();
+  const rendered: number[] = [];
+  const requests = new Map<number, FrameRequestCallback>();
+  let lastId = 0;
+  const scheduler = createFrameScheduler({
+    render: (now) => rendered.push(now),
+    document: document as never,
+    events,
+    runtime: () => undefined,
+    request(callback) {
+      requests.set((lastId += 1), callback);
+      return lastId;
+    },
+    cancel: (id) => requests.delete(id),
+    ...options,
+  });
+  const display = (...times: number[]) => {
+    for (const time of times) {
+      const callbacks = [...requests.values()];
+      requests.clear();
+      for (const callback of callbacks) callback(time);
+    }
+  };
+  const setHidden = (hidden: boolean) => {
+    document.hidden = hidden;
+    document.dispatchEvent(new Event('visibilitychange'));
+  };
+  return { scheduler, rendered, requests, events, display, setHidden };
+}
+
+test('a cap of 30 draws every second frame of a 60 Hz display; a late frame does not shift the rhythm', () => {
+  const { scheduler, rendered, display } = setUp({ fps: 30 });
+  scheduler.start();
+  display(0, 16.7, 33.3, 50, 80, 96.7, 100, 116.7, 133.3);
+  expect(rendered).toEqual([0, 33.3, 80, 100, 133.3]);
+});
+
+test('only caps from 15 on count; without one every display frame is drawn', () => {
+  const { scheduler, rendered, display } = setUp({ fps: 5 });
+  expect(scheduler.fps).toBe(60);
+  scheduler.setFPS(10);
+  expect(scheduler.fps).toBe(60);
+  scheduler.setFPS(null);
+  scheduler.start();
+  display(0, 4, 8);
+  expect(rendered).toEqual([0, 4, 8]);
+});
+
+test('nothing is asked of the display while nobody can see the page', () => {
+  const { scheduler, rendered, requests, events, display, setHidden } = setUp({ fps: 15 });
+  scheduler.start();
+  display(0);
+  setHidden(true);
+  expect(requests.size).toBe(0);
+  setHidden(false);
+  display(1);
+  events.dispatchEvent(new Event('pagehide'));
+  setHidden(false);
+  expect(requests.size).toBe(0);
+  events.dispatchEvent(new Event('pageshow'));
+  display(2);
+  expect(rendered).toEqual([0, 1, 2]); // each return draws at once
+  scheduler.dispose();
+  setHidden(false);
+  expect(requests.size).toBe(0);
+});
+
+test('frames go on after a failure, which is told once until one succeeds', () => {
+  const onError = vi.fn();
+  let broken = true;
+  const render = vi.fn(() => {
+    if (broken) throw new Error('lost');
+  });
+  const { scheduler, display } = setUp({ fps: null, render, onError });
+  scheduler.start();
+  display(0, 16);
+  expect(onError).toHaveBeenCalledTimes(1);
+  broken = false;
+  display(32);
+  broken = true;
+  display(48);
+  expect(onError).toHaveBeenCalledTimes(2);
+  expect(render).toHaveBeenCalledTimes(4);
+});

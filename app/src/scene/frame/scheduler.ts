@@ -1,0 +1,129 @@
+import { currentRuntime } from '../../runtime/runtime-object';
+
+const LEAST_FPS = 15;
+/** Display timestamps may come a hair before their slot. */
+const EARLY_MS = 0.1;
+
+export type FrameSchedulerOptions = {
+  render(now: number): void;
+  /** Cap on the frame rate; none for the display's own rate. */
+  fps?: number | null;
+  document?: Document;
+  events?: EventTarget;
+  runtime?: () => { foreground?: boolean } | undefined;
+  request?: (callback: FrameRequestCallback) => number;
+  cancel?: (id: number) => void;
+  onError?: (error: unknown) => void;
+};
+export type FrameScheduler = ReturnType<typeof createFrameScheduler>;
+
+/** Calls `render` from the display's own frames, no faster than the cap, and never while nobody can see the page. */
+export function createFrameScheduler({
+  render,
+  fps = 60,
+  document = globalThis.document,
+  events = window,
+  runtime = currentRuntime,
+  request = (callback) => requestAnimationFrame(callback),
+  cancel = (id) => cancelAnimationFrame(id),
+  onError = (error) => console.error('Scene frame failed', error),
+}: FrameSchedulerOptions) {
+  let cap = isCap(fps) ? fps : 60;
+  let running = false;
+  let suspended = false;
+  let pending: number | undefined;
+  let dueMs: number | undefined;
+  let reported = false;
+
+  const hidden = () => document.hidden || runtime()?.foreground === false;
+
+  function ask(): void {
+    if (running && !suspended && !hidden() && pending === undefined) pending = request(onFrame);
+  }
+  function drop(): void {
+    if (pending !== undefined) cancel(pending);
+    pending = undefined;
+  }
+  function askAfresh(): void {
+    dueMs = undefined;
+    ask();
+  }
+
+  function onFrame(now: number): void {
+    pending = undefined;
+    if (!running || suspended || hidden()) return;
+    if (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs) {
+      dueMs = nextDue(now);
+      try {
+        render(now);
+        reported = false;
+      } catch (error) {
+        if (!reported) onError(error);
+        reported = true;
+      }
+    }
+    ask();
+  }
+
+  /** The next slot of the cap's own rhythm; missed slots are skipped, not made up. */
+  function nextDue(now: number): number | undefined {
+    if (cap === null) return undefined;
+    const periodMs = 1000 / cap;
+    if (dueMs === undefined) return now + periodMs;
+    return dueMs + Math.max(1, Math.floor((now - dueMs) / periodMs) + 1) * periodMs;
+  }
+
+  function onVisibility(): void {
+    if (hidden()) drop();
+    else askAfresh();
+  }
+  function onLeave(): void {
+    suspended = true;
+    dueMs = undefined;
+    drop();
+  }
+  function onReturn(): void {
+    suspended = false;
+    askAfresh();
+  }
+  function stop(): void {
+    running = false;
+    drop();
+  }
+
+  document.addEventListener('visibilitychange', onVisibility);
+  document.addEventListener('airport-app-visibility', onVisibility);
+  events.addEventListener('pagehide', onLeave);
+  events.addEventListener('pageshow', onReturn);
+
+  return {
+    start(): void {
+      running = true;
+      askAfresh();
+    },
+    stop,
+    /** Anything but a rate of at least 15 or null is ignored. */
+    setFPS(next: number | null): void {
+      if (!isCap(next) || next === cap) return;
+      cap = next;
+      dueMs = undefined;
+    },
+    /** The next display frame is drawn whatever the cap: the canvas has been emptied. */
+    hurry(): void {
+      dueMs = undefined;
+    },
+    get fps() {
+      return cap;
+    },
+    dispose(): void {
+      stop();
+      document.removeEventListener('visibilitychange', onVisibility);
+      document.removeEventListener('airport-app-visibility', onVisibility);
+      events.removeEventListener('pagehide', onLeave);
+      events.removeEventListener('pageshow', onReturn);
+    },
+  };
+}
+
+const isCap = (fps: unknown): fps is number | null =>
+  fps === null || (Number.isFinite(fps) && (fps as number) >= LEAST_FPS);

@@ -1,0 +1,209 @@
+import type { PerspectiveCamera, Vector3 } from 'three';
+import { findFreeDetailRect, type LabelCandidate, pickVisibleLabels, type ScreenRect } from './room';
+
+const OBSTACLES = [
+  '.topbar',
+  '.scene-tools',
+  '.scene-status',
+  '#operations-bar',
+  '.app-map-detail-shell',
+  '#detail',
+  '#boarding-announcement',
+  '.map-footer',
+];
+/** These hide names, too, but the view does not make room for them. */
+const COVERS = '.tool-panel, .scene-corner, #follow-status';
+const EDGE_PX = 8;
+const OBSCURING_INTERVAL_MS = 150;
+const EASING = { perFrame: 0.2, snapsBelowPx: 0.25 };
+const PRIORITIES: readonly [classNames: string[], priority: number][] = [
+  [['building', 'runway'], 3],
+  [['metro-station', 'apm-station', 'TRA', 'THSR'], 2],
+];
+/** From farther away these are too many, unless selected. */
+const FAR_M: readonly [classNames: string[], distance: number][] = [
+  [['metro-train', 'wenhu-train', 'apm-train'], 4500],
+  [['metro-station', 'wenhu-station'], 7000],
+];
+
+export type LabelLayout = {
+  /** Before a frame is drawn: moves the view beside the open detail card. */
+  prepare(nowMs: number): void;
+  /** After all labels have their places: hides those that collide. */
+  labels(nowMs: number): void;
+  /** The panels are measured again. */
+  invalidate(): void;
+  dispose(): void;
+};
+
+export type LabelLayoutOptions = {
+  camera: PerspectiveCamera;
+  canvas: HTMLCanvasElement;
+  /** The orbit target. */
+  focus: Vector3;
+  document?: Document;
+  ResizeObserver?: typeof globalThis.ResizeObserver;
+};
+
+type Measurement = {
+  canvas: { left: number; top: number };
+  width: number;
+  height: number;
+  /** What no name may lie under. */
+  obstacles: ScreenRect[];
+  bounds: ScreenRect;
+  /** The area in which the view's centre is to be seen while the detail card is open. */
+  free: ScreenRect | undefined;
+};
+
+/** Keeps what the camera looks at, and the names around it, clear of the page's panels. */
+export function createLabelLayout({
+  camera,
+  canvas,
+  focus,
+  document = globalThis.document,
+  ResizeObserver = globalThis.ResizeObserver,
+}: LabelLayoutOptions): LabelLayout {
+  const root = document.documentElement;
+  const window = document.defaultView!;
+  const labelRoot = document.getElementById('labels');
+  const detail = document.getElementById('detail');
+  const panels = OBSTACLES.map((selector) => document.querySelector<HTMLElement>(selector)).filter(
+    (panel) => panel !== null && (panel !== detail || !panel.closest('.app-map-detail-shell')),
+  ) as HTMLElement[];
+  const covers = [...document.querySelectorAll<HTMLElement>(COVERS)];
+  const reducedMotion = window.matchMedia('(prefers-reduced-motion: reduce)');
+
+  let measured: Measurement | undefined;
+  let isStale = true;
+  const offset = { x: 0, y: 0 };
+  const applied = { x: 0, y: 0, width: 0, height: 0 };
+  let lastObscuring = -Infinity;
+  let isDisposed = false;
+
+  const invalidate = () => {
+    isStale = true;
+  };
+  const sizes = new ResizeObserver(invalidate);
+  for (const element of [canvas, ...panels, ...covers]) sizes.observe(element);
+  const changes = new window.MutationObserver(invalidate);
+  for (const panel of [...panels, ...covers]) changes.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
+  changes.observe(root, { attributeFilter: ['style', 'class'] });
+  const listening = new AbortController();
+  for (const type of ['resize', 'orientationchange']) {
+    window.addEventListener(type, invalidate, { signal: listening.signal });
+  }
+
+  function safeTop(): number {
+    const style = window.getComputedStyle(root);
+    const pixels = (name: string) => Number.parseFloat(style.getPropertyValue(name)) || 0;
+    return Math.max(pixels('--safe-area-inset-top'), pixels('--android-status-top')) + EDGE_PX;
+  }
+
+  function measure(): Measurement {
+    const { left, top, width, height } = canvas.getBoundingClientRect();
+    const highest = safeTop();
+    const rectsOf = (elements: HTMLElement[]) =>
+      elements
+        .filter(({ hidden }) => !hidden)
+        .map((element) => relativeRect(element, { left, top }))
+        .filter(hasArea);
+    const obstacles = rectsOf(panels);
+    const isDetailOpen = detail?.hidden === false;
+    return {
+      canvas: { left, top },
+      width,
+      height,
+      obstacles: [...obstacles, ...rectsOf(covers)],
+      bounds: { left: EDGE_PX, top: Math.max(EDGE_PX, highest), right: width - EDGE_PX, bottom: height - EDGE_PX },
+      free: isDetailOpen ? findFreeDetailRect({ width, height, top: highest, obstacles }) : undefined,
+    };
+  }
+
+  function ease(current: number, wanted: number): number {
+    const rest = wanted - current;
+    return reducedMotion.matches || Math.abs(rest) < EASING.snapsBelowPx ? wanted : current + rest * EASING.perFrame;
+  }
+
+  function shiftView({ width, height }: Measurement): void {
+    const isSame =
+      applied.width === width &&
+      applied.height === height &&
+      Math.abs(applied.x - offset.x) < 0.01 &&
+      Math.abs(applied.y - offset.y) < 0.01;
+    if (isSame) return;
+    Object.assign(applied, offset, { width, height });
+    if (offset.x === 0 && offset.y === 0) clearShift();
+    else camera.setViewOffset(width, height, offset.x, offset.y, width, height);
+  }
+
+  function clearShift(): void {
+    if (camera.view?.enabled) camera.clearViewOffset();
+  }
+
+  function prepare(): void {
+    if (isDisposed) return;
+    if (isStale || !measured) {
+      measured = measure();
+      isStale = false;
+    }
+    const { width, height, free } = measured;
+    if (width === 0 || height === 0) return;
+    offset.x = ease(offset.x, free ? (width - free.left - free.right) / 2 : 0);
+    offset.y = ease(offset.y, free ? (height - free.top - free.bottom) / 2 : 0);
+    shiftView(measured);
+  }
+
+  function labels(now: number): void {
+    if (isDisposed || !measured || !labelRoot || now - lastObscuring < OBSCURING_INTERVAL_MS) return;
+    lastObscuring = now;
+    const distance = camera.position.distanceTo(focus);
+    const shown: HTMLElement[] = [];
+    const candidates: LabelCandidate<HTMLElement>[] = [];
+    for (const element of labelRoot.querySelectorAll<HTMLElement>('.map-label')) {
+      if (element.hidden || element.style.display === 'none') continue;
+      const rect = relativeRect(element, measured.canvas);
+      if (!hasArea(rect)) continue;
+      shown.push(element);
+      const selected = element.classList.contains('selected');
+      if (!selected && distance > (valueFor(FAR_M, element) ?? Infinity)) continue;
+      const priority = valueFor(PRIORITIES, element) ?? 1;
+      candidates.push({ element, order: shown.length, selected, priority, rect });
+    }
+    const clear = pickVisibleLabels(candidates, measured);
+    for (const element of shown) {
+      const isObscured = !clear.has(element);
+      if (element.hasAttribute('data-map-obscured') !== isObscured) {
+        element.toggleAttribute('data-map-obscured', isObscured);
+      }
+    }
+  }
+
+  return {
+    prepare,
+    labels,
+    invalidate,
+    dispose() {
+      isDisposed = true;
+      sizes.disconnect();
+      changes.disconnect();
+      listening.abort();
+      clearShift();
+    },
+  };
+}
+
+function relativeRect(element: Element, origin: { left: number; top: number }): ScreenRect {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  return {
+    left: left - origin.left,
+    top: top - origin.top,
+    right: right - origin.left,
+    bottom: bottom - origin.top,
+  };
+}
+
+const hasArea = ({ left, top, right, bottom }: ScreenRect) => right > left && bottom > top;
+
+const valueFor = (table: readonly [classNames: string[], value: number][], element: Element) =>
+  table.find(([classNames]) => classNames.some((name) => element.classList.contains(name)))?.[1];

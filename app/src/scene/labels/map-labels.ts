@@ -1,0 +1,146 @@
+import { Vector3 } from 'three';
+import { type LabelBox, terminalLabelSlot } from '../../airports/taichung/label-slot';
+import type { SceneFeature } from '../contracts/scene-data';
+import { createNumberWatch } from '../frame/number-watch';
+import { createMapInstruments } from '../panels/map-instruments';
+import type { SceneContext } from '../start/scene-context';
+import { isLabelWanted, LABEL_CATEGORIES, LABEL_GROUPS, type LabelView, labelWidth } from './rules';
+
+export type MapLabelEntry = {
+  id: string;
+  type: string;
+  element: HTMLElement;
+  position: Vector3;
+  /** A train of the national railways. */
+  train?: boolean;
+};
+
+const HEIGHT_PX = 20;
+const CLOSENESS = { ofMeanWidth: 0.6, heightPx: 24 }; // nearer than this, the later label gives way
+const FLIGHT_LIFT_M = 26;
+/** Below the anchor: a train's label stands over it, its station's under it. */
+const SHIFT_PX = { train: -11, station: 18 };
+
+/** A label as it was written last, and its room on the screen: centred at Taichung, else from its left top corner. */
+type Drawn = { isShown: boolean | undefined; left: number; top: number; box: LabelBox };
+
+/** The pass over all registered labels, once a frame; it rests while nothing changed. */
+export function createMapLabelPass(context: SceneContext): () => void {
+  const { airport, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
+  const isTaichung = airport === 'RCMQ';
+  const updateInstruments = createMapInstruments(context);
+  const drawn: Drawn[] = [];
+  const placed: LabelBox[] = [];
+  const anchor = new Vector3();
+  const view: LabelView = { distanceM: 0, selectedId: undefined };
+  const settings = createNumberWatch(8);
+  let lastSelected: string | undefined;
+  let lastFollowed: string | undefined;
+  let hasFlights = false;
+
+  const followedTrain = () => (follow.target?.kind === 'nationalTrain' ? follow.target.id : undefined);
+
+  function notice(): void {
+    while (drawn.length < mapLabels.length) {
+      hasFlights ||= mapLabels[drawn.length]!.type === 'flight';
+      drawn.push({ isShown: undefined, left: 0, top: 0, box: { x: 0, y: 0, w: 0, h: 0 } });
+    }
+  }
+
+  function settingsChanged(): boolean {
+    const { labelCategories, labelsShown, scenario, selection } = session;
+    let bits = labelsShown ? 1 : 0;
+    for (const name of LABEL_CATEGORIES) bits = bits * 2 + (labelCategories[name] === false ? 0 : 1);
+    for (const name of LABEL_GROUPS) bits = bits * 2 + (model.groups[name]?.visible ? 1 : 0);
+    settings.note(bits);
+    settings.note(labelCategories['TRA'] === false ? 0 : 1);
+    settings.note(labelCategories['THSR'] === false ? 0 : 1);
+    settings.note(layers.nationalRail?.root.visible ? 1 : 0);
+    settings.note(mapLabels.length);
+    settings.note(scenario === 'planned' ? 1 : 0);
+    settings.note(viewport.width);
+    settings.note(viewport.height);
+    const followed = followedTrain();
+    const changed = settings.changed() || selection?.id !== lastSelected || followed !== lastFollowed;
+    lastSelected = selection?.id;
+    lastFollowed = followed;
+    return changed;
+  }
+
+  /** Its room on the screen goes into `box`; false when there is none. */
+  function findRoom(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+    anchor.copy(label.position);
+    if (label.type === 'flight') anchor.y += FLIGHT_LIFT_M;
+    anchor.project(camera);
+    if (Math.abs(anchor.z) > 1) return false;
+    const { width, height } = viewport;
+    const shift = label.train ? SHIFT_PX.train : feature?.rail_system ? SHIFT_PX.station : 0;
+    const x = (anchor.x * 0.5 + 0.5) * width;
+    const y = (0.5 - anchor.y * 0.5) * height + shift;
+    if (x < 0 || x > width || y < 0 || y > height) return false;
+
+    box.w = labelWidth(label.type);
+    box.h = HEIGHT_PX;
+    box.x = isTaichung ? x : x - box.w / 2;
+    box.y = isTaichung ? y : y - HEIGHT_PX / 2;
+    if (isTaichung && (feature?.kind === 'terminal' || feature?.transport_guide)) {
+      const slot = terminalLabelSlot(x, y, box.w, placed, viewport);
+      if (slot) Object.assign(box, slot);
+      return slot !== undefined;
+    }
+    return (label.train && label.id === view.selectedId) || !isCrowded(box);
+  }
+
+  function isCrowded(box: LabelBox): boolean {
+    for (const other of placed) {
+      const closeX = ((other.w + box.w) / 2) * CLOSENESS.ofMeanWidth;
+      if (Math.abs(other.x - box.x) < closeX && Math.abs(other.y - box.y) < CLOSENESS.heightPx) return true;
+    }
+    return false;
+  }
+
+  function layOut(index: number): void {
+    const label = mapLabels[index]!;
+    const { element, id } = label;
+    const last = drawn[index]!;
+    const feature = featureIndex.get(id);
+    if (session.selection?.type === 'feature') element.classList.toggle('selected', id === view.selectedId);
+    if (label.train) setPressed(element, id !== '' && id === lastFollowed);
+
+    const isShown = isLabelWanted(context, view, label, feature) && findRoom(label, feature, last.box);
+    if (isShown !== last.isShown) {
+      last.isShown = isShown;
+      element.style.display = isShown ? 'flex' : 'none';
+    }
+    if (!isShown) return;
+    placed.push(last.box);
+    const { x, y, w } = last.box;
+    const left = isTaichung ? x : x + w / 2;
+    const top = isTaichung ? y : y + HEIGHT_PX / 2;
+    if (left !== last.left) element.style.left = `${(last.left = left)}px`;
+    if (top !== last.top) element.style.top = `${(last.top = top)}px`;
+  }
+
+  return function layoutMapLabels() {
+    notice();
+    const moved = context.cameraChange.changed();
+    if (!settingsChanged() && !moved && !hasFlights) return;
+    view.distanceM = camera.position.distanceTo(controls.target);
+    view.selectedId = session.selection?.id;
+    placed.length = 0;
+    const first = view.selectedId ? indexOf(mapLabels, view.selectedId) : -1;
+    if (first >= 0) layOut(first);
+    for (let index = 0; index < mapLabels.length; index += 1) if (index !== first) layOut(index);
+    updateInstruments(view.distanceM);
+  };
+}
+
+function indexOf(labels: readonly MapLabelEntry[], id: string): number {
+  for (let index = 0; index < labels.length; index += 1) if (labels[index]!.id === id) return index;
+  return -1;
+}
+
+function setPressed(element: HTMLElement, pressed: boolean): void {
+  const value = String(pressed);
+  if (element.getAttribute('aria-pressed') !== value) element.setAttribute('aria-pressed', value);
+}

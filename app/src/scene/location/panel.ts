@@ -1,0 +1,109 @@
+import type { LocationSwitchState } from '../../runtime/location/device-location';
+import type { LocationState, LocationStatus, TrackerFix } from '../../runtime/location/tracker';
+import { setText } from '../../runtime/page/page-utilities';
+
+const STATUS_TEXTS: Record<LocationStatus, string> = {
+  idle: '尚未啟用定位',
+  locating: '正在取得您的位置…',
+  inside: '持續定位中',
+  outside: '您已超出地圖範圍',
+  stale: '定位已逾時，請重新定位',
+  paused: '定位已暫停',
+  denied: '未允許位置存取，請在瀏覽器設定中允許定位後重試',
+  timeout: '定位逾時，請移至收訊較佳處後重試',
+  unavailable: '目前無法取得位置，請確認裝置定位服務已開啟',
+  unsupported: '此瀏覽器不支援定位',
+  insecure: '請使用 HTTPS 網址開啟定位功能',
+};
+export const OUTSIDE_TEXT = STATUS_TEXTS.outside;
+
+const COMPASS = ['北', '東北', '東', '東南', '南', '西南', '西', '西北'];
+const ROUGH_FROM_M = 100;
+/** From here on the error is as large as an airport, and its disc would only hide the map. */
+export const USELESS_FROM_M = 2000;
+
+const TIME = new Intl.DateTimeFormat('zh-TW', {
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
+  hourCycle: 'h23',
+});
+
+/** The app's switch; a plain browser has none. */
+export type ServiceState = LocationSwitchState | undefined;
+
+export function locationStatusText({ status, waiting }: LocationState, service: ServiceState): string {
+  if (service?.busy) return '正在確認位置權限…';
+  if (service?.error) return service.error;
+  if (service && status === 'idle') return '定位已關閉';
+  if (waiting && (status === 'inside' || status === 'outside')) return '等待 GPS 更新，顯示最後位置';
+  return STATUS_TEXTS[status];
+}
+
+export function headingText({ status, fix }: LocationState): string {
+  if (status !== 'inside' || !fix?.course) return '方向尚未取得；移動後顯示 GPS 行進方向。';
+  const { bearing, source } = fix.course;
+  const word = COMPASS[Math.round(bearing / 45) % COMPASS.length];
+  return `行進方向：${word} ${Math.round(bearing)}°（${source === 'gps' ? 'GPS 回報' : '連續位置推算'}）`;
+}
+
+export const accuracyText = (metres: number): string =>
+  `約 ±${metres >= 1000 ? `${(metres / 1000).toFixed(1)} 公里` : `${Math.max(1, Math.round(metres))} 公尺`}`;
+
+function qualityText(status: LocationStatus, accuracy: number): string {
+  if (status === 'outside') return '目前位置不在此機場的已建模地圖範圍內。';
+  if (accuracy > USELESS_FROM_M) return '定位精確度較低；誤差範圍過大，僅顯示估計位置。';
+  if (accuracy > ROUGH_FROM_M) return '定位精確度較低；藍點為估計位置，圓圈為裝置回報的誤差範圍。';
+  return '精確度依裝置與收訊環境而定；無法判斷所在樓層。';
+}
+
+/** The locate button of the map and the readings in the settings dialog. */
+export function createLocationPanel(document: Document) {
+  const find = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
+  const panel = find('location-panel');
+  const locate = find<HTMLButtonElement>('locate-me');
+  const focus = find<HTMLButtonElement>('location-focus');
+  const follow = find<HTMLInputElement>('location-follow');
+  const retry = find<HTMLButtonElement>('location-retry');
+  const fields = find('location-fields');
+  const quality = find('location-quality');
+  const readings = {
+    latitude: find('location-latitude'),
+    longitude: find('location-longitude'),
+    accuracy: find('location-accuracy'),
+    time: find('location-time'),
+  };
+
+  function showFix(status: LocationStatus, { latitude, longitude, accuracy, timestamp }: TrackerFix): void {
+    setText(readings.latitude, `${latitude.toFixed(6)}°`);
+    setText(readings.longitude, `${longitude.toFixed(6)}°`);
+    setText(readings.accuracy, accuracyText(accuracy));
+    setText(readings.time, TIME.format(timestamp));
+    setText(quality, qualityText(status, accuracy));
+  }
+
+  function render(state: LocationState, service: ServiceState): void {
+    const { status, active, fix } = state;
+    setText(find('location-status'), locationStatusText(state, service));
+    setText(find('location-heading'), headingText(state));
+    panel.dataset['locationState'] = status;
+    locate.classList.toggle('active', active);
+    locate.setAttribute('aria-pressed', String(active));
+    locate.setAttribute('aria-busy', String(status === 'locating'));
+
+    fields.hidden = quality.hidden = !fix;
+    focus.disabled = status !== 'inside';
+    const isOn = String(service?.enabled ?? active);
+    retry.setAttribute('aria-checked', isOn);
+    retry.setAttribute('aria-pressed', isOn);
+    if (service) {
+      retry.disabled = service.busy;
+      retry.setAttribute('aria-busy', String(service.busy));
+      follow.disabled = !service.enabled;
+    }
+    if (fix) showFix(status, fix);
+    else if (service) for (const element of [...Object.values(readings), quality]) setText(element, '');
+  }
+
+  return { panel, locate, focus, follow, retry, render };
+}

@@ -1,0 +1,299 @@
+import './marker.css';
+import type { Group, PerspectiveCamera, Scene, Vector3 } from 'three';
+import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
+import {
+  createLocationTracker,
+  type LocationState,
+  type LocationStatus,
+  type LocationTracker,
+  locationBoundsOf,
+} from '../../runtime/location/tracker';
+import { isAppForeground } from '../../runtime/native/foreground';
+import { hidePanels } from '../../runtime/page/panel-registry';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { readStored, writeStored } from '../../runtime/settings/storage';
+import type { SceneControls } from '../camera/orbit-controls';
+import type { AirportSceneData } from '../contracts/scene-data';
+import type { GroundHeight } from '../contracts/scene-model';
+import { createLocationMarker } from './marker';
+import { createLocationPanel, OUTSIDE_TEXT } from './panel';
+
+export type DeviceLocationLayer = {
+  readonly controller: LocationTracker;
+  readonly root: Group;
+  readonly marker: HTMLElement;
+  pauseFollow(): void;
+  readonly following: boolean;
+  followCamera(controls: Pick<SceneControls, 'target'>, dt: number): void;
+  update(): void;
+  dispose(): void;
+};
+
+export type DeviceLocationOptions = {
+  /** The app's positions; without them the browser's own. */
+  geolocation: AppGeolocation | undefined;
+  /** The app's switch and its questions; a plain browser has none. */
+  service?: LocationSettings | undefined;
+  data: Pick<AirportSceneData, 'meta'>;
+  /** Wider land whose bounds also count as on the map. */
+  context: unknown;
+  scene: Scene;
+  camera: PerspectiveCamera;
+  height: GroundHeight;
+  viewport(): { width: number; height: number };
+  toast(text: string): void;
+  onOpen(): void;
+  onFocus(point: readonly [number, number, number], distance: number): void;
+  secure?: boolean;
+  document?: Document;
+  events?: EventTarget;
+  session?: Storage | (() => Storage);
+  clock?: () => number;
+};
+
+const TRACKING_KEY = 'airport-location-enabled-session-v1';
+const ABOVE_GROUND_M = 1;
+const FOCUS_M = { least: 240, most: 3000, ofAccuracy: 3 };
+const CAMERA_GLIDE = { perS: 6, longestStepS: 0.1 };
+const NOT_RETRIED: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
+
+/** Shows where the user is, and keeps the camera there while he wants it. */
+export function createDeviceLocationLayer({
+  geolocation,
+  service = currentRuntime()?.location,
+  data,
+  context,
+  scene,
+  camera,
+  height,
+  viewport,
+  toast,
+  onOpen,
+  onFocus,
+  secure = isSecureContext,
+  document = globalThis.document,
+  events = window,
+  session = () => sessionStorage,
+  clock,
+}: DeviceLocationOptions): DeviceLocationLayer {
+  const tracker = createLocationTracker({
+    frame: data.meta,
+    bounds: locationBoundsOf(data, context),
+    geolocation,
+    secure,
+    onChange: render,
+  });
+  const panel = createLocationPanel(document);
+  const marker = createLocationMarker({
+    document,
+    scene,
+    camera,
+    viewport,
+    frameBearingDeg: data.meta.bearing,
+    ...(clock && { clock }),
+  });
+  const { follow } = panel;
+  const settings = document.getElementById('display-settings') as HTMLDialogElement | null;
+  const listening = new AbortController();
+  let isDisposed = false;
+  let hasShownFix = false; // since the last start
+  let isLocating = false;
+  let lastStatus: LocationStatus = 'idle';
+  let wantsTracking = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
+
+  const isSeen = () => !document.hidden && isAppForeground({ document });
+  const rememberTracking = (on: boolean) => writeStored(TRACKING_KEY, String(on), session);
+  const isInside = () => tracker.state.status === 'inside';
+  const isTracking = ({ active, fix, status }: LocationState) => active || fix !== undefined || status === 'paused';
+
+  function forgetTracking(): void {
+    wantsTracking = false;
+    rememberTracking(false);
+  }
+
+  function showServiceError(): void {
+    if (service?.state.error) toast(service.state.error);
+  }
+
+  function render(state = tracker.state): void {
+    const { status, fix, point } = state;
+    panel.render(state, service?.state);
+    if (NOT_RETRIED.has(status)) forgetTracking();
+    if (status === 'inside' && fix && point) showPlace(point, fix.accuracy);
+    else marker.hide();
+    if (status === 'outside' && lastStatus !== 'outside') toast(OUTSIDE_TEXT);
+    lastStatus = status;
+  }
+
+  function showPlace([x, z]: [number, number], accuracyM: number): void {
+    const isFirst = !hasShownFix;
+    hasShownFix = true;
+    marker.place([x, height(x, z) + ABOVE_GROUND_M, z], accuracyM, isFirst);
+    if (isFirst && follow.checked) focus();
+  }
+
+  function focus(): void {
+    const { fix } = tracker.state;
+    if (!isInside() || !fix) return;
+    const { x, y, z } = marker.target;
+    onFocus([x, y, z], Math.min(FOCUS_M.most, Math.max(FOCUS_M.least, FOCUS_M.ofAccuracy * fix.accuracy)));
+  }
+
+  async function startTracking(): Promise<void> {
+    if (isDisposed) return;
+    if (service && !service.state.enabled) {
+      const isEnabled = await service.setEnabled(true);
+      if (isDisposed) return;
+      if (!isEnabled) {
+        render();
+        showServiceError();
+        return;
+      }
+      if (tracker.state.active) return;
+    }
+    wantsTracking = !isSeen();
+    if (wantsTracking) return;
+    rememberTracking(true);
+    hasShownFix = false;
+    tracker.start();
+  }
+
+  async function stopTracking(): Promise<void> {
+    forgetTracking();
+    if (service) {
+      follow.checked = false;
+      await service.setEnabled(false);
+    }
+    if (!isDisposed && isTracking(tracker.state)) tracker.stop();
+  }
+
+  function clearMap(): void {
+    onOpen();
+    hidePanels();
+    const detail = document.getElementById('detail');
+    if (detail) detail.hidden = true;
+  }
+
+  async function locateInApp(app: LocationSettings): Promise<void> {
+    if (!app.state.enabled) {
+      const { confirmed, enabled } = await app.requestTracking();
+      if (isDisposed || !confirmed) return;
+      if (!enabled) {
+        showServiceError();
+        return;
+      }
+    }
+    clearMap();
+    follow.checked = true;
+    const { status } = tracker.state;
+    if (status === 'inside') focus();
+    else if (status === 'outside') toast(OUTSIDE_TEXT);
+    else if (status !== 'locating') await startTracking();
+  }
+
+  async function onLocateInApp(app: LocationSettings): Promise<void> {
+    if (isLocating) return;
+    isLocating = true;
+    panel.locate.disabled = true;
+    try {
+      await locateInApp(app);
+    } catch (cause) {
+      console.warn('The position could not be shown', cause);
+      if (!isDisposed) toast('暫時無法啟用定位，請稍後重試。');
+    } finally {
+      isLocating = false;
+      panel.locate.disabled = false;
+    }
+  }
+
+  function onLocateInBrowser(): void {
+    follow.checked = true;
+    clearMap();
+    if (settings && !settings.open) settings.showModal();
+    panel.panel.scrollIntoView({ block: 'start' });
+    if (isInside()) {
+      focus();
+      settings?.close();
+    } else if (tracker.state.status !== 'locating') void startTracking();
+  }
+
+  function onService({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
+    if (enabled) {
+      if (!isSeen()) wantsTracking = true;
+      if (isSeen() && !tracker.state.active) void startTracking();
+      else render();
+      return;
+    }
+    forgetTracking();
+    if (!busy) follow.checked = false;
+    if (isTracking(tracker.state)) tracker.stop();
+    else render();
+  }
+
+  function onVisibility(): void {
+    if (!isSeen()) tracker.pause();
+    else if (wantsTracking) void startTracking();
+    else tracker.resume();
+  }
+
+  const on = (target: EventTarget, name: string, listener: () => void) =>
+    target.addEventListener(name, listener, { signal: listening.signal });
+  on(panel.locate, 'click', () => (service ? void onLocateInApp(service) : onLocateInBrowser()));
+  on(panel.focus, 'click', () => {
+    follow.checked = true;
+    focus();
+    settings?.close();
+  });
+  on(panel.retry, 'click', () => {
+    const isOn = service ? service.state.enabled : tracker.state.active;
+    void (isOn ? stopTracking() : startTracking());
+  });
+  on(follow, 'change', () => {
+    if (follow.checked) focus();
+  });
+  on(document, 'visibilitychange', onVisibility);
+  on(document, 'airport-app-visibility', onVisibility);
+  on(events, 'pagehide', tracker.pause);
+  on(events, 'pageshow', () => {
+    if (isSeen()) onVisibility();
+  });
+
+  if (service) follow.checked = false;
+  render();
+  const unsubscribe = service?.subscribe(onService);
+  if (wantsTracking && isSeen() && !tracker.state.active) void startTracking();
+
+  return {
+    controller: tracker,
+    root: marker.root,
+    marker: marker.element,
+    get following() {
+      return follow.checked && isInside();
+    },
+    pauseFollow() {
+      if (tracker.state.active) follow.checked = false;
+    },
+    followCamera({ target }, dt) {
+      if (!follow.checked || !isInside()) return;
+      marker.glide();
+      const share = 1 - Math.exp(-CAMERA_GLIDE.perS * Math.min(CAMERA_GLIDE.longestStepS, Math.max(0, dt)));
+      moveTogether(camera.position, target, marker.shown, share);
+    },
+    update() {
+      if (isInside()) marker.draw(tracker.state.fix?.course);
+    },
+    dispose() {
+      isDisposed = true;
+      unsubscribe?.();
+      tracker.dispose();
+      listening.abort();
+      marker.dispose();
+    },
+  };
+}
+
+/** The view keeps its angle and distance while its target comes nearer to the goal. */
+function moveTogether(position: Vector3, target: Vector3, goal: Vector3, share: number): void {
+  position.addScaledVector(goal, share).addScaledVector(target, -share);
+  target.lerp(goal, share);
+}

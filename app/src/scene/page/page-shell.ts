@@ -1,0 +1,113 @@
+import { adaptSceneSoundSettings } from '../../audio/sound-settings';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import { detailOperatorBadges } from '../labels/operator-badges';
+
+export type DetailShellOptions = { document?: Document; Observer?: typeof MutationObserver };
+
+/**
+ * Puts the detail card into a frame whose heading stays in place while the card scrolls. The features go on filling
+ * the card itself; the frame repeats its heading and names the railway to which the selected thing belongs.
+ */
+export function wrapDetailShell({
+  document = globalThis.document,
+  Observer = MutationObserver,
+}: DetailShellOptions = {}): { shell: HTMLElement; header: HTMLElement; dispose(): void } | undefined {
+  const detail = document.getElementById('detail');
+  if (!detail || !document.body.dataset['airport']) return undefined;
+
+  const shell = document.createElement('section');
+  shell.className = 'detail glass app-map-detail-shell';
+  shell.setAttribute('aria-label', '機場詳細資訊');
+  shell.hidden = detail.hidden;
+  shell.innerHTML = `<header class="app-map-detail-header"><div class="app-map-detail-title"></div><button type="button" class="app-map-detail-dismiss" aria-label="關閉資訊">${ctaIcon('close')}</button></header>`;
+  const header = shell.firstElementChild as HTMLElement;
+  const [title, dismiss] = header.children as unknown as [HTMLElement, HTMLElement];
+  detail.replaceWith(shell);
+  shell.append(detail);
+
+  const ownChild = (className: string) => detail.querySelector<HTMLElement>(`:scope > .${className}`);
+  dismiss.addEventListener('click', () => ownChild('detail-close')?.click());
+
+  let shownHeading = '';
+  let shownOperator: string | undefined;
+
+  function showHeading(): void {
+    const heading = ownChild('detail-heading');
+    shell.classList.toggle('has-heading', heading !== null);
+    header.hidden = heading === null;
+    const markup = heading?.innerHTML ?? '';
+    if (markup === shownHeading) return;
+    shownHeading = markup;
+    const copy = heading?.cloneNode(true) as HTMLElement | undefined;
+    for (const element of copy?.querySelectorAll('[id]') ?? []) element.removeAttribute('id');
+    title.replaceChildren(...(copy?.childNodes ?? []));
+  }
+
+  function showOperator(): void {
+    const eyebrow = ownChild('eyebrow')?.textContent ?? '';
+    const badge = detailOperatorBadges.find(({ phrases }) => phrases.test(eyebrow));
+    if (badge?.code === shownOperator) return;
+    shownOperator = badge?.code;
+    if (badge) {
+      shell.dataset['appDetailOperator'] = badge.code;
+      shell.setAttribute('aria-description', badge.name);
+    } else {
+      delete shell.dataset['appDetailOperator'];
+      shell.removeAttribute('aria-description');
+    }
+  }
+
+  function sync(): void {
+    const opens = shell.hidden && !detail!.hidden;
+    if (shell.hidden !== detail!.hidden) shell.hidden = detail!.hidden;
+    showHeading();
+    showOperator();
+    if (opens) detail!.scrollTop = 0;
+  }
+
+  sync();
+  const changes = new Observer(sync);
+  changes.observe(detail, { childList: true, characterData: true, subtree: true, attributeFilter: ['hidden'] });
+
+  return {
+    shell,
+    header,
+    dispose() {
+      changes.disconnect();
+      shell.replaceWith(detail);
+    },
+  };
+}
+
+/** Moves the settings button into the tool bar and turns the settings dialog into a page of its own. */
+export function placeSettingsButton({
+  document = globalThis.document,
+}: {
+  document?: Document;
+} = {}): { trigger: HTMLElement; page: HTMLElement } | undefined {
+  const tools = document.querySelector('.scene-tools');
+  const trigger = document.getElementById('open-settings');
+  const page = document.getElementById('display-settings');
+  if (!tools || !trigger || !page) return undefined;
+
+  trigger.classList.remove('settings-trigger', 'glass');
+  trigger.classList.add('app-scene-settings-trigger');
+  nameButton(trigger, '設定');
+  trigger.setAttribute('aria-haspopup', 'dialog');
+  trigger.setAttribute('aria-controls', 'display-settings');
+  tools.append(trigger);
+
+  page.classList.add('app-scene-settings-page');
+  adaptSceneSoundSettings(page.querySelector('.settings-scroll'));
+  const close = document.getElementById('close-settings');
+  if (close) {
+    nameButton(close, '返回機場地圖');
+    close.innerHTML = ctaIcon('back');
+  }
+  return { trigger, page };
+}
+
+function nameButton(button: HTMLElement, name: string): void {
+  button.title = name;
+  button.setAttribute('aria-label', name);
+}

@@ -1,0 +1,134 @@
+import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { tailBadgeMarkup } from '../../flights/airline-brands';
+import type { ScheduleRow } from '../../flights/schedule-payload';
+import {
+  type AnnouncementSpec,
+  announcementChineseText,
+  announcementDestinationMarkup,
+} from '../../traffic/boarding/announcement-text';
+import './caption-panel.css';
+
+/** What the live sound of an onboard camera announces at this moment. */
+export type PovCaption = {
+  id: string;
+  /** Of the flight's entry in the operations bar. */
+  key: string;
+  spec: AnnouncementSpec;
+  row?: ScheduleRow;
+};
+
+const CLOCK = /^([01]\d|2[0-3]):[0-5]\d$/;
+const LONGEST_TEXT = 240;
+const CLOSE_CAPTION = '關閉直播廣播資訊，語音繼續';
+const CLOSE_NOTICE = '關閉登機廣播資訊';
+
+/**
+ * Shows in the panel of the boarding notices what the live sound announces. The notices get their panel back as it was,
+ * and the sound never depends on it.
+ */
+export function bindPovCaptionPanel({ document = globalThis.document }: { document?: Document } = {}): {
+  dispose(): void;
+} {
+  const element = <Found extends HTMLElement>(id: string) => document.getElementById(id) as Found;
+  const panel = element('boarding-announcement');
+  const close = element<HTMLButtonElement>('close-announcement');
+  const flight = element<HTMLButtonElement>('announcement-flight');
+  let current: PovCaption | undefined;
+  let closedId: string | undefined;
+  const buttons = [close, flight];
+  let noticeActions: HTMLElement['onclick'][] = [];
+
+  function nameClose(name: string): void {
+    close.title = name;
+    close.setAttribute('aria-label', name);
+  }
+
+  function setShown(shown: boolean): void {
+    panel.hidden = !shown;
+    panel.inert = !shown;
+    if (shown) panel.removeAttribute('aria-hidden');
+    else panel.setAttribute('aria-hidden', 'true');
+  }
+
+  function clear(): void {
+    if (!('povCaption' in panel.dataset)) return;
+    delete panel.dataset['povCaption'];
+    setShown(false);
+    if (close.onclick === closeCaption)
+      buttons.forEach((button, index) => {
+        button.onclick = noticeActions[index];
+      });
+    nameClose(CLOSE_NOTICE);
+  }
+
+  function closeCaption(): void {
+    closedId = current?.id;
+    clear();
+  }
+
+  function show(caption: PovCaption): void {
+    const { id, key, spec } = caption;
+    for (const motion of panel.getAnimations?.() ?? []) motion.cancel();
+    if (!('povCaption' in panel.dataset)) noticeActions = buttons.map(({ onclick }) => onclick);
+    panel.dataset['povCaption'] = id;
+    setShown(true);
+
+    const stage = spec.stage === 'final' ? '最後登機' : '一般登機';
+    element('announcement-title').textContent = `正在廣播 · ${stage} · POV 直播`;
+    flight.innerHTML = flightMarkup(caption);
+    const entry = document.querySelector<HTMLElement>(`[data-operation-boarding="${CSS.escape(String(key))}"]`);
+    flight.disabled = entry === null;
+    flight.onclick = () => {
+      if (entry?.isConnected) entry.click();
+    };
+    const name = entry ? `切換至 ${spec.code} 航班視角` : '直播廣播資訊，航班位置尚未確認';
+    flight.title = name;
+    flight.setAttribute('aria-label', name);
+    element('announcement-text').textContent = announcementChineseText(spec);
+    element('announcement-queue').textContent = '';
+    close.onclick = closeCaption;
+    nameClose(CLOSE_CAPTION);
+  }
+
+  function onCaption(event: Event): void {
+    const caption = (event as CustomEvent<PovCaption | null>).detail ?? undefined;
+    current = caption;
+    if (!caption) clear();
+    else if (caption.id !== closedId) {
+      if (isComplete(caption.spec, document.body.dataset['airport'])) show(caption);
+      else clear();
+    }
+  }
+
+  document.addEventListener('airport:pov-caption', onCaption);
+  return {
+    dispose() {
+      document.removeEventListener('airport:pov-caption', onCaption);
+      clear();
+    },
+  };
+}
+
+const isAtLounge = (spec: AnnouncementSpec) => spec.boarding_location_type === 'lounge';
+const placeOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.lounge : spec.gate);
+
+/** Captions come with the stream and are read from outside. */
+function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
+  if (!spec || spec.airport !== airport) return false;
+  return [spec.code, spec.airline, spec.destination, placeOf(spec)].every(
+    (text) => typeof text === 'string' && text.length > 0 && text.length <= LONGEST_TEXT,
+  );
+}
+
+function flightMarkup({ spec, row }: PovCaption): string {
+  const time =
+    scheduledClock(row?.scheduled) ?? (CLOCK.test(spec.scheduled_time ?? '') ? spec.scheduled_time : undefined);
+  const place = `<small>${isAtLounge(spec) ? '候機室' : '登機門'}</small><strong>${escapeHtml(placeOf(spec))}</strong>`;
+  return `${tailBadgeMarkup({ code: spec.code, airline: spec.airline })}<span class="announcement-route"><small>${escapeHtml(spec.airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(row ?? {}, spec)}<small>${time ? `表訂 ${escapeHtml(time)}` : '表訂時間未提供'}</small></span><span class="announcement-place">${place}</span>`;
+}
+
+function scheduledClock(scheduled: unknown): string | undefined {
+  const seconds = typeof scheduled === 'string' ? parseTaipeiTime(scheduled) : Number.NaN;
+  return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : undefined;
+}

@@ -1,0 +1,120 @@
+import { bindSoundSettingsControls, getSoundSettings, type SoundKey } from '../../audio/sound-settings';
+import { bindATCPreparationSwitch } from '../../audio/tower/preparation';
+import { currentRuntime } from '../../runtime/runtime-object';
+import {
+  DISPLAY_MODES,
+  type DisplayMode,
+  type DisplaySettings,
+  getDisplaySettings,
+} from '../../runtime/settings/display-settings';
+import type { QualityStatus } from '../frame/quality-governor';
+
+const SOUND_SWITCHES: Record<string, SoundKey> = {
+  'boarding-sound': 'boarding',
+  'metro-station-sound': 'metro',
+  'terminal-ambience-sound': 'ambience',
+  'background-pov-sound': 'background',
+};
+
+const STORAGE_NOTES = {
+  app: {
+    kept: '設定自動儲存於此裝置，所有機場共用。',
+    lost: '此裝置無法儲存設定；目前頁面已套用，重新開啟後需再選擇。',
+  },
+  browser: {
+    kept: '設定自動儲存於本裝置的此瀏覽器，所有機場共用。',
+    lost: '此瀏覽器無法儲存設定；目前頁面已套用，重新開啟後需再選擇。',
+  },
+};
+
+export type DisplaySettingsDialogOptions = {
+  document?: Document;
+  events?: EventTarget;
+  settings?: DisplaySettings;
+};
+
+/** Binds the display mode, the sound switches and the opening of the settings; nothing where a page has none. */
+export function bindDisplaySettings({
+  document = globalThis.document,
+  events = window,
+  settings = getDisplaySettings(),
+}: DisplaySettingsDialogOptions = {}): { dispose(): void } | undefined {
+  const dialog = document.getElementById('display-settings');
+  const opener = document.getElementById('open-settings');
+  if (!dialog || !(opener || dialog.hasAttribute('data-inline'))) return undefined;
+  const runtime = currentRuntime();
+  const native = runtime?.native === true;
+  const radios = [...dialog.querySelectorAll<HTMLInputElement>('input[type="radio"][name="display-mode"]')];
+
+  for (const radio of radios) {
+    const label = radio.closest('label');
+    if (radio.value === 'saver') label?.remove();
+    const description = label?.querySelector('small');
+    if (native && description && isMode(radio.value)) description.textContent = DISPLAY_MODES[radio.value].description;
+    radio.addEventListener('change', () => {
+      if (radio.checked) settings.setMode(radio.value);
+    });
+  }
+  if (native) for (const note of dialog.querySelectorAll('.display-power-note')) note.remove();
+
+  const sounds = bindSoundSettingsControls({ document });
+  const towerSound = bindATCPreparationSwitch({ document });
+  const stopSound = getSoundSettings().subscribe((state) => {
+    for (const [id, key] of Object.entries(SOUND_SWITCHES)) {
+      const control = document.getElementById(id);
+      if (control?.getAttribute('role') !== 'switch') continue;
+      const silenced = key === 'ambience' && runtime?.licensedMusicEnabled === false;
+      control.setAttribute('aria-checked', String(state[key] && !silenced));
+    }
+  });
+
+  const stopDisplay = settings.subscribe(({ mode, persistent }) => {
+    for (const radio of radios) {
+      radio.checked = radio.value === mode;
+      radio.closest('label')?.classList.toggle('selected', radio.checked);
+    }
+    const note = document.getElementById('display-storage-status');
+    if (note) note.textContent = STORAGE_NOTES[native ? 'app' : 'browser'][persistent ? 'kept' : 'lost'];
+  });
+
+  const showQuality = (event: Event) => {
+    const line = document.getElementById('display-runtime');
+    if (line) line.textContent = qualityText((event as CustomEvent<QualityStatus>).detail, native);
+  };
+  events.addEventListener('airport-quality-status', showQuality);
+
+  const modal = dialog instanceof HTMLDialogElement ? dialog : undefined;
+  opener?.addEventListener('click', () => {
+    if (modal && !modal.open) modal.showModal();
+  });
+  document.getElementById('close-settings')?.addEventListener('click', () => modal?.close());
+  modal?.addEventListener('click', (event) => {
+    if (event.target === modal && !isInside(modal.getBoundingClientRect(), event)) modal.close(); // its backdrop
+  });
+
+  return {
+    dispose() {
+      sounds?.dispose();
+      towerSound?.dispose();
+      stopSound();
+      stopDisplay();
+      events.removeEventListener('airport-quality-status', showQuality);
+    },
+  };
+}
+
+const isMode = (value: string): value is DisplayMode => Object.hasOwn(DISPLAY_MODES, value);
+
+function qualityText({ mode, fps, targetFPS, pixelRatio, powerProtection }: QualityStatus, native: boolean): string {
+  const { label } = DISPLAY_MODES[mode];
+  const ratio = `解析度倍率 ${pixelRatio.toFixed(2).replace(/0$/, '')}`;
+  if (native) return `${label} · ${ratio}`;
+  const uncapped = mode === 'auto' ? `目標 ${targetFPS} FPS · 不限制幀率` : '最高畫質 · 不限制幀率';
+  const rate = fps === null ? uncapped : `最高 ${fps} FPS`;
+  return [label, rate, ratio, powerProtection].filter(Boolean).join(' · ');
+}
+
+const isInside = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: MouseEvent): boolean =>
+  clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+
+bindDisplaySettings(); // a page that loads this module has its settings already

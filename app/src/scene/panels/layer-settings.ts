@@ -1,0 +1,190 @@
+import type { AirportCode, ScenarioName } from '../../core/capabilities';
+import { bindTabList } from '../../runtime/page/tab-list';
+
+/** Label category to shown; a missing one counts as shown. */
+export type LabelState = Record<string, boolean>;
+
+export type LayerSettingsOptions = {
+  airport?: AirportCode;
+  storage?: () => Storage;
+  /** The scenario shown now. */
+  scenario?: ScenarioName;
+  scenarios?: readonly ScenarioName[];
+  onScenario(scenario: ScenarioName): void;
+  onLabels(anyShown: boolean): void;
+  onLighting(on: boolean): void;
+  onStorageError(): void;
+};
+
+const VERSION = 1;
+
+/** What the device keeps for one airport. */
+export type SceneLayerSettings = {
+  version: typeof VERSION;
+  /** Switch to shown. */
+  objects: Record<string, boolean>;
+  labels: LabelState;
+  tab: string;
+  scenario: ScenarioName;
+};
+type Stored = Partial<Record<keyof SceneLayerSettings, unknown>>;
+
+const LIGHTING = 'lighting-visible';
+/** Switches of layers that are no group of the scene model; their id is their key. */
+const LAYER_SWITCHES = ['parking-inferred-toggle', 'metro-visible', 'apm-visible', 'national-rail-visible', LIGHTING];
+
+/**
+ * Binds the layer panel and brings back what was shown when the airport was last open. The scene follows each switch by
+ * its change event. The answer is read by the labels at every frame and changes in place.
+ */
+export function bindLayerSettings({
+  airport = (document.body.dataset['airport'] as AirportCode) || 'RCTP',
+  storage = () => localStorage,
+  scenario = 'planned',
+  scenarios = ['current', 'planned'],
+  onScenario,
+  onLabels,
+  onLighting,
+  onStorageError,
+}: LayerSettingsOptions): LabelState {
+  const key = `airport-scene-layers-v1:${airport}`;
+  const objects = collectObjectSwitches();
+  const categories = collectSwitches('labelCategory', '[data-label-category]');
+  const master = document.getElementById('labels-toggle') as HTMLInputElement | null;
+  const tabs = [...document.querySelectorAll<HTMLElement>('[data-layer-tab]')];
+  const labels: LabelState = {};
+  let tab = tabs[0];
+  let isReported = false;
+
+  function reportStorage(cause: unknown): void {
+    console.warn('The layer settings cannot be kept', cause);
+    if (!isReported) onStorageError();
+    isReported = true;
+  }
+
+  function read(): Stored {
+    let text: string | null = null;
+    try {
+      text = storage().getItem(key);
+    } catch (cause) {
+      reportStorage(cause);
+    }
+    return parseSettings(text);
+  }
+
+  function save(): void {
+    const shown = [...objects].map(([name, { checked }]) => [name, checked]);
+    const settings: SceneLayerSettings = {
+      version: VERSION,
+      objects: Object.fromEntries(shown),
+      labels,
+      tab: tab?.dataset['layerTab'] ?? '',
+      scenario,
+    };
+    try {
+      storage().setItem(key, JSON.stringify(settings));
+      isReported = false;
+    } catch (cause) {
+      reportStorage(cause);
+    }
+  }
+
+  function followLabels(): void {
+    for (const [category, { checked }] of categories) labels[category] = checked;
+    const shown = [...categories.values()].filter(({ checked }) => checked).length;
+    if (master) {
+      master.checked = shown === categories.size;
+      master.indeterminate = shown > 0 && shown < categories.size;
+    }
+    onLabels(shown > 0);
+  }
+
+  const stored = read();
+  const restored = restore(objects, stored.objects);
+  restore(categories, stored.labels);
+  followLabels();
+
+  for (const control of categories.values())
+    control.addEventListener('change', () => {
+      followLabels();
+      save();
+    });
+  master?.addEventListener('change', () => {
+    for (const control of categories.values()) control.checked = master.checked;
+    followLabels();
+    save();
+  });
+
+  const showTab = bindTabList(tabs, (chosen) => {
+    openTab(chosen);
+    save();
+  });
+  function openTab(opened: HTMLElement): void {
+    tab = opened;
+    for (const other of tabs) other.classList.toggle('active', other === opened);
+    showTab(opened);
+  }
+
+  const lighting = objects.get(LIGHTING);
+  lighting?.addEventListener('change', () => onLighting(lighting.checked));
+  // The scene learns what was restored; only then do changes count as the user's.
+  for (const control of new Set([...restored, ...(lighting ? [lighting] : [])]))
+    control.dispatchEvent(new Event('change', { bubbles: true }));
+  for (const control of objects.values()) control.addEventListener('change', save);
+
+  const offered = (name: unknown): name is ScenarioName => (scenarios as readonly unknown[]).includes(name);
+  if (offered(stored.scenario)) {
+    scenario = stored.scenario;
+    onScenario(scenario);
+  }
+  for (const button of document.querySelectorAll<HTMLElement>('[data-scenario]'))
+    button.addEventListener('click', () => {
+      const chosen = button.dataset['scenario'];
+      if (!offered(chosen)) return;
+      scenario = chosen;
+      save();
+    });
+
+  const lastTab = tabs.find(({ dataset }) => dataset['layerTab'] === stored.tab) ?? tabs[0];
+  if (lastTab) openTab(lastTab);
+  return labels;
+}
+
+type Switches = Map<string, HTMLInputElement>;
+
+function collectSwitches(name: string, selector: string): Switches {
+  const found = document.querySelectorAll<HTMLInputElement>(selector);
+  return new Map([...found].map((control) => [control.dataset[name]!, control]));
+}
+
+function collectObjectSwitches(): Switches {
+  const switches = collectSwitches('layer', '[data-layer]');
+  for (const id of LAYER_SWITCHES) {
+    const control = document.getElementById(id) as HTMLInputElement | null;
+    if (control) switches.set(id, control);
+  }
+  return switches;
+}
+
+/** Answers those for which something was stored. */
+function restore(switches: Switches, stored: unknown): HTMLInputElement[] {
+  const values = (stored ?? {}) as Record<string, unknown>;
+  const restored = [];
+  for (const [name, control] of switches) {
+    const shown = Object.hasOwn(values, name) ? values[name] : undefined;
+    if (typeof shown !== 'boolean') continue;
+    control.checked = shown;
+    restored.push(control);
+  }
+  return restored;
+}
+
+/** Another version of the app may have written it, or something else entirely: that counts as nothing. */
+function parseSettings(text: string | null): Stored {
+  try {
+    const settings = JSON.parse(text ?? 'null') as Stored | null;
+    return settings?.version === VERSION && !Array.isArray(settings) ? settings : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,116 @@
+import type { SourceLink } from '../../core/capabilities';
+import { OFFICIAL_PAGES, OUTSIDE_PAGES, REFERENCE_PAGES } from '../../core/sources';
+import { escapeHtml, safeAppLink } from '../../core/text';
+import { mergeSourceLinks } from '../contracts/providers';
+import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
+
+const PEOPLE_MOVER: SourceLink[] = [
+  {
+    title: '桃園國際機場 · 航廈電車 APM',
+    url: OFFICIAL_PAGES.RCTP,
+    date: '2026-10-06 官方更新；2026-10-12 查閱',
+  },
+  {
+    title: '航空公司標誌 · Soaring Symbols',
+    url: REFERENCE_PAGES.airlineMarks,
+    date: '2026-10-10',
+    license: 'MIT；商標屬航空公司',
+  },
+  {
+    title: '航空公司辨識圖示 · airline-logos',
+    url: REFERENCE_PAGES.airlineIcons,
+    date: '2026-10-10',
+    license: '航空辨識用途；商標屬原權利人',
+  },
+];
+const TAICHUNG_MODEL: SourceLink[] = [
+  {
+    title: '進場燈與 PAPI 一般型式 · FAA AIM（台中實際燈位未校準）',
+    url: REFERENCE_PAGES.airportLighting,
+    date: '2026-10-22 查閱；僅用於示意型式',
+  },
+  {
+    title: '臺中市府2017年專案報告 · 塔台管轄歷史說明',
+    url: REFERENCE_PAGES.taichungCity,
+    date: '2017-05-05；歷史資料，非當期運作或定位認證',
+  },
+];
+const SOLAR_POSITION: SourceLink = { title: '太陽方位計算 · NOAA', url: REFERENCE_PAGES.solarEquations };
+const TAIPEI_BUILDINGS: SourceLink[] = [
+  {
+    title: '臺北南山廣場 · 三菱地所設計',
+    url: REFERENCE_PAGES.nanshanPlaza,
+    date: '2026-10-23 外觀核對；輪廓與立面為估計',
+  },
+  {
+    title: '台北雙星 · 臺北市政府工程進度',
+    url: REFERENCE_PAGES.taipeiTwinTowers,
+    date: '2026-05-15 進度快照；施工高度為模型估計，非即時進度',
+  },
+];
+const SONGSHAN_STATION: SourceLink = { title: '松山機場站B1連通層與各樓層資訊圖', url: REFERENCE_PAGES.taipeiMetro };
+const ALWAYS: SourceLink[] = [
+  { title: '交通部 TDX · 航班與公路客運資料', url: OUTSIDE_PAGES.transportExchange },
+  { title: 'App 資料來源與說明', url: '/#more/sources' },
+];
+const KAOHSIUNG_TIMETABLES = [
+  { line: 'R', title: '高捷紅橘線各站時刻表（列車位置為推估）' },
+  { line: 'C', title: '高雄輕軌時刻表（列車位置為推估）' },
+];
+/** The airport's own flight boards say nothing where the flights come from the transport exchange. */
+const FLIGHT_BOARDS: readonly string[] = [OUTSIDE_PAGES.kaohsiungFlights, OUTSIDE_PAGES.kaohsiungOpenData];
+
+/** Every source of a scene once: first what its data name, then what its models and services were made from. */
+export function sceneSourceLinks(
+  inputs: SceneInputs,
+  surroundings: TaoyuanSurroundingsInputs | undefined,
+  flightProvider: string | undefined,
+): SourceLink[] {
+  const { capabilities, data, metroData, busNetwork, songshan, kaohsiung, taichung } = inputs;
+  const links = mergeSourceLinks(data, metroData, capabilities, [
+    ...(capabilities.apm ? PEOPLE_MOVER : []),
+    ...(busNetwork.sources ?? []),
+    ...(taichung?.surroundings ? [...(taichung.surroundings.sources ?? []), ...TAICHUNG_MODEL] : []),
+    SOLAR_POSITION,
+    ...(songshan ? TAIPEI_BUILDINGS : []),
+    ...(songshan?.rail ? [...songshan.rail.sources, SONGSHAN_STATION] : []),
+    ...(surroundings?.data.sources ?? []),
+    ...(kaohsiung ? kaohsiungSources(kaohsiung) : []),
+    ...ALWAYS,
+  ]);
+  if (flightProvider !== 'tdx') return links;
+  return links.filter(({ id, url }) => id !== 'airport-fids' && !FLIGHT_BOARDS.includes(url));
+}
+
+function kaohsiungSources(kaohsiung: NonNullable<SceneInputs['kaohsiung']>): SourceLink[] {
+  const { files, kaohsiungSurroundingSources, kaohsiungLandmarkSources } = kaohsiung;
+  if (!files) return kaohsiungSurroundingSources;
+  const { city, elevation, timetable } = files;
+  return [
+    ...kaohsiungSurroundingSources,
+    ...city.sources,
+    ...kaohsiungLandmarkSources,
+    { title: elevation.credit, url: elevation.source, date: elevation.sampled_at },
+    ...timetableSources(timetable),
+  ];
+}
+
+function timetableSources(timetable: unknown): SourceLink[] {
+  type Timetable = { schedules?: Record<string, { weekday?: { source?: string; updated?: string } }> };
+  const { schedules } = (timetable ?? {}) as Timetable;
+  return KAOHSIUNG_TIMETABLES.flatMap(({ line, title }) => {
+    const { source, updated } = schedules?.[line]?.weekday ?? {};
+    return source ? [{ title, url: source, date: updated }] : [];
+  });
+}
+
+/** A source whose address leads nowhere safe is left out. */
+export const sourceLinksMarkup = (links: readonly SourceLink[]): string => links.map(sourceLinkMarkup).join('');
+
+function sourceLinkMarkup({ title, url, date, license }: SourceLink): string {
+  const address = safeAppLink(url);
+  if (!address) return '';
+  const window = address.startsWith('/') ? '' : ' target="_blank" rel="noopener noreferrer"';
+  const details = `${escapeHtml(date)}${license ? ` · ${escapeHtml(license)}` : ''}`;
+  return `<a class="source-link" href="${escapeHtml(address)}"${window}>${escapeHtml(title)} ↗<small>${details}</small></a>`;
+}

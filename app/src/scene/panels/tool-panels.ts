@@ -1,0 +1,179 @@
+import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
+
+/** Parts of the page that leave more or less room when they grow, shrink or disappear. */
+const toolPanelObstacles = [
+  '#operations-bar',
+  '.scene-hud',
+  '.app-map-detail-shell',
+  '#detail',
+  '#boarding-announcement',
+  '.map-footer',
+];
+const PANELS = sceneToolPanelIds.map((id) => `#${id}`).join();
+const OBSTACLES = toolPanelObstacles.join();
+const WATCHED = `${PANELS}, ${OBSTACLES}`;
+/** A panel ends above the highest of these. */
+const BELOW = '#locate-me, #compass, #operations-bar, .scene-hud';
+
+const GAP_PX = 12;
+const EDGE_PX = { right: 14, bottom: 16 };
+const LARGEST_PX = { width: 330, height: 480 };
+
+/** Everything of a panel but its heading goes into a body that scrolls, also what is added or written anew later. */
+export function wrapToolPanelBody(
+  panel: HTMLElement,
+  {
+    document = globalThis.document,
+    Observer = MutationObserver,
+  }: { document?: Document; Observer?: typeof MutationObserver } = {},
+): { dispose(): void } {
+  const body = document.createElement('div');
+  body.className = 'app-scene-tool-body';
+
+  function wrap(): void {
+    const heading = panel.querySelector(':scope > .panel-heading');
+    if (!heading) return;
+    if (body.parentNode !== panel) panel.append(body);
+    for (const child of [...panel.childNodes]) if (child !== heading && child !== body) body.append(child);
+    panel.classList.add('app-fixed-tool-panel');
+  }
+
+  wrap();
+  const changes = new Observer(wrap);
+  changes.observe(panel, { childList: true });
+  return {
+    dispose() {
+      changes.disconnect();
+      body.replaceWith(...body.childNodes);
+      panel.classList.remove('app-fixed-tool-panel');
+    },
+  };
+}
+
+/** Keeps the panels of the tool bar beside it and clear of all other controls, whatever size the page has. */
+export function layoutToolPanels(): void {
+  const tools = document.querySelector<HTMLElement>('.scene-tools');
+  if (!tools) return;
+  const { documentElement: root, body } = document;
+  const status = document.querySelector<HTMLElement>('.scene-status');
+  const panels = new Map<HTMLElement, { dispose(): void }>();
+  const obstacles = new Set<Element>();
+  const listening = new AbortController();
+  let frame = 0;
+
+  const schedule = () => {
+    frame ||= requestAnimationFrame(measure);
+  };
+  const sizes = new ResizeObserver(schedule);
+  const changes = new MutationObserver(schedule);
+  const additions = new MutationObserver((records) => {
+    if (records.some(({ addedNodes, removedNodes }) => concerns(addedNodes) || concerns(removedNodes))) {
+      adopt();
+      schedule();
+    }
+  });
+
+  function adopt(): void {
+    for (const panel of document.querySelectorAll<HTMLElement>(PANELS)) {
+      if (panels.has(panel)) continue;
+      panel.classList.add('app-scene-tool-panel');
+      panels.set(panel, wrapToolPanelBody(panel));
+      sizes.observe(panel);
+      changes.observe(panel, { attributeFilter: ['hidden'] });
+    }
+    for (const obstacle of document.querySelectorAll(OBSTACLES)) {
+      if (obstacles.has(obstacle)) continue;
+      obstacles.add(obstacle);
+      sizes.observe(obstacle);
+      changes.observe(obstacle, { attributeFilter: ['hidden', 'class', 'style'] });
+    }
+  }
+
+  function measure(): void {
+    frame = 0;
+    const bar = tools!.getBoundingClientRect();
+    if (bar.width === 0) return;
+    const view = visibleArea();
+    const open = [...panels.keys()].filter((panel) => panel.isConnected && !panel.hidden);
+    const statusHeight = (open.length > 0 && status?.getBoundingClientRect().height) || 0;
+    const left = bar.right + GAP_PX;
+    let bottom = view.top + view.height - EDGE_PX.bottom;
+    for (const control of document.querySelectorAll(BELOW)) {
+      const { width, height, top } = control.getBoundingClientRect();
+      if (width > 0 && height > 0) bottom = Math.min(bottom, top - GAP_PX);
+    }
+    const room = bottom - bar.top - (statusHeight && statusHeight + 2 * GAP_PX);
+
+    root.toggleAttribute('data-app-tool-panel-open', open.length > 0);
+    write('--app-tool-panel-top', bar.top);
+    write('--app-tool-panel-left', left);
+    write('--app-tool-panel-width', clamp(view.left + view.width - EDGE_PX.right - left, LARGEST_PX.width));
+    write('--app-tool-panel-max-height', clamp(room, LARGEST_PX.height));
+    if (open.length > 0) {
+      write('--app-tool-status-top', Math.max(...open.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX);
+    }
+    markButtons();
+    changes.takeRecords(); // what was written here is no reason to measure again
+  }
+
+  /** The button of an open panel looks pressed. */
+  function markButtons(): void {
+    for (const panel of panels.keys()) {
+      const button = tools!.querySelector(`[aria-controls="${panel.id}"]`);
+      const expanded = String(panel.isConnected && !panel.hidden);
+      if (button && button.getAttribute('aria-expanded') !== expanded) button.setAttribute('aria-expanded', expanded);
+    }
+  }
+
+  function write(name: string, pixels: number): void {
+    const value = `${pixels}px`;
+    if (root.style.getPropertyValue(name) !== value) root.style.setProperty(name, value);
+  }
+
+  const fullscreen = document.getElementById('fullscreen') as HTMLButtonElement | null;
+  if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 }); // the app fills the screen
+
+  adopt();
+  for (const element of [tools, status, ...document.querySelectorAll('#locate-me, #compass, .topbar')]) {
+    if (element) sizes.observe(element);
+  }
+  for (const element of [root, body]) changes.observe(element, { attributeFilter: ['class', 'style'] });
+  if (status) changes.observe(status, { attributeFilter: ['hidden'], subtree: true });
+  additions.observe(body, { childList: true, subtree: true });
+  const { signal } = listening;
+  window.addEventListener('resize', schedule, { signal });
+  window.visualViewport?.addEventListener('resize', schedule, { signal });
+  window.visualViewport?.addEventListener('scroll', schedule, { signal });
+  document.addEventListener('airport-app-visibility', schedule, { signal });
+  document.fonts?.ready.then(() => !signal.aborted && schedule());
+  schedule();
+
+  window.addEventListener(
+    'pagehide',
+    () => {
+      listening.abort();
+      cancelAnimationFrame(frame);
+      for (const observer of [sizes, changes, additions]) observer.disconnect();
+      for (const wrapper of panels.values()) wrapper.dispose();
+    },
+    { once: true },
+  );
+}
+
+const clamp = (pixels: number, largest: number) => Math.max(0, Math.min(largest, pixels));
+
+/** Without the part that a keyboard covers. */
+function visibleArea(): { left: number; top: number; width: number; height: number } {
+  const view = window.visualViewport;
+  return view
+    ? { left: view.offsetLeft, top: view.offsetTop, width: view.width, height: view.height }
+    : { left: 0, top: 0, width: innerWidth, height: innerHeight };
+}
+
+function concerns(nodes: NodeList): boolean {
+  for (const node of nodes) {
+    if (!(node instanceof Element)) continue;
+    if (node.matches(WATCHED) || node.querySelector(WATCHED)) return true;
+  }
+  return false;
+}

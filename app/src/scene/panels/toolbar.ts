@@ -1,0 +1,108 @@
+import { taipeiClockFormat } from '../../core/taipei-time';
+import { createForegroundInterval } from '../../runtime/native/foreground';
+import { togglePanel } from '../../runtime/page/panel-registry';
+import { currentRuntime } from '../../runtime/runtime-object';
+import type { SceneModel } from '../contracts/scene-model';
+import type { SceneContext } from '../start/scene-context';
+import { bindScenarioButtons } from './scenario-switch';
+import { showToast } from './toast';
+
+const onClick = (id: string, action: () => void) => document.getElementById(id)?.addEventListener('click', action);
+
+/** Panels, layers, scenarios, full screen, flight list, model export and clock. */
+export function bindSceneToolbar(context: SceneContext): void {
+  const { layers, selection, capabilities } = context;
+  onClick('layers-button', () => {
+    if (togglePanel('layer-panel')) selection.closeDetail();
+  });
+  onClick('flights-button', () => {
+    if (!togglePanel('flight-list')) return;
+    selection.closeDetail();
+    layers.flightBoard?.open();
+  });
+  onClick('close-layers', () => hide('layer-panel'));
+  onClick('close-flights', () => hide('flight-list'));
+  bindLayerSwitches(context);
+  bindScenarioButtons(context);
+  bindFullScreen();
+  bindModelExport(capabilities.model_export);
+  bindClock(context);
+  if (new URLSearchParams(location.search).get('metro') === '1') document.getElementById('metro-button')?.click();
+}
+
+function hide(id: string): void {
+  const panel = document.getElementById(id);
+  if (panel) panel.hidden = true;
+}
+
+function bindLayerSwitches({ model, selection, cameraChange }: SceneContext): void {
+  for (const box of document.querySelectorAll<HTMLInputElement>('input[data-layer]')) {
+    box.addEventListener('change', () => {
+      const group = model.groups[box.dataset['layer'] as keyof SceneModel['groups']];
+      if (group) group.visible = box.checked;
+      selection.refreshSelectionHighlight();
+      cameraChange.invalidate();
+    });
+  }
+}
+
+/** The app fills the screen anyway. */
+function bindFullScreen(): void {
+  const button = document.getElementById('fullscreen');
+  if (currentRuntime()?.native) {
+    button?.remove();
+    return;
+  }
+  button?.addEventListener('click', async () => {
+    try {
+      await (document.fullscreenElement ? document.exitFullscreen() : document.documentElement.requestFullscreen());
+    } catch (cause) {
+      console.warn('No full screen', cause);
+      showToast('目前瀏覽器不支援全螢幕');
+    }
+  });
+}
+
+function bindModelExport(file: string | null): void {
+  const button = document.getElementById('export-glb');
+  if (!button) return;
+  button.hidden = !file;
+  if (!file) return;
+  button.addEventListener('click', () => {
+    const link = document.createElement('a');
+    link.href = `/models/${encodeURIComponent(file)}`;
+    link.download = file;
+    link.click();
+    showToast('下載公尺比例 GLB 外觀模型');
+  });
+}
+
+function bindClock({ layers }: SceneContext): void {
+  const clock = document.getElementById('clock');
+  const { environment } = layers;
+  if (!clock || !environment) return;
+  const tick = () => {
+    clock.textContent = taipeiClockFormat.format(environment.now());
+  };
+  tick();
+  createForegroundInterval(tick, 1000); // it ends by itself when the page is left
+}
+
+/** The switch for the airport's wall, in the weather panel, and a word on what the wall is. */
+export function addPerimeterWallSwitch({ model }: SceneContext): void {
+  const wall = model.perimeterWall;
+  if (!wall) return;
+  const row = document.createElement('label');
+  row.className = 'check-row wenhu-animation-toggle';
+  row.innerHTML = '<span>邊界圍牆（規劃示意）</span><input type="checkbox" class="switch" checked />';
+  const box = row.querySelector('input')!;
+  box.addEventListener('change', () => {
+    wall.root.visible = box.checked;
+  });
+  document.getElementById('environment-panel')?.append(row);
+
+  const note = document.createElement('p');
+  note.className = 'model-note note';
+  note.textContent = '機場邊界圍牆為規劃示意，非現場圍牆或法定界址；道路與跑道延伸帶保留開口。';
+  document.getElementById('source-links')?.before(note);
+}

@@ -1,0 +1,102 @@
+import { BoxGeometry, Group, InstancedMesh, Matrix4, Mesh, PerspectiveCamera, SphereGeometry, Vector3 } from 'three';
+import { expect, test } from 'vitest';
+import { type RenderProfile, renderProfileFor } from '../contracts/render-profile';
+import { createDistanceCulling, type DistanceCullingOptions, type DistanceFlags } from './distance-culling';
+
+function setUp(flags: DistanceFlags, options: Partial<DistanceCullingOptions> = {}) {
+  const root = new Group();
+  const mesh = new Mesh(new SphereGeometry(20));
+  mesh.userData = flags;
+  root.add(mesh);
+  const camera = new PerspectiveCamera();
+  const focus = new Vector3();
+  const view = { profile: renderProfileFor('auto') };
+  const culling = createDistanceCulling({ root, camera, focus, profile: () => view.profile, ...options });
+  let now = 0;
+  const seenFrom = (...position: [number, number, number]) => {
+    camera.position.set(...position);
+    culling.update((now += 1000));
+    return mesh.visible;
+  };
+  return { camera, culling, focus, mesh, root, seenFrom, view };
+}
+const withDetail = (detailScale: number): RenderProfile => ({ ...renderProfileFor('auto'), detailScale });
+
+test('detail hides beyond its distance, comes back a little nearer, and stays in high quality', () => {
+  const { culling, mesh, seenFrom, view } = setUp({ maxDistance: 1400 });
+  view.profile = withDetail(0.5);
+  expect([789, 791, 721, 719, 789].map((distance) => seenFrom(distance, 0, 0))).toEqual([
+    true,
+    false,
+    false,
+    true,
+    true,
+  ]);
+  seenFrom(2000, 0, 0);
+  view.profile = renderProfileFor('quality');
+  expect(seenFrom(2000, 0, 0)).toBe(true);
+  view.profile = withDetail(0.5);
+  seenFrom(2000, 0, 0);
+  culling.dispose();
+  expect(mesh.visible).toBe(true);
+});
+
+test('what is thinner than a pixel hides by its distance from the camera, wherever the view looks', () => {
+  const { focus, seenFrom, view } = setUp({ seenWithin: 1000 }, { surroundings: true });
+  expect(focus.length()).toBe(0); // the view looks straight at it
+  expect([1100, 1140, 1030, 1010].map((height) => seenFrom(0, height, 0))).toEqual([true, false, false, true]);
+  seenFrom(0, 5000, 0);
+  view.profile = renderProfileFor('quality');
+  expect(seenFrom(0, 5000, 0)).toBe(true);
+});
+
+test('what its builder hid stays hidden; what comes later is taken in by a refresh', () => {
+  const { culling, mesh, root, seenFrom } = setUp({ maxDistance: 100 });
+  const late = new Mesh(new SphereGeometry(20));
+  late.userData = { maxDistance: 100 };
+  const off = late.clone();
+  off.visible = false;
+  root.add(late, off);
+  culling.refresh();
+  seenFrom(5000, 0, 0);
+  expect([mesh, late, off].map(({ visible }) => visible)).toEqual([false, false, false]);
+  seenFrom(10, 0, 0);
+  expect([mesh, late, off].map(({ visible }) => visible)).toEqual([true, true, false]);
+});
+
+test('instances are measured where they stand, not where their one shape was made', () => {
+  const { camera, culling, root } = setUp({});
+  const posts = new InstancedMesh(new BoxGeometry(), undefined, 1);
+  posts.setMatrixAt(0, new Matrix4().makeTranslation(8000, 0, 0));
+  posts.userData = { maxDistance: 1000 };
+  root.add(posts);
+  culling.refresh();
+  camera.position.set(8000, 100, 0);
+  culling.update(0);
+  expect(posts.visible).toBe(true);
+  camera.position.set(0, 100, 0);
+  culling.update(1000);
+  expect(posts.visible).toBe(false);
+});
+
+test('at Taoyuan railings near a low camera are thinned by their place in the plan, and all shown from afar', () => {
+  const { focus, seenFrom } = setUp(
+    { closeContextRoad: true },
+    { surroundings: true, trimCloseContext: () => true, terrainHeight: () => 100 },
+  );
+  const seen = (offset: number, height = 400) => {
+    focus.set(offset, 0, 0);
+    return seenFrom(offset, height, 0);
+  };
+  expect([2109, 2111, 1921, 1919].map((offset) => seen(offset))).toEqual([true, false, false, true]);
+  expect(seen(9000)).toBe(false);
+  expect(seen(9000, 1600)).toBe(true);
+});
+
+test('a still view costs no pass', () => {
+  const { culling, mesh, seenFrom } = setUp({ maxDistance: 100 });
+  expect(seenFrom(5000, 0, 0)).toBe(false);
+  mesh.visible = true; // a pass would not notice; the next change of the view would
+  for (let now = 2000; now < 3000; now += 16) culling.update(now);
+  expect(mesh.visible).toBe(true);
+});

@@ -1,0 +1,173 @@
+import {
+  InstancedMesh,
+  MathUtils,
+  type Mesh,
+  type Object3D,
+  type PerspectiveCamera,
+  Sphere,
+  type Vector3,
+} from 'three';
+import { createCameraChangeDetector } from '../camera/change';
+import type { RenderProfile } from '../contracts/render-profile';
+import type { GroundHeight } from '../contracts/scene-model';
+import { createNumberWatch } from '../frame/number-watch';
+
+/**
+ * What a builder sets in a mesh's user data so that the mesh is hidden when it is far away.
+ * - `maxDistance`: seen up to so many metres, times the profile's detail scale
+ * - `qualityContext`: context buildings, seen up to the profile's context distance
+ * - `closeContextRoad`: parapets, railings and posts, thinned while the camera is low and near
+ * - `seenWithin`: besides, never drawn while the camera itself is farther away: from there it is thinner than a pixel
+ */
+export type DistanceFlags = {
+  maxDistance?: number;
+  qualityContext?: boolean;
+  closeContextRoad?: boolean;
+  seenWithin?: number;
+};
+
+export type DistanceCullingOptions = {
+  root: Object3D;
+  camera: PerspectiveCamera;
+  /** The orbit target. */
+  focus: Vector3;
+  profile(): RenderProfile;
+  /** Measures in the plan from the focus, where the profile has a distance for surroundings. */
+  surroundings?: boolean;
+  /** Whether what lies around a low camera may be thinned. */
+  trimCloseContext?(): boolean;
+  terrainHeight?: GroundHeight;
+};
+export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
+
+type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; hidden: boolean };
+
+const USUAL_INTERVAL_MS = 100;
+/** A shown mesh stays for this much longer, so that none flickers at its limit. */
+const LINGER = 0.1;
+const NEAR_FACTOR = 1.35;
+/** The thinning fades out while height above ground or distance to the target grows from one to the other. */
+const THINNING_M = { full: 650, none: 1550 };
+const CLOSE_CONTEXT_M = 1500;
+const ROAD_FURNITURE_M = { low: 1900, high: 26_000 };
+
+/** Hides flagged meshes that are too far away to matter. What its builder had hidden is left alone. */
+export function createDistanceCulling({
+  root,
+  camera,
+  focus,
+  profile,
+  surroundings = false,
+  trimCloseContext = () => false,
+  terrainHeight = () => 0,
+}: DistanceCullingOptions) {
+  const known = new Set<Object3D>();
+  const entries: Entry[] = [];
+  const view = createCameraChangeDetector({ camera, focus });
+  const settings = createNumberWatch(6);
+  let lastUpdate = -Infinity;
+
+  /** Takes in the meshes that were added since. */
+  function refresh(): void {
+    root.updateWorldMatrix(true, true);
+    root.traverse((object) => {
+      const flags = object.userData as DistanceFlags;
+      if (!(object as Mesh).isMesh || known.has(object)) return;
+      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !flags.seenWithin) return;
+      const sphere = worldSphere(object as Mesh);
+      if (!sphere) return;
+      known.add(object);
+      if (object.visible) entries.push({ mesh: object, flags, sphere, hidden: false });
+    });
+    lastUpdate = -Infinity;
+    view.invalidate();
+  }
+
+  function update(now: number): void {
+    const current = profile();
+    const { detailScale, contextDistance, detailInterval, detailCulling, surroundingsDistance } = current;
+    const thins = trimCloseContext() && detailCulling !== false && Boolean(contextDistance);
+    settings.note(detailScale);
+    settings.note(contextDistance ?? 0);
+    settings.note(detailInterval ?? 0);
+    settings.note(detailCulling === false ? 0 : 1);
+    settings.note(surroundingsDistance ?? 0);
+    settings.note(thins ? 1 : 0);
+    const changed = settings.changed();
+    if (!changed && now - lastUpdate < (detailInterval ?? USUAL_INTERVAL_MS)) return;
+    lastUpdate = now;
+    const moved = view.changed();
+    if (changed || moved) cull(current, thins ? thinningAt() : 1);
+  }
+
+  /** 0: only what is close shows; 1: nothing is thinned. */
+  function thinningAt(): number {
+    const { x, y, z } = camera.position;
+    const away = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
+    return MathUtils.smoothstep(away, THINNING_M.full, THINNING_M.none);
+  }
+
+  function cull({ detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile, open: number) {
+    const inPlan = surroundings && Boolean(surroundingsDistance);
+    const near = camera.position.distanceTo(focus) * NEAR_FACTOR;
+    const contextM = inPlan ? surroundingsDistance! : Math.max(contextDistance ?? 0, near);
+    const buildingsM = MathUtils.lerp(Math.min(CLOSE_CONTEXT_M, contextM), contextM, open);
+    const furnitureM = MathUtils.lerp(ROAD_FURNITURE_M.low, ROAD_FURNITURE_M.high, open ** 2);
+
+    for (const entry of entries) {
+      const { flags, sphere } = entry;
+      const lingers = entry.hidden ? 1 : 1 + LINGER;
+      if (
+        flags.seenWithin &&
+        detailCulling !== false &&
+        camera.position.distanceTo(sphere.center) > flags.seenWithin * lingers + sphere.radius
+      ) {
+        setHidden(entry, true);
+        continue;
+      }
+      const always =
+        detailCulling === false ||
+        (flags.closeContextRoad && open === 1) ||
+        (flags.qualityContext && !contextDistance) ||
+        (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad);
+      if (always) {
+        setHidden(entry, false);
+        continue;
+      }
+      const seenM = flags.closeContextRoad
+        ? furnitureM
+        : flags.qualityContext
+          ? buildingsM
+          : flags.maxDistance! * detailScale;
+      const limit = seenM * lingers + sphere.radius;
+      const distance = inPlan
+        ? Math.hypot(sphere.center.x - focus.x, sphere.center.z - focus.z)
+        : camera.position.distanceTo(sphere.center);
+      setHidden(entry, distance > limit);
+    }
+  }
+
+  refresh();
+  return {
+    refresh,
+    update,
+    dispose(): void {
+      for (const entry of entries) setHidden(entry, false);
+      entries.length = 0;
+      known.clear();
+    },
+  };
+}
+
+function setHidden(entry: Entry, hidden: boolean): void {
+  if (entry.hidden === hidden) return;
+  entry.hidden = hidden;
+  entry.mesh.visible = !hidden;
+}
+
+function worldSphere(mesh: Mesh): Sphere | undefined {
+  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry; // instances stand far from their one shape
+  if (!bounded.boundingSphere) bounded.computeBoundingSphere();
+  const sphere = bounded.boundingSphere;
+  return sphere && sphere.radius >= 0 ? new Sphere().copy(sphere).applyMatrix4(mesh.matrixWorld) : undefined;
+}

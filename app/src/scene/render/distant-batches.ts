@@ -1,0 +1,182 @@
+import {
+  type BufferAttribute,
+  type BufferGeometry,
+  Group,
+  type InterleavedBufferAttribute,
+  MathUtils,
+  type Matrix4,
+  Mesh,
+  type Object3D,
+  type PerspectiveCamera,
+  Sphere,
+} from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { copyGeometry } from '../blocks/geometry/surface-geometry';
+import type { SceneModel } from '../contracts/scene-model';
+import { copyDrawing, drawingKey, groupBy, plainMaterial } from './plain-meshes';
+
+type Attribute = BufferAttribute | InterleavedBufferAttribute;
+/** A mesh as it was when it was merged. */
+type Source = {
+  mesh: Mesh;
+  matrix: Matrix4;
+  geometry: BufferGeometry;
+  attributes: { name: string; attribute: Attribute; version: number }[];
+  index: BufferAttribute | null;
+  indexVersion: number;
+};
+type Batch = {
+  sources: Source[];
+  /** Holds the sources; shown from nearby. */
+  detail: Group;
+  /** All sources in one; shown from afar. */
+  merged: Mesh;
+  far: boolean;
+};
+
+export type DistantBatches = {
+  readonly stats: {
+    batches: number;
+    sourceMeshes: number;
+    farBatches: number;
+    /** Far ones that are too small to be drawn at all. */
+    subpixelBatches: number;
+    /** Draw calls that the far ones save now. */
+    savedCalls: number;
+  };
+  readonly entries: readonly Batch[];
+  update(camera: PerspectiveCamera, viewportHeight: number, now: number): void;
+};
+
+const LEAST_MESHES = 4;
+const NODES_PER_SLICE = 48;
+const INTERVAL_MS = 150;
+/** Farther than this a batch is drawn as one; the way back is shorter, so that none flickers. */
+const FAR_M = { leave: 1300, enter: 1600 };
+const FAR_RADII = 5;
+const SMALLEST_PX = 0.28;
+const SAME_PLACE = 1e-6;
+const MARKS = new Set(['featureId', 'genericFacadeCandidate', 'genericRoofCandidate']);
+
+/** Prepares one mesh for every group of static meshes that may be drawn together from afar. */
+export async function createDistantBatches(
+  model: Pick<SceneModel, 'groups' | 'selectables'>,
+  { yieldControl = () => new Promise<void>((done) => setTimeout(done, 0)) }: { yieldControl?(): Promise<unknown> } = {},
+): Promise<DistantBatches> {
+  const { buildings, gates, roads } = model.groups;
+  const selectables = new Set(model.selectables);
+  const nodes: Object3D[] = [];
+  for (const group of [buildings, gates, roads]) group.traverse((node) => nodes.push(node));
+
+  const entries: Batch[] = [];
+  const keyOf = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
+  for (const [at, node] of nodes.entries()) {
+    for (const meshes of groupBy(node.children, keyOf).values() as Iterable<Mesh[]>) {
+      const batch = meshes.length >= LEAST_MESHES ? mergeMeshes(node, meshes) : undefined;
+      if (batch) entries.push(batch);
+    }
+    if ((at + 1) % NODES_PER_SLICE === 0) await yieldControl();
+  }
+
+  const stats = {
+    batches: entries.length,
+    sourceMeshes: entries.reduce((sum, { sources }) => sum + sources.length, 0),
+    farBatches: 0,
+    subpixelBatches: 0,
+    savedCalls: 0,
+  };
+  const sphere = new Sphere();
+  let lastUpdate = -Infinity;
+
+  function update(camera: PerspectiveCamera, viewportHeight: number, now: number): void {
+    if (now - lastUpdate < INTERVAL_MS) return;
+    lastUpdate = now;
+    stats.farBatches = stats.subpixelBatches = stats.savedCalls = 0;
+    const pixelsAtOneMetre = viewportHeight / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
+    for (const batch of entries) {
+      const { merged, detail, sources } = batch;
+      sphere.copy(merged.geometry.boundingSphere!).applyMatrix4(merged.matrixWorld);
+      const distance = Math.max(1, camera.position.distanceTo(sphere.center));
+      const limit = Math.max(batch.far ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
+      batch.far = distance > limit && isUnchanged(batch);
+      const drawn = batch.far && (2 * sphere.radius * pixelsAtOneMetre) / distance > SMALLEST_PX;
+      detail.visible = !batch.far;
+      merged.visible = drawn;
+      if (!batch.far) continue;
+      stats.farBatches += 1;
+      stats.savedCalls += sources.length - (drawn ? 1 : 0);
+      if (!drawn) stats.subpixelBatches += 1;
+    }
+  }
+
+  return { stats, entries, update };
+}
+
+function batchKey(child: Object3D): string | undefined {
+  const material = plainMaterial(child, MARKS);
+  if (!material || (material as { wireframe?: boolean }).wireframe || material.userData['contextFacadePilot']) {
+    return undefined;
+  }
+  const mesh = child as Mesh;
+  const { attributes, index, drawRange } = mesh.geometry;
+  const position = attributes['position'];
+  if (!position || drawRange.start > 0 || drawRange.count < (index ?? position).count) return undefined;
+  const layout = Object.entries(attributes)
+    .map(([name, { array, itemSize, normalized }]) => `${name}:${itemSize}:${normalized}:${array.constructor.name}`)
+    .sort();
+  return [drawingKey(mesh), index !== null, ...layout].join('|');
+}
+
+function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {
+  const placed = meshes.map(({ geometry, matrix }) => {
+    const copy = copyGeometry(geometry).applyMatrix4(matrix);
+    copy.clearGroups();
+    return copy;
+  });
+  const geometry = mergeGeometries(placed);
+  for (const copy of placed) copy.dispose();
+  if (!geometry) return undefined;
+  geometry.computeBoundingSphere();
+
+  const merged = new Mesh(geometry, meshes[0]!.material);
+  copyDrawing(meshes[0]!, merged);
+  merged.name = 'Distant static geometry batch';
+  merged.userData['distantContextBatch'] = true;
+  merged.visible = false;
+  const detail = new Group();
+  detail.name = 'Original static meshes for close view';
+  detail.add(...meshes);
+  node.add(detail, merged);
+  node.updateWorldMatrix(true, true);
+  return { sources: meshes.map(remember), detail, merged, far: false };
+}
+
+const remember = (mesh: Mesh): Source => ({
+  mesh,
+  matrix: mesh.matrix.clone(),
+  geometry: mesh.geometry,
+  attributes: Object.entries(mesh.geometry.attributes).map(([name, attribute]) => ({
+    name,
+    attribute,
+    version: versionOf(attribute),
+  })),
+  index: mesh.geometry.index,
+  indexVersion: mesh.geometry.index?.version ?? 0,
+});
+
+/** A mesh that moved, vanished or changed since it was merged keeps its batch near. */
+function isUnchanged({ merged, sources }: Batch): boolean {
+  for (const { mesh, matrix, geometry, attributes, index, indexVersion } of sources) {
+    if (!mesh.visible || mesh.material !== merged.material || mesh.geometry !== geometry) return false;
+    if (geometry.index !== index || (index?.version ?? 0) !== indexVersion) return false;
+    for (const { name, attribute, version } of attributes) {
+      if (geometry.attributes[name] !== attribute || versionOf(attribute) !== version) return false;
+    }
+    for (let element = 0; element < 16; element += 1) {
+      if (Math.abs(mesh.matrix.elements[element]! - matrix.elements[element]!) > SAME_PLACE) return false;
+    }
+  }
+  return true;
+}
+
+const versionOf = (attribute: Attribute): number => ('data' in attribute ? attribute.data.version : attribute.version);

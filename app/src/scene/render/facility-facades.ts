@@ -1,0 +1,211 @@
+import {
+  Box3,
+  BufferAttribute,
+  type BufferGeometry,
+  Matrix4,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  Sphere,
+} from 'three';
+import type { ContextBuilding } from '../blocks/buildings/classes';
+import { registerDistantBlock } from '../blocks/buildings/distant-blocks';
+import { applyRoofReview, computeFacadeMeta } from '../blocks/buildings/facade-attributes';
+import { buildFarBuildingGeometry, createFarBuildingMaterial } from '../blocks/buildings/far-buildings';
+import { type FootprintRing, findBuildingFrontEdge } from '../blocks/buildings/footprints';
+import { pickFacadePalette } from '../blocks/buildings/palettes';
+import { createDrawnTogether, type DrawnTogether } from '../blocks/geometry/drawn-together';
+import { copyGeometry } from '../blocks/geometry/surface-geometry';
+import { type CityLightingState, computeCityLighting } from '../blocks/lights/city-lighting';
+import { applyContextFacadeShader } from '../blocks/lights/window-lighting';
+import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
+import { chainLighting, type SceneModel } from '../contracts/scene-model';
+
+/** An ordinary building of the airport; it looks like a mapped building of the city. */
+export type Facility = SceneFeature & ContextBuilding;
+
+const FACILITY_KINDS = new Set(['building', 'hangar', 'office', 'facility']);
+/** Terminals and what belongs to them, towers, car parks, plants, tanks and temples have a look of their own. */
+const OWN_LOOK = /航廈|廊廳|觀景|連接|通道|塔台|管制塔|停車|變電|焚化|油槽|儲槽|宮|廟|殿/;
+const INDUSTRIAL = /機棚|維修|倉儲|倉庫|空廚|廠/;
+const OFFICE = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
+
+/** How wide a window with its share of wall is, by the kind of facade: homes, offices, industry. */
+const MODULE_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
+const SHORTEST_EDGE_M = 0.001;
+const WALL_FOOT_M = 0.2;
+const LOWEST_BLOCK_M = 0.5;
+
+export function isFacadeFacility(feature: SceneFeature): feature is Facility {
+  const { id, kind, name = '', points = [] } = feature;
+  return FACILITY_KINDS.has(kind) && points.length >= 3 && id !== 'MFB' && !OWN_LOOK.test(name);
+}
+
+/** Names tell what the map's tags leave open. */
+export function classifyFacilityBuilding(feature: Facility): Facility {
+  const { kind, name = '', tags } = feature;
+  const known = name === '雷達' ? { ...feature, tags: { ...tags, man_made: 'radar' } } : feature;
+  if (tags?.['building'] && tags['building'] !== 'yes') return known;
+  const industrial = kind === 'hangar' || INDUSTRIAL.test(name);
+  return { ...known, building_type: industrial ? 'industrial' : OFFICE.test(name) ? 'office' : undefined };
+}
+
+/**
+ * Writes where each vertex lies on the facade: on walls metres along and above, on roofs metres along and across the
+ * front. Walls are stretched a little, so that each holds whole windows only.
+ */
+export function addFacilityFacadeAttributes(
+  geometry: BufferGeometry,
+  feature: Facility,
+  { roof = false }: { roof?: boolean } = {},
+): BufferGeometry {
+  const building = classifyFacilityBuilding(feature);
+  const meta = computeFacadeMeta(building);
+  const front = findBuildingFrontEdge(building)!;
+  const [normalX, normalZ] = front.normal;
+  const edges = footprintEdges(building.points, MODULE_M[meta[2]]);
+  const position = geometry.getAttribute('position');
+  const normal = geometry.getAttribute('normal');
+
+  const local = new Float32Array(position.count * 3);
+  const metas = new Float32Array(position.count * 4);
+  for (let vertex = 0; vertex < position.count; vertex += 1) {
+    for (let part = 0; part < 4; part += 1) metas[vertex * 4 + part] = meta[part]!;
+    const [x, z] = [position.getX(vertex), position.getZ(vertex)];
+    if (roof || Math.abs(normal.getY(vertex)) > 0.5) {
+      const [offX, offZ] = [x - front.point[0], z - front.point[1]];
+      local.set([offZ * normalX - offX * normalZ, offX * normalX + offZ * normalZ, 0], vertex * 3);
+    } else {
+      const along = distanceAlongWall(edges, x, z, normal.getX(vertex), normal.getZ(vertex));
+      local.set([along, position.getY(vertex) - WALL_FOOT_M, 1], vertex * 3);
+    }
+  }
+  applyRoofReview(geometry, building);
+  geometry.setAttribute('contextFacadeLocal', new BufferAttribute(local, 3));
+  geometry.setAttribute('contextFacadeMeta', new BufferAttribute(metas, 4));
+  return geometry;
+}
+
+/** `stretch` turns metres along the edge into metres of facade. */
+type Edge = { x: number; z: number; dirX: number; dirZ: number; length: number; stretch: number };
+
+function footprintEdges(ring: FootprintRing, moduleM: number | undefined): Edge[] {
+  return ring.flatMap(([x, z], index) => {
+    const [endX, endZ] = ring[(index + 1) % ring.length]!;
+    const length = Math.hypot(endX - x, endZ - z);
+    if (length < SHORTEST_EDGE_M) return [];
+    const stretched = moduleM ? Math.round(length / moduleM) * moduleM : length;
+    return { x, z, dirX: (endX - x) / length, dirZ: (endZ - z) / length, length, stretch: stretched / length };
+  });
+}
+
+/** On the edge that the wall stands on: the nearest one among those that run across the wall's normal. */
+function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX: number, normalZ: number): number {
+  let best = Infinity;
+  let facadeM = 0;
+  for (const { x: startX, z: startZ, dirX, dirZ, length, stretch } of edges) {
+    const [offX, offZ] = [x - startX, z - startZ];
+    const along = offX * dirX + offZ * dirZ;
+    const beyond = Math.max(0, -along, along - length);
+    const distance = Math.hypot(offX * dirZ - offZ * dirX, beyond);
+    const score = distance + 100 * (1 - Math.abs(normalX * dirZ - normalZ * dirX));
+    if (score >= best) continue;
+    best = score;
+    facadeM = along * stretch;
+  }
+  return facadeM;
+}
+
+/** Gives the airport's ordinary buildings windows, and a plain shape for when they are far away. */
+export function applyFacilityFacades(
+  model: SceneModel,
+  data: Pick<AirportSceneData, 'features'>,
+): { lighting(state: CityLightingState): void } {
+  const facade = new MeshStandardMaterial({ color: 0xffffff, roughness: 0.94 });
+  const shader = applyContextFacadeShader(facade);
+  const far = createFarBuildingMaterial();
+  const facilities = new Map(data.features.filter(isFacadeFacility).map((feature) => [feature.id, feature]));
+
+  const byParent = new Map<Object3D, Mesh[]>();
+  model.groups.buildings.traverse((object) => {
+    const { featureId, genericFacadeCandidate, genericRoofCandidate } = object.userData;
+    const feature = facilities.get(featureId);
+    if (!feature || !(object instanceof Mesh) || !(genericFacadeCandidate || genericRoofCandidate)) return;
+    object.geometry = addFacilityFacadeAttributes(copyGeometry(object.geometry), feature, {
+      roof: genericRoofCandidate,
+    });
+    object.material = facade;
+    const { parent } = object;
+    if (parent?.userData['featureId'] !== featureId) return;
+    byParent.set(parent!, [...(byParent.get(parent!) ?? []), object]);
+  });
+  const { buildings } = model.groups;
+  const looks = {
+    near: createDrawnTogether(buildings, 'Facilities nearby'),
+    far: createDrawnTogether(buildings, 'Facilities far away'),
+  };
+  for (const [parent, meshes] of byParent) {
+    const feature = facilities.get(parent.userData['featureId'])!;
+    registerFacilityBlock(parent, meshes, feature, far.material, feature.status === 'planned' ? undefined : looks);
+  }
+  looks.near.refresh();
+
+  function lighting(state: CityLightingState): void {
+    shader.lighting(state);
+    far.lighting(state);
+  }
+  chainLighting(model, (input) => lighting(computeCityLighting(input)));
+  lighting(computeCityLighting({ altitude: 48 }));
+  return { lighting };
+}
+
+/** `looks` draw the buildings that always stand; those of the planned scenario come and go by themselves. */
+function registerFacilityBlock(
+  parent: Object3D,
+  meshes: Mesh[],
+  feature: Facility,
+  material: MeshStandardMaterial,
+  looks?: { near: DrawnTogether; far: DrawnTogether },
+): void {
+  const bounds = new Box3();
+  for (const mesh of meshes) {
+    mesh.updateMatrix();
+    if (mesh.children.length > 0 || !mesh.matrix.equals(UNMOVED)) return;
+    mesh.geometry.computeBoundingBox();
+    bounds.union(mesh.geometry.boundingBox!);
+  }
+  if (bounds.isEmpty() || bounds.max.y - bounds.min.y < LOWEST_BLOCK_M) return;
+
+  const building = classifyFacilityBuilding(feature);
+  const block = { building, base: bounds.min.y, top: bounds.max.y, windowUse: feature.lighting_use };
+  let shell: Mesh | undefined;
+  const hidden: Mesh[] = [];
+  if (looks) for (const mesh of meshes) looks.near.add(mesh);
+
+  function addShell(geometry: BufferGeometry): Mesh {
+    const added = new Mesh(geometry, material);
+    added.name = 'Simplified facility shell';
+    added.castShadow = meshes.some((mesh) => mesh.castShadow);
+    parent.add(added);
+    looks?.far.add(added);
+    return added;
+  }
+
+  registerDistantBlock(parent, {
+    bounds: () => bounds.getBoundingSphere(new Sphere()),
+    build: () => buildFarBuildingGeometry([block], pickFacadePalette),
+    show(geometry) {
+      if (geometry) {
+        shell ??= addShell(geometry);
+        hidden.push(...meshes.filter((mesh) => mesh.visible));
+      }
+      for (const mesh of hidden) mesh.visible = !geometry;
+      if (!geometry) hidden.length = 0;
+      if (shell) shell.visible = geometry !== null;
+      looks?.near.refreshSoon();
+      looks?.far.refreshSoon();
+    },
+  });
+}
+
+const UNMOVED = new Matrix4();

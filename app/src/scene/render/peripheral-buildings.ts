@@ -1,0 +1,178 @@
+import { Group, MathUtils, Mesh, MeshStandardMaterial, type Object3D, type PerspectiveCamera, Vector3 } from 'three';
+import { buildPrismGeometry } from '../blocks/buildings/footprints';
+import type { RenderProfile } from '../contracts/render-profile';
+import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
+import type { SceneModel } from '../contracts/scene-model';
+
+export type PeripheralBuildingOptions = {
+  airport: Pick<SceneModel, 'features'>;
+  data: Pick<AirportSceneData, 'meta' | 'features'>;
+  camera: PerspectiveCamera;
+  /** The orbit target. */
+  focus: Vector3;
+  profile(): RenderProfile;
+  /** Of the viewport, pixels. */
+  height?(): number;
+  /** The selected or followed feature keeps its full detail. */
+  isFocused?(featureId: string): boolean;
+};
+export type PeripheralBuildingLod = ReturnType<typeof createPeripheralBuildingLod>;
+
+type DetailState = 'full' | 'simple' | 'hidden';
+type Entry = {
+  object: Object3D;
+  feature: SceneFeature;
+  /** Its largest dimension, metres. */
+  extent: number;
+  centre: Vector3;
+  state: DetailState;
+  focused: boolean;
+  groups?: { detail: Group; proxy: Group };
+};
+
+const INTERVAL_MS = 200;
+const PROXIES_PER_UPDATE = 2;
+const USUAL_HEIGHT_M = 10;
+const TERMINAL_PARTS = /^(T1-|T2-|T3-|T2N|T2S)/;
+const CORE_KINDS = new Set(['terminal', 'concourse', 'connector', 'tower']);
+const CORE_REACH_M = 220;
+/** Limits for leaving a state and for entering it lie apart, so that no building flickers between two. */
+const HIDDEN_BEYOND = { leave: 0.92, enter: 1.08 };
+const SIMPLE_BEYOND_M = { leave: 1000, enter: 1200 };
+const SIMPLE_BELOW_PX = { leave: 230, enter: 180 };
+
+/** Draws Taoyuan's outlying buildings as plain blocks when they are far or small, and not at all when very far. */
+export function createPeripheralBuildingLod({
+  airport,
+  data,
+  camera,
+  focus,
+  profile,
+  height = () => globalThis.innerHeight || 900,
+  isFocused = () => false,
+}: PeripheralBuildingOptions) {
+  const entries = data.meta.icao === 'RCTP' ? findPeripheralBuildings(data.features, airport.features) : [];
+  const stats = { registered: entries.length, full: entries.length, simple: 0, hidden: 0 };
+  const material = new MeshStandardMaterial({ color: 0xd2d7d6, roughness: 0.95 });
+  let lastUpdate = -Infinity;
+  let lastProfile: RenderProfile | undefined;
+
+  function update(now: number): void {
+    const current = profile();
+    let changed = current !== lastProfile;
+    for (const entry of entries) {
+      const focused = isFocused(entry.feature.id);
+      if (focused !== entry.focused) changed = true;
+      entry.focused = focused;
+    }
+    if (!changed && now - lastUpdate < INTERVAL_MS) return;
+    lastUpdate = now;
+    lastProfile = current;
+
+    const seenM = current.detailCulling === false ? undefined : current.surroundingsDistance;
+    const pixelsAtOneMetre = height() / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
+    let built = 0;
+    stats.full = stats.simple = stats.hidden = 0;
+    for (const entry of entries) {
+      let wanted: DetailState = seenM && !entry.focused ? wantedState(entry, seenM, pixelsAtOneMetre) : 'full';
+      if (wanted !== 'full' && !entry.groups) {
+        if (built < PROXIES_PER_UPDATE) {
+          entry.groups = addProxy(entry, material);
+          built += 1;
+        } else {
+          wanted = 'full'; // its turn comes with a later update
+        }
+      }
+      show(entry, wanted);
+      stats[wanted] += 1;
+    }
+  }
+
+  function wantedState({ centre, extent, state }: Entry, seenM: number, pixelsAtOneMetre: number): DetailState {
+    const offset = Math.hypot(centre.x - focus.x, centre.z - focus.z);
+    const hiddenBeyond = HIDDEN_BEYOND[state === 'hidden' ? 'leave' : 'enter'];
+    if (offset > seenM * hiddenBeyond + extent / 2) return 'hidden';
+
+    const distance = Math.max(1, camera.position.distanceTo(centre));
+    const pixels = (extent * pixelsAtOneMetre) / distance;
+    const limit = state === 'simple' ? 'leave' : 'enter';
+    return distance > SIMPLE_BEYOND_M[limit] && pixels < SIMPLE_BELOW_PX[limit] ? 'simple' : 'full';
+  }
+
+  function dispose(): void {
+    for (const { object, groups } of entries.splice(0)) {
+      if (!groups) continue;
+      object.remove(groups.detail, groups.proxy);
+      object.add(...groups.detail.children);
+      for (const block of groups.proxy.children as Mesh[]) block.geometry.dispose();
+    }
+    material.dispose();
+  }
+
+  return { stats, update, dispose };
+}
+
+function findPeripheralBuildings(features: readonly SceneFeature[], objects: SceneModel['features']): Entry[] {
+  const core = features.filter(({ kind }) => CORE_KINDS.has(kind));
+  const entries: Entry[] = [];
+  for (const feature of features) {
+    const { id, kind, points, center } = feature;
+    const object = objects.get(id);
+    const peripheral =
+      (kind === 'building' || kind === 'hangar') &&
+      !TERMINAL_PARTS.test(id) &&
+      !core.some((part) => Math.hypot(part.center[0] - center[0], part.center[1] - center[1]) <= CORE_REACH_M);
+    if (!peripheral || !points?.length || !center || !object?.children.length || wearsFacade(object)) continue;
+    const height = feature.height ?? USUAL_HEIGHT_M;
+    entries.push({
+      object,
+      feature,
+      extent: Math.max(spanOf(points, 0), spanOf(points, 1), height),
+      centre: new Vector3(center[0], height / 2, center[1]),
+      state: 'full',
+      focused: false,
+    });
+  }
+  return entries;
+}
+
+function spanOf(points: readonly (readonly number[])[], axis: 0 | 1): number {
+  const values = points.map((point) => point[axis]!);
+  return Math.max(...values) - Math.min(...values);
+}
+
+/** Such buildings have far shapes of their own. */
+function wearsFacade(object: Object3D): boolean {
+  let found = false;
+  object.traverse((part) => {
+    const { material } = part as Partial<Mesh>;
+    if (material) found ||= [material].flat().some(({ userData }) => userData['contextFacadePilot']);
+  });
+  return found;
+}
+
+function addProxy({ object, feature }: Entry, material: MeshStandardMaterial): { detail: Group; proxy: Group } {
+  const detail = new Group();
+  detail.name = 'Peripheral building full detail';
+  detail.add(...object.children);
+  const proxy = new Group();
+  proxy.name = 'Peripheral building footprint LOD';
+  proxy.visible = false;
+  for (const part of feature.parts ?? [feature]) {
+    const points = part.points ?? feature.points!;
+    if (points.length < 3) continue;
+    const top = Math.max(2, part.height ?? feature.height ?? USUAL_HEIGHT_M);
+    const block = new Mesh(buildPrismGeometry(points, 0, top), material);
+    block.userData['featureId'] = feature.id;
+    proxy.add(block);
+  }
+  object.add(detail, proxy);
+  return { detail, proxy };
+}
+
+function show(entry: Entry, state: DetailState): void {
+  if (entry.state === state) return;
+  entry.state = state;
+  entry.groups!.detail.visible = state === 'full';
+  entry.groups!.proxy.visible = state === 'simple';
+}

@@ -1,0 +1,76 @@
+import type { Fog, PerspectiveCamera, Scene, WebGLRenderer } from 'three';
+import { keepCameraAboveTerrain } from '../camera/controls';
+import type { SceneControls } from '../camera/orbit-controls';
+import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
+import type { FollowCamera, FrameLayers } from '../frame/layers';
+
+/** From farther away than this, the fog moves out with the camera, so that the airport stays readable. */
+const FOG_FOLLOWS_FROM_M = 6000;
+/** Taichung is also looked at from very far, where the fog may only hide what lies beyond the target. */
+const TAICHUNG_FOG = { fromM: 18_000, near: 1.05, far: 1.8 };
+
+export type RenderSceneOptions = {
+  renderer: WebGLRenderer;
+  scene: Scene;
+  camera: PerspectiveCamera;
+  controls: SceneControls;
+  model: SceneModel;
+  layers: FrameLayers;
+  intro: { readonly heightLift: number };
+  follow: Pick<FollowCamera, 'target'>;
+  /** The canvas, CSS pixels; as last measured, since reading it from the page costs a layout. */
+  viewport(): { height: number };
+  /** The page is Taichung's and has its surroundings. */
+  taichungSurroundings?: boolean;
+  clock?: () => number;
+};
+
+/** Returns `renderScene`: draws the picture once, without advancing anything. */
+export function createSceneRender({
+  renderer,
+  scene,
+  camera,
+  controls,
+  model,
+  layers,
+  intro,
+  follow,
+  viewport,
+  taichungSurroundings = false,
+  clock = () => performance.now(),
+}: RenderSceneOptions): () => void {
+  const height = (x: number, z: number) => terrainHeightAt(model, x, z);
+  const terrain = { clampTarget: true };
+
+  function draw(): void {
+    const now = clock();
+    layers.distantBatches?.update(camera, viewport().height, now);
+    layers.distantBlocks?.update(now);
+    layers.nationalRail?.setNight(layers.environment?.isNight() ?? false);
+    renderer.render(scene, camera);
+    layers.metro?.network.render(renderer, camera);
+    layers.nationalRail?.render(renderer, camera);
+  }
+
+  return function renderScene() {
+    terrain.clampTarget = !follow.target;
+    keepCameraAboveTerrain(camera, controls, height, terrain);
+
+    const fog = scene.fog as Fog;
+    const { near, far } = fog;
+    const distance = camera.position.distanceTo(controls.target);
+    const lift = intro.heightLift + Math.max(0, distance - FOG_FOLLOWS_FROM_M);
+    fog.near = near + lift;
+    fog.far = far + lift;
+    if (taichungSurroundings && distance > TAICHUNG_FOG.fromM) {
+      fog.near = Math.max(fog.near, distance * TAICHUNG_FOG.near);
+      fog.far = Math.max(fog.far, distance * TAICHUNG_FOG.far);
+    }
+    try {
+      draw();
+    } finally {
+      fog.near = near;
+      fog.far = far;
+    }
+  };
+}

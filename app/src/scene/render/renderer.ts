@@ -1,0 +1,137 @@
+import {
+  Color,
+  CustomToneMapping,
+  DirectionalLight,
+  DoubleSide,
+  Fog,
+  HemisphereLight,
+  type Mesh,
+  MOUSE,
+  type Object3D,
+  PCFShadowMap,
+  PerspectiveCamera,
+  Scene,
+  SRGBColorSpace,
+  TOUCH,
+  WebGLRenderer,
+} from 'three';
+import { measureViewport } from '../../runtime/page/viewport-size';
+import { type ScenePoint, solveCameraFraming } from '../camera/framing';
+import { createSceneControls, type SceneControls } from '../camera/orbit-controls';
+import type { RenderProfile } from '../contracts/render-profile';
+import { installToneCurve } from '../environment/tone-mapping';
+
+/** The haze of a clear day; the weather takes over where it is known. */
+const HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
+const EXPOSURE = 1.15;
+const LENS = { fovDeg: 38, nearM: 5, farM: 22_000 };
+/** Farther than the distance of the first view, by which everything stays in sight. */
+const REACH = { far: 2.5, maxDistance: 1.8, leastMaxDistanceM: 12_000 };
+/** The camera never reaches the horizon and never quite looks straight down. */
+const POLAR_ANGLES = { min: 0.01, max: Math.PI / 2 - 0.08 };
+const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 100, far: 8000 };
+
+export type SceneStage = {
+  renderer: WebGLRenderer;
+  scene: Scene;
+  camera: PerspectiveCamera;
+  controls: SceneControls;
+  ambient: HemisphereLight;
+  sun: DirectionalLight;
+  /** The canvas in CSS pixels, kept up to date when it changes. */
+  viewport: { width: number; height: number };
+  /** What the first view and the overviews of the airport show. */
+  framingPoints: readonly ScenePoint[];
+};
+
+export type SceneStageOptions = {
+  canvas: HTMLCanvasElement;
+  profileFor(viewport: SceneStage['viewport']): Pick<RenderProfile, 'pixelRatio' | 'shadows'>;
+  framingPoints: readonly ScenePoint[];
+};
+
+/** The empty scene of an airport: renderer, camera on the whole airport, controls still off, and a day's light. */
+export function createSceneStage({ canvas, profileFor, framingPoints }: SceneStageOptions): SceneStage {
+  const viewport = measureViewport(canvas);
+  const renderer = createRenderer(canvas, profileFor(viewport));
+  renderer.setSize(viewport.width, viewport.height, false);
+
+  const scene = new Scene();
+  scene.background = new Color(HAZE.color);
+  scene.fog = new Fog(HAZE.color, HAZE.nearM, HAZE.farM);
+
+  const aspect = viewport.width / viewport.height;
+  const framing = solveCameraFraming(framingPoints, { aspect, fov: LENS.fovDeg });
+  const camera = new PerspectiveCamera(
+    LENS.fovDeg,
+    aspect,
+    LENS.nearM,
+    Math.max(LENS.farM, framing.distance * REACH.far),
+  );
+  camera.position.set(...framing.position);
+  const controls = createSceneControls(camera, canvas);
+  controls.target.set(...framing.target);
+  Object.assign(controls, {
+    enabled: false,
+    enableDamping: true,
+    dampingFactor: 0.08,
+    minDistance: 90,
+    maxDistance: Math.max(REACH.leastMaxDistanceM, framing.distance * REACH.maxDistance),
+    minPolarAngle: POLAR_ANGLES.min,
+    maxPolarAngle: POLAR_ANGLES.max,
+    mouseButtons: { LEFT: MOUSE.ROTATE, MIDDLE: MOUSE.DOLLY, RIGHT: MOUSE.PAN },
+    touches: { ONE: TOUCH.ROTATE, TWO: TOUCH.DOLLY_PAN },
+    panSpeed: 0.7,
+    rotateSpeed: 0.65,
+  } satisfies Partial<SceneControls>);
+  controls.update();
+
+  const ambient = new HemisphereLight(0xd7e7fc, 0x8e9399, 1.6);
+  const sun = createSun();
+  scene.add(ambient, sun, sun.target);
+  return { renderer, scene, camera, controls, ambient, sun, viewport, framingPoints };
+}
+
+/**
+ * Glass that is seen from both sides is drawn once. The renderer would draw its back and its front apart, and look up
+ * both shaders anew in every frame.
+ */
+export function drawGlassOnce(root: Object3D): void {
+  root.traverse((object) => {
+    const { material } = object as Partial<Mesh>;
+    for (const entry of Array.isArray(material) ? material : material ? [material] : []) {
+      if (entry.transparent && entry.side === DoubleSide) entry.forceSinglePass = true;
+    }
+  });
+}
+
+function createRenderer(
+  canvas: HTMLCanvasElement,
+  { pixelRatio, shadows }: Pick<RenderProfile, 'pixelRatio' | 'shadows'>,
+): WebGLRenderer {
+  const renderer = new WebGLRenderer({
+    canvas,
+    antialias: true,
+    logarithmicDepthBuffer: true, // from a wheel to the hills behind the city
+    powerPreference: 'default',
+  });
+  renderer.setPixelRatio(pixelRatio);
+  renderer.outputColorSpace = SRGBColorSpace;
+  installToneCurve();
+  renderer.toneMapping = CustomToneMapping;
+  renderer.toneMappingExposure = EXPOSURE;
+  renderer.shadowMap.enabled = shadows;
+  renderer.shadowMap.type = PCFShadowMap;
+  return renderer;
+}
+
+function createSun(): DirectionalLight {
+  const sun = new DirectionalLight(0xfff7ee, 2.3);
+  sun.position.set(-1800, 3200, -1700);
+  sun.castShadow = true;
+  sun.shadow.mapSize.set(2048, 2048);
+  Object.assign(sun.shadow.camera, SUN_SHADOW);
+  sun.shadow.bias = -0.00015;
+  sun.shadow.normalBias = 0.6;
+  return sun;
+}

@@ -1,0 +1,155 @@
+import { Material, MathUtils, type Mesh, ShaderChunk, type WebGLProgramParametersWithUniforms } from 'three';
+import type { SceneModel } from '../contracts/scene-model';
+import { architectureMeshes } from './shadow-casters';
+
+/** Kinds that are lit by the toolkit's own shaders and so take its shadow step. */
+const LIT_KINDS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];
+const OPAQUE = 0.95;
+const HOOKS = ['onBeforeCompile', 'onBeforeRender', 'customProgramCacheKey'] as const;
+/** A proxy has these for itself; all else is the wrapped material's. */
+const OWN = new Set<string>(['uuid', '_listeners', 'onBeforeCompile', 'customProgramCacheKey']);
+
+const PROGRAM_KEY = '|airport-architecture-receiver-v1';
+const SHADOW_STEP = '#include <shadowmap_vertex>';
+const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
+/** Only what faces up is pushed: walls would lose the shadows at their feet. */
+const ROOF_BIAS = `( ${NORMAL_BIAS} + smoothstep( 0.65, 0.9, shadowWorldNormal.y ) * max( airportArchitectureReceiverBias, airportFilterReach( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) ) )`;
+/** A surface is compared with neighbouring texels, too; at least so far must it stand clear of itself. */
+const DECLARATIONS = /* glsl */ `
+uniform float airportArchitectureReceiverBias;
+
+float airportFilterReach( mat4 shadowMatrix, float mapSize, float radius, vec3 normal ) {
+  vec3 across = vec3( shadowMatrix[ 0 ].x, shadowMatrix[ 1 ].x, shadowMatrix[ 2 ].x );
+  vec3 towardsSun = normalize( vec3( shadowMatrix[ 0 ].z, shadowMatrix[ 1 ].z, shadowMatrix[ 2 ].z ) );
+  float texel = 1.0 / max( length( across ) * mapSize, 1e-6 );
+  return ( radius + 0.5 ) * texel * length( cross( normal, towardsSun ) );
+}
+`;
+const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, ROOF_BIAS);
+
+type AnyMaterial = Material & Record<string, unknown>;
+type Proxy = Material & { wrapped: AnyMaterial };
+
+const wrappedBy = new WeakMap<Material, Material>();
+const prototypes = new Map<unknown, object>();
+
+/** The material as it was made: a proxy answers with the one that it stands for. */
+export const originalMaterial = (material: Material): Material => wrappedBy.get(material) ?? material;
+
+/**
+ * Keeps large flat roofs free of stripes where the shadow map is coarse. Roofs share their materials with walls and
+ * with other code that changes them, so each mesh wears a proxy that differs in nothing but its shader.
+ */
+export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>) {
+  const bias = { value: 0 };
+  const proxies = new Map<Material, Proxy>();
+  const worn = new Set<Material>();
+  let compiledVariants = 0;
+  let made = 0;
+  let disposed = false;
+
+  function compile(this: Proxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
+    this.wrapped.onBeforeCompile(shader, renderer);
+    if (disposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
+    if (!shader.vertexShader.includes(SHADOW_STEP)) return;
+    shader.uniforms['airportArchitectureReceiverBias'] = bias;
+    shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
+    compiledVariants += 1;
+  }
+
+  function programKey(this: Proxy): string {
+    return this.wrapped.customProgramCacheKey() + (disposed || !isEligible(this.wrapped) ? '' : PROGRAM_KEY);
+  }
+
+  function proxyOf(material: Material): Material {
+    const wrapped = originalMaterial(material) as AnyMaterial;
+    const known = proxies.get(wrapped);
+    if (known) return known;
+    if (!isEligible(wrapped)) return material;
+
+    const proxy = standInFor(wrapped);
+    proxy.onBeforeCompile = compile as Material['onBeforeCompile'];
+    proxy.customProgramCacheKey = programKey;
+    const follow = () => proxy.dispose();
+    wrapped.addEventListener('dispose', follow);
+    proxy.addEventListener('dispose', () => {
+      wrapped.removeEventListener('dispose', follow);
+      if (proxies.get(wrapped) === proxy) proxies.delete(wrapped);
+    });
+    proxies.set(wrapped, proxy);
+    made += 1;
+    return proxy;
+  }
+
+  function refresh(): void {
+    if (disposed) return;
+    worn.clear();
+    architectureMeshes(model, (mesh) => {
+      dress(mesh, proxyOf);
+      if (Array.isArray(mesh.material)) for (const material of mesh.material) worn.add(material);
+      else worn.add(mesh.material);
+    });
+    for (const proxy of proxies.values()) if (!worn.has(proxy)) proxy.dispose();
+  }
+
+  refresh();
+  return {
+    /** Wraps what is new and lets go of what nobody wears any more. */
+    refresh,
+    /** The size on the ground of one texel of the shadow map, metres. */
+    setTexel(size: number): void {
+      const coarse = MathUtils.clamp((size - 0.6) / 0.6, 0, 1);
+      bias.value = MathUtils.clamp(size * 0.85 * coarse, 0.04, 2.5) - 0.04; // metres, by eye
+    },
+    state: () => ({ materials: made, activeMaterials: proxies.size, compiledVariants, extraBias: bias.value }),
+    dispose(): void {
+      if (disposed) return;
+      disposed = true;
+      architectureMeshes(model, (mesh) => dress(mesh, originalMaterial));
+      for (const proxy of proxies.values()) proxy.dispose();
+      bias.value = 0;
+    },
+  };
+}
+
+function dress(mesh: Mesh, materialFor: (material: Material) => Material): void {
+  const { material } = mesh;
+  if (!Array.isArray(material)) mesh.material = materialFor(material);
+  else if (material.some((entry) => materialFor(entry) !== entry)) mesh.material = material.map(materialFor);
+}
+
+function isEligible(material: AnyMaterial): boolean {
+  return (
+    !material.transparent &&
+    material.opacity > OPAQUE &&
+    LIT_KINDS.some((kind) => material[kind] === true) &&
+    HOOKS.every((hook) => material[hook] === Material.prototype[hook])
+  );
+}
+
+/** A material with an identity of its own whose every property reads and writes the wrapped one's. */
+function standInFor(wrapped: AnyMaterial): Proxy {
+  let prototype = prototypes.get(wrapped.constructor);
+  if (!prototype) {
+    // One prototype for a kind: properties of its own would make each proxy slow to read, many times a frame.
+    prototype = Object.create(Object.getPrototypeOf(wrapped)) as object;
+    for (const key of new Set([...Object.keys(wrapped), ...HOOKS])) {
+      if (!OWN.has(key)) Object.defineProperty(prototype, key, forwarded(key));
+    }
+    prototypes.set(wrapped.constructor, prototype);
+  }
+  const { id, uuid } = new Material();
+  const proxy = Object.create(prototype, { id: { value: id }, uuid: { value: uuid }, wrapped: { value: wrapped } });
+  wrappedBy.set(proxy, wrapped);
+  return proxy;
+}
+
+const forwarded = (key: string): PropertyDescriptor & ThisType<Proxy> => ({
+  enumerable: true,
+  get() {
+    return this.wrapped[key];
+  },
+  set(value) {
+    (this.wrapped as Record<string, unknown>)[key] = value;
+  },
+});

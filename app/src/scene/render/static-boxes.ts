@@ -1,0 +1,94 @@
+import { BoxGeometry, InstancedMesh, type Material, Matrix4, type Mesh, type Object3D } from 'three';
+import type { SceneModel } from '../contracts/scene-model';
+import { copyDrawing, drawingKey, groupBy, isShaderPatched, plainMaterial } from './plain-meshes';
+
+export type StaticBatches = {
+  /** Boxes that were replaced. */
+  meshes: number;
+  /** Instanced meshes that took their place. */
+  draws: number;
+  savedDraws: number;
+};
+
+const LEAST_BOXES = 4;
+const MARKS = new Set(['featureId']);
+const MATERIAL_KINDS = [
+  'isMeshStandardMaterial',
+  'isMeshPhongMaterial',
+  'isMeshLambertMaterial',
+  'isMeshBasicMaterial',
+];
+const SAME_SHAPE = 1e-5;
+
+type Box = Mesh<BoxGeometry>;
+
+/** Draws equal plain boxes under one parent together. Whoever wants to find a box again must name or mark it. */
+export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectables' | 'features'>): StaticBatches {
+  const { buildings, gates, roads } = model.groups;
+  const kept = new Set<Object3D>([...model.selectables, ...model.features.values()]);
+  const parents: Object3D[] = [];
+  for (const group of [buildings, gates, roads]) group.traverse((node) => parents.push(node));
+
+  const unitBox = new BoxGeometry(1, 1, 1);
+  const scale = new Matrix4();
+  const result: StaticBatches = { meshes: 0, draws: 0, savedDraws: 0 };
+  const keyOf = (child: Object3D) => (!kept.has(child) && isPlainBox(child, unitBox) ? drawingKey(child) : undefined);
+
+  for (const parent of parents) {
+    for (const boxes of groupBy(parent.children, keyOf).values() as Iterable<Box[]>) {
+      if (boxes.length < LEAST_BOXES) continue;
+      const instances = new InstancedMesh(unitBox, boxes[0]!.material, boxes.length);
+      instances.name = 'Static structure instances';
+      copyDrawing(boxes[0]!, instances);
+      boxes.forEach((box, index) => {
+        const { width, height, depth } = box.geometry.parameters;
+        instances.setMatrixAt(index, scale.makeScale(width, height, depth).premultiply(box.matrix));
+      });
+      instances.computeBoundingBox();
+      instances.computeBoundingSphere();
+      parent.remove(...boxes);
+      parent.add(instances);
+      result.meshes += boxes.length;
+      result.draws += 1;
+    }
+  }
+  if (result.draws === 0) unitBox.dispose();
+  result.savedDraws = result.meshes - result.draws;
+  return result;
+}
+
+function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
+  const material = child.name === '' && child.matrixAutoUpdate ? plainMaterial(child, MARKS) : undefined;
+  return (
+    material !== undefined &&
+    material.opacity === 1 &&
+    MATERIAL_KINDS.some((kind) => (material as Material & Record<string, unknown>)[kind] === true) &&
+    !isShaderPatched(material) &&
+    isWholeBox((child as Mesh).geometry as BoxGeometry, unitBox)
+  );
+}
+
+/** Whether a geometry is still the box that it was made as. */
+function isWholeBox(geometry: BoxGeometry, unitBox: BoxGeometry): boolean {
+  if (geometry.type !== 'BoxGeometry') return false;
+  const { width, height, depth, widthSegments, heightSegments, depthSegments } = geometry.parameters;
+  if (widthSegments !== 1 || heightSegments !== 1 || depthSegments !== 1) return false;
+  if (!(width > 0 && height > 0 && depth > 0)) return false;
+  const size = [width, height, depth];
+  return (
+    sameNumbers(geometry.index?.array, unitBox.index!.array) &&
+    sameNumbers(geometry.attributes['position']?.array, unitBox.attributes['position']!.array, size) &&
+    sameNumbers(geometry.attributes['normal']?.array, unitBox.attributes['normal']!.array) &&
+    sameNumbers(geometry.attributes['uv']?.array, unitBox.attributes['uv']!.array)
+  );
+}
+
+/** `scale` repeats along the unit numbers. */
+function sameNumbers(numbers: ArrayLike<number> | undefined, unit: ArrayLike<number>, scale = [1]): boolean {
+  if (numbers?.length !== unit.length) return false;
+  for (let index = 0; index < unit.length; index += 1) {
+    const factor = scale[index % scale.length]!;
+    if (Math.abs(numbers[index]! - unit[index]! * factor) > SAME_SHAPE * factor) return false;
+  }
+  return true;
+}

@@ -1,0 +1,153 @@
+import {
+  BoxGeometry,
+  DirectionalLight,
+  Group,
+  Mesh,
+  MeshStandardMaterial,
+  Object3D,
+  PerspectiveCamera,
+  ShaderLib,
+  Vector3,
+} from 'three';
+import { expect, test } from 'vitest';
+import type { SceneModel } from '../contracts/scene-model';
+import { fitSunShadow, sunDirection } from './sun-shadow';
+
+const LEVEL_1 = { maxRadius: 2000, updateHz: 15, staticHz: 10, cityCasters: false };
+
+function open({ distance = 1000, profile = LEVEL_1 } = {}) {
+  const [buildings, gates, aircraft] = [new Group(), new Group(), new Group()];
+  const material = new MeshStandardMaterial();
+  const building = new Mesh(new BoxGeometry(), material);
+  const city = new Mesh(new BoxGeometry(), new MeshStandardMaterial());
+  city.userData['cityContext'] = true;
+  buildings.add(building, city);
+  const model = { groups: { buildings, gates, aircraft } } as unknown as SceneModel;
+  const camera = new PerspectiveCamera(38, 0.5);
+  camera.position.set(0, distance, 0);
+  const sun = new DirectionalLight();
+  sun.shadow.mapSize.setScalar(1024);
+  const focus = new Vector3();
+  const shadow = fitSunShadow({ sun, camera, focus, airport: model, quality: () => profile });
+
+  /** How often the map is drawn in a second of frames. */
+  function drawsInSecond({ panM = 0 } = {}): number {
+    let draws = 0;
+    for (let frame = 0; frame < 60; frame += 1) {
+      focus.x += panM;
+      shadow.update(1 / 60);
+      if (sun.shadow.needsUpdate) draws += 1;
+      sun.shadow.needsUpdate = false;
+    }
+    return draws;
+  }
+  return { shadow, sun, camera, focus, building, city, material, aircraft, profile, drawsInSecond };
+}
+
+test('the sun stands where the scene has it', () => {
+  const toArray = (...angles: [number, number, number]) => sunDirection(...angles).toArray();
+  expect(toArray(0, 90, 90)).toEqual([expect.closeTo(1), 0, expect.closeTo(0)]); // +x is east
+  expect(toArray(0, 180, 90)).toEqual([expect.closeTo(0), 0, expect.closeTo(1)]); // +z is south
+  expect(toArray(90, 123, 45)[1]).toBeCloseTo(1);
+});
+
+test('the map covers what the camera sees, and moves by whole texels', () => {
+  const { shadow, sun, focus, camera } = open();
+  shadow.set(90, 0, 0);
+  const { camera: box, mapSize } = sun.shadow;
+  expect(box.right).toBeCloseTo(475 + 20);
+  const texel = (box.right - box.left) / mapSize.width;
+
+  const before = sun.target.position.clone();
+  focus.x = 0.3;
+  shadow.update(1);
+  expect(sun.target.position).toEqual(before);
+  focus.x = 3.3;
+  shadow.update(1);
+  const texels = (sun.target.position.x - before.x) / texel;
+  expect(texels).toBeGreaterThan(2);
+  expect(texels).toBeCloseTo(Math.round(texels), 6);
+
+  camera.position.y = 20_000;
+  shadow.update(1);
+  expect(box.right).toBeCloseTo(2000 + 20);
+});
+
+test('the map is drawn a few times a second, more often only while an aircraft moves nearby', () => {
+  const { shadow, aircraft, profile, drawsInSecond } = open();
+  shadow.set(60, 120, 0);
+  const flight = new Object3D();
+  flight.userData['flightId'] = 'EVA1';
+  aircraft.add(flight);
+  const place = (x: number, y: number) => {
+    flight.position.set(x, y, 0);
+    flight.updateMatrixWorld();
+  };
+
+  place(2500, 0);
+  const still = drawsInSecond();
+  expect(still).toBeGreaterThan(5);
+  expect(still).toBeLessThanOrEqual(profile.staticHz);
+  place(1500, 0);
+  const moving = drawsInSecond();
+  expect(moving).toBeGreaterThan(still);
+  expect(moving).toBeLessThanOrEqual(profile.updateHz);
+  place(1500, 200);
+  expect(drawsInSecond()).toBe(still);
+
+  expect(drawsInSecond({ panM: 5 })).toBeLessThanOrEqual(profile.updateHz);
+});
+
+test('a sun on the horizon casts no shadows, but still shines from there', () => {
+  const { shadow, sun, drawsInSecond } = open();
+  shadow.set(0.3, 270, 0);
+  expect(sun.castShadow).toBe(false);
+  expect(drawsInSecond()).toBe(0);
+  expect(
+    sun.position
+      .clone()
+      .normalize()
+      .distanceTo(sunDirection(0.3, 270, 0)),
+  ).toBeLessThan(1e-6);
+});
+
+test('the city casts shadows only where the device affords it; aircraft do once they are more than a last position', () => {
+  const poor = open();
+  poor.shadow.set(60, 120, 0);
+  expect([poor.building.castShadow, poor.city.castShadow]).toEqual([true, false]);
+  const rich = open({ profile: { ...LEVEL_1, cityCasters: true } });
+  rich.shadow.set(60, 120, 0);
+  expect(rich.city.castShadow).toBe(true);
+
+  const body = new Mesh(new BoxGeometry(), new MeshStandardMaterial());
+  const marker = new Mesh(new BoxGeometry(), new MeshStandardMaterial());
+  const plane = new Group().add(body, marker);
+  plane.userData = { profile: {}, family: 'A320', positionMarker: marker, visualLastPosition: true };
+  rich.aircraft.add(new Group().add(plane));
+  rich.shadow.update(0.3);
+  expect(body.castShadow).toBe(false);
+  plane.userData['visualLastPosition'] = false;
+  rich.shadow.update(0.3);
+  expect([body.castShadow, marker.castShadow]).toEqual([true, false]);
+});
+
+test('roofs get their extra bias without a change to the materials that others hold', () => {
+  const { shadow, building, material } = open({ distance: 20_000, profile: { ...LEVEL_1, maxRadius: 8500 } });
+  shadow.set(60, 120, 0);
+  const proxy = building.material;
+  expect(proxy).not.toBe(material);
+  expect(proxy).toBeInstanceOf(MeshStandardMaterial);
+
+  material.color.set(0xff0000);
+  material.needsUpdate = true;
+  proxy.roughness = 0.3;
+  expect([proxy.color.getHex(), proxy.version, material.roughness]).toEqual([0xff0000, material.version, 0.3]);
+
+  const shader = { uniforms: {} as Record<string, { value: number }>, vertexShader: ShaderLib.standard.vertexShader };
+  proxy.onBeforeCompile(shader as never, undefined as never);
+  expect(shader.uniforms['airportArchitectureReceiverBias']!.value).toBeCloseTo(2.46);
+  expect(shader.vertexShader).toContain('max( airportArchitectureReceiverBias');
+
+  shadow.dispose();
+  expect(building.material).toBe(material);
+});

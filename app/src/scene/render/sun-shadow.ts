@@ -1,0 +1,179 @@
+import { type DirectionalLight, MathUtils, type PerspectiveCamera, Vector3 } from 'three';
+import type { ShadowProfile } from '../contracts/render-profile';
+import type { SceneModel } from '../contracts/scene-model';
+import { createArchitectureReceiverBias } from './shadow-bias';
+import {
+  createAircraftCasters,
+  createArchitectureCasters,
+  enableArchitectureShadows,
+  isAircraftNear,
+} from './shadow-casters';
+
+const USUAL_PROFILE = { maxRadius: 8500, updateHz: 30, staticHz: 15, cityCasters: true };
+const LOWEST_SUN_DEG = 0.5;
+const SUN_DISTANCE_M = 24_000;
+const USUAL_FOV_DEG = 38;
+
+// The fitted ground: sizes grow in steps, so that a little zooming changes nothing
+const STEP_M = 25;
+const LEAST_RADIUS_M = 160;
+const VIEW_SHARE = 1.35;
+const CITY_HEIGHT_M = 650;
+const HEIGHT_M = { least: 100, radiusShare: 0.25, aboveFocus: 80 };
+const BELOW_GROUND_M = 1;
+const MARGIN_M = 20;
+const SAME_FOCUS_M = 0.5;
+
+const BIAS = { depth: -2e-6, normal: 0.04 };
+const MATERIAL_CHECK_S = 1;
+
+export type SunShadowOptions = {
+  sun: DirectionalLight;
+  camera: PerspectiveCamera;
+  /** What the camera turns round. */
+  focus?: Vector3;
+  airport?: SceneModel;
+  enabled?(): boolean;
+  quality?(): Omit<ShadowProfile, 'style' | 'mapSize'> | undefined;
+};
+export type SunShadow = ReturnType<typeof fitSunShadow>;
+
+/** The way to the sun in scene axes; `bearing` is the scene's own, all angles in degrees. */
+export function sunDirection(altitude: number, azimuth: number, bearing: number, into = new Vector3()): Vector3 {
+  const up = MathUtils.degToRad(altitude);
+  const turned = MathUtils.degToRad(azimuth - bearing);
+  return into.set(Math.cos(turned) * Math.cos(up), Math.sin(up), Math.sin(turned) * Math.cos(up));
+}
+
+/** Keeps the sun's one shadow map on the ground that the camera sees, and draws it no more often than needed. */
+export function fitSunShadow({
+  sun,
+  camera,
+  focus = new Vector3(),
+  airport: model,
+  enabled = () => true,
+  quality = () => undefined,
+}: SunShadowOptions) {
+  if (model) enableArchitectureShadows(model);
+  const bias = model && createArchitectureReceiverBias(model);
+  const architecture = model && createArchitectureCasters(model);
+  const aircraft = model && createAircraftCasters(model);
+  const { shadow } = sun;
+  shadow.autoUpdate = false;
+
+  const direction = new Vector3(0, 1, 0);
+  let isUp = true;
+  let sinceDrawn = 0;
+  let sinceMaterials = 0;
+
+  // What the map was last fitted to
+  let fitted = false;
+  const fit = { radius: 0, height: 0, focus: new Vector3(), maxRadius: 0, updateHz: 0, staticHz: 0, mapSize: 0 };
+
+  const right = new Vector3();
+  const up = new Vector3();
+
+  function draw(): void {
+    shadow.needsUpdate = true;
+    sinceDrawn = 0;
+  }
+
+  function placeSun(): void {
+    sun.position.copy(sun.target.position).addScaledVector(direction, SUN_DISTANCE_M);
+  }
+
+  /** Moves the map by whole texels, so that shadows stand still while the camera moves. */
+  function refit(): void {
+    right.set(direction.z, 0, -direction.x);
+    if (right.lengthSq() < 1e-12) right.set(1, 0, 0);
+    right.normalize();
+    up.crossVectors(direction, right).normalize();
+
+    const reachRight = fit.radius * (Math.abs(right.x) + Math.abs(right.z)) + MARGIN_M;
+    const reachUp = fit.radius * (Math.abs(up.x) + Math.abs(up.z)) + MARGIN_M;
+    const box = shadow.camera;
+    box.left = -reachRight;
+    box.right = reachRight;
+    box.bottom = -reachUp - BELOW_GROUND_M * up.y;
+    box.top = reachUp + fit.height * up.y;
+    box.near = 1;
+    box.far = 2 * SUN_DISTANCE_M;
+    box.updateProjectionMatrix();
+
+    const texelRight = (box.right - box.left) / shadow.mapSize.width;
+    const texelUp = (box.top - box.bottom) / shadow.mapSize.height;
+    const centre = sun.target.position.copy(focus).setY(0);
+    const alongRight = centre.dot(right);
+    const alongUp = centre.dot(up);
+    centre.addScaledVector(right, Math.round(alongRight / texelRight) * texelRight - alongRight);
+    centre.addScaledVector(up, Math.round(alongUp / texelUp) * texelUp - alongUp);
+    placeSun();
+
+    shadow.bias = BIAS.depth;
+    shadow.normalBias = BIAS.normal;
+    bias?.setTexel(Math.max(texelRight, texelUp));
+    fitted = true;
+    draw();
+  }
+
+  /** `force` fits anew whatever has changed. */
+  function update(dt: number, force = false): void {
+    sinceMaterials += dt;
+    if (force || sinceMaterials >= MATERIAL_CHECK_S) {
+      sinceMaterials = 0;
+      bias?.refresh();
+    }
+    if (!enabled()) {
+      fitted = false;
+      sinceDrawn = 0;
+      return;
+    }
+    if (!isUp) return;
+
+    const { maxRadius, updateHz, staticHz, cityCasters } = quality() ?? USUAL_PROFILE;
+    architecture?.update(dt, cityCasters, force);
+    aircraft?.update(dt, force);
+    sinceDrawn += dt;
+
+    const seen = camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || USUAL_FOV_DEG) / 2);
+    const reach = seen * Math.max(1, camera.aspect) * VIEW_SHARE;
+    const radius = inSteps(MathUtils.clamp(reach, LEAST_RADIUS_M, maxRadius));
+    const needed = Math.max(HEIGHT_M.least, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
+    const height = cityCasters ? CITY_HEIGHT_M : inSteps(Math.min(needed, CITY_HEIGHT_M));
+    const mapSize = shadow.mapSize.width;
+    const sameProfile =
+      maxRadius === fit.maxRadius && updateHz === fit.updateHz && staticHz === fit.staticHz && mapSize === fit.mapSize;
+    if (fitted && sameProfile && !force) {
+      const sameView = radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < SAME_FOCUS_M;
+      const due = sinceDrawn >= 1 / updateHz; // also while the view moves: a map in every frame costs too much
+      if (sameView && (sinceDrawn >= 1 / staticHz || (due && isAircraftNear(model?.groups.aircraft, camera.position))))
+        draw();
+      if (sameView || !due) return;
+    }
+    fit.radius = radius;
+    fit.height = height;
+    fit.focus.copy(focus);
+    fit.maxRadius = maxRadius;
+    fit.updateHz = updateHz;
+    fit.staticHz = staticHz;
+    fit.mapSize = mapSize;
+    refit();
+  }
+
+  return {
+    /** Moves the sun; angles in degrees. Answers with the way to it. */
+    set(altitude: number, azimuth: number, bearing: number): Vector3 {
+      sunDirection(altitude, azimuth, bearing, direction);
+      isUp = altitude > LOWEST_SUN_DEG;
+      sun.castShadow = isUp;
+      if (isUp) update(0, true);
+      else sun.target.position.copy(focus).setY(0);
+      placeSun();
+      return direction.clone();
+    },
+    update,
+    dispose: () => bias?.dispose(),
+  };
+}
+
+const inSteps = (metres: number): number => Math.ceil(metres / STEP_M) * STEP_M;

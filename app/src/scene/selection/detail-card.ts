@@ -1,0 +1,105 @@
+import { escapeHtml, safeAppLink } from '../../core/text';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import type { SceneFeature } from '../contracts/scene-data';
+import type { VisualDescription } from '../contracts/scene-model';
+import type { Fact } from './feature-facts';
+import './detail-card.css';
+
+type TextRule = [applies: (feature: SceneFeature) => unknown, text: string];
+
+const isKind = (kind: string) => (feature: SceneFeature) => feature.kind === kind;
+const isRoadContext = ({ road_context }: SceneFeature) => road_context;
+const isCityLandmark = ({ city_landmark }: SceneFeature) => city_landmark;
+const always = () => true;
+
+/** The first rule that applies names what kind of thing a card tells of. */
+const EYEBROWS: readonly TextRule[] = [
+  [({ rail_system }) => rail_system === 'THSR', '高鐵'],
+  [({ rail_system }) => rail_system, '臺鐵'],
+  [isKind('place'), 'PLACE'],
+  [isKind('bus'), 'BUS & COACH'],
+  [isKind('stand'), 'AIRCRAFT STAND'],
+  [isKind('gate'), 'BOARDING GATE'],
+  [isKind('runway'), 'RUNWAY'],
+  [isKind('river'), 'RIVER LANDSCAPE'],
+  [isRoadContext, 'STREETSCAPE'],
+  [isCityLandmark, 'CITY LANDMARK'],
+  [always, 'AIRPORT ARCHITECTURE'],
+];
+const TAGS: readonly TextRule[] = [
+  [({ rail_system }) => rail_system, '車站'],
+  [isKind('place'), '地點標示'],
+  [({ kind, position_quality }) => kind === 'bus' && position_quality === 'schematic_area', '候車區示意'],
+  [isKind('bus'), '官方站點'],
+  [isCityLandmark, '城市地標'],
+  [isRoadContext, '道路模型'],
+  [({ status }) => status === 'planned', '完工規劃'],
+  [({ operational_status }) => operational_status === 'unverified', '外觀模型'],
+  [always, '營運設施'],
+];
+
+const textFor = (rules: readonly TextRule[], feature: SceneFeature) =>
+  escapeHtml(rules.find(([applies]) => applies(feature))![1]);
+
+/** The button that every card begins with. */
+export const detailCloseButton = (): string =>
+  `<button type="button" id="close-detail" class="detail-close small-icon" aria-label="關閉資訊">${ctaIcon('close')}</button>`;
+
+export const detailGrid = (facts: readonly Fact[]): string => {
+  const cells = facts.map(
+    ([label, value]) => `<div><small>${escapeHtml(label)}</small><strong>${escapeHtml(value)}</strong></div>`,
+  );
+  return `<div class="detail-grid">${cells.join('')}</div>`;
+};
+
+export const featureDetailHeader = (feature: SceneFeature, name: string): string =>
+  `${detailCloseButton()}<p class="eyebrow">${textFor(EYEBROWS, feature)}</p>
+  <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${textFor(TAGS, feature)}</span></h2>`;
+
+const paragraph = (text: string | undefined) => (text ? `<p>${escapeHtml(text)}</p>` : '');
+const focusButton = (text: string) => `<button type="button" id="focus-feature" class="primary">${text} ↗</button>`;
+
+export function placeCard(feature: SceneFeature, name: string): string {
+  const source = safeAppLink(feature.source_url);
+  const link = `<a href="${escapeHtml(source)}" target="_blank" rel="noopener noreferrer">資料來源 ↗</a>`;
+  return `${featureDetailHeader(feature, name)}${paragraph(feature.accuracy)}${source && link}`;
+}
+
+export const busStopCard = (feature: SceneFeature, name: string, stopMarkup: string): string =>
+  `${featureDetailHeader(feature, name)}${stopMarkup}<div class="actions">${focusButton('移至候車區')}</div>`;
+
+export type FeatureCard = {
+  feature: SceneFeature;
+  name: string;
+  visual: VisualDescription | undefined;
+  facts: readonly Fact[];
+  /** The live sound of a control tower; empty for everything else. */
+  towerMarkup: string;
+};
+
+export function featureCard({ feature, name, visual, facts, towerMarkup }: FeatureCard): string {
+  const accuracy = visual?.accuracy ?? feature.accuracy;
+  return `${featureDetailHeader(feature, name)}${towerMarkup}
+  ${detailGrid(facts)}
+  ${paragraph(visual?.architecture ?? feature.architecture)}
+  ${accuracy ? `<details class="explanation"><summary>模型說明</summary>${paragraph(accuracy)}</details>` : ''}
+  ${feature.id === 'T3' ? paragraph('現況模式以結構線框呈現施工主體，規劃模式顯示完成後外觀。') : ''}
+  <div class="actions">${focusButton('移至此處')}
+  <button type="button" id="detail-source" class="button">資料來源</button></div>`;
+}
+
+export const nationalTrainCard = (name: string): string => `${detailCloseButton()}
+  <h2 class="detail-heading">${escapeHtml(name)}</h2>
+  <p class="note">依 TDX 班次推估位置</p>
+  <div class="actions"><button type="button" id="follow-national-train" class="primary" aria-pressed="true">${ctaIcon('train')}<span>停止跟隨</span></button>
+  <button type="button" id="focus-national-train" class="button">${ctaIcon('plus')} 移至列車</button></div>`;
+
+/** Puts a card into the page's detail element; the buttons that it does not have are left out. */
+export function fillDetail(markup: string, buttons: Readonly<Record<string, () => void>>): void {
+  const detail = document.getElementById('detail');
+  if (!detail) return;
+  detail.classList.remove('flight-detail', 'is-collapsed'); // the card of a flight can be folded
+  detail.innerHTML = markup;
+  detail.scrollTop = 0;
+  for (const [id, press] of Object.entries(buttons)) detail.querySelector(`#${id}`)?.addEventListener('click', press);
+}

@@ -1,0 +1,118 @@
+import type { AirportCode } from '../../core/capabilities';
+import type { SceneFeature } from '../contracts/scene-data';
+import type { VisualDescription } from '../contracts/scene-model';
+
+export type Fact = [label: string, value: string];
+export type FactSource = {
+  airport: AirportCode;
+  /** The other features, among which a stand finds its gates. */
+  features: Iterable<SceneFeature>;
+  visual: VisualDescription | undefined;
+};
+
+type FactContext = FactSource & { feature: SceneFeature; height: number | undefined };
+type FactRule = { applies(feature: SceneFeature): unknown; facts(context: FactContext): Fact[] };
+
+const UNKNOWN = '—';
+const isKind = (kind: string) => (feature: SceneFeature) => feature.kind === kind;
+const metres = (value: number | undefined) =>
+  value === undefined ? UNKNOWN : `${Number(value.toFixed(2)).toLocaleString('zh-TW')} m`;
+const about = (value: number | undefined) => (value === undefined ? UNKNOWN : `約 ${metres(value)}`);
+
+const BOARDING: Partial<Record<string, string>> = { bus: '接駁車至遠端機坪', unconfirmed: '一樓登機位置，配位未確認' };
+const PARKING: Partial<Record<string, string>> = { 'multi-storey': '立體停車場', covered: '停車棚' };
+
+/** The first rule that applies gives the rows of a feature's card. */
+const RULES: readonly FactRule[] = [
+  {
+    applies: isKind('stand'),
+    facts: ({ feature, features }) => [
+      ['實體停機位', feature.ref ?? UNKNOWN],
+      ['AIP 最大機型', feature.max_aircraft ?? UNKNOWN],
+      ['候機室空間評估', gatesOf(feature, features) || '未提供固定對應'],
+    ],
+  },
+  {
+    applies: isKind('gate'),
+    facts: ({ feature: { terminal, ref, floor, boarding_type } }) => [
+      ['所屬航廈', terminal ?? UNKNOWN],
+      ['登機門編號', ref ?? UNKNOWN],
+      [floor ? `樓層 ${floor}F · 登機方式` : '登機方式', BOARDING[boarding_type ?? ''] ?? '空橋登機'],
+    ],
+  },
+  {
+    applies: isKind('parking'),
+    facts: ({ feature: { annex, type } }) => [
+      ['停車場類型', annex ? '航廈附屬建築＋平面車位' : (PARKING[type ?? ''] ?? '平面停車場')],
+      ['車位資訊', '非即時車位'],
+    ],
+  },
+  {
+    applies: isKind('construction'),
+    facts: () => [
+      ['場區類型', '施工區'],
+      ['範圍資訊', '範圍示意'],
+    ],
+  },
+  {
+    applies: ({ road_context }) => road_context,
+    facts: () => [
+      ['道路範圍', '中航路一段・八個來源路段'],
+      ['場景用途', '道路與航廈銜接外觀'],
+    ],
+  },
+  {
+    applies: isKind('road'),
+    facts: ({ height }) => [
+      ['橋面最高處', about(height)],
+      ['通往樓層', '國際出境 3F'],
+    ],
+  },
+  {
+    applies: isKind('river'),
+    facts: () => [
+      ['地景類型', '河岸與水域'],
+      ['水位資訊', '非即時水位'],
+    ],
+  },
+  {
+    applies: isKind('runway'),
+    facts: ({ feature: { length, width } }) => [
+      ['跑道長度', metres(length)],
+      ['跑道寬度', metres(width)],
+    ],
+  },
+  {
+    applies: () => true,
+    facts: ({ feature, height }) => [
+      ['重建高度', about(height === undefined ? undefined : height + (feature.base_height ?? 0))],
+      ['模型範圍', '建築外觀'],
+    ],
+  },
+];
+
+/** What the card of a feature tells in rows. Estimates say that they are some. */
+export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] {
+  const { airport, visual } = source;
+  const height = isHeight(visual?.height) ? visual.height : feature.height;
+  const rule = RULES.find(({ applies }) => applies(feature))!;
+  const facts = rule.facts({ ...source, feature, height });
+  if ((visual?.height_status ?? feature.height_status) === 'visual-estimate') {
+    facts.push(['高度依據', '模型估計']);
+    if (feature.kind === 'parking') facts.push(['重建高度', about(feature.height)]);
+  }
+  if (airport === 'RCMQ' && feature.kind === 'runway') {
+    facts.push(['標線與邊燈', '外觀示意・尺寸與燈位估計'], ['中心線燈／接地區燈', 'AIP 列為未設置']);
+  }
+  return facts;
+}
+
+const isHeight = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
+
+function gatesOf({ ref = '' }: SceneFeature, features: Iterable<SceneFeature>): string {
+  const gates: string[] = [];
+  for (const { kind, ref: gate, candidate_stands } of features) {
+    if (kind === 'gate' && candidate_stands?.includes(ref)) gates.push(`登機門 ${gate}`);
+  }
+  return gates.join('、');
+}

@@ -1,0 +1,44 @@
+import type { PlanPoint, SceneFeature } from '../contracts/scene-data';
+
+const USUAL_M = 650;
+const BY_KIND_M: Partial<Record<string, number>> = {
+  gate: 220,
+  stand: 220,
+  tower: 250,
+  parking: 450,
+  concourse: 930,
+  runway: 4200,
+  river: 9000,
+};
+const T3_M = 1000;
+/** These say themselves from how far they are looked at; else it is this far. */
+const SELF_SIZED_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650 };
+const ROAD_CONTEXT_M = 1800;
+const LANDMARK_M = 90;
+const LANDMARK_FILL = 0.6; // of the view's width
+
+/** From how far the camera looks at a feature, metres. */
+export function focusDistance(feature: SceneFeature, cameraAspect: number): number {
+  const { id, kind, focus_distance, road_context, city_landmark } = feature;
+  if (kind === 'river' || kind === 'parking') return BY_KIND_M[kind]!;
+  if (kind === 'landmark') {
+    const distance = focus_distance ?? LANDMARK_M;
+    return city_landmark ? Math.max(distance, widthOf(feature) / (LANDMARK_FILL * cameraAspect)) : distance;
+  }
+  if (road_context) return focus_distance ?? ROAD_CONTEXT_M;
+  if (kind in SELF_SIZED_M) return focus_distance ?? SELF_SIZED_M[kind]!;
+  return id === 'T3' ? T3_M : (BY_KIND_M[kind] ?? USUAL_M);
+}
+
+/** Along x, over the outline and all parts. */
+function widthOf({ points = [], parts = [] }: SceneFeature): number {
+  let least = Infinity;
+  let most = -Infinity;
+  const measure = ([x]: PlanPoint) => {
+    least = Math.min(least, x);
+    most = Math.max(most, x);
+  };
+  points.forEach(measure);
+  for (const part of parts) part.points.forEach(measure);
+  return Math.max(0, most - least);
+}

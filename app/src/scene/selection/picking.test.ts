@@ -1,0 +1,113 @@
+// @vitest-environment happy-dom
+import { BoxGeometry, Group, Mesh } from 'three';
+import { expect, test, vi } from 'vitest';
+import { TAP_LAYER } from '../blocks/geometry/drawn-together';
+import type { SceneContext } from '../start/scene-context';
+import { openTestScene } from '../start/scene-context.fixture';
+import { bindScenePicking } from './picking';
+
+/** A box on the line of sight to the middle of the screen, so far in front of the origin. */
+function boxAt(z: number, marks: Record<string, unknown> = {}, y = 0): Mesh {
+  const box = new Mesh(new BoxGeometry(30, 30, 2));
+  box.position.set(0, y, z);
+  box.userData = marks;
+  box.updateMatrixWorld();
+  return box;
+}
+
+function tap(context: SceneContext, x = 600, y = 400): void {
+  vi.spyOn(context.gestures, 'takeTap').mockReturnValue(true);
+  context.renderer.domElement.dispatchEvent(new MouseEvent('click', { clientX: x, clientY: y }));
+}
+
+function openPickableScene(): SceneContext {
+  const context = openTestScene([{ id: 'T1', kind: 'terminal', name: '第一航廈', center: [0, 0] }]);
+  bindScenePicking(context);
+  return context;
+}
+
+const detail = () => document.getElementById('detail')!;
+
+test('a tap selects the nearest thing that is drawn; a tap into the sky closes the card', () => {
+  const context = openPickableScene();
+  const hidden = new Group().add(boxAt(300, { flightId: 'GHOST' }));
+  hidden.visible = false;
+  context.aircraftGroup.add(hidden);
+  tap(context);
+  expect(context.session.selection).toEqual({ type: 'feature', id: 'T1' });
+
+  context.model.selectables.push(boxAt(200)); // nothing tells what it is
+  tap(context);
+  expect(detail().hidden).toBe(false);
+  tap(context, 10, 10);
+  expect(detail().hidden).toBe(true);
+});
+
+test('a house that another mesh draws is tapped all the same', () => {
+  const context = openPickableScene();
+  const select = vi.spyOn(context.selection, 'selectFeature');
+  const house = boxAt(400, { featureId: 'HANGAR' }); // in front of the terminal
+  house.layers.set(TAP_LAYER);
+  context.model.selectables.push(house);
+  tap(context);
+  expect(select).toHaveBeenCalledWith('HANGAR');
+});
+
+test('a press that was a drag selects nothing', () => {
+  const context = openPickableScene();
+  context.renderer.domElement.dispatchEvent(new MouseEvent('click', { clientX: 600, clientY: 400 }));
+  expect(context.session.selection).toBeNull();
+});
+
+const SLIGHTLY_DOWN = [600, 410] as const; // far behind the terminal the line of sight is below ground
+
+test('trains in tunnels come first, then the metro of the underground view, then whatever is nearest', () => {
+  const context = openPickableScene();
+  const selectStation = vi.fn();
+  const network = { visible: true, xray: true };
+  context.layers.metro = {
+    network,
+    pickables: [boxAt(-300, { metroEntrance: 'E1', metroStation: 'A12' }, -20)],
+    selectStation,
+    clearSelection() {},
+  } as never;
+  tap(context, ...SLIGHTLY_DOWN);
+  expect(selectStation).toHaveBeenCalledWith('A12'); // this network has no entrances to select
+
+  network.xray = false;
+  tap(context, ...SLIGHTLY_DOWN);
+  expect(selectStation).toHaveBeenCalledOnce();
+  expect(context.session.selection?.id).toBe('T1');
+
+  network.xray = true;
+  const overlay = new Group();
+  const car = boxAt(-900, { nationalTrainKey: 'TRA/1' });
+  overlay.add(new Group().add(car));
+  context.layers.nationalRail = {
+    overlay,
+    root: new Group(),
+    activeTrains: new Map(),
+    pickTrain: () => ({ object: car, distance: 1900 }),
+  } as never;
+  const selectTrain = vi.spyOn(context.selection, 'selectNationalTrain');
+  tap(context, ...SLIGHTLY_DOWN);
+  expect(selectTrain).toHaveBeenCalledWith('TRA/1');
+  expect(selectStation).toHaveBeenCalledOnce();
+});
+
+test('what holds the thing that was hit may tell whose it is', () => {
+  const context = openPickableScene();
+  const select = vi.fn();
+  context.layers.apronEstimates = { select } as never;
+  const aircraft = new Group();
+  aircraft.userData = { scheduledApron: true, boardingKey: 'BR 871', flightId: 'NOT-ASKED' };
+  aircraft.add(boxAt(400, { note: 'fuselage' }));
+  context.aircraftGroup.add(aircraft);
+  tap(context);
+  expect(select).toHaveBeenCalledWith('BR 871');
+
+  const selectHit = vi.fn();
+  context.layers.coaches = { pickables: [boxAt(500, { busVehicle: true, featureId: 'T1' })], selectHit } as never;
+  tap(context);
+  expect(selectHit).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,95 @@
+import { type Intersection, type Object3D, Raycaster, Vector2 } from 'three';
+import { TAP_LAYER } from '../blocks/geometry/drawn-together';
+import type { SceneContext } from '../start/scene-context';
+import { isShown } from './highlight';
+
+type Tapped = { context: SceneContext; value: string; object: Object3D };
+type PickRule = {
+  /** Found in the user data of what was hit, or of something that holds it. */
+  key: string;
+  select(tapped: Tapped): void;
+  /** Where it is not, the object's next keys are tried. */
+  isOffered?(context: SceneContext): boolean;
+};
+
+const PICK_RULES: readonly PickRule[] = [
+  { key: 'nationalTrainKey', select: ({ context, value }) => context.selection.selectNationalTrain(value) },
+  { key: 'taichungSimulation', select: ({ context }) => context.layers.simulation?.select() },
+  { key: 'taichungObservationId', select: ({ context, value }) => context.layers.observations?.select(value) },
+  { key: 'apmTrain', select: ({ context, value }) => context.layers.apm?.selectTrain(value) },
+  { key: 'apmStation', select: ({ context, value }) => context.layers.apm?.selectStation(value) },
+  { key: 'metroTrain', select: ({ context, value }) => context.layers.metro?.selectTrain(value) },
+  {
+    key: 'metroEntrance',
+    select: ({ context, value }) => context.layers.metro?.selectEntrance?.(value),
+    isOffered: ({ layers }) => layers.metro?.selectEntrance !== undefined,
+  },
+  { key: 'metroStation', select: ({ context, value }) => context.layers.metro?.selectStation(value) },
+  {
+    key: 'scheduledApron',
+    select: ({ context, object }) => context.layers.apronEstimates?.select(object.userData['boardingKey']),
+  },
+  { key: 'boardingKey', select: ({ context, value }) => context.layers.traffic?.selectBoarding(value) },
+  { key: 'khhAircraftEstimate', select: ({ context, value }) => context.layers.apronContext?.select(value) },
+  { key: 'flightId', select: ({ context, value }) => context.selection.selectFlight(value) },
+  { key: 'featureId', select: ({ context, value }) => context.selection.selectFeature(value) },
+];
+
+/** Selects what a tap on the canvas hits; a tap into the sky closes the detail card. */
+export function bindScenePicking(context: SceneContext): void {
+  const { renderer, camera, viewport, gestures, selection, layers } = context;
+  const raycaster = new Raycaster();
+  raycaster.layers.enable(TAP_LAYER);
+  const point = new Vector2();
+
+  function pickSceneObject(click: MouseEvent): void {
+    if (!gestures.takeTap(click)) return;
+    point.set((click.clientX / viewport.width) * 2 - 1, 1 - (click.clientY / viewport.height) * 2);
+    raycaster.setFromCamera(point, camera);
+    const hit = findHit(context, raycaster);
+    if (!hit) selection.closeDetail();
+    else if (hit.object.userData['busVehicle']) layers.coaches?.selectHit(hit);
+    else if (hit.object.userData['taichungObservedPoints']) layers.observations?.selectIndex(hit.index!);
+    else selectOwner(context, hit.object);
+  }
+
+  renderer.domElement.addEventListener('click', pickSceneObject);
+}
+
+/** What the tap means: a train in a tunnel, then in the underground view the metro, then whatever is nearest. */
+function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Raycaster): Intersection | undefined {
+  const { metro, apm, coaches, nationalRail } = layers;
+  const train = nationalRail?.pickTrain(raycaster) ?? undefined;
+  if (train && train.object.parent?.parent === nationalRail!.overlay) return train;
+
+  const isUnderground = metro?.network.xray === true;
+  const metroHits = metro?.network.visible ? hitsOf(metro.pickables, raycaster) : [];
+  const metroHit = metroHits.find(({ point }) => isUnderground || point.y >= 0);
+  if (isUnderground && metroHit) return metroHit;
+
+  const [sceneHit] = hitsOf(
+    [...model.selectables, aircraftGroup, ...(coaches?.pickables ?? []), ...(apm?.root.visible ? apm.pickables : [])],
+    raycaster,
+  );
+  return [train, metroHit, sceneHit].filter((hit) => hit !== undefined).sort((a, b) => a.distance - b.distance)[0];
+}
+
+/** The hits on what is drawn, the nearest first. */
+function hitsOf(objects: readonly Object3D[], raycaster: Raycaster): Intersection[] {
+  const hits: Intersection[] = [];
+  for (const object of objects) {
+    if (isShown(object)) object.traverseVisible((part) => raycaster.intersectObject(part, false, hits));
+  }
+  return hits.sort((a, b) => a.distance - b.distance);
+}
+
+function selectOwner(context: SceneContext, hit: Object3D): void {
+  for (let object: Object3D | null = hit; object; object = object.parent) {
+    for (const { key, select, isOffered } of PICK_RULES) {
+      const value: unknown = object.userData[key];
+      if (value === undefined || value === null || isOffered?.(context) === false) continue;
+      select({ context, value: value as string, object });
+      return;
+    }
+  }
+}

@@ -1,0 +1,113 @@
+import { escapeHtml } from '../../core/text';
+
+export type SearchItem = {
+  id: string;
+  title: string;
+  code: string;
+  type: 'feature' | 'metro' | 'apm' | 'flight' | 'observation' | 'nationalTrain';
+  /** Other words by which it is found. */
+  keywords?: string;
+};
+
+export type SearchDialog = {
+  open(): void;
+  close(): void;
+  /** After the layers changed: the results of a search under way follow. */
+  refresh(): void;
+};
+
+const MOST_RESULTS = 100;
+const SUGGESTIONS = 16;
+const OWN_SLASH = 'input, textarea, select, [contenteditable="true"]';
+
+/** Binds the page's search dialog; `items` is asked on every rendering. */
+export function openSearchDialog(items: () => SearchItem[], select: (item: SearchItem) => void): SearchDialog {
+  const dialog = document.getElementById('search-dialog') as HTMLDialogElement;
+  const input = document.getElementById('search') as HTMLInputElement;
+  const results = document.getElementById('search-results')!;
+  const count = document.getElementById('search-count')!;
+  const opener = document.getElementById('open-search');
+  let shown: SearchItem[] = [];
+
+  const queryNow = () => input.value.trim().toLowerCase();
+
+  function render(): void {
+    const query = queryNow();
+    const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
+    shown = found.slice(0, query ? MOST_RESULTS : SUGGESTIONS);
+    count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
+
+    const focused = results.contains(document.activeElement)
+      ? (document.activeElement as HTMLElement).dataset['resultId']
+      : undefined;
+    results.innerHTML = shown.map(resultMarkup).join('') || '<p class="empty-search">沒有符合的設施或航班</p>';
+    if (focused === undefined) return;
+    const index = shown.findIndex(({ id }) => id === focused);
+    ((results.children[index] as HTMLElement | undefined) ?? input).focus({ preventScroll: true });
+  }
+
+  function open(): void {
+    if (!dialog.open) dialog.showModal();
+    render();
+    input.focus();
+  }
+
+  function finish(): void {
+    dialog.close();
+    input.value = '';
+  }
+
+  function close(): void {
+    finish();
+    opener?.focus();
+  }
+
+  opener?.addEventListener('click', open);
+  document.getElementById('close-search')?.addEventListener('click', close);
+  document.getElementById('clear-search')?.addEventListener('click', () => {
+    input.value = '';
+    render();
+    input.focus();
+  });
+  input.addEventListener('input', render);
+  input.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return; // the Enter that ends a word of an input method
+    const first = results.querySelector<HTMLElement>('[data-result]');
+    if (!first) return;
+    event.preventDefault();
+    first.click();
+  });
+  results.addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLElement>('[data-result]');
+    const item = button && shown[Number(button.dataset['result'])];
+    if (!item) return;
+    finish();
+    select(item);
+  });
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault();
+    close();
+  });
+  document.addEventListener('keydown', (event) => {
+    if (event.key !== '/' || dialog.open || (event.target as Element).closest?.(OWN_SLASH)) return;
+    event.preventDefault();
+    open();
+  });
+
+  return {
+    open,
+    close,
+    refresh() {
+      if (dialog.open && queryNow()) render();
+    },
+  };
+}
+
+const matches = ({ title, code, keywords = '' }: SearchItem, query: string) =>
+  `${title} ${code} ${keywords}`.toLowerCase().includes(query);
+
+const countText = (found: number) =>
+  `${found} 項結果${found > MOST_RESULTS ? ` · 顯示前 ${MOST_RESULTS} 項，請輸入更完整名稱` : ''}`;
+
+const resultMarkup = ({ id, title, code }: SearchItem, index: number) =>
+  `<button type="button" data-result="${index}" data-result-id="${escapeHtml(id)}">${escapeHtml(title)}<small>${escapeHtml(code)}</small></button>`;

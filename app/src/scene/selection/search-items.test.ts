@@ -1,0 +1,78 @@
+// @vitest-environment happy-dom
+import { Group } from 'three';
+import { expect, test, vi } from 'vitest';
+import type { SceneFeature } from '../contracts/scene-data';
+import { renderSearchDialog } from '../page/dialogs';
+import { openTestScene } from '../start/scene-context.fixture';
+import { bindSceneSearch, createFeatureSearchItems } from './search-items';
+
+const feature = (id: string, kind: string, more: Partial<SceneFeature> = {}): SceneFeature => ({
+  id,
+  kind,
+  name: `${id} 名稱`,
+  center: [0, 0],
+  ...more,
+});
+
+test('what has a name of its own can be found, bus stops also by their routes', () => {
+  const context = openTestScene([
+    feature('T1', 'terminal'),
+    feature('GATE-A1', 'gate', { ref: 'A1' }),
+    feature('OSM-7', 'building'),
+    feature('TAMSUI', 'river'),
+    feature('STATUE', 'landmark'),
+    feature('PEGASUS', 'landmark'),
+    feature('TOWER-85', 'landmark', { city_landmark: true }),
+    feature('BUS-1', 'bus', { ref: '1', routes: [{ number: '1819', direction: '台北', operator: '國光' }] }),
+  ]);
+  const items = createFeatureSearchItems(context);
+  expect(items.map(({ id, code }) => `${id} ${code}`)).toEqual([
+    'T1 T1',
+    'GATE-A1 A1',
+    'PEGASUS PEGASUS',
+    'TOWER-85 高雄地標',
+    'BUS-1 1',
+  ]);
+  expect(items.at(-1)!.keywords).toBe('公車 客運 巴士 bus coach 1819 台北 國光');
+});
+
+test('a found thing is selected by the layer to which it belongs', () => {
+  const context = openTestScene([feature('T1', 'terminal')]);
+  document.body.insertAdjacentHTML('beforeend', renderSearchDialog({ icao: 'RCTP' }));
+  const log: string[] = [];
+  const layer = (type: 'metro' | 'apm' | 'flight' | 'observation') => {
+    const select = (id: string) => log.push(`${type} ${id}`);
+    return { search: () => [{ id: 'X', title: `${type} 臺北`, code: '', type }], select, selectStation: select };
+  };
+  const { layers, selection, searchItems } = context;
+  Object.assign(layers, {
+    metro: layer('metro'),
+    apm: layer('apm'),
+    traffic: layer('flight'),
+    observations: layer('observation'),
+    nationalRail: {
+      root: new Group(),
+      activeTrains: new Map([['THSR/1', { serviceKey: 'THSR/1', serviceRow: { train: '117', destination: '臺北' } }]]),
+    },
+  });
+  searchItems.push(...createFeatureSearchItems(context));
+  for (const name of ['selectFeature', 'selectNationalTrain'] as const) {
+    vi.spyOn(selection, name).mockImplementation((id) => void log.push(`${name} ${id}`));
+  }
+  const search = bindSceneSearch(context);
+  const input = document.getElementById('search') as HTMLInputElement;
+  for (const query of ['metro', 'apm', 'flight', 'observation', '往 台北', 't1']) {
+    search.open();
+    input.value = query;
+    input.dispatchEvent(new Event('input'));
+    document.querySelector<HTMLElement>('[data-result]')?.click();
+  }
+  expect(log).toEqual([
+    'metro X',
+    'apm X',
+    'flight X',
+    'observation X',
+    'selectNationalTrain THSR/1',
+    'selectFeature T1',
+  ]);
+});

@@ -1,0 +1,196 @@
+// @vitest-environment happy-dom
+import { Group, Vector3 } from 'three';
+import { expect, test, vi } from 'vitest';
+import type { SceneFeature } from '../contracts/scene-data';
+import { bindScenarioButtons } from '../panels/scenario-switch';
+import type { SceneContext } from '../start/scene-context';
+import { openTestScene } from '../start/scene-context.fixture';
+import { focusDistance } from './feature-focus';
+
+const feature = (id: string, kind: string, more: Partial<SceneFeature> = {}): SceneFeature => ({
+  id,
+  kind,
+  name: `${id} 名稱`,
+  center: [100, -200],
+  ...more,
+});
+const detail = () => document.getElementById('detail')!;
+const text = (selector: string) => document.querySelector(selector)!.textContent;
+const facts = () =>
+  [...detail().querySelectorAll('.detail-grid > div')].map(({ children }) =>
+    [...children].map((cell) => cell.textContent),
+  );
+
+function openCard(chosen: SceneFeature, others: SceneFeature[] = []): SceneContext {
+  const context = openTestScene([chosen, ...others], 'RCTP');
+  context.selection.selectFeature(chosen.id);
+  return context;
+}
+
+test('a terminal opens its card, is tinted and followed, and the camera goes there', () => {
+  const context = openCard(feature('T2', 'terminal', { height: 30.5, base_height: 3, accuracy: '推估 <b>' }));
+  expect(detail().hidden).toBe(false);
+  expect(text('#detail .eyebrow')).toBe('AIRPORT ARCHITECTURE');
+  expect(text('#detail .detail-heading')).toBe('T2 名稱 營運設施');
+  expect(facts()).toEqual([
+    ['重建高度', '約 33.5 m'],
+    ['模型範圍', '建築外觀'],
+  ]);
+  expect(text('#detail details p')).toBe('推估 <b>');
+
+  expect(context.follow.isFollowing('feature', 'T2')).toBe(true);
+  context.motion.updateFollowStatus();
+  expect(text('#follow-target')).toBe('跟隨中 · T2 名稱');
+  expect(text('#view-name')).toBe('T2 名稱');
+  const { to, targetTo } = context.session.cameraTween!;
+  expect(to.distanceTo(targetTo)).toBeCloseTo(650);
+  expect(targetTo.toArray()).toEqual([100, 0, -200]);
+
+  const tint = context.scene.getObjectByName('Selected facility tint')!;
+  expect(tint.visible).toBe(true);
+  expect(tint.children[0]!.matrixWorld.elements).toEqual(context.model.features.get('T2')!.matrixWorld.elements);
+  context.model.root.visible = false;
+  context.selection.refreshSelectionHighlight();
+  expect(tint.visible).toBe(false);
+
+  detail().querySelector<HTMLElement>('#close-detail')!.click();
+  expect(detail().hidden).toBe(true);
+});
+
+test.each<{ chosen: SceneFeature; rows: string[][] }>([
+  {
+    chosen: feature('S1', 'stand', { ref: '501', max_aircraft: 'B748F' }),
+    rows: [
+      ['實體停機位', '501'],
+      ['AIP 最大機型', 'B748F'],
+      ['候機室空間評估', '登機門 A1、登機門 A3'],
+    ],
+  },
+  {
+    chosen: feature('S2', 'stand', { ref: '502', max_aircraft: 'A321' }),
+    rows: [
+      ['實體停機位', '502'],
+      ['AIP 最大機型', 'A321'],
+      ['候機室空間評估', '未提供固定對應'],
+    ],
+  },
+  {
+    chosen: feature('G', 'gate', { ref: 'A2', terminal: 'T1', floor: 3, boarding_type: 'bus' }),
+    rows: [
+      ['所屬航廈', 'T1'],
+      ['登機門編號', 'A2'],
+      ['樓層 3F · 登機方式', '接駁車至遠端機坪'],
+    ],
+  },
+  {
+    chosen: feature('P', 'parking', { type: 'multi-storey', height: 12, height_status: 'visual-estimate' }),
+    rows: [
+      ['停車場類型', '立體停車場'],
+      ['車位資訊', '非即時車位'],
+      ['高度依據', '模型估計'],
+      ['重建高度', '約 12 m'],
+    ],
+  },
+  {
+    chosen: feature('R', 'runway', { length: 3660, width: 60 }),
+    rows: [
+      ['跑道長度', '3,660 m'],
+      ['跑道寬度', '60 m'],
+    ],
+  },
+  {
+    chosen: feature('B', 'building'),
+    rows: [
+      ['重建高度', '—'],
+      ['模型範圍', '建築外觀'],
+    ],
+  },
+])('the card of a $chosen.kind tells what is known of it', ({ chosen, rows }) => {
+  const gates = ['A1', 'A3'].map((ref) => feature(`GATE-${ref}`, 'gate', { ref, candidate_stands: ['501'] }));
+  openCard(chosen, gates);
+  expect(facts()).toEqual(rows);
+});
+
+test('a place links to its source only where the address is one of the web or of the app', () => {
+  const link = (source_url: string) => {
+    openCard(feature('X', 'place', { accuracy: '示意', source_url }));
+    return detail().querySelector('a')?.getAttribute('href');
+  };
+  expect(link('https://example.org/a')).toBe('https://example.org/a');
+  expect(link('/#more/sources')).toBe('/#more/sources');
+  expect(link('javascript:alert(1)')).toBeUndefined();
+  expect(text('#detail')).toContain('PLACE');
+});
+
+test('a feature can stand for another, and an unknown one changes nothing', () => {
+  const context = openCard(feature('HALL', 'building', { selection_id: 'T1' }), [feature('T1', 'terminal')]);
+  expect(context.session.selection).toEqual({ type: 'feature', id: 'T1' });
+  context.selection.selectFeature('NOWHERE');
+  expect(text('#detail .detail-heading')).toContain('T1 名稱');
+});
+
+test.each<[Partial<SceneFeature> & { kind: string }, number]>([
+  [{ kind: 'gate' }, 220],
+  [{ kind: 'concourse' }, 930],
+  [{ kind: 'runway' }, 4200],
+  [{ kind: 'terminal', id: 'T3' }, 1000],
+  [{ kind: 'tower' }, 250],
+  [{ kind: 'place', focus_distance: 520 }, 520],
+  [{ kind: 'facility' }, 150],
+  [{ kind: 'road', road_context: true }, 1800],
+  [{ kind: 'landmark' }, 90],
+  [{ kind: 'landmark', city_landmark: true, points: [[-100, 0]], parts: [{ points: [[500, 9]] }] }, 1000],
+  [{ kind: 'river', focus_distance: 100 }, 9000],
+  [{ kind: 'parking', focus_distance: 100 }, 450],
+])('%o is looked at from %i m', (more, distance) => {
+  expect(focusDistance(feature('F', more.kind, more), 1)).toBeCloseTo(distance);
+});
+
+test('a train that goes out of service takes its card and its follow along', () => {
+  const context = openTestScene([]);
+  const train = (key: string, number: string) => ({
+    serviceKey: key,
+    serviceRow: { train: number, destination: '左營' },
+    labelPosition: new Vector3(10, 5, 10),
+  });
+  const rail = {
+    root: new Group(),
+    activeTrains: new Map([['THSR/1', train('THSR/1', '117')]]),
+    serviceRevision: 1,
+  };
+  context.layers.nationalRail = rail as never;
+  const { selection } = context;
+  selection.selectNationalTrain('THSR/9');
+  expect(detail().hidden).toBe(true);
+  selection.selectNationalTrain('THSR/1');
+  selection.syncNationalRailSelection();
+  expect(text('#detail .detail-heading')).toBe('高鐵 117 次 · 往 左營');
+  expect(context.follow.isFollowing('nationalTrain', 'THSR/1')).toBe(true);
+
+  rail.activeTrains.get('THSR/1')!.serviceRow.destination = '南港';
+  rail.serviceRevision += 1;
+  selection.syncNationalRailSelection();
+  expect(text('#detail .detail-heading')).toBe('高鐵 117 次 · 往 南港');
+
+  rail.activeTrains.clear();
+  selection.syncNationalRailSelection();
+  expect(detail().hidden).toBe(false); // not asked again before the timetable says that something changed
+  rail.serviceRevision += 1;
+  selection.syncNationalRailSelection();
+  expect([detail().hidden, context.session.selection, context.follow.target]).toEqual([true, null, null]);
+  expect(text('#view-name')).toBe('測試機場');
+});
+
+test('another scenario closes the card of what is only planned; an unknown one changes nothing', () => {
+  const context = openCard(feature('T3', 'terminal', { status: 'planned' }));
+  expect(text('#detail')).toContain('現況模式以結構線框呈現施工主體');
+  const showScenario = vi.spyOn(context.model, 'scenario');
+  bindScenarioButtons(context);
+  context.selection.setScenario('rebuilt' as never);
+  expect([showScenario.mock.calls.length, detail().hidden]).toEqual([0, false]);
+
+  document.querySelector<HTMLElement>('[data-scenario="planned"]')!.click();
+  expect([context.session.scenario, detail().hidden]).toEqual(['planned', true]);
+  expect(document.querySelector('[data-scenario].active')!.getAttribute('data-scenario')).toBe('planned');
+  expect(text('#toast')).toBe('已切換第三航廈完工規劃');
+});

@@ -1,0 +1,246 @@
+import { escapeHtml } from '../../core/text';
+import type { AppConfig } from '../../runtime/app-config';
+import type { ListenerHandle } from '../../runtime/native/native-bridge';
+import type { MapPackageStatus, MapPackagesPlugin } from '../../runtime/packages/map-packages';
+import { withTimeout } from '../contracts/load-status';
+
+const SCENE_TIMEOUT = '場景程式載入逾時，請重試。';
+
+/** What the boot of an airport page calls, in the order in which it calls it. The page's entry connects them. */
+export type AirportPageSteps = {
+  syncSystemBars(): void;
+  wrapDetailShell(): { dispose(): void } | undefined;
+  returnToHome(): void;
+  waitForLoadingArt(): Promise<void>;
+  installBackNavigation(): Promise<void>;
+  markLoadingStatuses(): void;
+  loadAppConfig(): Promise<AppConfig>;
+  installSceneRuntime(airport: string, config: AppConfig): Promise<unknown>;
+  /** The page's controls that need the runtime: settings, storage notes, music, tool panels, hand-offs. */
+  bindPageControls(airport: string, config: AppConfig): void;
+  rendererContractFor(airport: string, config: AppConfig): string;
+  installSelectSheets(): void;
+  startMemberPreferenceSync(): unknown;
+  loadEntrySound(): Promise<unknown>;
+  loadScene(): Promise<unknown>;
+  signalLaunchFinished(): Promise<void>;
+};
+
+export type AirportPageOptions = {
+  steps: AirportPageSteps;
+  maps: Pick<MapPackagesPlugin, 'addListener' | 'entryLoading' | 'inspect' | 'markOpened' | 'rollback'>;
+  document?: Document;
+  events?: EventTarget;
+};
+
+/**
+ * Takes an airport page from its markup to the moment when its scene module runs. Every step that waits has its own
+ * time-out and sentence, and every failure ends in the error panel. Never rejects.
+ */
+export async function bootAirportPage({
+  steps,
+  maps,
+  document = globalThis.document,
+  events = window,
+}: AirportPageOptions): Promise<void> {
+  steps.syncSystemBars();
+  const { body, documentElement: root } = document;
+  const airport = body.dataset['airport'] ?? '';
+  const shell = steps.wrapDetailShell();
+  const overlay = bindEntryLoadingOverlay({ maps, onBack: steps.returnToHome });
+  const leave = () => {
+    shell?.dispose();
+    overlay.dispose();
+  };
+  events.addEventListener('pagehide', leave, { once: true });
+  void steps.waitForLoadingArt();
+
+  let sceneRequested = false;
+  const settle = (report: (airport: { airport: string }) => Promise<unknown>) => {
+    overlay.dispose();
+    void steps.signalLaunchFinished();
+    report({ airport }).catch((cause) => console.warn('The map package was not told how the scene fared', cause));
+  };
+  trackSceneReadiness({
+    document,
+    events,
+    onReady: () => settle((request) => maps.markOpened(request)),
+    // Only a scene that was tried can tell that the package is bad.
+    onError: () => settle(async (request) => sceneRequested && maps.rollback(request)),
+  });
+
+  const sceneFailure = (otherwise: string) =>
+    body.dataset['sceneLoadState'] === 'error' ? new Error(body.dataset['sceneLoadMessage'] || otherwise) : null;
+
+  try {
+    const earlier = sceneFailure('場景程式載入失敗，請重試。');
+    if (earlier) throw earlier;
+    const screen = document.getElementById('loading');
+    if (screen) screen.dataset['booted'] = 'true';
+    const message = document.getElementById('loading-message');
+    if (message) message.textContent = '檢查離線地圖與交通工具…';
+
+    await withTimeout(steps.installBackNavigation(), { timeout: 10_000, message: '頁面初始化逾時，請重新載入。' });
+    steps.markLoadingStatuses();
+    const config = await withTimeout(steps.loadAppConfig(), {
+      timeout: 10_000,
+      message: 'App 設定載入逾時，請重新載入。',
+    });
+    await withTimeout(steps.installSceneRuntime(airport, config), {
+      timeout: 40_000,
+      message: '本機地圖檢查逾時，請重試或返回下載管理。',
+    });
+    steps.bindPageControls(airport, config);
+    const installed = await withTimeout(maps.inspect({ airport }), {
+      timeout: 15_000,
+      message: '本機地圖檢查逾時，請重試。',
+    });
+    checkPackage(installed, steps.rendererContractFor(airport, config));
+    root.dataset['appPackage'] = installed.packageVersion;
+    steps.installSelectSheets();
+    steps.startMemberPreferenceSync();
+    await withTimeout(steps.loadEntrySound(), { timeout: 10_000, message: SCENE_TIMEOUT });
+    const meanwhile = sceneFailure('場景載入已中止。');
+    if (meanwhile) throw meanwhile;
+    sceneRequested = true;
+    await withTimeout(steps.loadScene(), { timeout: 20_000, message: SCENE_TIMEOUT });
+  } catch (cause) {
+    console.error('The airport page did not start', cause);
+    showFailure(
+      document,
+      cause instanceof Error && cause.message ? cause.message : '場景程式載入失敗，請重試。',
+      events,
+    );
+    void steps.signalLaunchFinished();
+  }
+}
+
+function checkPackage(installed: MapPackageStatus, contract: string): void {
+  if (installed.status !== 'ready') throw new Error('地圖尚未下載完成', { cause: installed.status });
+  if (installed.rendererContract !== contract)
+    throw new Error('請返回更多 → 下載管理，更新機場地圖後再開啟。', { cause: installed.rendererContract });
+}
+
+function showFailure(document: Document, message: string, events: EventTarget): void {
+  const { body } = document;
+  body.dataset['sceneLoadState'] = 'error';
+  body.dataset['sceneLoadMessage'] = message;
+  const screen = document.getElementById('loading');
+  if (screen) screen.hidden = true;
+  const panel = document.getElementById('error-panel');
+  const text = document.getElementById('error-message');
+  if (panel && text) {
+    text.textContent = message;
+    panel.hidden = false;
+  } else {
+    const notice = document.createElement('div');
+    notice.className = 'app-error';
+    notice.setAttribute('role', 'alert');
+    notice.innerHTML = `<p>${escapeHtml(message)}</p><a href="/">返回機場列表</a>`;
+    body.append(notice);
+  }
+  events.dispatchEvent(new CustomEvent('airport-scene-error', { detail: { message } }));
+}
+
+export type SceneReadinessOptions = {
+  document?: Document;
+  events?: EventTarget;
+  onReady?: (detail: unknown) => void;
+  onError?: (detail: unknown) => void;
+};
+
+/** The first word about the scene is the last: it is ready, or it failed. */
+export function trackSceneReadiness({
+  document = globalThis.document,
+  events = window,
+  onReady,
+  onError,
+}: SceneReadinessOptions) {
+  let terminal: 'ready' | 'error' | null = null;
+
+  function settle(outcome: 'ready' | 'error', { detail }: CustomEvent): void {
+    if (terminal) return;
+    terminal = outcome;
+    dispose();
+    document.documentElement.dataset['sceneReady'] = outcome === 'ready' ? 'true' : 'error';
+    Promise.resolve()
+      .then(() => (outcome === 'ready' ? onReady : onError)?.(detail))
+      .catch((cause) => console.error(cause));
+  }
+  const ready = (event: Event) => settle('ready', event as CustomEvent);
+  const error = (event: Event) => settle('error', event as CustomEvent);
+  const load = (event: Event) => {
+    if ((event as CustomEvent<{ state?: string } | null>).detail?.state === 'error') error(event);
+  };
+
+  function dispose(): void {
+    events.removeEventListener('airport-scene-ready', ready);
+    events.removeEventListener('airport-scene-error', error);
+    events.removeEventListener('airport-scene-load', load);
+  }
+  events.addEventListener('airport-scene-ready', ready);
+  events.addEventListener('airport-scene-error', error);
+  events.addEventListener('airport-scene-load', load);
+
+  return {
+    dispose,
+    get terminal() {
+      return terminal;
+    },
+  };
+}
+
+export type EntryOverlayOptions = {
+  maps: Pick<MapPackagesPlugin, 'addListener' | 'entryLoading'>;
+  onBack: () => void;
+  token?: string;
+};
+
+/** The native shell's own layer over the loading page: it offers the way back while the page cannot yet. */
+export function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.now()}` }: EntryOverlayOptions): {
+  ready: Promise<void>;
+  dispose(): void;
+} {
+  let active = true;
+  let listener: ListenerHandle | undefined;
+  const ignore = (cause: unknown) => console.debug('The native loading layer is not available', cause);
+
+  const show = () => maps.entryLoading({ visible: true, backOnly: true, dark: true, token });
+  const hide = () => maps.entryLoading({ visible: false, token }).catch(ignore);
+  const release = () => {
+    listener?.remove().catch(ignore);
+    listener = undefined;
+  };
+  function dispose(): void {
+    if (!active) return;
+    active = false;
+    release();
+    void hide();
+  }
+
+  const ready = (async () => {
+    listener = await maps.addListener('entryLoadingAction', (action) => {
+      if (!active || !action.cancelled || action.token !== token) return;
+      dispose();
+      onBack();
+    });
+    if (!active) return release();
+    await show();
+    if (!active) await hide(); // the page was done before the layer had come up
+  })().catch(ignore);
+
+  return { ready, dispose };
+}
+
+/** A page that comes back out of the browser's memory has lost its timers and listeners: it starts afresh. */
+export function reloadWhenRestored({
+  events = window,
+  reload = () => location.reload(),
+}: {
+  events?: EventTarget;
+  reload?: () => void;
+} = {}): void {
+  events.addEventListener('pageshow', (event) => {
+    if ((event as PageTransitionEvent).persisted) reload();
+  });
+}

@@ -1,0 +1,135 @@
+import { AIRPORT_CODES, type AirportCode, type SceneCapabilities } from '../../core/capabilities';
+import type { SceneDataLoader } from '../contracts/scene-data';
+import { openSceneJsonCache, SCENE_JSON_SCHEMA, type SceneJsonCache } from './scene-data-store';
+
+const DEFAULT_TIMEOUT_MS = 12_000;
+const FINAL_STATUSES = [400, 401, 403, 404]; // asking again, or an old copy, would not be right
+
+const API_FILES = ['/api/airport', '/api/metro/network'];
+const cacheableSceneFiles: Record<AirportCode, readonly string[]> = {
+  RCTP: ['/static/data/taoyuan-surroundings.json'],
+  RCSS: ['/static/data/taipei-rail.json'],
+  RCKH: [
+    '/static/data/kaohsiung-city.json',
+    '/static/data/kaohsiung-city-elevation.json',
+    '/static/data/kaohsiung-horizon.json',
+    '/static/data/kaohsiung-timetable.json',
+    '/static/data/kaohsiung-ground-cycle.json',
+  ],
+  RCMQ: ['/static/airports/RCMQ/surroundings.json.gz', '/static/airports/RCMQ/transport-guide.json'],
+};
+
+export type SceneDataLoaderOptions = {
+  airport: AirportCode;
+  profile: SceneCapabilities;
+  fetch?: typeof fetch;
+  online?: () => boolean;
+  store?: SceneJsonCache;
+  persistent?: boolean;
+  onCache?: (url: string, savedAt: number) => void;
+  base?: string;
+};
+
+/** Loads scene files, each under its own time limit; where allowed, a saved copy stands in for a failed request. */
+export function createSceneDataLoader({
+  airport,
+  profile,
+  fetch = globalThis.fetch,
+  online = () => globalThis.navigator?.onLine !== false,
+  persistent = profile.preview !== true,
+  store = openSceneJsonCache(),
+  onCache = () => {},
+  base = globalThis.location?.href,
+}: SceneDataLoaderOptions): SceneDataLoader {
+  const scope = JSON.stringify([profile.scene_builder, profile.ready, profile.scenarios, profile.default_scenario]);
+
+  return async function load(url, { timeout = DEFAULT_TIMEOUT_MS, signal, ...init } = {}) {
+    const key = persistent ? isCacheableSceneUrl(url, { airport, scope, base }) : null;
+    let failure: unknown;
+    let final = false;
+
+    const request = new AbortController();
+    let stop = (_reason: unknown) => {};
+    const stopped = new Promise<never>((_, reject) => {
+      stop = reject;
+    });
+    stopped.catch(() => {}); // the race below reports it
+    const callerAborted = () => {
+      request.abort();
+      stop(signal?.reason ?? new DOMException('Aborted', 'AbortError'));
+    };
+    const timer = setTimeout(() => {
+      request.abort();
+      stop(new Error('機場資料載入逾時，請檢查連線後重試。'));
+    }, timeout);
+    signal?.addEventListener('abort', callerAborted, { once: true });
+    if (signal?.aborted) callerAborted();
+
+    async function ask(): Promise<unknown> {
+      request.signal.throwIfAborted();
+      const response = await fetch(url, { ...init, signal: request.signal });
+      if (!response.ok) {
+        final = FINAL_STATUSES.includes(response.status);
+        throw new Error(`場景資料暫時無法載入（HTTP ${response.status}）`);
+      }
+      return response.json();
+    }
+
+    try {
+      const value = await Promise.race([ask(), stopped]);
+      if (key && maySave(url, value, airport)) {
+        await store.put(key, { schema: SCENE_JSON_SCHEMA, key, value, savedAt: Date.now() });
+      }
+      return value;
+    } catch (error) {
+      failure = error;
+    } finally {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', callerAborted);
+    }
+
+    if (signal?.aborted) throw failure;
+    if (key && !final) {
+      const saved = await store.get(key);
+      if (saved?.schema === SCENE_JSON_SCHEMA && saved.key === key && saved.value != null) {
+        onCache(url, saved.savedAt);
+        return structuredClone(saved.value);
+      }
+    }
+    if (!online()) throw new Error('此機場的離線資料尚未完整下載，請連線後重試。', { cause: failure });
+    throw failure;
+  };
+}
+
+type CacheKeyOptions = { airport: string; scope?: string; base?: string };
+
+/** The key under which a scene file may be saved, or null. */
+export function isCacheableSceneUrl(url: string, { airport, scope = '', base }: CacheKeyOptions): string | null {
+  if (!AIRPORT_CODES.includes(airport as AirportCode)) return null;
+  const page = new URL(base ?? 'https://localhost');
+  const { origin, pathname, searchParams } = new URL(url, page);
+  if (origin !== page.origin) return null;
+  const view = searchParams.get('view');
+  const isApi = API_FILES.includes(pathname);
+  if (isApi) {
+    const knownKeys = [...searchParams.keys()].every((name) => name === 'airport' || name === 'view');
+    const knownView = view === null || view === 'core' || view === 'context';
+    if (!knownKeys || !knownView || searchParams.get('airport') !== airport) return null;
+  } else {
+    const files = [...cacheableSceneFiles[airport as AirportCode], `/static/data/national-rail-${airport}.json`];
+    if (!files.includes(pathname)) return null;
+  }
+  const version = isApi ? '' : (searchParams.get('v') ?? '');
+  return [SCENE_JSON_SCHEMA, airport, scope, pathname, view ?? '', version].join('|');
+}
+
+function maySave(url: string, value: unknown, airport: string): boolean {
+  if (value === null || typeof value !== 'object') return false;
+  const { meta, capabilities } = value as {
+    meta?: { icao?: string };
+    capabilities?: { preview?: boolean; airport?: string };
+  };
+  if (capabilities?.preview === true) return false;
+  if (!new URL(url, 'https://localhost').pathname.startsWith('/api/airport') || !meta) return true;
+  return meta.icao === airport && capabilities?.airport === airport;
+}

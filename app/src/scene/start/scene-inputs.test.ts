@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
+import type { SceneDataLoader } from '../contracts/scene-data';
+import { indexSceneFeatures, loadSceneInputs } from './scene-inputs';
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const airportData = (airport: AirportCode) => ({
+  meta: { icao: airport },
+  capabilities: SCENE_CAPABILITIES[airport],
+  features: [{ id: 'T1', kind: 'terminal', center: [0, 0] }],
+  context: [{ id: 7 }, { id: 8 }],
+});
+
+/** Answers by the beginning of the path; null never answers, an error rejects. */
+function start(airport: AirportCode, answers: Record<string, unknown> = {}) {
+  const asked: string[] = [];
+  const known: Record<string, unknown> = { '/api/airport': airportData(airport), ...answers };
+  const load: SceneDataLoader = (url) => {
+    asked.push(url);
+    const path = Object.keys(known).find((beginning) => url.startsWith(beginning));
+    const answer = path === undefined ? {} : known[path];
+    if (answer === null) return new Promise(() => {});
+    return answer instanceof Error ? Promise.reject(answer) : Promise.resolve(answer);
+  };
+  const missingSurroundings = vi.fn();
+  const inputs = loadSceneInputs({ capabilities: SCENE_CAPABILITIES[airport], load, status: { missingSurroundings } });
+  inputs.catch(() => {}); // looked at later
+  return { asked, inputs, missingSurroundings };
+}
+
+test('Taoyuan asks for all its data at once and gives up on what it cannot do without after 15 s', async () => {
+  vi.useFakeTimers();
+  const { asked, inputs } = start('RCTP', { '/': null, '/api/airport': null });
+  expect(asked.map((url) => url.split('?')[0]).sort()).toEqual([
+    '/api/airport',
+    '/api/airport',
+    '/api/bus',
+    '/api/metro/network',
+    '/static/data/context-facade-tags-taoyuan.json',
+    '/static/data/national-rail-RCTP.json',
+    '/static/data/taoyuan-surroundings.json',
+  ]);
+  const failure = expect(inputs).rejects.toThrow('必要的機場資料載入逾時，請檢查連線後重試。');
+  await vi.advanceTimersByTimeAsync(15_000);
+  await failure;
+});
+
+test('without surroundings a scene goes on and says so; without buses it goes on without a word', async () => {
+  const noBuses = start('RCTP', { '/api/bus': new Error('slow') });
+  expect((await noBuses.inputs).busNetwork).toEqual({ stops: [], sources: [] });
+  expect(noBuses.missingSurroundings).not.toHaveBeenCalled();
+
+  const noLand = start('RCTP', { '/static/data/taoyuan-surroundings.json': new Error('gone') });
+  expect(await (await noLand.inputs).arriving.taoyuanSurroundings).toBeUndefined();
+  expect(noLand.missingSurroundings).toHaveBeenCalledTimes(1);
+});
+
+test("Kaohsiung's city, heights and horizon stand or fall together; its service cycle may be missing", async () => {
+  const noCycle = start('RCKH', { '/static/data/kaohsiung-ground-cycle.json': new Error('gone') });
+  expect((await noCycle.inputs).kaohsiung!.files).toMatchObject({ city: {}, timetable: {}, groundCycle: undefined });
+  expect(noCycle.missingSurroundings).not.toHaveBeenCalled();
+
+  const noHorizon = start('RCKH', { '/static/data/kaohsiung-horizon.json': new Error('gone') });
+  expect((await noHorizon.inputs).kaohsiung!.files).toBeUndefined();
+  expect(noHorizon.missingSurroundings).toHaveBeenCalledTimes(1);
+});
+
+test("Taipei's rail joins Songshan's metro and takes the place of the buildings that it models", async () => {
+  const station = (id: string, name: string) => ({ id, name, position: [0, 0, 0] });
+  const { inputs } = start('RCSS', {
+    '/api/airport': {
+      ...airportData('RCSS'),
+      city_landmarks: [{ id: 'OSM-1', kind: 'bamboo_tower', name: '台北101', center: [1, 2] }],
+    },
+    '/api/metro/network': { stations: [station('BR13', '松山機場')], sources: [] },
+    '/static/data/taipei-rail.json': {
+      stations: [station('BR13', 'again'), station('R10', '台北車站')],
+      buildings: [{ id: '7' }],
+      sources: [],
+    },
+  });
+  const loaded = await inputs;
+  expect(loaded.metroData.stations.map(({ name }) => name)).toEqual(['松山機場', '台北車站']);
+  expect(loaded.data.context).toEqual([{ id: 8 }]);
+  expect(indexSceneFeatures(loaded).get('TAIPEI101')).toMatchObject({
+    name: '台北101',
+    kind: 'city_landmark',
+    label_visible: false,
+  });
+});

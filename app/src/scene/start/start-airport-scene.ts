@@ -1,0 +1,179 @@
+import { taichungContextFramePoints } from '../../airports/taichung/context-frame';
+import type { TowerPreparationSession } from '../../audio/tower/preparation';
+import { validateSceneCapabilities } from '../../core/capabilities';
+import { isAppForeground } from '../../runtime/native/foreground';
+import { dismissLoadingOverlay } from '../../runtime/page/loading-overlay';
+import { appFetch } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { getDisplaySettings } from '../../runtime/settings/display-settings';
+import { sceneFramingPoints } from '../camera/framing';
+import { updateGestureHint } from '../camera/gestures';
+import { chooseBuilder } from '../composition/builders';
+import { composeScene } from '../composition/compose-scene';
+import { releaseOnLeave } from '../composition/leaving';
+import { createSceneLoadStatus, type SceneLoadStatus, withTimeout, yieldToMain } from '../contracts/load-status';
+import { renderProfileFor } from '../contracts/render-profile';
+import { describeSceneInputs } from '../panels/sources-dialog';
+import { createDistantBatches } from '../render/distant-batches';
+import { createSceneStage, drawGlassOnce, type SceneStage } from '../render/renderer';
+import { holdStill } from '../render/resting-matrices';
+import type { SceneContext } from './scene-context';
+import { createSceneDataLoader } from './scene-data-loader';
+import { publishSceneDiagnostics } from './scene-diagnostics';
+import { indexSceneFeatures, loadSceneInputs, type SceneInputs } from './scene-inputs';
+import { applyStartView } from './start-view';
+
+const FONT_MS = 5_000;
+const COMPILE_MS = 15_000;
+
+/** What a start leaves behind when it fails half-way. */
+export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: TowerPreparationSession | undefined };
+
+/**
+ * Takes the page from its loading screen to the running scene. Rejects with the sentence for the user; `start` then
+ * holds what has to be told or released.
+ */
+export async function startAirportScene(start: SceneStart = {}): Promise<void> {
+  const { body } = document;
+  if (body.dataset['sceneLoadState'] === 'error')
+    throw new Error(body.dataset['sceneLoadMessage'] || '場景程式載入已中止，請重新載入。');
+  const font = loadInterfaceFont();
+  const declared: unknown = JSON.parse(document.getElementById('scene-capabilities')?.textContent ?? 'null');
+  const capabilities = validateSceneCapabilities(declared, body.dataset['airport'] ?? '');
+  const { airport } = capabilities;
+
+  const status = createSceneLoadStatus();
+  start.status = status;
+  const load = createSceneDataLoader({
+    airport,
+    profile: capabilities,
+    fetch: appFetch,
+    persistent: false,
+    onCache: status.usedCache,
+  });
+  await status.stage('data', '讀取機場地圖資料…');
+  const inputs = await loadSceneInputs({ capabilities, load, status });
+  let context: SceneContext | undefined;
+  start.towerPreparation = inputs.towerSound?.createATCPreparationSession({
+    airport,
+    onReset: () => silenceTower(context),
+  });
+  await font;
+  const build = chooseBuilder(inputs);
+  const featureIndex = indexSceneFeatures(inputs);
+  const flightCount = document.getElementById('flight-count');
+  if (flightCount) flightCount.textContent = '讀取位置觀測…';
+  describeSceneInputs(inputs);
+
+  await status.stage('scene', '建立航廈、空橋與跑滑道…');
+  const stage = createStage(inputs);
+  const composed = await composeScene({
+    inputs,
+    stage,
+    featureIndex,
+    build,
+    status,
+    towerPreparation: start.towerPreparation,
+  });
+  context = composed.context;
+  const { renderScene, scheduler } = composed;
+
+  await status.stage('render', '準備畫面，完成後即可操作…');
+  await prepareFrames(context, renderScene);
+  await dismissLoadingOverlay(document.getElementById('loading'), () => {
+    const { controls, intro } = composed.context;
+    controls.enabled = true;
+    status.ready();
+    updateGestureHint();
+    if (!applyStartView(composed.context) && isSeen()) intro.start(performance.now());
+    controls.update();
+    renderScene();
+    scheduler.start();
+  });
+
+  window.addEventListener('pagehide', status.dispose, { once: true });
+  if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
+  if (currentRuntime()?.native) focusRequestedRunways(context);
+  publishSceneDiagnostics(stage.renderer, context.layers);
+  window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
+}
+
+/** Labels are measured with this font; without it they are merely less exact. */
+async function loadInterfaceFont(): Promise<void> {
+  try {
+    await withTimeout(document.fonts.load('600 16px Inter'), { timeout: FONT_MS });
+  } catch (cause) {
+    console.warn('The interface font is late', cause);
+  }
+}
+
+function createStage({ data, taichung }: SceneInputs): SceneStage {
+  const canvas = document.getElementById('viewport') as HTMLCanvasElement;
+  const surroundings = taichung?.surroundings;
+  const framingPoints = [
+    ...sceneFramingPoints(data),
+    ...(surroundings ? taichungContextFramePoints(surroundings) : []),
+  ];
+  return createSceneStage({
+    canvas,
+    framingPoints,
+    profileFor: (viewport) =>
+      renderProfileFor(getDisplaySettings().mode, {
+        pixelRatio: devicePixelRatio,
+        coarse: matchMedia('(pointer: coarse)').matches,
+        ...viewport,
+      }),
+  });
+}
+
+/** Everything that the first seconds show is compiled and drawn once behind the loading screen. */
+async function prepareFrames(context: SceneContext, renderScene: () => void): Promise<void> {
+  const { renderer, scene, camera, controls, model, layers, intro } = context;
+  controls.update();
+  layers.environment?.update(0);
+  controls.update();
+  layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain });
+  scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
+  const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
+  for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
+  drawGlassOnce(scene);
+  if (renderer.compileAsync) {
+    await withTimeout(renderer.compileAsync(scene, camera), {
+      timeout: COMPILE_MS,
+      message: '畫面準備逾時，請重新載入。',
+    });
+  } else {
+    renderer.compile(scene, camera);
+  }
+  renderScene();
+  await yieldToMain();
+  if (!isSeen()) return;
+  intro.start(performance.now());
+  renderScene();
+  intro.finish();
+  renderScene();
+  await yieldToMain();
+}
+
+const isSeen = () => !document.hidden && isAppForeground();
+
+function silenceTower(context: SceneContext | undefined): void {
+  if (context) {
+    context.session.towerPlayer?.dispose();
+    context.session.towerPlayer = null;
+  }
+  const section = document.getElementById('atc-live');
+  if (section) section.hidden = true;
+}
+
+/** Opened from a runway's page, the app shows that runway. */
+function focusRequestedRunways({ airport, featureIndex, motion, selection }: SceneContext): void {
+  window.addEventListener('airport-app-focus-runway', (event) => {
+    const request = (event as CustomEvent<{ airport?: string; id?: string } | null>).detail;
+    const id = request?.id ?? '';
+    if (request?.airport !== airport || featureIndex.get(id)?.kind !== 'runway') return;
+    motion.stopFollow();
+    selection.closeDetail();
+    selection.focusFeature(id);
+  });
+}

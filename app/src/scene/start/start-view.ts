@@ -1,0 +1,44 @@
+import { type ScenePoint, solveCameraFraming } from '../camera/framing';
+import type { SceneFeature } from '../contracts/scene-data';
+import type { SceneContext } from './scene-context';
+
+declare global {
+  /** A desktop host may ask for a fixed first view: a feature's id, or camera and target as JSON. */
+  var __hostView: string | undefined;
+}
+
+const LEAST_DISTANCE_M = 160;
+const DIRECTION = [0.55, 0.6, 0.8] as const;
+
+/** Puts the camera where the host wants it for a picture; false when it wants nothing. */
+export function applyStartView(
+  { camera, controls, featureIndex }: Pick<SceneContext, 'camera' | 'controls' | 'featureIndex'>,
+  view: string | undefined = globalThis.__hostView,
+): boolean {
+  if (!view) return false;
+  const feature = featureIndex.get(view);
+  if (feature) lookAtFeature(feature);
+  else if (view.startsWith('{')) {
+    const { camera: position, target } = JSON.parse(view) as Record<'camera' | 'target', [number, number, number]>;
+    camera.position.set(...position);
+    controls.target.set(...target);
+  } else {
+    console.warn(`The scene has no feature ${view} to start with`);
+    return false;
+  }
+  controls.minDistance = Math.min(controls.minDistance, camera.position.distanceTo(controls.target));
+  return true;
+
+  function lookAtFeature({ center, height = 0, points = [center] }: SceneFeature): void {
+    const corners = points.flatMap(([x, z]): ScenePoint[] => [
+      [x, 0, z],
+      [x, height, z],
+    ]);
+    const { target, distance } = solveCameraFraming(corners, { aspect: camera.aspect, direction: DIRECTION });
+    controls.target.set(...target);
+    camera.position
+      .set(...DIRECTION)
+      .setLength(Math.max(LEAST_DISTANCE_M, distance))
+      .add(controls.target);
+  }
+}

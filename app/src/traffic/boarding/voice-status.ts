@@ -1,0 +1,67 @@
+import { setText } from '../../runtime/page/page-utilities';
+import { appFetch } from '../../runtime/requests/app-fetch';
+
+/** GET /api/voice; every field may be missing. */
+export type VoiceServiceStatus = {
+  languages?: string[];
+  mode?: string;
+  engine?: string;
+  count?: number;
+  ready?: boolean;
+  trained?: boolean;
+  english?: { ready?: boolean; pilot?: { steps?: number } };
+};
+
+const LANGUAGES: Readonly<Record<string, string | undefined>> = { zh: '中文', en: '英文', nan: '台語' };
+const POLL_MS = 30_000;
+const PREPARED_POLL_MS = 60_000; // whole recordings are added by hand
+
+/** Tells in the settings and among the sources which voice speaks. One failed question is the last. */
+export function watchVoiceStatus(airport: string): { dispose(): void } {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const leaving = new AbortController();
+
+  async function poll(): Promise<void> {
+    let status: VoiceServiceStatus;
+    try {
+      const response = await appFetch(`/api/voice?airport=${encodeURIComponent(airport)}`, { signal: leaving.signal });
+      if (!response.ok) return;
+      status = ((await response.json()) ?? {}) as VoiceServiceStatus;
+    } catch {
+      return; // the notes keep what they say; calls tell themselves when they have no voice
+    }
+    if (leaving.signal.aborted) return;
+    if (Array.isArray(status.languages)) {
+      const names = status.languages.map((code) => LANGUAGES[code] ?? code).join('、');
+      document.getElementById('boarding-sound')?.setAttribute('title', `啟用新登機通知：提示音、${names}依序播放`);
+    }
+    setText(document.getElementById('voice-model-note'), voiceNote(status));
+    const { mode, ready } = status;
+    if (mode === 'segments' || mode === 'prepared' || !ready) {
+      timer = setTimeout(() => void poll(), mode === 'prepared' ? PREPARED_POLL_MS : POLL_MS);
+    }
+  }
+
+  void poll();
+  return {
+    dispose() {
+      leaving.abort();
+      clearTimeout(timer);
+    },
+  };
+}
+
+export function voiceNote({ mode, engine, count = 0, ready, trained, english }: VoiceServiceStatus): string {
+  if (mode === 'segments') {
+    return `已啟用 ${count} 個共用片段，依航空公司、班號數字、目的地與登機位置組合廣播。缺少片段時顯示播報文字。`;
+  }
+  if (mode === 'prepared') {
+    const files = engine === 'managed-audio' ? '廣播音檔' : '中英模型音檔（中文參考音色、英文微調音色）';
+    return `已啟用 ${count} 則${files}。僅播報完全相符的班號、目的地與登機門；未製作的航班只顯示播報文字。`;
+  }
+  const chinese = ready ? (trained ? 'Qwen3-TTS 微調模型' : 'Qwen3-TTS 參考音色') : '參考音色模型未就緒';
+  const steps = english?.pilot?.steps;
+  const pilot = steps ? ` · ${steps} 步完整廣播微調` : '';
+  const source = ready ? '。使用上傳錄音的參考音色。' : '。語音服務尚未連接，不使用系統語音。';
+  return `中文廣播：${chinese}；英文：${english?.ready ? `整句生成${pilot}` : '備援語音'}${source}`;
+}

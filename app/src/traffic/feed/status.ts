@@ -1,0 +1,103 @@
+import { setText } from '../../runtime/page/page-utilities';
+import type { TrafficAircraft } from '../fleet/traffic-aircraft';
+import { clockText } from '../panels/flight-card-texts';
+import type { TrafficView } from '../traffic-view';
+
+const RECENT_S = 60;
+const FEED_AHEAD_S = 15; // the feed's clock may be ahead of the page's by this much
+
+/** Whether positions still arrive. */
+export function isFeedFresh({ getSnapshot, now }: TrafficView): boolean {
+  const { snapshot_at: at, status } = getSnapshot() ?? {};
+  if (!at || status === 'unavailable') return false;
+  const age = now() - at;
+  return age >= -FEED_AHEAD_S && age < RECENT_S;
+}
+
+type Counts = Record<
+  'recent' | 'observed' | 'onGround' | 'continued' | 'continuedParked' | 'inferred' | 'parked' | 'lost',
+  number
+>;
+
+function countAircraft(traffic: TrafficView): Counts {
+  const counts = {
+    recent: 0,
+    observed: 0,
+    onGround: 0,
+    continued: 0,
+    continuedParked: 0,
+    inferred: 0,
+    parked: 0,
+    lost: 0,
+  };
+  counts.parked = traffic.parking.parked.size;
+  for (const aircraft of traffic.flights.values()) countInto(counts, aircraft, traffic);
+  return counts;
+}
+
+function countInto(counts: Counts, aircraft: TrafficAircraft, traffic: TrafficView): void {
+  const { renderState, arrivalPlan, groundContinuation, on_ground } = aircraft;
+  const { lost, age, visible } = traffic.visibilityOf(aircraft);
+  const continued = traffic.isContinued(aircraft);
+  const isRecent = age < RECENT_S && !lost;
+  if (isRecent) counts.recent += 1;
+  if (isRecent && on_ground) counts.onGround += 1;
+  if (isRecent && !continued && !renderState?.inferredArrival) counts.observed += 1;
+  if (lost && visible) counts.lost += 1;
+  if (continued) {
+    counts.continued += 1;
+    if (groundContinuation?.status === 'parked') counts.continuedParked += 1;
+  }
+  if (renderState?.inferredArrival && traffic.isModelled(aircraft)) {
+    counts.inferred += 1;
+    if (arrivalPlan?.parkedAt || renderState.modelStandParked) counts.parked += 1;
+  }
+}
+
+function countText({ observed, continued, continuedParked, inferred, lost }: Counts): string {
+  const parts = [`${observed} 架觀測`];
+  if (continued) parts.push(`${continued} 架地面估算${continuedParked ? `（${continuedParked} 架停妥）` : ''}`);
+  if (inferred) parts.push(`${inferred} 架到站模擬／推定`);
+  if (lost) parts.push(`${lost} 架最後位置`);
+  return parts.join(' · ');
+}
+
+function parkingText({ onGround, continuedParked, parked }: Counts, traffic: TrafficView): string {
+  if (traffic.capabilities.observedOnly) return `${onGround} 架地面觀測`;
+  return traffic.hasContinuation ? `${continuedParked} 架停妥估算` : `${parked} 架停靠推定`;
+}
+
+function feedText(fresh: boolean, traffic: TrafficView): string {
+  if (!fresh) return '航機位置暫無資料';
+  if (traffic.getSnapshot()?.status === 'delayed') return '來源連線中斷 · 保留最近觀測';
+  return traffic.capabilities.observedOnly ? '位置每 15 秒更新' : '位置每 15 秒更新 · 軌跡緩衝 30 秒';
+}
+
+/** What the list's note says of the positions; the tab of ground and stands has its own. */
+function coverageText(fresh: boolean, { recent }: Counts, { capabilities, hasContinuation }: TrafficView) {
+  const hasModels = capabilities.landingSimulation || capabilities.ground || hasContinuation;
+  const models = hasModels ? ' 模型動畫另標示「模擬／推估」。' : '';
+  const none = fresh && recent === 0 ? ' 目前無航機位置資料。' : '';
+  return `位置每 15 秒更新，畫面緩衝 30 秒。${models}${none}`;
+}
+
+/** Counts of aircraft, and how fresh the positions are. Returns the note for the list. */
+export function writeTrafficStatus(traffic: TrafficView): string {
+  const write = (id: string, text: string) => setText(document.getElementById(id), text);
+  if (!traffic.capabilities.traffic) {
+    write('flight-count', '暫無航機位置');
+    write('traffic-status', '機場場景');
+    write('traffic-updated', '');
+    return '';
+  }
+  const fresh = isFeedFresh(traffic);
+  const counts = countAircraft(traffic);
+  const snapshotAt = traffic.getSnapshot()?.snapshot_at;
+  const dot = document.getElementById('traffic-dot')?.classList;
+  if (dot?.contains('offline') === fresh) dot.toggle('offline');
+  write('parking-count', parkingText(counts, traffic));
+  write('flight-count', countText(counts));
+  write('traffic-status', feedText(fresh, traffic));
+  write('traffic-updated', snapshotAt ? `位置 ${clockText(snapshotAt)}` : '等待來源回應');
+  return coverageText(fresh, counts, traffic);
+}

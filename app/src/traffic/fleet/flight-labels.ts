@@ -1,0 +1,81 @@
+import { type Camera, type Object3D, Vector3 } from 'three';
+import { viewportSize } from '../../runtime/page/viewport-size';
+import './flight-labels.css';
+
+const LIFT_M = 26;
+
+type Labelled = { object: Object3D; label: HTMLElement };
+
+/** What a label was given last. */
+type Written = { shown: boolean; x: number; y: number; opacity: number };
+
+export type FlightLabels = ReturnType<typeof createFlightLabels>;
+
+/** Keeps the labels over their aircraft. Runs every frame and writes only what has changed. */
+export function createFlightLabels({
+  camera,
+  group,
+  liftM = LIFT_M,
+}: {
+  camera: Camera;
+  group: Object3D;
+  liftM?: number;
+}) {
+  const anchor = new Vector3();
+  const written = new WeakMap<HTMLElement, Written>();
+
+  function lastOf(label: HTMLElement): Written {
+    let last = written.get(label);
+    if (!last) {
+      last = { shown: false, x: Number.NaN, y: Number.NaN, opacity: 1 };
+      written.set(label, last);
+    }
+    return last;
+  }
+
+  function hide(label: HTMLElement): void {
+    const last = lastOf(label);
+    if (!last.shown) return;
+    last.shown = false;
+    label.style.display = 'none';
+  }
+
+  function place({ object, label }: Labelled): void {
+    anchor.copy(object.position);
+    anchor.y += liftM;
+    anchor.project(camera);
+    const { width, height } = viewportSize;
+    const x = Math.round((anchor.x * 0.5 + 0.5) * width * 2) / 2; // half pixels move smoothly enough
+    const y = Math.round((-anchor.y * 0.5 + 0.5) * height * 2) / 2;
+    if (!(Math.abs(anchor.z) < 1 && x > 0 && x < width && y > 0 && y < height)) {
+      hide(label);
+      return;
+    }
+    const last = lastOf(label);
+    if (!last.shown) {
+      last.shown = true;
+      label.style.display = 'flex';
+    }
+    if (x === last.x && y === last.y) return;
+    last.x = x;
+    last.y = y;
+    label.style.transform = `translate(${x}px, ${y}px)`; // moved without a new layout of the page
+  }
+
+  return {
+    hide,
+    fade(label: HTMLElement, opacity: number): void {
+      const last = lastOf(label);
+      const rounded = Math.round(opacity * 50) / 50;
+      if (rounded === last.opacity) return;
+      last.opacity = rounded;
+      label.style.opacity = String(rounded);
+    },
+    update(flights: Iterable<Labelled>, show: boolean): void {
+      for (const aircraft of flights) {
+        if (show && aircraft.object.visible && group.visible) place(aircraft);
+        else hide(aircraft.label);
+      }
+    },
+  };
+}

@@ -1,0 +1,103 @@
+import type { Camera, Object3D } from 'three';
+import { createGroundPlanner } from '../../aircraft/motion/ground/planner';
+import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
+import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
+import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/stand-placement';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { createGroundServices } from '../../ground/services/ground-services';
+import { createNullGroundOperations } from '../../ground/services/null-ground-operations';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { FlightPanel } from '../panels/flight-panel';
+import { createBoardingStands } from '../stands/boarding-stands';
+import type { TrafficCapabilities } from '../traffic-capabilities';
+import { createOccupancyFor } from './ground-traffic';
+import type { TrafficAircraft } from './traffic-aircraft';
+
+export type GroundPartnersOptions = {
+  data: AirportSceneData;
+  capabilities: Pick<TrafficCapabilities, 'ground' | 'traffic'>;
+  group: Object3D;
+  camera: Camera;
+  standLayout: StandPlacer | null;
+  /** Page clock, seconds. */
+  now(): number;
+  /** Created later; asked when something on the ground is selected. */
+  panel(): FlightPanel;
+  /** The schedule's aircraft have been put at their stands. */
+  onSync(): void;
+  isNight(): boolean;
+  isLightingEnabled(): boolean;
+  onSelect(id: string, options?: { trackable?: boolean }): void;
+  onClose(): void;
+  onGate(gate: string): void;
+  moveCamera(point: readonly [number, number, number], distance?: number): void;
+};
+export type GroundPartners = ReturnType<typeof createGroundPartners>;
+
+/** Whoever models, plans and parks aircraft on the ground. What an airport can't do is done by nobody there. */
+export function createGroundPartners({
+  data,
+  capabilities,
+  standLayout: given,
+  now,
+  panel,
+  onSync,
+  isNight,
+  isLightingEnabled,
+  onSelect,
+  ...place
+}: GroundPartnersOptions) {
+  const standLayout = given ?? createStandPlacer(data);
+  const occupancy = createOccupancyFor(data.meta.icao, standLayout, now);
+  const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
+  const nobody = createNullGroundOperations();
+
+  const airport = { data, standLayout, modelFor, staticPreparation: true };
+  const planner = capabilities.ground ? createGroundPlanner({ ...airport, occupancy }) : null;
+  const landingPlanner = planner ?? createGroundPlanner(airport);
+  const lifecycle = createRunwayLifecycle({
+    data,
+    routing: capabilities.traffic ? landingPlanner : null,
+    modelFor,
+    profileFor: aircraftProfileFor,
+    occupancy,
+  });
+
+  const services = capabilities.ground
+    ? createGroundServices({
+        ...place,
+        data,
+        standLayout,
+        isNight,
+        isLightingEnabled,
+        onSelect(id) {
+          panel().clearSelection();
+          onSelect(`APRON-SHUTTLE-${id}`, { trackable: false });
+        },
+      })
+    : null;
+  const parking = capabilities.ground
+    ? createBoardingStands({
+        ...place,
+        data,
+        standLayout,
+        occupancy,
+        routes: landingPlanner,
+        onSync,
+        serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
+        onSelect(id) {
+          panel().clearFlight();
+          onSelect(id);
+        },
+      })
+    : nobody.parking;
+
+  return {
+    standLayout,
+    occupancy,
+    lifecycle,
+    arrivals: planner ?? { ...nobody.arrivals, end: () => null },
+    parking,
+    services: services ?? { ...nobody.services, updateLabels() {}, dispose() {} },
+  };
+}

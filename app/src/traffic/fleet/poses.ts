@@ -1,0 +1,152 @@
+import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
+import { blendGroundObservation, type GroundGuide } from '../../aircraft/motion/ground/guide';
+import type { GroundPlanner, OtherAircraft } from '../../aircraft/motion/ground/planner';
+import { KMH_PER_MS, MS_PER_FPM } from '../../aircraft/motion/motion-units';
+import { correctApproachHeight } from '../../aircraft/motion/runway/approach-alignment';
+import type { LifecycleStep, RunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
+import { applyAttitude } from '../../aircraft/motion/track/attitude';
+import { lastPositionPoseOf } from '../../aircraft/motion/track/last-position-ghost';
+import { interpolatedPose, observedMotionPose } from '../../aircraft/motion/track/observed-track';
+import type { Footprint } from '../../aircraft/placement/footprints';
+import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';
+import type { GroundContinuation } from '../../ground/kaohsiung/ground-continuation';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { TrafficCapabilities } from '../traffic-capabilities';
+import type { ShownAircraft } from './shown-aircraft';
+import type { TrafficAircraft } from './traffic-aircraft';
+
+export type PoseFrame = {
+  /** Page clock, seconds. */
+  now: number;
+  /** Render clock, seconds. */
+  time: number;
+  dt: number;
+  /** Reported and parked aircraft. */
+  everyone: OtherAircraft;
+};
+
+export type AircraftPosesOptions = {
+  data: AirportSceneData;
+  capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'traffic'>;
+  continuation: GroundContinuation | null;
+  lifecycle: RunwayLifecycle;
+  arrivals: Pick<GroundPlanner, 'sample'>;
+  guide: GroundGuide;
+  shown: ShownAircraft;
+  /** What stands in the way of an aircraft on a runway. */
+  blockersOf(aircraft: TrafficAircraft): readonly Footprint[];
+  /** What stands in the way of an aircraft that the ground continuation carries on. */
+  othersOnGround(aircraft: TrafficAircraft): readonly Footprint[];
+};
+
+export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
+
+/** Turns an aircraft's track into the pose to draw, frame after frame. Each step may take over from the one before. */
+export function createAircraftPoses({
+  data,
+  capabilities: { observedOnly, traffic },
+  continuation,
+  lifecycle,
+  arrivals,
+  guide,
+  shown,
+  blockersOf,
+  othersOnGround,
+}: AircraftPosesOptions) {
+  const { bearing } = data.meta;
+
+  // Filled anew for each aircraft, so that a frame allocates nothing
+  const observed = createPose();
+  const lifted = createPose();
+  const posed = createPose();
+  let current: TrafficAircraft;
+  const step: LifecycleStep & { dt: number } = { time: 0, dt: 0, occupied: () => blockersOf(current) };
+  const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
+  const attitude = { model: '', time: 0, dt: 0, lost: false, into: posed };
+
+  function observedPose(aircraft: TrafficAircraft, { time, dt, now }: PoseFrame): AircraftPose | null {
+    if (observedOnly) return interpolatedPose(aircraft, time, bearing, observed);
+    if (continuation) return blendGroundObservation(aircraft, time, bearing, dt, now, observed);
+    return observedMotionPose(aircraft, time, bearing, observed);
+  }
+
+  function runwayPose(aircraft: TrafficAircraft, pose: AircraftPose | null, { now }: PoseFrame): AircraftPose | null {
+    if (!traffic) return null;
+    const wasLanding = aircraft.renderState?.modelLanding;
+    const wasLeaving = aircraft.renderState?.modelTakeoff;
+    const modelled = lifecycle.sample(aircraft, pose, step);
+    const ended = (wasLanding && !modelled?.modelLanding) || (wasLeaving && !modelled?.modelTakeoff);
+    if (ended && aircraft.continuationEndedAt !== undefined) aircraft.continuationEndedAt = now;
+    return modelled;
+  }
+
+  function carryOn(aircraft: TrafficAircraft, pose: AircraftPose | null, { now, dt }: PoseFrame): void {
+    if (!continuation) return;
+    const { renderState } = aircraft;
+    aircraft.groundContinuation = continuation.update({
+      flight: aircraft,
+      now,
+      dt,
+      occupied: othersOnGround(aircraft),
+      renderStart: renderState?.lastObserved ? renderState : pose,
+    });
+  }
+
+  /** The pose to draw now, valid until the next call; null while the track gives none. */
+  function poseOf(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
+    const { time, dt, everyone } = frame;
+    current = aircraft;
+    step.time = guideStep.time = attitude.time = time;
+    step.dt = guideStep.dt = attitude.dt = dt;
+
+    const base = observedPose(aircraft, frame);
+    const onRunway = runwayPose(aircraft, base, frame);
+    if (onRunway) aircraft.groundContinuation = undefined;
+    else carryOn(aircraft, base, frame);
+
+    const { lost } = shown.visibilityOf(aircraft);
+    const planned = onRunway ?? (base && arrivals.sample(aircraft, base, time, dt, everyone));
+    const target = onRunway ?? correctApproachHeight(data, offRunwayPose(aircraft, planned, lost), aircraft, lifted);
+    guideStep.lost = attitude.lost = lost;
+    guideStep.others = everyone;
+    attitude.model = aircraft.modelType;
+    return applyAttitude(aircraft, guide.update(aircraft, target, guideStep), attitude);
+  }
+
+  function offRunwayPose(aircraft: TrafficAircraft, planned: AircraftPose | null, lost: boolean): AircraftPose | null {
+    if (shown.isContinued(aircraft)) return aircraft.groundContinuation?.pose ?? null;
+    return lost && !planned?.inferredArrival ? lastPositionPoseOf(aircraft, bearing) : planned;
+  }
+
+  return { poseOf };
+}
+
+/** Keeps the pose as the drawn one, and a modelled motion as the start of the way back to the observed track. */
+export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
+  aircraft.renderState = copyPose(pose, aircraft.drawnPose);
+  const { inferredArrival, inferredGround, modelTakeoff, modelLanding } = pose;
+  if (inferredArrival || inferredGround || modelTakeoff) {
+    aircraft.motionOutput = copyPose(pose, aircraft.motionOutput);
+    aircraft.motionTime = time;
+  }
+  if (!inferredGround && !modelTakeoff && !modelLanding) return;
+  const speed = (pose.speed / KMH_PER_MS) * (inferredGround && pose.reverse ? -1 : 1);
+  const yaw = pose.yaw ?? 0;
+  const climbs = !pose.ground && (modelTakeoff || modelLanding);
+  aircraft.motionVelocity ??= [0, 0, 0];
+  aircraft.motionVelocity[0] = Math.cos(yaw) * speed;
+  aircraft.motionVelocity[1] = climbs ? (pose.visualVerticalRate ?? 0) * MS_PER_FPM : 0;
+  aircraft.motionVelocity[2] = -Math.sin(yaw) * speed;
+}
+
+/** Puts the model where and how the pose says. */
+export function placeModel({ object, modelOccluded }: TrafficAircraft, pose: AircraftPose): void {
+  const { groundHeight = POSE_GROUND_Y, profile, gear } = object.userData;
+  const [x, y, z] = pose.position;
+  object.position.set(x, y + groundHeight - POSE_GROUND_Y, z);
+  if (pose.yaw !== null) object.rotation.y = pose.yaw;
+  object.rotation.z = pose.pitch;
+  object.rotation.x = pose.roll;
+  if (object.position.y < profile.span / 2) settleAircraftOnGround(object);
+  if (modelOccluded && gear) gear.visible = false;
+}

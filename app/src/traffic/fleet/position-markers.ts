@@ -1,0 +1,126 @@
+import { ConeGeometry, Mesh, MeshBasicMaterial, type Object3D } from 'three';
+import type { AircraftModel } from '../../aircraft/aircraft-model';
+import { goAroundLabel, isGoAroundActive } from '../../aircraft/motion/runway/go-around';
+import { setLastPositionGhost } from '../../aircraft/motion/track/last-position-ghost';
+import { type PositionStatus, positionStatusOf } from '../../aircraft/motion/track/position-status';
+import type { StandPlacer } from '../../aircraft/placement/stand-placement';
+import { escapeHtml } from '../../core/text';
+import { flightLabel } from '../../flights/flight-identity';
+import { UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import { flightFootprint } from './ground-traffic';
+import type { ShownAircraft } from './shown-aircraft';
+import type { TrafficAircraft } from './traffic-aircraft';
+
+const MARKER = { radiusM: 2.6, heightM: 5.2, sides: 8, color: 0xb9d9f6 };
+
+export type PositionMarkersOptions = {
+  shown: ShownAircraft;
+  standLayout: StandPlacer;
+  /** Render clock, seconds. */
+  renderTime(): number;
+};
+export type PositionMarkers = ReturnType<typeof createPositionMarkers>;
+
+/** Says on every aircraft's label how its position is known, and marks positions at which no model can stand. */
+export function createPositionMarkers({ shown, standLayout, renderTime }: PositionMarkersOptions) {
+  function statusOf(aircraft: TrafficAircraft): PositionStatus {
+    const { lost, age } = shown.visibilityOf(aircraft);
+    return positionStatusOf(aircraft, {
+      lost,
+      age,
+      model: shown.isContinued(aircraft),
+      goAround: isGoAroundActive(aircraft) ? goAroundLabel(aircraft) : '',
+      recovered: (aircraft.groundRecoveryNoticeUntil ?? 0) > renderTime(),
+    });
+  }
+
+  function refreshPositionMarker(aircraft: TrafficAircraft): void {
+    if (aircraft.observed_at > (aircraft.apronConflictStamp ?? Infinity)) aircraft.apronConflictStamp = undefined;
+    const { lost, opacity } = shown.visibilityOf(aircraft);
+    const unaligned = aircraft.renderState?.recoveryUnaligned === true;
+    // Until its first frame a model points anywhere.
+    const overlapping = aircraft.renderState?.ground === true && !standLayout.clear(flightFootprint(aircraft));
+    const marked = aircraft.apronConflictStamp !== undefined || (!lost && (overlapping || unaligned));
+    aircraft.modelOccluded = marked;
+    showMarker(aircraft.object, marked);
+    setLastPositionGhost(aircraft.object, lost, opacity);
+    writeLabel(aircraft, { status: statusOf(aircraft), lost, unaligned, overlapping });
+  }
+
+  return { refreshPositionMarker, statusOf };
+}
+
+// ── Label ──
+
+type Known = { status: PositionStatus; lost: boolean; unaligned: boolean; overlapping: boolean };
+
+function writeLabel(aircraft: TrafficAircraft, known: Known): void {
+  const { label } = aircraft;
+  const name = flightLabel(aircraft);
+  label.classList.toggle('inferred-arrival', known.status.simulation);
+  label.classList.toggle('last-observed', known.status.kind === 'last');
+
+  const suffix = suffixOf(aircraft, known);
+  const text = suffix ? `${name} · ${suffix}` : name;
+  if (text !== aircraft.labelText) {
+    aircraft.labelText = text;
+    label.innerHTML = `${ctaIcon('plane')}${escapeHtml(text)}`;
+  }
+  const title = `${name} · ${explanationOf(aircraft, known)}`;
+  if (title !== label.title) label.title = title;
+}
+
+function suffixOf(aircraft: TrafficAircraft, { status, unaligned, overlapping }: Known): string {
+  if (status.kind !== 'observed' || isGoAroundActive(aircraft)) return status.phase;
+  if (unaligned) return '觀測位置標記';
+  return overlapping ? '位置標記' : '';
+}
+
+function explanationOf({ airline }: TrafficAircraft, { status, lost, unaligned, overlapping }: Known): string {
+  if (status.kind === 'model') return `${status.phase}；模型路徑，非即時位置或航管指示`;
+  if (status.kind === 'prediction') return `${status.phase}；依最後觀測短期推估，非新的接收位置`;
+  if (lost) return '最後顯示位置，可能含先前推估；100 秒內淡出，非即時位置';
+  if (unaligned) return '觀測與估算差距過大，顯示實際觀測位置標記';
+  if (overlapping) return '觀測位置與場景模型重疊，以定位標記顯示；未修改觀測座標';
+  return airline || UNKNOWN_AIRLINE;
+}
+
+// ── Marker ──
+
+type MarkedModel = { positionMarker?: Mesh; modelOccluded?: boolean };
+
+/** The parts that a marker hides, so that those come back which were there before. */
+const hiddenParts = new WeakMap<Object3D, Object3D[]>();
+
+function showMarker(model: AircraftModel, marked: boolean): void {
+  const data = model.userData as MarkedModel;
+  data.modelOccluded = marked;
+  if (!marked) {
+    if (data.positionMarker) data.positionMarker.visible = false;
+    for (const part of hiddenParts.get(model) ?? []) part.visible = true;
+    hiddenParts.delete(model);
+    return;
+  }
+  const marker = (data.positionMarker ??= addMarker(model));
+  marker.visible = true;
+  const hidden = hiddenParts.get(model) ?? [];
+  for (const part of model.children) {
+    if (part === marker || !part.visible) continue;
+    part.visible = false;
+    hidden.push(part);
+  }
+  hiddenParts.set(model, hidden);
+}
+
+/** A cone whose tip stands on the reported position. */
+function addMarker(model: AircraftModel): Mesh {
+  const { radiusM, heightM, sides, color } = MARKER;
+  const shape = new ConeGeometry(radiusM, heightM, sides).rotateX(Math.PI);
+  const marker = new Mesh(shape, new MeshBasicMaterial({ color }));
+  marker.name = 'Position marker';
+  marker.position.y = heightM / 2 - model.userData.profile.cg;
+  marker.userData['flightId'] = (model as Object3D).userData['flightId'];
+  model.add(marker);
+  return marker;
+}

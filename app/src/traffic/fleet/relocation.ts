@@ -1,0 +1,31 @@
+import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
+import type { TrafficAircraft } from './traffic-aircraft';
+
+// Now and then a report shows an aircraft so far from where it was drawn that no way leads there: after a long silence,
+// or when a model guessed wrong. It then fades out at the wrong place and in at the right one, and doesn't leap.
+
+const FADE_S = 0.6; // each way, by eye
+/** No aircraft gets further than this between two frames. */
+const REACH = { leastM: 5, groundMs: 100, airMs: 350 };
+/** After a longer pause nobody remembers where an aircraft was. */
+const LONGEST_PAUSE_S = 2;
+
+type Relocated = Pick<TrafficAircraft, 'object' | 'relocatedAt'>;
+
+/**
+ * Whether the model of a visible aircraft stays at its old place in this frame. `time` is the render clock and
+ * `elapsed` how far that has gone since the model was drawn last.
+ */
+export function staysBehind(aircraft: Relocated, pose: AircraftPose, time: number, elapsed: number): boolean {
+  const since = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
+  if (since < 2 * FADE_S) return since < FADE_S;
+  const { x, z } = aircraft.object.position;
+  const reach = REACH.leastM + (pose.ground ? REACH.groundMs : REACH.airMs) * elapsed;
+  const leaps = elapsed < LONGEST_PAUSE_S && Math.hypot(pose.position[0] - x, pose.position[2] - z) > reach;
+  aircraft.relocatedAt = leaps ? time : undefined;
+  return leaps;
+}
+
+/** From 1 down to 0, where the model changes places, and up again; 1 for an aircraft that is where it belongs. */
+export const relocationOpacity = ({ relocatedAt }: Relocated, time: number): number =>
+  relocatedAt === undefined ? 1 : Math.min(1, Math.abs(time - relocatedAt - FADE_S) / FADE_S);

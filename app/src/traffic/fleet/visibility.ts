@@ -1,0 +1,51 @@
+import { MathUtils } from 'three';
+import { isNumber } from '../../aircraft/motion/motion-units';
+import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
+import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
+
+/** A report may be ahead of the page clock by this much. */
+const MAX_AHEAD_S = 15;
+const MOVING_KMH = 4;
+const PREDICTION_S = 16;
+const STILL_S = 60;
+const FADE_S = 100;
+
+export type TrafficVisibility = {
+  visible: boolean;
+  /** Seconds since the last report; infinite for a report that can't be true. */
+  age: number;
+  /** No longer reported: it stays at its last position and fades away. */
+  lost: boolean;
+  lostElapsed: number;
+  opacity: number;
+};
+
+/** Frames pass a record of their own to fill. */
+export const createTrafficVisibility = (): TrafficVisibility => ({
+  visible: false,
+  age: Number.POSITIVE_INFINITY,
+  lost: false,
+  lostElapsed: 0,
+  opacity: 1,
+});
+
+type Report = Pick<ObservedAircraft, 'observed_at' | 'on_ground' | 'speed_kmh' | 'continuationEndedAt'>;
+
+/** `now` in seconds of the page clock; `retain` lets a lost aircraft fade out instead of vanishing. */
+export function trafficVisibility(
+  { observed_at, on_ground, speed_kmh, continuationEndedAt }: Report,
+  now: number,
+  retain: boolean,
+  into = createTrafficVisibility(),
+): TrafficVisibility {
+  const valid = isNumber(now) && isNumber(observed_at) && now - observed_at >= -MAX_AHEAD_S;
+  const moving = !on_ground || (speed_kmh ?? 0) > MOVING_KMH;
+  const shownS = moving ? OBSERVATION_DISPLAY_DELAY + PREDICTION_S : STILL_S;
+  const end = Math.max(observed_at + shownS, continuationEndedAt ?? Number.NEGATIVE_INFINITY);
+  into.age = valid ? Math.max(0, now - observed_at) : Number.POSITIVE_INFINITY;
+  into.lostElapsed = Math.max(0, now - end);
+  into.lost = valid && retain && now >= end;
+  into.opacity = into.lost ? MathUtils.clamp(1 - into.lostElapsed / FADE_S, 0, 1) : 1;
+  into.visible = valid && (into.lost ? into.opacity > 0 : into.age < STILL_S);
+  return into;
+}

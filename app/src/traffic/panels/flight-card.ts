@@ -1,0 +1,105 @@
+import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
+import { escapeHtml } from '../../core/text';
+import { tailBadgeMarkup } from '../../flights/airline-brands';
+import { codeshareMarkup, routePlaceMarkup } from '../../flights/flight-identity';
+import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import { setText } from '../../runtime/page/page-utilities';
+import { detailCloseButton } from '../../scene/selection/detail-card';
+import './flight-card.css';
+import type { TrafficAircraft } from '../fleet/traffic-aircraft';
+import type { TrafficView } from '../traffic-view';
+import { flightCardTexts, NOTHING } from './flight-card-texts';
+import { directionPrefix, journeyButton, serviceIdOf, statusMarkup } from './row-markup';
+
+// ── What the cards of an aircraft and of a schedule service share ──
+
+/** The value is markup, the label text or markup. */
+export const gridCell = (label: string, value: string): string =>
+  `<div><small>${label}</small><strong>${value}</strong></div>`;
+
+export const cardHeader = (code: string, tag: string): string =>
+  `${detailCloseButton()}<p class="eyebrow">航班資訊</p>
+  <h2 class="detail-heading"><span id="selected-code">${escapeHtml(code)}</span> <span class="tag" id="selected-location-kind">${escapeHtml(tag)}</span></h2>`;
+
+// ── Aircraft ──
+
+const text = (id: string, first = '') => `<span id="${id}">${first}</span>`;
+const note = (id: string) => `<p class="note" id="${id}"></p>`;
+const technical = (label: string, id: string) => `<div><dt>${label}</dt><dd id="${id}"></dd></div>`;
+
+/** The frame of the card; `writeFlightCard` fills it. */
+export const flightCardMarkup = (id: string, hasGroundServices: boolean): string => `${cardHeader('', '即時位置觀測')}
+  <p class="flight-airline">${text('selected-airline-logo')}${text('selected-airline')}</p>
+  <div id="selected-codeshares"></div>
+  <div id="selected-route"></div>
+  ${note('selected-identity')}${note('selected-appearance')}
+  <div class="detail-grid">
+    ${gridCell('航班狀態', text('selected-flight-state'))}
+    ${gridCell(text('selected-gate-label', '登機門（航班資料）'), text('selected-gate'))}
+    ${gridCell('觀測狀態', text('selected-phase'))}
+    ${gridCell(text('selected-altitude-label', '氣壓高度 AMSL'), text('selected-altitude'))}
+    ${gridCell(text('selected-speed-label', '地速'), text('selected-speed'))}
+    ${gridCell('航跡方向（真北）', text('selected-track'))}
+    ${gridCell('跑道方向', text('selected-runway'))}
+    ${gridCell('位置觀測時間', text('selected-observed'))}
+    ${gridCell('畫面軌跡時間', text('selected-render-time'))}
+  </div>
+  ${note('selected-gate-note')}
+  ${hasGroundServices ? '<p class="note">機坪車輛與引導人員依班表推估，非即時追蹤。</p>' : ''}
+  <details class="explanation"><summary>畫面說明</summary>
+    <p>畫面緩衝 ${OBSERVATION_DISPLAY_DELAY} 秒，姿態為視覺估算；資料未提供實際 V1／VR。</p>
+    <p id="selected-render-state"></p>
+  </details>
+  <details class="explanation flight-technical"><summary>航機技術資訊</summary>
+    <dl class="readings">
+      ${technical('飛行呼號 FLT ID', 'selected-callsign')}
+      ${technical('註冊編號', 'selected-registration')}
+      ${technical('來源機型', 'selected-source-model')}
+      <div><dt>ICAO 24-bit 位址</dt><dd>${escapeHtml(id.toUpperCase())}</dd></div>
+      ${technical('Squawk（四位碼）', 'selected-squawk')}
+    </dl>
+    <p>六碼是航機的電子識別位址；塔臺通話使用呼號，Squawk 則是另一組四位應答碼。</p>
+  </details>
+  <div class="actions">
+    <button type="button" id="follow-flight" class="primary" aria-pressed="false">跟隨航機</button>
+    <button type="button" id="focus-flight" class="button">定位</button>
+  </div>`;
+
+/** The pieces of markup as they were written: what pictures and tickers made of them since is no difference. */
+const writtenMarkup = new WeakMap<Element, string>();
+
+function setMarkup(element: Element | null, markup: string): void {
+  if (!element || writtenMarkup.get(element) === markup) return;
+  writtenMarkup.set(element, markup);
+  element.innerHTML = markup;
+}
+
+/** Brings an aircraft's open card up to this moment. */
+export function writeFlightCard(card: HTMLElement, aircraft: TrafficAircraft, traffic: TrafficView): void {
+  const field = (name: string) => card.querySelector<HTMLElement>(`#selected-${name}`);
+  for (const [name, value] of Object.entries(flightCardTexts(aircraft, traffic))) setText(field(name), value);
+  const identity = field('identity');
+  if (identity) identity.hidden = !identity.textContent;
+
+  const schedule = traffic.getSchedule();
+  const { matchedService, matchedRows } = aircraft;
+  const row = matchedService ?? (matchedRows?.length === 1 ? matchedRows[0] : undefined);
+  setMarkup(field('airline-logo'), tailBadgeMarkup(aircraft, { operator: true }));
+  setMarkup(field('codeshares'), codeshareMarkup(aircraft));
+  setMarkup(field('route'), row ? routePlaceMarkup(row, { prefix: directionPrefix(row) }) : NOTHING);
+  setMarkup(field('flight-state'), statusMarkup(row ?? {}, schedule));
+  if (row) offerTracking(card, row, schedule);
+}
+
+/** For which service the card's button is; an aircraft may go on as another flight while its card is open. */
+const trackedServices = new WeakMap<Element, string>();
+
+function offerTracking(card: HTMLElement, row: ScheduleRow, schedule: SchedulePayload | undefined): void {
+  const service = serviceIdOf(row);
+  const old = card.querySelector('[data-app-track-flight]');
+  if (old && trackedServices.get(old) === service) return;
+  old?.remove();
+  card.insertAdjacentHTML('beforeend', journeyButton(row, schedule));
+  const button = card.querySelector('[data-app-track-flight]');
+  if (button) trackedServices.set(button, service);
+}

@@ -1,0 +1,217 @@
+import { isNumber } from '../../aircraft/motion/motion-units';
+import { escapeHtml } from '../../core/text';
+import { tailBadgeMarkup } from '../../flights/airline-brands';
+import { flightLabel, routePlaceMarkup } from '../../flights/flight-identity';
+import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
+import { drawnSpeed, type TrafficAircraft } from '../fleet/traffic-aircraft';
+import type { ParkedAircraft } from '../stands/boarding-stands';
+import type { TrafficView } from '../traffic-view';
+import { altitudeText, clockText, NOTHING } from './flight-card-texts';
+import { directionPrefix, serviceIdOf, statusMarkup } from './row-markup';
+import {
+  gateDisplay,
+  routeClassLabel,
+  scheduleCoverageNote,
+  scheduleRowsForToday,
+  scheduleTimeCell,
+} from './schedule-texts';
+
+export type TrafficTab = 'positions' | 'stands' | 'schedule';
+/** Rows are written when they are drawn: of a day's flights only few ever are. */
+export type ListContent = {
+  rows: (() => string)[];
+  /** What to say where there are none. */
+  empty: string;
+};
+
+const MOVING_KMH = 5;
+
+export const TAB_CONTENTS: Record<TrafficTab, (traffic: TrafficView) => ListContent> = {
+  positions: positionsContent,
+  stands: standsContent,
+  schedule: scheduleContent,
+};
+
+// ── Building blocks ──
+
+type Row = {
+  /** Names what a press selects. */
+  attribute: string;
+  id: string;
+  badge: string;
+  /** The first one is the flight. Markup. */
+  lines: readonly string[];
+  state: string;
+  stateNote?: string;
+};
+
+const strong = (text: string, more = '') => `<strong>${escapeHtml(text)}${more}</strong>`;
+const small = (text: string) => `<small>${escapeHtml(text)}</small>`;
+const observedBadge = (aircraft: TrafficAircraft) => tailBadgeMarkup(aircraft, { operator: true });
+const airlineLine = ({ airline }: { airline?: string }) => small(airline || UNKNOWN_AIRLINE);
+const typeText = ({ modelType }: TrafficAircraft) => (modelType === 'Unknown' ? '機型未提供' : modelType);
+
+const rowMarkup = ({ attribute, id, badge, lines, state, stateNote }: Row): string =>
+  `<button type="button" class="flight-row" ${attribute}="${escapeHtml(id)}">${badge}<span class="flight-row-main">${lines.join('')}</span><span class="flight-state">${escapeHtml(state)}${stateNote ? small(stateNote) : ''}</span></button>`;
+
+const { compare } = new Intl.Collator('zh-TW');
+const byLabel = (left: TrafficAircraft, right: TrafficAircraft) => compare(flightLabel(left), flightLabel(right));
+
+// ── Positions ──
+
+function positionsContent(traffic: TrafficView): ListContent {
+  const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
+  const onGround = shown.filter(({ on_ground }) => on_ground);
+  const inTheAir = shown.filter(({ on_ground }) => !on_ground);
+  return {
+    rows: [...onGround, ...inTheAir].map((aircraft) => () => positionRow(aircraft, traffic)),
+    empty: shown.length ? '' : '目前無航機位置資料。',
+  };
+}
+
+function positionRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
+  const { id, flight_code, callsign, registration, observed_at } = aircraft;
+  const { lost } = traffic.visibilityOf(aircraft);
+  return rowMarkup({
+    attribute: 'data-flight',
+    id,
+    badge: observedBadge(aircraft),
+    lines: [
+      strong(flightLabel(aircraft), !flight_code && callsign ? ' <em>呼號</em>' : ''),
+      airlineLine(aircraft),
+      small(`${registration || '註冊編號未提供'} · ${typeText(aircraft)}`),
+    ],
+    state: traffic.statusOf(aircraft).phase,
+    stateNote: lost
+      ? `最後觀測 ${clockText(observed_at)}`
+      : `${placeText(aircraft, traffic)} · ${speedText(aircraft, traffic)}`,
+  });
+}
+
+function placeText(aircraft: TrafficAircraft, traffic: TrafficView): string {
+  const { renderState } = aircraft;
+  if (traffic.isContinued(aircraft)) return '模型估算';
+  if (renderState?.modelLanding) return '落地模型模擬';
+  if (renderState?.inferredArrival) return '到站推定';
+  return altitudeText(aircraft);
+}
+
+function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
+  const isDrawnByModel = traffic.isContinued(aircraft) || aircraft.renderState?.inferredArrival;
+  const speed = isDrawnByModel ? drawnSpeed(aircraft) : aircraft.speed_kmh;
+  return isNumber(speed) ? `${Math.round(speed)} km/h` : '速度未提供';
+}
+
+// ── Ground and stands ──
+
+function standsContent(traffic: TrafficView): ListContent {
+  const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
+  const isInferred = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
+  const isCarriedOn = (aircraft: TrafficAircraft) =>
+    traffic.isContinued(aircraft) || aircraft.renderState?.modelLanding === true;
+  const observed = shown.filter((aircraft) => aircraft.on_ground && !isInferred(aircraft) && !isCarriedOn(aircraft));
+  const arrived = shown.filter(
+    (aircraft) =>
+      isInferred(aircraft) && !isCarriedOn(aircraft) && aircraft.arrivalPlan?.parkedAt && traffic.isModelled(aircraft),
+  );
+  const isSongshan = traffic.data.meta.icao === 'RCSS';
+  const rows = [
+    ...observed.map((aircraft) => () => observedGroundRow(aircraft, traffic)),
+    ...shown.filter(isCarriedOn).map((aircraft) => () => carriedOnRow(aircraft, traffic)),
+    ...arrived.map((aircraft) => () => arrivedRow(aircraft)),
+    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, isSongshan)),
+  ];
+  const none = traffic.capabilities.ground ? '目前沒有地面觀測或可用停靠推定' : '目前沒有可用的地面位置觀測';
+  return { rows, empty: rows.length ? '' : `${none}；接收器不一定涵蓋所有停機坪航機。` };
+}
+
+const groundRow = (aircraft: TrafficAircraft, place: string | undefined, state: string, stateNote?: string): string =>
+  rowMarkup({
+    attribute: 'data-arrived-flight',
+    id: aircraft.id,
+    badge: observedBadge(aircraft),
+    lines: [
+      strong([flightLabel(aircraft), place].filter(Boolean).join(' · ')),
+      airlineLine(aircraft),
+      small(typeText(aircraft)),
+    ],
+    state,
+    stateNote,
+  });
+
+function observedGroundRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
+  const { schedule_gate, observed_at, speed_kmh } = aircraft;
+  if (traffic.visibilityOf(aircraft).lost) {
+    return groundRow(aircraft, schedule_gate, '最後地面位置', `${clockText(observed_at)} 觀測；非即時`);
+  }
+  const isMoving = (speed_kmh ?? 0) > MOVING_KMH;
+  return groundRow(aircraft, schedule_gate, '地面已觀測', isMoving ? '滑行或地面移動' : '低速／靜止；停靠未確認');
+}
+
+const carriedOnRow = (aircraft: TrafficAircraft, traffic: TrafficView): string =>
+  rowMarkup({
+    attribute: 'data-arrived-flight',
+    id: aircraft.id,
+    badge: observedBadge(aircraft),
+    lines: [strong(flightLabel(aircraft)), small('模型估算 · 實際機位未確認')],
+    state: traffic.statusOf(aircraft).phase,
+  });
+
+function arrivedRow(aircraft: TrafficAircraft): string {
+  const { standEstimated, standRef, gate } = aircraft.arrivalPlan!;
+  const place = standEstimated ? `停機位 ${standRef}（推定）` : (gate ?? undefined);
+  return groundRow(aircraft, place, '到站停靠推定', '缺少地面位置確認');
+}
+
+function parkedRow(key: string, parked: ParkedAircraft, isSongshan: boolean): string {
+  const { flight, gate, model, equipmentLabel, groundPlan } = parked;
+  const place = isSongshan ? `停機位 ${gate.ref ?? NOTHING}` : flight.gate;
+  return rowMarkup({
+    attribute: 'data-parked-key',
+    id: key,
+    badge: tailBadgeMarkup(flight),
+    lines: [
+      strong([flight.code, place].filter(Boolean).join(' · ')),
+      airlineLine(flight),
+      small(equipmentLabel || model || '機型未提供'),
+    ],
+    state: groundPlan?.phase ?? '停靠推估',
+    stateNote: isSongshan ? '依航線與機型示意' : '依登機門示意',
+  });
+}
+
+// ── Schedule ──
+
+function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView): ListContent {
+  const schedule = getSchedule();
+  const note = scheduleCoverageNote(schedule);
+  const rows = scheduleRowsForToday(schedule, now()).map(
+    (row) => () => scheduleRow(row, schedule, data.meta.icao === 'RCSS'),
+  );
+  return {
+    rows: note ? [() => note, ...rows] : rows,
+    empty: rows.length ? '' : schedule?.message || `讀取${capabilities.airportName}官方航班資料…`,
+  };
+}
+
+function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, isSongshan: boolean): string {
+  const others = (row.aliases ?? []).filter((alias) => alias !== row.code);
+  const places = [
+    routeClassLabel(row),
+    row.kind === 'departure' ? '出境' : '入境',
+    row.terminal || '航廈未提供',
+    isSongshan ? gateDisplay(row).compact : gateText(row),
+    row.check_in_counter && `報到櫃檯 ${row.check_in_counter}`,
+  ];
+  const lines = [
+    strong(row.code ?? ''),
+    routePlaceMarkup(row, { prefix: directionPrefix(row) }),
+    airlineLine(row),
+    others.length ? small(`聯營航班 ${others.join(' · ')}`) : '',
+    small(places.filter(Boolean).join(' · ')),
+  ];
+  return `<button type="button" class="flight-row" data-schedule="${escapeHtml(serviceIdOf(row))}">${tailBadgeMarkup(row)}<span class="flight-row-main">${lines.join('')}${statusMarkup(row, schedule)}</span>${scheduleTimeCell(row, schedule)}</button>`;
+}
+
+const gateText = ({ boarding_location_type: type, lounge, gate }: ScheduleRow): string =>
+  `${type === 'lounge' ? '候機室' : '登機門'} ${lounge || gate || NOTHING}`;

@@ -1,0 +1,147 @@
+import { positionSourceLine } from '../../aircraft/motion/track/position-status';
+import { escapeHtml } from '../../core/text';
+import { scheduleSourceLink } from '../../flights/schedule-payload';
+import { createLongList } from '../../runtime/page/long-list';
+import { setText } from '../../runtime/page/page-utilities';
+import './flight-list.css';
+import { POSITION_SOURCES } from '../../core/sources';
+import { writeTrafficStatus } from '../feed/status';
+import type { TrafficView } from '../traffic-view';
+import { TAB_CONTENTS, type TrafficTab } from './flight-list-rows';
+import type { FlightPanel } from './flight-panel';
+import { scheduleStatusLine } from './schedule-texts';
+
+export type FlightList = {
+  /** Counts, status and times; once a second and after every request for positions. */
+  refreshStatus(): void;
+  /** The open tab. */
+  render(): void;
+  /** The same, but only while the tab of ground and stands is open. */
+  renderStands(): void;
+};
+
+export type FlightListOptions = {
+  traffic: TrafficView;
+  panel: FlightPanel;
+  pollSchedule(): Promise<void>;
+};
+
+const byId = (id: string) => document.getElementById(id);
+
+/** The panel of flights: a tab for positions, one for the ground and the stands, one for the schedule. */
+export function createFlightList({ traffic, panel, pollSchedule }: FlightListOptions): FlightList {
+  const { capabilities, data, flights, getSchedule, getSnapshot } = traffic;
+  const frame = byId('flight-list');
+  const content = byId('flights-content');
+  const coverage = byId('traffic-coverage');
+  const draw = content && createLongList<() => string>(content, frame ?? content);
+  let tab: TrafficTab = 'positions';
+  let signature = '';
+
+  /** A closed list costs nothing; opening it draws it. */
+  function render(): void {
+    if (!draw || frame?.hidden) return;
+    showSource();
+    setText(byId('schedule-status'), scheduleStatusLine(getSchedule(), capabilities.airportName));
+    const { rows, empty } = TAB_CONTENTS[tab](traffic);
+    const note = empty && `<p class="live-empty">${escapeHtml(empty)}</p>`;
+    draw({ subject: tab, rows, markup: (row) => row(), note });
+  }
+
+  // ── Status ──
+
+  function signatureOfShown(): string {
+    let text = '';
+    for (const aircraft of flights.values()) {
+      if (traffic.isShown(aircraft)) text += `${aircraft.id}${traffic.statusOf(aircraft).phase}|`;
+    }
+    return text;
+  }
+
+  function refreshStatus(): void {
+    if (capabilities.receivedDisplay) return;
+    const note = writeTrafficStatus(traffic);
+    if (tab !== 'stands') setText(coverage, note);
+    if (frame?.hidden || tab === 'schedule') return; // no aircraft stands in the schedule's rows
+    const next = signatureOfShown();
+    if (next === signature) return;
+    signature = next;
+    render();
+  }
+
+  // ── Source ──
+
+  const scheduleSource = () => scheduleSourceLink(getSchedule(), { label: `${capabilities.airportName}官方班表` });
+
+  function sourceOfTab(): { text: string; url: string } {
+    const isOfSchedule = tab === 'schedule' && capabilities.schedule;
+    if (isOfSchedule || (tab === 'stands' && capabilities.ground)) {
+      const { label, url } = scheduleSource();
+      return { text: `${isOfSchedule ? '班表' : '停靠推定依據'}：${label} ↗`, url };
+    }
+    const snapshot = getSnapshot();
+    const namesItsPage = ['RCTP', 'RCSS'].includes(data.meta.icao) || capabilities.observedOnly;
+    const own = namesItsPage ? snapshot?.source_url : undefined;
+    return { text: positionSourceLine(snapshot), url: own || POSITION_SOURCES.aggregator.url };
+  }
+
+  function showSource(): void {
+    const link = byId('traffic-source') as HTMLAnchorElement | null;
+    if (!link) return;
+    const { text, url } = sourceOfTab();
+    setText(link, text);
+    if (url && link.getAttribute('href') !== url) link.href = url;
+    if (link.hidden !== !url) link.hidden = !url;
+  }
+
+  // ── Tabs and rows ──
+
+  function openTab(next: TrafficTab): void {
+    tab = next;
+    for (const button of document.querySelectorAll<HTMLElement>('[data-traffic-tab]')) {
+      button.classList.toggle('active', button.dataset['trafficTab'] === tab);
+    }
+    if (coverage) coverage.hidden = tab === 'schedule';
+    const status = byId('schedule-status');
+    if (status) status.hidden = tab !== 'schedule';
+    if (tab === 'stands') setText(coverage, standsNote(traffic));
+    else refreshStatus();
+    render();
+    if (tab === 'schedule') void pollSchedule();
+  }
+
+  for (const name of Object.keys(TAB_CONTENTS) as TrafficTab[]) {
+    if (name === 'schedule' && !capabilities.schedule) continue; // another feature may have such a tab
+    document.querySelector(`[data-traffic-tab="${name}"]`)?.addEventListener('click', () => openTab(name));
+  }
+
+  content?.addEventListener('click', ({ target }) => {
+    const row = (target as Element).closest<HTMLElement>('.flight-row');
+    if (!row) return;
+    if (frame) frame.hidden = true;
+    const { flight, arrivedFlight, parkedKey, schedule } = row.dataset;
+    const id = flight ?? arrivedFlight;
+    if (id !== undefined) panel.select(id);
+    else if (parkedKey !== undefined) traffic.parking.select(parkedKey);
+    else if (schedule !== undefined) panel.selectScheduleService(schedule);
+  });
+  if (frame) new MutationObserver(render).observe(frame, { attributeFilter: ['hidden'] });
+
+  return {
+    refreshStatus,
+    render,
+    renderStands() {
+      if (tab === 'stands') render();
+    },
+  };
+}
+
+function standsNote({ capabilities, hasContinuation }: TrafficView): string {
+  if (capabilities.ground) {
+    return 'ADS-B 地面觀測與登機／到站停靠推定分別標示。地面航機可能仍在滑行；推定位置未經接收器確認。';
+  }
+  if (hasContinuation) return 'ADS-B 觀測與地面模型估算分列，實際機位未確認。';
+  if (capabilities.landingSimulation) return '地面觀測與落地模型模擬分列；模型路徑不是實際位置，未推定實際停靠。';
+  if (capabilities.observedOnly) return 'ADS-B 真實地面觀測；沒有座標就不顯示，不推定停靠。';
+  return 'ADS-B 地面位置觀測；地面動畫尚未接入，未推定停機位。';
+}

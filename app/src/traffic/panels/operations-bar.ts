@@ -1,0 +1,245 @@
+import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
+import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import { morphHTML } from '../../runtime/page/morph-html';
+import { setText } from '../../runtime/page/page-utilities';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { createBoardingAnnouncer } from '../boarding/announcement-player';
+import { createBoardingEvents } from '../boarding/events';
+import { freshBoardingNotices } from '../boarding/notices';
+import type { TrafficAircraft } from '../fleet/traffic-aircraft';
+import type { BoardingStands } from '../stands/boarding-stands';
+import { activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
+import { type RunwayMovement, reminderState, runwayMovements } from './operations-entries';
+import { bindOperationsFrame, OPERATION_KINDS, type OperationKind, type OperationsFrame } from './operations-frame';
+
+export type OperationsEntry = {
+  key: string;
+  code: string;
+  row?: object;
+  state: string;
+  location?: string;
+  route?: string;
+  model?: string;
+  observed?: boolean;
+  estimated?: boolean;
+  cancelled?: boolean;
+};
+
+export type OperationsSnapshot = {
+  departure: OperationsEntry[];
+  arrival: OperationsEntry[];
+  ground: OperationsEntry[];
+  /** Shown under an empty list. */
+  message: string;
+  timetable?: boolean;
+};
+
+export type OperationsSimulation = {
+  snapshot(): OperationsSnapshot | undefined;
+  select(key: string): void;
+};
+
+export type OperationsBar = {
+  /** `now` on the page clock. Nothing changes on the page while nothing has changed here. */
+  draw(aircraft: readonly TrafficAircraft[], schedule: SchedulePayload | undefined, now: number): void;
+};
+
+export type OperationsBarOptions = {
+  data: AirportSceneData;
+  scheduleReady?: boolean;
+  announcementsReady?: boolean;
+  onFlight(id: string): void;
+  /** Shows the details of a schedule service. */
+  onSchedule(serviceId: string): void;
+  onBoarding(key: string, row?: ScheduleRow): void;
+  /** Not asked: a notice says no more than the schedule does. */
+  parkingStates?: BoardingStands['states'];
+  simulation?: OperationsSimulation | null;
+};
+
+type ByKind<Value> = Record<OperationKind, Value>;
+
+const LIVE_LABELS: ByKind<string> = { departure: '即將起飛', arrival: '即將降落', boarding: '登機通知' };
+
+/** The bar at the page's edge: what happens on the runways and at the gates. */
+export function createOperationsBar(options: OperationsBarOptions): OperationsBar {
+  const bar = document.getElementById('operations-bar');
+  if (!bar) return { draw() {} };
+  const { simulation, data } = options;
+  const activity = simulation ? ACTIVITIES[data.meta.icao] : undefined;
+  return simulation && activity ? createActivityBar(bar, simulation, activity) : createLiveBar(bar, options);
+}
+
+/** Shows how much a list holds, wherever the bar says it. */
+function writeCount(bar: HTMLElement, kind: OperationKind, text: string): void {
+  for (const selector of [`#${kind}-count`, `#${kind}-summary`, `[data-operation-count="${kind}"]`]) {
+    setText(bar.querySelector(selector), text);
+  }
+}
+
+/** Cards stay the same elements from draw to draw, and so does who listens to them. */
+function bindCards({ lists }: OperationsFrame, openers: Readonly<Record<string, (id: string) => void>>): void {
+  for (const list of Object.values(lists)) {
+    list.addEventListener('click', ({ target }) => {
+      const card = (target as Element).closest<HTMLElement>('.operation-row');
+      for (const [name, open] of Object.entries(openers)) {
+        const id = card?.dataset[name];
+        if (id !== undefined) open(id);
+      }
+    });
+  }
+}
+
+// ── Simulated activity ──
+
+type Activity = {
+  name: string;
+  title: string;
+  tabsLabel: string;
+  labels: ByKind<string>;
+  notes: ByKind<string>;
+  disclaimer: string;
+};
+
+const ACTIVITIES: Partial<Record<string, Activity>> = {
+  RCMQ: {
+    name: 'timetable',
+    title: '機場動態',
+    tabsLabel: '機場動態分類',
+    labels: { departure: '出發', arrival: '抵達', boarding: '地面作業' },
+    notes: { departure: '模擬', arrival: '模擬', boarding: '模擬' },
+    disclaimer: '位置來自 ADS-B；缺訊起降、滑行、停靠及班表補位為模型推估，非實際機位確認。',
+  },
+  RCKH: {
+    name: 'scene',
+    title: '機場模擬動態',
+    tabsLabel: '機場模擬動態分類',
+    labels: { departure: '起飛模擬', arrival: '降落模擬', boarding: '地面作業' },
+    notes: { departure: '場景循環模擬', arrival: '場景循環模擬', boarding: '滑行／地勤／機坪示意' },
+    disclaimer: '起降、地勤及機坪位置為場景模擬；班號僅供情境參考，非實際航管或登機廣播。',
+  },
+};
+
+function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, activity: Activity): OperationsBar {
+  const { name, title, tabsLabel, labels, notes, disclaimer } = activity;
+  bar.dataset['activity'] = name;
+  bar.setAttribute('aria-label', title);
+  setText(bar.querySelector('.operations-toolbar > strong'), title);
+  bar.querySelector('.operations-tabs')?.setAttribute('aria-label', tabsLabel);
+  setText(bar.querySelector('.operations-disclaimer'), disclaimer);
+  for (const kind of OPERATION_KINDS) {
+    const tab = bar.querySelector(`#operation-${kind}-tab`);
+    tab?.replaceChildren(`${labels[kind]} `, tab.querySelector(`#${kind}-count`) ?? '');
+    const heading = bar.querySelector(`#operation-${kind}-heading`);
+    if (heading) heading.innerHTML = `${labels[kind]} <small>${notes[kind]}</small>`;
+    const summary = bar.querySelector(`#${kind}-summary`)?.parentElement;
+    summary?.setAttribute('aria-label', labels[kind]);
+    summary?.setAttribute('title', labels[kind]);
+  }
+  const frame = bindOperationsFrame({ bar, labels, hasAnnouncer: false });
+  bindCards(frame, { operationSimulation: simulation.select });
+
+  return {
+    draw() {
+      const { departure = [], arrival = [], ground = [], message } = simulation.snapshot() ?? {};
+      const entries: ByKind<OperationsEntry[]> = { departure, arrival, boarding: ground };
+      for (const kind of OPERATION_KINDS) {
+        const cards = entries[kind].map((entry) => activityCard(entry, kind, name === 'timetable'));
+        const none = () => emptyMarkup(`目前沒有${labels[kind]}航機`, message || '等待場景模擬');
+        morphHTML(frame.lists[kind], cards.join('') || none());
+        writeCount(bar, kind, `${cards.length} 架`);
+      }
+      frame.refreshScrolling();
+    },
+  };
+}
+
+// ── Live ──
+
+function createLiveBar(
+  bar: HTMLElement,
+  { data, scheduleReady = true, announcementsReady = true, onFlight, onSchedule, onBoarding }: OperationsBarOptions,
+): OperationsBar {
+  const isSongshan = data.meta.icao === 'RCSS';
+  const policy = isSongshan ? '表訂起飛前30／10分鐘分階段登機廣播' : '官方狀態＋30／10 分鐘提醒';
+  const announcer = scheduleReady && announcementsReady ? createBoardingAnnouncer({ onSelect: onBoarding }) : undefined;
+  const events = createBoardingEvents();
+  const frame = bindOperationsFrame({ bar, labels: LIVE_LABELS, hasAnnouncer: announcer !== undefined });
+  bindCards(frame, {
+    operationFlight: onFlight,
+    operationSchedule: onSchedule,
+    operationBoarding: (key) => onBoarding(key),
+  });
+  let drawn = '';
+
+  function draw(aircraft: readonly TrafficAircraft[], received: SchedulePayload | undefined, now: number): void {
+    if (data.capabilities.received_display === true) return;
+    const schedule = scheduleReady ? received : undefined;
+    const { active, unknownDate } = reminderState(schedule, now);
+    const movements = runwayMovements({ data, aircraft, schedule: active ? schedule : undefined, now });
+    const notices = schedule ? freshBoardingNotices(schedule, now).boards : [];
+
+    if (active && announcer) for (const notice of events.takeNew(notices)) announcer.enqueue(notice);
+    else events.pause();
+
+    showCards({
+      departure:
+        movements.departure.map((movement) => runwayCard(movement, 'departure')).join('') ||
+        emptyMarkup('目前無待飛航機資料', '地面訊號可能缺漏'),
+      arrival:
+        movements.arrival.map((movement) => runwayCard(movement, 'arrival')).join('') ||
+        emptyMarkup('目前無進場航機資料', '有新觀測時自動更新'),
+      boarding:
+        notices.map((notice) => boardingCard(notice, isSongshan)).join('') ||
+        emptyMarkup(...noBoardingTexts(schedule, active, unknownDate)),
+    });
+    writeCount(bar, 'departure', movementCount(movements.departure));
+    writeCount(bar, 'arrival', movementCount(movements.arrival));
+    writeCount(bar, 'boarding', notices.length ? `${notices.length} 組` : '—');
+    announcer?.sync(notices, active);
+
+    const known = unknownDate ? '服務日期未知，提醒停用' : policy;
+    setText(bar.querySelector('#boarding-policy'), scheduleReady ? known : '暫無班表');
+    setText(bar.querySelector('#boarding-feed-status'), feedText(schedule, active, unknownDate));
+  }
+
+  function showCards(markup: ByKind<string>): void {
+    const all = OPERATION_KINDS.map((kind) => markup[kind]).join('\n');
+    if (all === drawn) return;
+    drawn = all;
+    for (const kind of OPERATION_KINDS) morphHTML(frame.lists[kind], markup[kind]);
+    frame.refreshScrolling();
+  }
+
+  function noBoardingTexts(
+    schedule: SchedulePayload | undefined,
+    active: boolean,
+    unknownDate: boolean,
+  ): [text: string, note: string] {
+    if (!scheduleReady) return ['暫無班表', '可查看航機位置。'];
+    if (unknownDate) return ['服務日期未提供', '登機提醒暫停。'];
+    if (active) {
+      const note = isSongshan ? '表訂起飛前30分鐘一般登機、10分鐘最後登機' : '起飛前 30／10 分鐘提供系統提醒';
+      return ['目前沒有登機通知', note];
+    }
+    const text = schedule ? '航班資料暫無法更新' : `讀取${data.meta.short_name ?? ''}官方航班資料…`;
+    return [text, schedule?.message || '無需 API 金鑰'];
+  }
+
+  function feedText(schedule: SchedulePayload | undefined, active: boolean, unknownDate: boolean): string {
+    if (!scheduleReady) return '暫無班表';
+    if (unknownDate) return '服務日期未知 · 暫停登機提醒';
+    const fetched = parseTaipeiTime(schedule?.fetched_at);
+    if (!Number.isFinite(fetched)) return '航班資料連接中';
+    const reminders = active ? (announcer ? policy : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
+    return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${reminders}`;
+  }
+
+  return { draw };
+}
+
+function movementCount(movements: readonly RunwayMovement[]): string {
+  const [first] = movements;
+  if (!first) return '—';
+  return `${movements.length} ${'aircraft' in first ? '架' : '班'}`;
+}

@@ -1,0 +1,75 @@
+import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
+import { goAroundLabel, isGoAroundActive } from '../../aircraft/motion/runway/go-around';
+import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from '../../core/taipei-time';
+import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { TrafficAircraft } from '../fleet/traffic-aircraft';
+
+export type ObservedMovement = { aircraft: TrafficAircraft; state: string; runway?: string; order: number };
+export type ScheduledMovement = { row: ScheduleRow; state: string };
+export type RunwayMovement = ObservedMovement | ScheduledMovement;
+
+const OBSERVED_S = 45;
+const AHEAD_S = 1800;
+const REMINDERS_S = { from: -15, until: 300 }; // age of a schedule by which people may be called
+
+/** Whether the schedule is good enough to call people, and whether it says for which day it is. */
+export function reminderState(
+  schedule: SchedulePayload | undefined,
+  now: number,
+): { active: boolean; unknownDate: boolean } {
+  const unknownDate = schedule?.service_date_verified === false || schedule?.service_date_status === 'not_provided';
+  const age = now - parseTaipeiTime(schedule?.fetched_at);
+  const fresh = schedule?.status === 'live' && age >= REMINDERS_S.from && age < REMINDERS_S.until;
+  return { active: fresh && !unknownDate && schedule.boarding_eligible !== false, unknownDate };
+}
+
+export type RunwayMovementsOptions = {
+  data: AirportSceneData;
+  aircraft: readonly TrafficAircraft[];
+  /** Its flights fill a list for which nothing was observed. */
+  schedule: SchedulePayload | undefined;
+  /** Page clock, seconds. */
+  now: number;
+};
+
+/** Who is about to take off, and who to land. */
+export function runwayMovements({
+  data,
+  aircraft,
+  schedule,
+  now,
+}: RunwayMovementsOptions): Record<ScheduleKind, RunwayMovement[]> {
+  const observed: Record<ScheduleKind | 'runway', ObservedMovement[]> = { departure: [], arrival: [], runway: [] };
+  for (const one of aircraft) {
+    if (now - one.observed_at >= OBSERVED_S || one.renderState?.inferredArrival) continue;
+    if (isGoAroundActive(one)) {
+      observed.arrival.push({ aircraft: one, state: goAroundLabel(one), order: 0 });
+      continue;
+    }
+    const activity = classifyRunwayActivity(data, one, now);
+    if (activity) observed[activity.kind].push({ aircraft: one, ...activity });
+  }
+  const listOf = (kind: ScheduleKind): RunwayMovement[] =>
+    observed[kind].length
+      ? observed[kind].sort((left, right) => left.order - right.order)
+      : scheduledMovements(schedule, kind, now);
+  return { departure: [...listOf('departure'), ...observed.runway], arrival: listOf('arrival') };
+}
+
+function scheduledMovements(
+  schedule: SchedulePayload | undefined,
+  kind: ScheduleKind,
+  now: number,
+): ScheduledMovement[] {
+  const today = taipeiDateFormat.format(now * 1000);
+  return (schedule?.services ?? [])
+    .filter((row) => row.kind === kind && row.date === today && !row.completed && !row.cancelled)
+    .map((row) => ({ row, at: parseTaipeiTime(row.estimated || row.scheduled) }))
+    .filter(({ at }) => at >= now && at <= now + AHEAD_S)
+    .sort((left, right) => left.at - right.at)
+    .map(({ row, at }) => ({
+      row,
+      state: `${row.estimated ? '預計' : '表訂'} ${taipeiTimeFormat.format(at * 1000)}`,
+    }));
+}

@@ -1,0 +1,74 @@
+import { panelHeading } from '../../core/markup';
+import { hidePanels, type SCENE_PANEL_IDS, togglePanel } from '../../runtime/page/panel-registry';
+
+export type SceneToolOptions = {
+  panelId: (typeof SCENE_PANEL_IDS)[number];
+  buttonId: string;
+  /** The first of these buttons that the page has is the neighbour. */
+  after: readonly string[];
+  /** Of the button; the panel is called by its `heading`. */
+  name: string;
+  heading: string;
+  panelName: string;
+  icon: string;
+  content: string;
+  onOpen(): void;
+};
+
+export type SceneTool = {
+  panel: HTMLElement;
+  button: HTMLButtonElement;
+  readonly isOpen: boolean;
+  close(): void;
+  dispose(): void;
+};
+
+/** Adds a button to the tool bar, and the panel that it opens; nothing where the page has no place for it. */
+export function addSceneTool(options: SceneToolOptions): SceneTool | undefined {
+  const { panelId, buttonId, after, name, heading, panelName, icon, content, onOpen } = options;
+  const neighbour = after.map((id) => document.getElementById(id)).find((found) => found !== null);
+  if (!neighbour) return undefined;
+
+  const button = document.createElement('button');
+  Object.assign(button, { type: 'button', id: buttonId, title: heading, innerHTML: icon });
+  button.setAttribute('aria-label', name);
+  button.setAttribute('aria-controls', panelId);
+  button.setAttribute('aria-expanded', 'false'); // the layout of the tool panels keeps it up to date
+  neighbour.after(button);
+
+  const panel = document.createElement('section');
+  Object.assign(panel, { id: panelId, className: `tool-panel ${panelId} glass`, hidden: true });
+  panel.setAttribute('aria-label', panelName);
+  panel.innerHTML = `${panelHeading(heading, `close-${panelId}`)}${content}`;
+  const otherPanel = document.getElementById('flight-list');
+  if (otherPanel) otherPanel.after(panel);
+  else document.body.append(panel);
+
+  function close(): void {
+    if (panel.hidden) return;
+    hidePanels();
+    button.focus();
+  }
+  button.onclick = () => {
+    if (togglePanel(panelId)) onOpen();
+  };
+  panel.querySelector<HTMLElement>(`#close-${panelId}`)!.onclick = close;
+  panel.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    event.stopPropagation();
+    close();
+  });
+
+  return {
+    panel,
+    button,
+    get isOpen() {
+      return !panel.hidden;
+    },
+    close,
+    dispose() {
+      button.remove();
+      panel.remove();
+    },
+  };
+}

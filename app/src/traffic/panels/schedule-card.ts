@@ -1,0 +1,58 @@
+import { cleanPlaceholder } from '../../core/clean-placeholder';
+import { parseTaipeiTime } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { tailBadgeMarkup } from '../../flights/airline-brands';
+import { codeshareMarkup, routePlaceMarkup } from '../../flights/flight-identity';
+import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
+import { cardHeader, gridCell } from './flight-card';
+import { clockText } from './flight-card-texts';
+import { directionPrefix, statusMarkup } from './row-markup';
+import { gateDisplay, routeClassLabel, scheduleTimesOf } from './schedule-texts';
+
+type Cell = [label: string, value: string | undefined];
+
+/** The card of a flight that only the schedule knows. */
+export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: string): string {
+  const { unknownDate } = scheduleTimesOf(row, schedule);
+  const cells = scheduleCells(row, schedule, icao)
+    .filter(([, value]) => cleanPlaceholder(value))
+    .map(([label, value]) => gridCell(label, escapeHtml(value)));
+  if (row.remark) cells.unshift(gridCell('航班狀態', statusMarkup(row, schedule)));
+  return `${cardHeader(row.code ?? '', '航班資訊')}
+  <p class="flight-airline">${tailBadgeMarkup(row)}<span>${escapeHtml(row.airline || UNKNOWN_AIRLINE)}</span></p>
+  ${codeshareMarkup(row)}
+  ${routePlaceMarkup(row, { prefix: directionPrefix(row) })}
+  <div class="detail-grid">${cells.join('')}</div>
+  ${unknownDate ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : ''}
+  <p class="note">航班資訊持續更新中</p>`;
+}
+
+function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: string): Cell[] {
+  const { scheduled, estimated, actual, unknownDate } = scheduleTimesOf(row, schedule);
+  const event = row.kind === 'arrival' ? '抵達' : '起飛';
+  return [
+    ['航廈', row.terminal],
+    [`表訂${event}`, scheduled],
+    [`${actual ? '實際' : '預計'}${event}`, estimated],
+    gateCell(row, icao),
+    ['行李轉盤', row.baggage_claim],
+    ['報到櫃檯（非登機門）', row.check_in_counter],
+    ['機型', row.model],
+    ['服務日期', unknownDate ? '' : row.date],
+    ['航線分類', routeClassLabel(row)],
+    ['更新時間', fetchedText(row, schedule)],
+  ];
+}
+
+function gateCell(row: ScheduleRow, icao: string): Cell {
+  const place = row.lounge || row.gate;
+  const isSongshan = icao === 'RCSS';
+  const label = row.boarding_location_type === 'lounge' ? '候機室' : isSongshan ? '登機門' : '登機門（班表）';
+  return [label, place && isSongshan ? gateDisplay(row).display : place];
+}
+
+function fetchedText({ source_feed }: ScheduleRow, schedule: SchedulePayload | undefined): string {
+  const feeds = Array.isArray(schedule?.feeds) ? schedule.feeds : [];
+  const entry = feeds.find(({ feed }) => feed === source_feed);
+  return clockText(parseTaipeiTime(entry?.fetched_at ?? schedule?.fetched_at));
+}

@@ -1,0 +1,152 @@
+import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import type { ScheduleFeed, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import { isClockOnlySchedule } from '../feed/scene-schedule';
+
+const NOT_PROVIDED = '未提供';
+
+export const scheduleFeedNames: Readonly<Record<string, string | undefined>> = {
+  INTDEP: '國際線出發',
+  INTARR: '國際線抵達',
+  DOMDEP: '國內線出發',
+  DOMARR: '國內線抵達',
+};
+
+export const feedStatusWords: Readonly<Record<string, string | undefined>> = {
+  live: '已更新',
+  stale: '更新延遲',
+  partial: '航班資訊更新中',
+  unverified: '航班資訊更新中',
+  unavailable: '班表更新失敗',
+};
+
+// ── Rows ──
+
+/** A board without dates lists what it has; any other only the rows of this Taipei day. */
+export function scheduleRowsForToday(schedule: SchedulePayload | undefined, now: number): ScheduleRow[] {
+  if (!schedule || schedule.status === 'unavailable' || !Array.isArray(schedule.services)) return [];
+  if (isClockOnlySchedule(schedule)) {
+    return schedule.services
+      .filter((row) => !row.date && row.service_date_status === 'not_provided')
+      .sort(
+        (left, right) =>
+          compareText(left.scheduled_clock, right.scheduled_clock) ||
+          compareText(left.source_feed, right.source_feed) ||
+          compareText(left.code, right.code),
+      );
+  }
+  const today = taipeiDateFormat.format(now * 1000);
+  return schedule.services
+    .filter(({ date }) => date === today)
+    .sort((left, right) => compareText(left.estimated || left.scheduled, right.estimated || right.scheduled));
+}
+
+function compareText(left = '', right = ''): number {
+  if (left === right) return 0;
+  return left < right ? -1 : 1;
+}
+
+export const routeClassLabel = ({ source_feed }: Pick<ScheduleRow, 'source_feed'>): string =>
+  scheduleFeedNames[source_feed ?? ''] ?? '';
+
+// ── Times ──
+
+export type ScheduleTimes = { scheduled: string; estimated: string; actual: boolean; unknownDate: boolean };
+
+export function scheduleTimesOf(row: ScheduleRow, schedule: SchedulePayload | undefined): ScheduleTimes {
+  if (isClockOnlySchedule(schedule) || row.service_date_status === 'not_provided') {
+    return {
+      scheduled: scheduleClockText(row.scheduled_clock),
+      estimated: scheduleClockText(row.estimated_clock),
+      actual: false,
+      unknownDate: true,
+    };
+  }
+  return {
+    scheduled: scheduleTimeText(row.scheduled),
+    estimated: scheduleTimeText(row.actual || row.estimated),
+    actual: Boolean(row.actual),
+    unknownDate: false,
+  };
+}
+
+export const scheduleClockText = (value: unknown): string =>
+  typeof value === 'string' && /^(?:[01]\d|2[0-3]):[0-5]\d$/.test(value) ? value : NOT_PROVIDED;
+
+export function scheduleTimeText(time: string | undefined): string {
+  const seconds = parseTaipeiTime(time);
+  return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : NOT_PROVIDED;
+}
+
+export function scheduleTimeCell(row: ScheduleRow, schedule: SchedulePayload | undefined): string {
+  return `<span class="flight-state">${timeCellContent(row, scheduleTimesOf(row, schedule))}</span>`;
+}
+
+function timeCellContent(row: ScheduleRow, { scheduled, estimated, unknownDate }: ScheduleTimes): string {
+  if (!unknownDate) {
+    const kind = row.actual ? '實際' : row.estimated ? '預計' : '表訂';
+    return `${scheduleTimeText(row.actual || row.estimated || row.scheduled)}<small>${kind}</small>`;
+  }
+  const planned = scheduled === NOT_PROVIDED ? '' : `${scheduled}<small>表定</small>`;
+  return estimated === NOT_PROVIDED ? planned : `${planned}<small>預計 ${estimated}</small>`;
+}
+
+// ── Where the board comes from, and how old it is ──
+
+const ageText = ({ age_seconds }: Partial<ScheduleFeed> = {}): string =>
+  typeof age_seconds === 'number' ? ` · ${Math.floor(age_seconds)} 秒前` : '';
+
+export function scheduleCoverageNote(schedule: SchedulePayload | undefined): string {
+  if (!schedule || !isClockOnlySchedule(schedule)) return '';
+  const word = feedStatusWords[schedule.status ?? ''] ?? '來源連接中';
+  const feeds = Array.isArray(schedule.feeds) ? schedule.feeds.map(feedItem).join('') : '';
+  const list = feeds && `<ul>${feeds}</ul>`;
+  return `<div class="schedule-coverage" role="note"><strong>航班資訊持續更新中 · ${word}</strong><p>以下依表定時間排列。</p>${list}</div>`;
+}
+
+function feedItem(entry: ScheduleFeed): string {
+  const name = escapeHtml(scheduleFeedNames[entry.feed] ?? entry.feed);
+  const word = feedStatusWords[entry.status] ?? '更新中';
+  const failed = entry.last_attempt_ok === false ? '更新失敗；' : '';
+  const rows = entry.status === 'unavailable' ? '請稍後更新' : `${failed}${escapeHtml(entry.rows ?? 0)} 筆航班`;
+  return `<li><strong>${name}</strong>：${word}${ageText(entry)}<small>${rows}</small></li>`;
+}
+
+const updateFormat = new Intl.DateTimeFormat('zh-TW', {
+  timeZone: 'Asia/Taipei',
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
+  hourCycle: 'h23',
+});
+
+export function scheduleStatusLine(schedule: SchedulePayload | undefined, airportName: string): string {
+  const fetched = parseTaipeiTime(schedule?.fetched_at);
+  const source = Number.isFinite(fetched)
+    ? `最後更新 ${updateFormat.format(fetched * 1000)}`
+    : `${airportName}官方航班資訊`;
+  return `${source} · ${schedule?.message || schedule?.coverage_note || '依機場公告更新'}`;
+}
+
+export function feedStatusLine(row: ScheduleRow, schedule: SchedulePayload | undefined): string {
+  const feeds = Array.isArray(schedule?.feeds) ? schedule.feeds : [];
+  const entry = feeds.find(({ feed }) => feed === row.source_feed);
+  const word = feedStatusWords[entry?.status ?? schedule?.status ?? ''] ?? '更新中';
+  return `${routeClassLabel(row) || '班表'}：${word}${ageText(entry)}`;
+}
+
+// ── Gates ──
+
+export type GateDisplay = { value: string; label: string; display: string; compact: string; note: string };
+type Gated = { gate?: string; source_gate?: string; schedule_gate?: string };
+
+/** The gate of a schedule row or of an aircraft. */
+export function gateDisplay({ gate, source_gate, schedule_gate }: Gated): GateDisplay {
+  const value = [gate, source_gate, schedule_gate].map((text) => text?.trim()).find(Boolean) ?? '';
+  const label = '登機門';
+  return value
+    ? { value, label, display: `${value} 號`, compact: `${label} ${value}`, note: '' }
+    : { value, label, display: '—', compact: '—', note: '登機門請以現場看板為準。' };
+}

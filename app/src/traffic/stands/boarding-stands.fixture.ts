@@ -1,0 +1,105 @@
+import { Group, PerspectiveCamera } from 'three';
+import { vi } from 'vitest';
+import type { AircraftModel } from '../../aircraft/aircraft-model';
+import type { DepartureRoute } from '../../aircraft/motion/ground/planner';
+import { locateOnRoute } from '../../aircraft/motion/ground/route-stations';
+import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
+import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/stand-placement';
+import { aircraftFamilyOf } from '../../aircraft/types/families';
+import type { AirportCode } from '../../core/capabilities';
+import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { createOccupancyFor } from '../fleet/ground-traffic';
+import { NOON, openFlightPage, testSchedule, testService } from '../panels/flight-page.fixture';
+import { type BoardingStandsOptions, createBoardingStands } from './boarding-stands';
+
+/** The Taipei time so many seconds after noon. */
+export const clockAt = (seconds: number): string =>
+  new Date((NOON + seconds + 8 * 3600) * 1000).toISOString().slice(0, 19);
+
+/** A departure so many seconds after noon, to a place of its own for each gate. */
+export const departure = (seconds: number, change: ScheduleRow = {}): ScheduleRow => {
+  const gate = change.gate ?? 'A5';
+  const id = `S-${gate}`;
+  return testService({ id, service_id: id, scheduled: clockAt(seconds), model: 'A320', other: 'NRT', ...change });
+};
+
+export const boardAt = (now: number, services: ScheduleRow[], change: Partial<SchedulePayload> = {}): SchedulePayload =>
+  testSchedule(services, { fetched_at: new Date(now * 1000).toISOString(), ...change });
+
+/** Noses point north, 100 m from gate to gate. */
+export const gateAt = (ref: string, x: number, change: Partial<SceneFeature> = {}): SceneFeature => ({
+  id: `GATE-${ref}`,
+  kind: 'gate',
+  ref,
+  center: [x, 0],
+  stand: [x, 30],
+  ...change,
+});
+const GATES = [gateAt('A5', 0), gateAt('A6', 100), gateAt('B1', 200, { boarding_type: 'bus' })];
+
+const APRON = [
+  [-2000, -2000],
+  [2000, -2000],
+  [2000, 2000],
+  [-2000, 2000],
+] as const;
+
+type Open = Partial<BoardingStandsOptions> & {
+  icao?: AirportCode;
+  features?: SceneFeature[];
+  /** Nothing fits there. */
+  full?: string;
+  route?: DepartureRoute | null;
+};
+
+export function openStands({ icao = 'RCTP', features = GATES, full, route = null, ...options }: Open = {}) {
+  const traffic = openFlightPage({ icao });
+  const site = { ...traffic.data, features, bridges: [], aprons: [{ points: APRON }], taxiways: [], stands: [] };
+  const data = site as never as AirportSceneData;
+  const { clear } = createStandPlacer({ ...data, features: [] });
+  const standLayout: StandPlacer = {
+    clear,
+    place(model, { ref, stand, center }, occupied, accept = () => true) {
+      const fit = { ...aircraftFootprint(model, stand ?? center, [0, -1]), yaw: Math.PI / 2, adjusted: false };
+      return ref !== full && clear(fit, occupied) && accept(fit) ? fit : null;
+    },
+  };
+  const calls = { onSelect: vi.fn(), onClose: vi.fn(), onGate: vi.fn(), moveCamera: vi.fn() };
+  const group = new Group();
+  const camera = new PerspectiveCamera();
+  const stands = createBoardingStands({
+    data,
+    group,
+    camera,
+    standLayout,
+    occupancy: createOccupancyFor(icao, standLayout, () => traffic.known.now),
+    routes: {
+      locate: locateOnRoute,
+      *departureRouteSteps() {
+        yield { phase: 'test' };
+        return route;
+      },
+    },
+    buildModel(model = '') {
+      const object = new Group() as AircraftModel;
+      Object.assign(object.userData, { model, family: aircraftFamilyOf(model) });
+      return object;
+    },
+    clock: () => 0,
+    ...calls,
+    ...options,
+  });
+
+  let now = NOON;
+  /** Goes on to so many seconds after noon, second by second, as the page does. */
+  function play(until: number, services: ScheduleRow[], blockers: readonly Footprint[] = []): void {
+    for (; now < NOON + until; ) {
+      now = Math.min(now + 1, NOON + until);
+      traffic.known.now = now;
+      stands.update(now, blockers);
+      stands.sync(boardAt(now, services, { airport: icao }), [], now);
+    }
+  }
+  return { ...stands, ...calls, data, group, camera, traffic, play };
+}

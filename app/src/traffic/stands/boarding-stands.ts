@@ -1,0 +1,533 @@
+import { type Camera, Group, type Object3D, type PerspectiveCamera } from 'three';
+import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
+import { applyTailLivery } from '../../aircraft/livery/tail-livery';
+import type { DepartureMotion, DeparturePlan } from '../../aircraft/motion/ground/departure-motion';
+import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
+import { createGroundPlanner, type GroundPlanner } from '../../aircraft/motion/ground/planner';
+import { simulationPhaseText } from '../../aircraft/motion/phase-text';
+import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
+import { aircraftFootprintOf, disposeAircraftModel } from '../../aircraft/placement/model-placement';
+import { createStandPlacer, type StandFit, type StandPlacer } from '../../aircraft/placement/stand-placement';
+import { aircraftFamilyOf } from '../../aircraft/types/families';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { parseTaipeiTime } from '../../core/taipei-time';
+import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import { pushbackRoom } from '../../ground/services/pushback-room';
+import { comparableCode } from '../../ground/services/serviced-aircraft';
+import { plannedTimeOf, type ServicePlan } from '../../ground/services/turnaround';
+import type { MaterialFade } from '../../ground/vehicles/material-fade';
+import { morphHTML } from '../../runtime/page/morph-html';
+import { showDetail } from '../../runtime/page/panel-registry';
+import { pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { fillDetail } from '../../scene/selection/detail-card';
+import { createFlightLabels } from '../fleet/flight-labels';
+import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
+import { createDeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
+import { parkedCardMarkup, parkedLabelMarkup, refreshParkedCard } from './parked-card';
+import { createParkedDepartures, ownerOf } from './parked-departure';
+import {
+  createStandChoice,
+  equipmentLabelOf,
+  placementNote,
+  type StandDemand,
+  type StandRound,
+  type StandTarget,
+} from './stand-choice';
+import { type StandEntry, standEntries } from './stand-entries';
+
+/** What the aircraft does now, and what its ground crew needs. */
+export type ParkedGroundPlan = ServicePlan & {
+  /** km/h */
+  speed?: number;
+  /** Waits at the runway. */
+  holding?: boolean;
+  /** Moves forward. */
+  departureTaxi?: boolean;
+};
+
+/** An aircraft that nobody observed: the schedule says that it must stand there. */
+export type ParkedAircraft = {
+  object: AircraftModel;
+  label: HTMLElement;
+  /** Type designator. */
+  model: string;
+  /** Gate or stand. */
+  gate: SceneFeature;
+  /** The row that it stands for; `seconds` to its departure at the time `syncedAt`. */
+  flight: ScheduleRow & { key: string; seconds?: number; state?: string; updated_at?: string };
+  layout: StandFit;
+  /** Page clock. */
+  syncedAt: number;
+  /** Its departure is confirmed, and it fades away. */
+  groundHold: boolean;
+  groundPlan?: ParkedGroundPlan;
+  /** The schedule names a known type. */
+  equipmentProvided?: boolean;
+  equipmentLabel?: string;
+  /** How its place was found. */
+  note?: string;
+  /** Where its passengers wait for the bus. */
+  boardingLounge?: SceneFeature | null;
+
+  // ── Its departure. Times on the page clock. ──
+  /** Metres that it can be pushed straight back, and for what that was measured. */
+  pushDistance?: number;
+  clearanceLayout?: StandFit;
+  clearanceOccupancy?: string;
+  /** Metres that it was pushed straight back. */
+  pushTravel?: number;
+  preparationSignature?: string;
+  routePreparation?: PreparationJob | null;
+  departureAttempted?: boolean;
+  departurePlan?: DeparturePlan | null;
+  maneuverEnvelope?: Footprint;
+  departureMotion?: DepartureMotion;
+  departureUpdated?: number;
+  departureProgress?: { distance: number; at: number };
+  runwayHoldAt?: number;
+  lastPoseTime?: number;
+  reservedAt?: number;
+  estimateEnded?: { at: number; reason: 'runway-hold-ended' | 'taxi-no-progress' };
+  dataFade?: MaterialFade;
+  dataEndAt?: number;
+  /** Faded away: removed with the next frame. */
+  retired?: boolean;
+};
+
+/** Why a departure is drawn at its stand, or why not. */
+export type StandPlacementState = { short: string; note: string; gate?: string; flightId?: string };
+
+export type BoardingStands = {
+  parked: Map<string, ParkedAircraft>;
+  states: Map<string, StandPlacementState>;
+  /** `now` on the page clock. */
+  sync(schedule: SchedulePayload | undefined, flights: readonly TrafficAircraft[], now: number): void;
+  update(now: number, blockers?: readonly Footprint[]): void;
+  /** Removes whoever stands in the way of these. */
+  reconcile?(blockers: readonly Footprint[]): void;
+  updateLabels(show: boolean): void;
+  select(key: string, options?: { focus?: boolean; showDetails?: boolean }): void;
+  clearSelection(): void;
+};
+
+export type BoardingStandsOptions = {
+  data: AirportSceneData;
+  group: Object3D;
+  camera: Camera;
+  /** Gets "PARKED-" and the key. */
+  onSelect(id: string): void;
+  onClose(): void;
+  /** After each walk over the stands, which may take several frames. */
+  onSync?(): void;
+  onGate(gate: string): void;
+  moveCamera(point: readonly [number, number, number], distance?: number): void;
+  standLayout?: StandPlacer;
+  occupancy?: GroundOccupancy | null;
+  /** Service vehicles to avoid; the owner is "parked:" and the key. */
+  serviceObstacles?(owner: string): readonly Footprint[];
+  /** The page's planner; a second one would map the same ground again. */
+  routes?: Pick<GroundPlanner, 'departureRouteSteps' | 'locate'>;
+  buildModel?: typeof buildAircraftModel;
+  /** Milliseconds. */
+  clock?(): number;
+};
+
+const FIN_COLOR = 0x587e9e;
+const LABEL_LIFT_M = 18;
+const RECENT_S = 60;
+const CONFIRMED_AHEAD_S = 15;
+const NEIGHBOUR_M = 40;
+const MOST_ENDED = 512;
+/** A flight that left its stand doesn't come back to it. */
+const AWAY_S = { afterPose: 60, afterDeparture: 1800 };
+/** Models of a new type take several frames; the others wait for the next one. */
+const SLICE_MS = 6;
+const CARD_FOCUS_M = 180;
+const LEFT: Omit<ParkedGroundPlan, 'phase'> = {
+  fuel: false,
+  baggage: false,
+  tug: false,
+  marshal: false,
+  push: 0,
+  speed: 0,
+};
+
+type Remembered = StandTarget & { model: string; sourceGate: string | undefined };
+
+/** Estimated aircraft at the stands of departures that nobody has reported yet. */
+export function createBoardingStands({
+  data,
+  group,
+  camera,
+  onSelect,
+  onClose,
+  onSync,
+  onGate,
+  moveCamera,
+  standLayout = createStandPlacer(data),
+  occupancy = null,
+  serviceObstacles = () => [],
+  routes = createGroundPlanner({ data, standLayout, modelFor: () => 'Unknown', staticPreparation: true }),
+  buildModel = buildAircraftModel,
+  clock = () => performance.now(),
+}: BoardingStandsOptions): BoardingStands {
+  const isKaohsiung = data.meta.icao === 'RCKH';
+  const root = new Group();
+  root.name = 'Schedule-inferred boarding stands';
+  group.add(root);
+  const labelRoot = document.getElementById('labels');
+  const labels = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
+
+  const parked = new Map<string, ParkedAircraft>();
+  const states = new Map<string, StandPlacementState>();
+  /** Until when a flight that has left is not put back. */
+  const away = new Map<string, number>();
+  const remembered = new Map<string, Remembered>();
+  const ended = new Set<string>();
+  let selected: string | null = null;
+  let ground: readonly Footprint[] = [];
+  /** Goes on with the models that the last walk had no time for. */
+  let unfinished: ((now: number) => void) | null = null;
+
+  const preparation = createDeparturePreparation({ data, standLayout, routes, aircraft: () => parked.values() });
+  const departures = createParkedDepartures({
+    isKaohsiung,
+    standLayout,
+    occupancy,
+    routes,
+    preparation,
+    parked,
+    onGround: () => ground,
+    serviceObstacles,
+    onEnd(aircraft) {
+      writeLabel(aircraft, '推估結束');
+      if (aircraft.flight.key === selected) refreshParkedCard(aircraft);
+    },
+  });
+  const choice = createStandChoice({
+    data,
+    standLayout,
+    hasRegistry: occupancy !== null,
+    canLeave: (model, layout) => preparation.checkedStand(model, layout) !== null,
+  });
+  const { byStand } = choice;
+
+  occupancy?.track('scheduled-parking', () =>
+    [...parked.values()]
+      .filter(({ object }) => object.visible)
+      .map((aircraft) => ({ owner: ownerOf(aircraft), layout: departures.footprintOf(aircraft) })),
+  );
+  occupancy?.track('scheduled-maneuvers', () =>
+    [...parked.values()].flatMap((aircraft) => {
+      const { departurePlan, maneuverEnvelope, groundPlan, retired } = aircraft;
+      if (!departurePlan || !maneuverEnvelope || retired) return [];
+      if (groundPlan?.holding || groundPlan?.groundDispatch?.cleared) return [];
+      return [{ owner: ownerOf(aircraft), layout: maneuverEnvelope }];
+    }),
+  );
+
+  const toggle = document.getElementById('parking-inferred-toggle') as HTMLInputElement | null;
+  const applyToggle = () => {
+    root.visible = toggle?.checked ?? true;
+  };
+  toggle?.addEventListener('change', applyToggle);
+  applyToggle();
+
+  // ── Once a second: who stands where ──
+
+  function sync(schedule: SchedulePayload | undefined, flights: readonly TrafficAircraft[], now: number): void {
+    for (const [key, until] of away) if (now >= until) away.delete(key);
+    const entries = standEntries(
+      schedule,
+      now,
+      [...parked.values()].map(({ flight }) => flight),
+    );
+    states.clear();
+    const keys = new Set(entries.map(({ key }) => key));
+    for (const key of remembered.keys()) if (!keys.has(key)) remembered.delete(key);
+
+    const recent = flights.filter(
+      ({ observed_at, renderState }) => now - observed_at < RECENT_S || renderState?.inferredArrival,
+    );
+    const seen = recent.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));
+    const reported = recent.filter(coversGround).map(({ object, modelType }) => aircraftFootprintOf(object, modelType));
+    ground = reported;
+
+    const round: StandRound = { now, recent, used: new Set() };
+    const placed: Footprint[] = [];
+    const kept = new Set<string>();
+    let sliceEnd = Infinity; // one new model each time, however slow the device
+    unfinished = null;
+    for (const entry of entries) {
+      if (ended.has(entry.key) || away.has(entry.key)) continue;
+      const owner = ownerOf({ flight: entry });
+      const others = occupancy ? occupancy.blockers(owner, now) : placed;
+      const blockers = [...reported, ...others, ...serviceObstacles(owner)];
+      const codes = entry.aliases.map(comparableCode);
+      const observed = seen.find((one) => one.codes.some((code) => codes.includes(code)))?.aircraft;
+      const outcome = plan(entry, observed, round, blockers);
+      if (outcome === 'kept') kept.add(entry.key);
+      else if ('short' in outcome) setState(entry, outcome);
+      else if (parked.has(entry.key) || clock() < sliceEnd) {
+        if (sliceEnd === Infinity && !parked.has(entry.key)) sliceEnd = clock() + SLICE_MS;
+        kept.add(entry.key);
+        setState(entry, park(entry, outcome, blockers, now));
+        placed.push(outcome.layout);
+      } else unfinished ??= (later) => sync(schedule, flights, later);
+    }
+    for (const [key, { retired }] of parked) if (retired || !kept.has(key)) remove(key);
+    const open = selected === null ? undefined : parked.get(selected);
+    if (open) refreshParkedCard(open);
+    onSync?.();
+  }
+
+  const coversGround = ({ object, renderState, on_ground }: TrafficAircraft): boolean =>
+    isOnGround({ renderState, on_ground }) &&
+    (!occupancy || (renderState !== undefined && object.visible && !renderState.lastObserved));
+
+  function setState(entry: StandEntry, state: StandPlacementState): void {
+    states.set(entry.key, state);
+    for (const key of entry.otherKeys ?? []) states.set(key, state);
+  }
+
+  type Placement = { demand: StandDemand; gate: SceneFeature; layout: StandFit };
+
+  /** A place for the entry's aircraft, why it gets none, or that it is left as it is. */
+  function plan(
+    entry: StandEntry,
+    observed: TrafficAircraft | undefined,
+    round: StandRound,
+    blockers: readonly Footprint[],
+  ): Placement | StandPlacementState | 'kept' {
+    const { now, used } = round;
+    const existing = parked.get(entry.key);
+    const demand = choice.demandOf(entry, existing);
+    if (!demand) {
+      return { short: '機型資料不一致', note: '同組班號有不同機型，等待來源確認', gate: entry.gate };
+    }
+    if (existing && !observed && endsWith(existing, entry, now)) return 'kept';
+    if (observed) return choice.observedState(observed, (byStand ? existing?.gate : demand.gate) ?? null);
+
+    const hasVacated = occupancy !== null && existing !== undefined && departures.hasVacated(existing);
+    const target = choice.targetFor(demand, round, blockers, existing, remembered.get(entry.key));
+    const objection = choice.objectionTo(target, demand, round, hasVacated);
+    if (objection) return objection;
+    const { gate } = target!;
+    if (!occupancy) used.add(gate.ref);
+    const layout = target!.layout ?? choice.fitAt(demand.model, gate, blockers);
+    if (!layout) {
+      const note = '此門位模型無法容納該家族，暫不放置會重疊的停靠示意';
+      return { short: '門位空間待校準', note, gate: gate.ref };
+    }
+    if (!hasVacated && !departures.reserve({ flight: entry, gate, layout }, now)) {
+      return { short: '機位已占用或預約', note: '共用占用紀錄顯示其他航機已使用此空間', gate: gate.ref };
+    }
+    if (occupancy && !hasVacated) used.add(gate.ref);
+    return { demand, gate, layout };
+  }
+
+  /** Whether the aircraft only fades away, because its estimate or its stay is over. */
+  function endsWith(aircraft: ParkedAircraft, entry: StandEntry, now: number): boolean {
+    const isConfirmed =
+      'confirmedDeparture' in entry &&
+      entry.confirmedDeparture === true &&
+      parseTaipeiTime(entry.actual) <= now + CONFIRMED_AHEAD_S;
+    if (aircraft.estimateEnded || isConfirmed) {
+      aircraft.flight = entry;
+      if (!aircraft.estimateEnded) {
+        aircraft.groundHold = true;
+        aircraft.groundPlan = { ...LEFT, phase: '來源已確認離站 · 結束地面推估' };
+        departures.fadeOut(aircraft, now);
+      }
+      departures.step(aircraft, now);
+      return true;
+    }
+    if (aircraft.dataFade) {
+      aircraft.dataFade.dispose();
+      aircraft.dataFade = aircraft.dataEndAt = undefined;
+      aircraft.groundHold = false;
+    }
+    return false;
+  }
+
+  // ── One aircraft ──
+
+  function park(entry: StandEntry, place: Placement, blockers: readonly Footprint[], now: number): StandPlacementState {
+    const { demand, gate, layout } = place;
+    const { model } = demand;
+    const known = parked.get(entry.key);
+    if (known && aircraftFamilyOf(known.model) !== aircraftFamilyOf(model)) remove(entry.key, { replaced: true });
+    const aircraft = parked.get(entry.key) ?? add(entry, place, now);
+    remembered.delete(entry.key);
+    if (isKaohsiung && !aircraft.departurePlan) {
+      const job = preparation.checkedStand(model, layout);
+      if (job) {
+        aircraft.routePreparation = job;
+        aircraft.preparationSignature = preparationSignature(model, layout);
+      }
+    }
+    Object.assign(aircraft, {
+      flight: entry,
+      model,
+      equipmentProvided: demand.isTypeKnown,
+      equipmentLabel: equipmentLabelOf(demand),
+      note: placementNote(demand, gate, layout, byStand),
+      gate,
+      boardingLounge: demand.boardingLounge,
+      groundHold: false,
+      layout: aircraft.departurePlan ? aircraft.layout : layout,
+      syncedAt: now,
+      reservedAt: now,
+    } satisfies Partial<ParkedAircraft>);
+    measurePushback(aircraft, blockers);
+    departures.step(aircraft, now);
+
+    const phase = aircraft.groundPlan?.phase ?? '';
+    applyTailLivery(aircraft.object, entry);
+    writeLabel(aircraft, simulationPhaseText(phase));
+    return { short: phase, note: aircraft.note ?? '', gate: byStand ? gate.id : gate.ref };
+  }
+
+  function add(flight: StandEntry, { demand: { model }, gate, layout }: Placement, now: number): ParkedAircraft {
+    const { key } = flight;
+    const object = buildModel(model, FIN_COLOR, { inferred: true });
+    object.traverse((part) => {
+      part.userData['boardingKey'] = key;
+    });
+    const label = document.createElement('button');
+    label.type = 'button';
+    label.className = 'map-label parked';
+    label.tabIndex = -1;
+    label.style.display = 'none'; // until the first frame has found its place
+    label.addEventListener('click', () => select(key));
+    labelRoot?.append(label);
+    const aircraft: ParkedAircraft = { object, label, model, gate, flight, layout, syncedAt: now, groundHold: false };
+    departures.place(aircraft, layout.center, layout.yaw);
+    root.add(object);
+    parked.set(key, aircraft);
+    return aircraft;
+  }
+
+  function measurePushback(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
+    const { layout, model } = aircraft;
+    const { minX, maxX, minZ, maxZ } = layout.bounds;
+    const around = {
+      bounds: {
+        minX: minX - NEIGHBOUR_M,
+        maxX: maxX + NEIGHBOUR_M,
+        minZ: minZ - NEIGHBOUR_M,
+        maxZ: maxZ + NEIGHBOUR_M,
+      },
+    };
+    const neighbours = blockers.filter((other) => other !== layout && boxesMeet(around, other));
+    const occupied = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
+    if (layout === aircraft.clearanceLayout && occupied === aircraft.clearanceOccupancy) return;
+    aircraft.clearanceLayout = layout;
+    aircraft.clearanceOccupancy = occupied;
+    aircraft.pushDistance = pushbackRoom({
+      layout,
+      profile: aircraftProfileFor(model),
+      model,
+      data,
+      standLayout,
+      occupied: neighbours,
+      footprint: aircraftFootprint,
+      inside: pointInPolygon,
+    });
+  }
+
+  function writeLabel(aircraft: ParkedAircraft, phase: string): void {
+    const { label, flight, gate, note } = aircraft;
+    const markup = parkedLabelMarkup(aircraft, phase);
+    if (writtenLabels.get(label) !== markup) {
+      writtenLabels.set(label, markup);
+      morphHTML(label, markup);
+    }
+    const title = [flight.airline, byStand ? `停機位 ${gate.ref}` : flight.gate, note].filter(Boolean).join(' · ');
+    if (label.title !== title) label.title = title;
+  }
+
+  function remove(key: string, { replaced = false } = {}): void {
+    const aircraft = parked.get(key);
+    if (!aircraft) return;
+    const { object, label, model, gate, layout, flight, departurePlan, pushTravel = 0, syncedAt } = aircraft;
+    if (aircraft.estimateEnded) {
+      ended.add(key);
+      if (ended.size > MOST_ENDED) ended.delete(ended.values().next().value!);
+    }
+    if (occupancy && !replaced) {
+      if (departurePlan || pushTravel > 0) {
+        const lastPose = aircraft.lastPoseTime ?? syncedAt;
+        const departure = plannedTimeOf(flight);
+        const since = Number.isFinite(departure) ? departure : lastPose;
+        away.set(key, Math.max(lastPose + AWAY_S.afterPose, since + AWAY_S.afterDeparture));
+      } else remembered.set(key, { model, gate, layout, sourceGate: flight.gate });
+    }
+    aircraft.dataFade?.dispose();
+    occupancy?.release(ownerOf(aircraft));
+    preparation.cancel(key);
+    parked.delete(key);
+    object.removeFromParent();
+    label.remove();
+    disposeAircraftModel(object);
+    if (selected !== key || replaced) return;
+    selected = null;
+    onClose();
+  }
+
+  // ── Selection ──
+
+  function select(key: string, { focus = true, showDetails = true } = {}): void {
+    const aircraft = parked.get(key);
+    if (!aircraft) return;
+    onSelect(`PARKED-${key}`);
+    selected = key;
+    if (!showDetails) return;
+    showDetail();
+    fillDetail(parkedCardMarkup(aircraft, byStand), {
+      'close-detail': onClose,
+      'focus-parked': () => moveCamera(aircraft.object.position.toArray(), CARD_FOCUS_M),
+      'parked-gate': () => {
+        const { boardingLounge, gate } = aircraft;
+        onGate(boardingLounge?.ref ?? (byStand ? gate.id : gate.ref) ?? gate.id);
+      },
+    });
+    document.getElementById('detail')?.classList.add('flight-detail');
+    if (!focus) return;
+    const { length, span } = aircraftProfileFor(aircraft.model);
+    const aspect = (camera as PerspectiveCamera).aspect || 1;
+    moveCamera(aircraft.object.position.toArray(), Math.max(145, 2.6 * length, (span / (0.7 * aspect)) * 1.1));
+  }
+
+  return {
+    parked,
+    states,
+    sync,
+    update(now, blockers) {
+      if (blockers) ground = blockers;
+      unfinished?.(now);
+      departures.update(now);
+      for (const [key, { retired }] of parked) if (retired) remove(key);
+    },
+    reconcile(blockers) {
+      if (!occupancy || blockers.length === 0) return;
+      for (const [key, aircraft] of parked) {
+        const footprint = departures.footprintOf(aircraft);
+        if (blockers.some((other) => boxesMeet(footprint, other)) && !standLayout.clear(footprint, blockers))
+          remove(key);
+      }
+    },
+    updateLabels: (show) => labels.update(parked.values(), show && root.visible),
+    select,
+    clearSelection() {
+      selected = null;
+    },
+  };
+}
+
+const writtenLabels = new WeakMap<HTMLElement, string>();
+
+type Bounded = Pick<Footprint, 'bounds'>;
+const boxesMeet = ({ bounds: a }: Bounded, { bounds: b }: Bounded): boolean =>
+  a.minX <= b.maxX && a.maxX >= b.minX && a.minZ <= b.maxZ && a.maxZ >= b.minZ;

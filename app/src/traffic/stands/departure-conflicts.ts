@@ -1,0 +1,86 @@
+import type { DeparturePlan } from '../../aircraft/motion/ground/departure-motion';
+import { aircraftFootprint, type Footprint, unionOf } from '../../aircraft/placement/footprints';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { distanceToSegment } from '../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+
+type Swept = Pick<DeparturePlan, 'segments' | 'model'>;
+
+const ENVELOPE_STEP_M = 4;
+
+/** The ground that an aircraft covers while it is pushed back. */
+export function buildManeuverEnvelope({ segments: [{ stations }], model }: Swept): Footprint {
+  let last = -Infinity;
+  const kept = stations.filter(({ distance }, index) => {
+    if (distance - last < ENVELOPE_STEP_M && index !== stations.length - 1) return false;
+    last = distance;
+    return true;
+  });
+  const parts = kept.flatMap(
+    ({ point, yaw }) => aircraftFootprint(model, point, [Math.cos(yaw), -Math.sin(yaw)]).parts,
+  );
+  const bounds = unionOf(parts);
+  const center: PlanPoint = [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2];
+  return { model, center, u: [1, 0], bounds, wheels: [], parts };
+}
+
+/** A stretch of a departure's way; `reverse` while it is pushed. */
+export type SweepPiece = { from: PlanPoint; to: PlanPoint; direction: PlanPoint; reverse: boolean };
+
+const PIECE_M = 8;
+const NOTHING_M = 1e-6;
+const pieces = new WeakMap<Swept, SweepPiece[]>();
+
+export function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
+  let known = pieces.get(plan);
+  if (!known) {
+    known = plan.segments.flatMap(({ stations }, index) => {
+      const found: SweepPiece[] = [];
+      let from: PlanPoint = stations[0].point;
+      for (let at = 1; at < stations.length; at++) {
+        const to: PlanPoint = stations[at].point;
+        const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+        if (length < PIECE_M && at < stations.length - 1) continue;
+        const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+        if (length >= NOTHING_M) found.push({ from, to, direction, reverse: index === 0 });
+        from = to;
+      }
+      return found;
+    });
+    pieces.set(plan, known);
+  }
+  return known;
+}
+
+const BETWEEN_WINGS_M = 6;
+const SAME_WAY = -0.5; // aircraft that taxi on behind each other see each other
+const verdicts = new WeakMap<Swept, WeakMap<Swept, boolean>>();
+
+/** Whether one of two departures has to wait until the other is out of its way. */
+export function departurePlansConflict(plan: Swept, other: Swept): boolean {
+  let known = verdicts.get(plan);
+  if (!known) verdicts.set(plan, (known = new WeakMap()));
+  let verdict = known.get(other);
+  if (verdict === undefined) {
+    const clearance =
+      (aircraftProfileFor(plan.model).span + aircraftProfileFor(other.model).span) / 2 + BETWEEN_WINGS_M;
+    const theirs = departureSweepSegments(other);
+    verdict = departureSweepSegments(plan).some((piece) => theirs.some((their) => piecesMeet(piece, their, clearance)));
+    known.set(other, verdict);
+  }
+  return verdict;
+}
+
+function piecesMeet(a: SweepPiece, b: SweepPiece, clearance: number): boolean {
+  const sameWay = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= SAME_WAY;
+  if (!a.reverse && !b.reverse && sameWay) return false;
+  const isNear = ({ from, to }: SweepPiece, [x, z]: PlanPoint) => distanceToSegment(from, to, x, z) < clearance;
+  return cross(a, b) || isNear(a, b.from) || isNear(a, b.to) || isNear(b, a.from) || isNear(b, a.to);
+}
+
+/** Each one's ends lie on different sides of the other. */
+function cross(a: SweepPiece, b: SweepPiece): boolean {
+  const side = ({ from, to }: SweepPiece, [x, z]: PlanPoint) =>
+    (to[0] - from[0]) * (z - from[1]) - (to[1] - from[1]) * (x - from[0]);
+  return side(a, b.from) * side(a, b.to) < 0 && side(b, a.from) * side(b, a.to) < 0;
+}

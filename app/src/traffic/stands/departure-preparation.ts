@@ -1,0 +1,123 @@
+import {
+  buildDepartureSegments,
+  type DeparturePlan,
+  type DepartureSegments,
+} from '../../aircraft/motion/ground/departure-motion';
+import type { DepartureRoute, GroundPlanner } from '../../aircraft/motion/ground/planner';
+import {
+  type DispatchActorState,
+  planGroundDispatch,
+  sampleGroundDispatch,
+  serviceActorFootprint,
+} from '../../aircraft/motion/ground/pushback-crew';
+import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
+import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { createRouteJobScheduler, type RouteJob } from '../../ground/routing/route-jobs';
+import { isServicePoseClear } from '../../ground/services/service-clearance';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+
+/** A departure route on its way, with what is worked out of it once. */
+export type PreparationJob = RouteJob<DepartureRoute | null> & {
+  /** The checked route; false when it can't be driven. */
+  reviewed?: DepartureSegments | false;
+  modelPlan?: DeparturePlan;
+};
+
+/** An aircraft that waits for its route. */
+export type Preparing = { routePreparation?: PreparationJob | null };
+
+export type DeparturePreparationOptions = {
+  data: AirportSceneData;
+  standLayout: StandPlacer;
+  routes: Pick<GroundPlanner, 'departureRouteSteps'>;
+  /** Who may still use a checked stand's route. */
+  aircraft(): Iterable<Preparing>;
+};
+export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
+
+const MOST_CHECKS = 128;
+const CREW_STEP_S = 0.5;
+const CREW_STEP = { phase: 'KHH-service-withdrawal-clearance' };
+const NOBODY: readonly Footprint[] = [];
+
+export const preparationSignature = (model: string, { center, u }: Pick<StandFit, 'center' | 'u'>): string =>
+  [model, ...center, ...u].join('|');
+
+/** Finds the ways of departing aircraft in the background, a little every frame. */
+export function createDeparturePreparation({ data, standLayout, routes, aircraft }: DeparturePreparationOptions) {
+  const jobs = createRouteJobScheduler<DepartureRoute | null>();
+  const checks = new Map<string, PreparationJob>();
+  const asksPaving = data.meta.icao === 'RCKH';
+  const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
+
+  /** Whether an aircraft can be there. Asked for every metre of its way, so it makes no footprint of its own. */
+  function isAircraftClear(model: string, [x, z]: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
+    let footprintAt = footprints.get(model);
+    if (!footprintAt) footprints.set(model, (footprintAt = createMovingFootprint(model)));
+    return standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
+  }
+
+  function isActorClear({ kind, point, yaw }: DispatchActorState, occupied: readonly Footprint[]): boolean {
+    if (asksPaving) return isServicePoseClear({ data, layout: standLayout, point, yaw, kind, occupied });
+    return standLayout.clear(serviceActorFootprint({ kind, point, yaw }), occupied);
+  }
+
+  function segmentsOf(job: PreparationJob): DepartureSegments | false {
+    job.reviewed ??= (job.value && buildDepartureSegments(job.value).segments) || false;
+    return job.reviewed;
+  }
+
+  /** A stand is of use only when its aircraft and its ground crew can leave it. */
+  function* checkStand(layout: StandFit, model: string): Generator<{ phase: string }, DepartureRoute | null> {
+    const route = yield* routes.departureRouteSteps(layout, model);
+    const segments = route && buildDepartureSegments(route).segments;
+    if (!segments) return null;
+    const { stations } = segments[0];
+    const crew = planGroundDispatch(stations[stations.length - 1], aircraftProfileFor(model));
+    for (let time = 0; time <= crew.duration + CREW_STEP_S; time += CREW_STEP_S) {
+      const { actors } = sampleGroundDispatch(crew, Math.min(time, crew.duration));
+      for (const actor of Object.values(actors)) {
+        const clear = isActorClear(actor, NOBODY);
+        yield CREW_STEP;
+        if (!clear) return null;
+      }
+    }
+    return route;
+  }
+
+  function makeRoom(): boolean {
+    if (checks.size < MOST_CHECKS) return true;
+    const used = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
+    for (const [key, job] of checks) {
+      if (job.status === 'pending' || used.has(job)) continue;
+      jobs.cancel(key);
+      checks.delete(key);
+      return true;
+    }
+    return false;
+  }
+
+  return {
+    isAircraftClear,
+    isActorClear,
+    segmentsOf,
+    advance: jobs.advance,
+    cancel: jobs.cancel,
+    /** Looks for the route of one aircraft, under its own key. */
+    request: (key: string, layout: StandFit, model: string): PreparationJob =>
+      jobs.request(key, routes.departureRouteSteps(layout, model)),
+    /** The job of a stand that can be left, once that is known. */
+    checkedStand(model: string, layout: StandFit): PreparationJob | null {
+      const key = `stand:${preparationSignature(model, layout)}`;
+      let job = checks.get(key);
+      if (!job) {
+        if (!makeRoom()) return null;
+        job = jobs.request(key, checkStand(layout, model));
+        checks.set(key, job);
+      }
+      return job.status === 'ready' && segmentsOf(job) ? job : null;
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import { simulationPhaseText } from '../../aircraft/motion/phase-text';
+import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { tailBadgeMarkup } from '../../flights/airline-brands';
+import { codeshareMarkup, routePlaceMarkup } from '../../flights/flight-identity';
+import { UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
+import { ctaIcon, setText } from '../../runtime/page/page-utilities';
+import { detailCloseButton } from '../../scene/selection/detail-card';
+import { gridCell } from '../panels/flight-card';
+import { journeyButton } from '../panels/row-markup';
+import { gateDisplay } from '../panels/schedule-texts';
+import type { ParkedAircraft } from './boarding-stands';
+
+const NOT_PROVIDED = '未提供';
+const SIMULATED = ' · 車輛與人員依班表模擬';
+
+function departureClock(scheduled: string | undefined): string {
+  const seconds = parseTaipeiTime(scheduled);
+  return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : NOT_PROVIDED;
+}
+
+const stateText = ({ groundPlan, flight }: ParkedAircraft) => simulationPhaseText(groundPlan?.phase ?? flight.state);
+const serviceText = ({ groundPlan }: ParkedAircraft) => (groundPlan?.phase ?? '地勤作業推估') + SIMULATED;
+
+function placeNote({ boardingLounge }: ParkedAircraft, byStand: boolean): string {
+  if (boardingLounge) return '遠端機位與接駁路徑為模型示意，未提供實際配位';
+  return byStand ? '位置依航線、機型與停機位模型配置，並非候機室的實際配位' : '位置依登機門與空橋模型配置';
+}
+
+/** The card of an aircraft that the schedule puts at its stand. `byStand`: its stand was chosen by type and route. */
+export function parkedCardMarkup(parked: ParkedAircraft, byStand: boolean): string {
+  const { flight, gate, boardingLounge, equipmentLabel, model, note } = parked;
+  const cell = (label: string, value: string | undefined) => gridCell(label, escapeHtml(value || NOT_PROVIDED));
+  const places = byStand
+    ? [cell('停機位（推定）', gate.ref), cell('登機門', gateDisplay(flight).display)]
+    : [cell(boardingLounge ? '接駁候機室' : '登機門', flight.gate)];
+  const gateButton = boardingLounge ? '候機室資訊' : byStand ? '停機位資訊' : '登機門資訊';
+  return `${detailCloseButton()}<p class="eyebrow">班表地面作業推估</p>
+  <h2 class="detail-heading">${escapeHtml(flight.code)} <span class="tag">地面模擬</span></h2>
+  <p class="flight-airline">${tailBadgeMarkup(flight)}<span>${escapeHtml(flight.airline || UNKNOWN_AIRLINE)}</span></p>
+  ${codeshareMarkup(flight)}
+  ${routePlaceMarkup(flight, { prefix: '前往' })}
+  <div class="detail-grid">
+    ${places.join('')}
+    ${gridCell('航班狀態', `<span id="parked-state">${escapeHtml(stateText(parked))}</span>`)}
+    ${cell('表訂起飛時間', departureClock(flight.scheduled))}
+    ${cell('資料機型', equipmentLabel || model)}
+  </div>
+  <p id="parked-ground-service">${escapeHtml(serviceText(parked))}</p>
+  <p class="note">${escapeHtml(note)}。${placeNote(parked, byStand)}，沒有此機的即時地面位置確認。收到對應 ADS-B 位置後會移除此示意。</p>
+  <div class="actions">
+    <button type="button" id="focus-parked" class="primary">定位航機</button>
+    <button type="button" id="parked-gate" class="button">${gateButton}</button>
+  </div>
+  ${journeyButton(flight, { airport: flight.airport ?? '', fetched_at: flight.updated_at })}`;
+}
+
+/** Keeps the two lines of an open card that change with time. */
+export function refreshParkedCard(parked: ParkedAircraft): void {
+  const state = document.getElementById('parked-state');
+  if (!state) return;
+  setText(state, stateText(parked));
+  setText(document.getElementById('parked-ground-service'), serviceText(parked));
+}
+
+/** The phase is given as it stands on the label. */
+export const parkedLabelMarkup = ({ flight }: ParkedAircraft, phase: string): string =>
+  `${ctaIcon('plane')}<span>${escapeHtml(flight.code)} · ${escapeHtml(phase)}</span>`;

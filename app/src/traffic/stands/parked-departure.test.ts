@@ -1,0 +1,216 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  buildDepartureSegments,
+  createDepartureMotion,
+  type DepartureSample,
+  type DepartureSegments,
+} from '../../aircraft/motion/ground/departure-motion';
+import type { DepartureRoute, RouteStation } from '../../aircraft/motion/ground/planner';
+import type { Footprint } from '../../aircraft/placement/footprints';
+import { NOON } from '../panels/flight-page.fixture';
+import { boardAt, departure, gateAt, openStands } from './boarding-stands.fixture';
+import { departurePlansConflict } from './departure-conflicts';
+
+vi.mock('../../aircraft/motion/ground/departure-motion', () => ({
+  buildDepartureSegments: vi.fn(),
+  createDepartureMotion: vi.fn(),
+}));
+
+const station = (x: number, z: number, distance: number, yaw = Math.PI / 2): RouteStation => ({
+  point: [x, z],
+  distance,
+  yaw,
+  limit: 2,
+});
+/** Back from gate A5 to the taxiway, then east past gate A6. */
+const pushed = [station(0, 30, 0), station(0, 130, 100)];
+const taxied = [station(0, 130, 0, 0), station(500, 130, 500, 0)];
+const segments: DepartureSegments = [
+  { kind: 'pushback', stations: pushed, length: 100 },
+  { kind: 'taxi', stations: taxied, length: 500 },
+];
+const route = { stations: [...pushed, ...taxied], length: 600, pushLength: 100 } as DepartureRoute;
+const sample: DepartureSample = {
+  point: [0, 60],
+  yaw: Math.PI / 2,
+  speed: 1,
+  distance: 30,
+  remaining: 570,
+  parked: false,
+  blocked: false,
+  reverse: true,
+  finished: false,
+  pushStopped: false,
+  groundDispatch: null,
+};
+let current = sample;
+
+beforeEach(() => {
+  current = sample;
+  vi.mocked(buildDepartureSegments).mockReturnValue({ segments, reason: null, station: null });
+  vi.mocked(createDepartureMotion).mockReturnValue({ sample: () => current });
+});
+
+const first = ({ parked }: ReturnType<typeof openStands>) => [...parked.values()][0];
+
+test('bridge, crew and tug are waited for, then the aircraft is pushed back and taxis out', () => {
+  const stands = openStands({ route });
+  const row = departure(200);
+  stands.play(10, [row]);
+  const parked = first(stands);
+  const flags = { released: false, allowed: 0 };
+  const { userData } = parked.object;
+  Object.assign(userData, {
+    allowBoardingBridge: () => (flags.allowed += 1),
+    releaseBoardingBridge: () => flags.released,
+  });
+  const phaseAt = (second: number) => {
+    stands.play(second, [row]);
+    return first(stands).groundPlan?.phase;
+  };
+  expect([phaseAt(79), phaseAt(81)]).toEqual(['行李裝載推估', '空橋撤離中（推估）']);
+  expect(flags.allowed).toBeGreaterThan(0);
+  flags.released = true;
+  expect(phaseAt(199)).toBe('牽引準備推估');
+  userData['serviceCrewReady'] = false;
+  expect(phaseAt(201)).toBe('地勤人員派遣中（推估）');
+  Object.assign(userData, { serviceCrewReady: true, serviceFleetPushReady: false });
+  expect(phaseAt(202)).toBe('牽引車派遣中（推估）');
+  expect(parked.object.position.z).toBe(30);
+  delete userData['serviceFleetPushReady'];
+
+  expect(phaseAt(203)).toBe('後推轉向推估');
+  expect(parked.groundPlan).toMatchObject({ push: 0.3, tug: true, marshal: true, departureTaxi: false, speed: 3.6 });
+  expect(parked.object.position.z).toBe(60);
+  const phases = [
+    { blocked: true },
+    { pushStopped: true },
+    { pushStopped: true, groundDispatch: { label: '人車撤離中' } as never },
+    { reverse: false },
+    { reverse: false, finished: true },
+  ].map((change, index) => {
+    current = { ...sample, ...change };
+    return phaseAt(204 + index);
+  });
+  expect(phases).toEqual(['地面等待推估', '推出完成，停穩（推估）', '人車撤離中', '出發滑行推估', '跑道前等待推估']);
+  expect(parked.groundPlan?.holding).toBe(true);
+});
+
+test('the second of two departures that cross waits until the first is at the runway', () => {
+  const stands = openStands({ route });
+  const rows = [departure(5), departure(8, { gate: 'A6' })];
+  stands.play(12, rows);
+  const phases = () => [...stands.parked.values()].map(({ groundPlan }) => groundPlan?.phase);
+  expect(phases()).toEqual(['後推轉向推估', '滑行通道待命（推估）']);
+  current = { ...sample, reverse: false, finished: true };
+  stands.play(14, rows);
+  expect(phases()).toEqual(['跑道前等待推估', '跑道前等待推估']);
+});
+
+test.each([
+  ['taxiing behind the other', [200, 0], [900, 0], 300, false],
+  ['coming towards it', [900, 0], [200, 0], 300, true],
+  ['crossing its way, both in sight', [250, 400], [250, -400], 300, false],
+  ['pushed into its way', [200, 0], [900, 0], 30, true],
+  ['far away', [900, 900], [200, 900], 300, false],
+] as const)('two departures, one %s', (_case, from, to, pushedTo, conflict) => {
+  const plan = (from: readonly [number, number], to: readonly [number, number], pushedTo: number) => {
+    const way = (a: readonly [number, number], b: readonly [number, number]) => [station(...a, 0), station(...b, 100)];
+    const back = way([from[0], pushedTo + 50], [from[0], pushedTo]);
+    return {
+      model: 'A320',
+      segments: [
+        { kind: 'pushback', stations: back, length: 100 },
+        { kind: 'taxi', stations: way(from, to), length: 100 },
+      ] as DepartureSegments,
+    };
+  };
+  expect(departurePlansConflict(plan([0, 0], [500, 0], 500), plan(from, to, pushedTo))).toBe(conflict);
+});
+
+test('new models come one a frame, and those that move meanwhile move no faster', () => {
+  let work = 0;
+  const features = ['A5', 'A6', 'A7', 'A8'].map((ref, index) => gateAt(ref, 100 * index));
+  const stands = openStands({ route, features, clock: () => (work += 7) });
+  stands.play(8, [departure(5)]);
+  const steps: number[] = [];
+  vi.mocked(createDepartureMotion).mock.results.at(-1)!.value.sample = (dt: number) => {
+    steps.push(dt);
+    return current;
+  };
+  const rows = [departure(5), ...['A6', 'A7', 'A8'].map((gate) => departure(1500, { gate }))];
+  stands.sync(boardAt(NOON + 8, rows), [], NOON + 8);
+  const counts = [1, 2, 3, 4].map((frame) => {
+    stands.update(NOON + 8 + frame / 20, []);
+    return stands.parked.size;
+  });
+  expect(counts).toEqual([3, 4, 4, 4]);
+  expect(steps.reduce((sum, dt) => sum + dt, 0)).toBeCloseTo(0.2);
+});
+
+const songshan = { airport: 'RCSS', gate: '2', route_type: 'domestic', model: 'AT76' } as const;
+const features = [{ id: 'STAND-2', kind: 'stand', ref: '2', center: [0, 0], route_types: ['domestic'] }] as never;
+
+test('without a route an aircraft is pushed straight back as far as there is room', () => {
+  vi.mocked(buildDepartureSegments).mockReturnValue({
+    segments: null,
+    reason: 'invalid-route-envelope',
+    station: null,
+  });
+  const stands = openStands({ icao: 'RCSS', features });
+  const row = departure(10, songshan);
+  stands.play(55, [row]);
+  const parked = first(stands);
+  expect(parked.pushDistance).toBe(16); // of an ATR 72
+  expect(parked.object.position.z).toBeCloseTo(8);
+
+  const wall = { ...parked.layout, bounds: { minX: -50, maxX: 50, minZ: 26, maxZ: 30 } } as Footprint;
+  const polygon = [
+    [-50, 26],
+    [50, 26],
+    [50, 30],
+    [-50, 30],
+  ] as const;
+  const blocked = { ...wall, parts: [{ polygon, bounds: wall.bounds, minY: 0, maxY: 20 }] };
+  parked.pushDistance = 16;
+  for (let time = 56; time < 100; time++) stands.update(parked.syncedAt + time - 55, [blocked]);
+  expect(parked.groundPlan?.phase).toBe('後推等待推估');
+  expect(parked.object.position.z).toBeLessThan(13);
+
+  parked.pushDistance = 0;
+  stands.update(parked.syncedAt + 50, []);
+  expect(parked.groundPlan?.phase).toBe('後推空間待確認（推估）');
+});
+
+test('at Kaohsiung a stand that cannot be left stays empty, and an estimate that stands still ends', () => {
+  const kaohsiung = {
+    icao: 'RCKH',
+    features: [{ ...(features[0] as object), max_aircraft: 'A321' }] as never,
+  } as const;
+  const row = departure(10, { ...songshan, airport: 'RCKH' });
+  vi.mocked(buildDepartureSegments).mockReturnValue({
+    segments: null,
+    reason: 'invalid-route-envelope',
+    station: null,
+  });
+  const closed = openStands({ ...kaohsiung, route });
+  closed.play(5, [row]);
+  expect([closed.parked.size, [...closed.states.values()][0].short]).toEqual([0, '暫無相容機位']);
+
+  vi.mocked(buildDepartureSegments).mockReturnValue({ segments, reason: null, station: null });
+  const stands = openStands({ ...kaohsiung, route });
+  stands.play(15, [row]);
+  const parked = first(stands);
+  expect(parked.groundPlan?.phase).toBe('後推轉向推估');
+  current = { ...sample, reverse: false, finished: true };
+  stands.play(104, [row]);
+  expect(parked.estimateEnded).toBeUndefined();
+  stands.play(107, [row]);
+  expect(parked.estimateEnded?.reason).toBe('runway-hold-ended');
+  expect(parked.label.textContent).toBe('CI100 · 推估結束');
+  stands.play(112, [row]);
+  expect(stands.parked.size).toBe(0);
+  stands.play(130, [row]);
+  expect(stands.parked.size).toBe(0);
+});

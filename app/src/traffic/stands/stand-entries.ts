@@ -1,0 +1,55 @@
+import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import { comparableCode } from '../../ground/services/serviced-aircraft';
+import { type ParkedDepartureRow, parkedDepartureRows } from '../../ground/services/turnaround';
+import { type BoardingNotice, freshBoardingNotices } from '../boarding/notices';
+
+/** A departure that gets an aircraft at a stand, or the reason why not. */
+export type StandEntry = (BoardingNotice | ParkedDepartureRow) & {
+  /** Under which others may ask for it as well. */
+  otherKeys?: readonly string[];
+};
+type Known = ScheduleRow & { key: string; aliases?: string[] };
+
+const isOfficial = ({ official }: StandEntry) => Number(official);
+
+/**
+ * The departures that prepare to leave, the most certain and nearest first. `standing` are the flights of the
+ * aircraft that stand there already.
+ */
+export function standEntries(
+  schedule: SchedulePayload | undefined,
+  now: number,
+  standing: readonly Known[],
+): StandEntry[] {
+  const rows = parkedDepartureRows(schedule, now, standing);
+  const { boards } = freshBoardingNotices(schedule, now);
+  const entries = new Map<string, StandEntry>();
+  for (const entry of [...rows, ...boards]) {
+    if (schedule?.airport === 'RCSS') addOnce(entries, entry, standing);
+    else entries.set(entry.key, entry);
+  }
+  return [...entries.values()].sort(
+    (left, right) => isOfficial(right) - isOfficial(left) || Math.abs(left.seconds) - Math.abs(right.seconds),
+  );
+}
+
+/**
+ * Songshan calls a flight by another key than its row has. Both are one aircraft, from before the call until long
+ * after it: it keeps the key under which it came.
+ */
+function addOnce(entries: Map<string, StandEntry>, entry: StandEntry, standing: readonly Known[]): void {
+  const isThis = (other: Known) => isSameDeparture(other, entry);
+  const earlier = [...entries.values()].find(isThis);
+  const key = earlier?.key ?? standing.find(isThis)?.key ?? entry.key;
+  const otherKeys = [...new Set([...(earlier?.otherKeys ?? []), entry.key])];
+  // The call goes by the scheduled time, the aircraft leaves at the estimated one.
+  entries.set(key, { ...entry, key, otherKeys, seconds: earlier?.seconds ?? entry.seconds });
+}
+
+const codesOf = ({ aliases, code }: Known): string[] => (aliases ?? [code ?? '']).map(comparableCode);
+
+function isSameDeparture(a: Known, b: Known): boolean {
+  if (!a.scheduled || a.scheduled !== b.scheduled) return false;
+  const codes = codesOf(b);
+  return codesOf(a).some((code) => code !== '' && codes.includes(code));
+}

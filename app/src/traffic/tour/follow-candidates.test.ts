@@ -1,0 +1,44 @@
+// @vitest-environment happy-dom
+import { Group } from 'three';
+import { expect, test, vi } from 'vitest';
+import { openFlightPage, testAircraft } from '../panels/flight-page.fixture';
+import type { ParkedAircraft } from '../stands/boarding-stands';
+import { createTrafficFollowing } from './follow-candidates';
+
+const parked = {
+  object: new Group(),
+  flight: { key: 'K', code: 'BR10' },
+  groundPlan: { phase: '後推推估', push: 0.5, speed: 5 },
+} as never as ParkedAircraft;
+
+test('reported and parked aircraft are offered; one behind a marker is not available', () => {
+  const near = testAircraft({ position: [3000, 5.2, 400], renderState: { phase: '滑行', speed: 20 } });
+  const marked = testAircraft({ id: 'b', position: [1500, 5.2, 0] });
+  marked.object.userData = { modelOccluded: true } as never;
+  const traffic = openFlightPage({ aircraft: [near, marked], parked: [parked] });
+  const { followCandidates, presentationForTarget } = createTrafficFollowing({ traffic, panel: {} as never });
+  expect(followCandidates()).toMatchObject([
+    { kind: 'flight', id: '899001', label: 'CI100', state: 'taxi', available: true, order: 400, phase: '滑行' },
+    { kind: 'flight', id: 'b', available: false, order: 1500 },
+    { kind: 'parked', id: 'K', label: 'BR10 · 推估模型', state: 'pushback', available: true, speed: 5, ground: true },
+  ]);
+  expect(presentationForTarget({ kind: 'parked', id: 'K' })).toMatchObject({ kind: 'model', phase: '模擬 · 後推推估' });
+  expect(presentationForTarget({ kind: 'observation', id: '899001' })).toBeNull();
+
+  traffic.data.features = [];
+  expect(followCandidates().map(({ order }) => order)).toEqual([Infinity, Infinity, Infinity]);
+});
+
+test('a candidate is selected where it is, and its card opens only in the place of another', () => {
+  const traffic = openFlightPage({ aircraft: [testAircraft()] });
+  const panel = { select: vi.fn(), selectedAircraft: '899001' };
+  const { selectFollowCandidate } = createTrafficFollowing({ traffic, panel: panel as never });
+  const candidate = { kind: 'flight', id: '899001', label: '', available: true };
+  expect(selectFollowCandidate(candidate)).toBe(true);
+  document.getElementById('detail')!.hidden = false;
+  selectFollowCandidate(candidate);
+  expect(panel.select.mock.calls.map(([, options]) => options)).toEqual([
+    { focus: false, showDetails: false },
+    { focus: false, showDetails: true },
+  ]);
+});

@@ -1,0 +1,126 @@
+import type { Vector3 } from 'three';
+import { runwaysOf } from '../../aircraft/motion/runway/runways';
+import { type PositionStatus, positionStatusOf } from '../../aircraft/motion/track/position-status';
+import { flightLabel } from '../../flights/flight-identity';
+import { setText } from '../../runtime/page/page-utilities';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { drawnSpeed } from '../fleet/traffic-aircraft';
+import type { FlightPanel } from '../panels/flight-panel';
+import type { TrafficView } from '../traffic-view';
+import { type FollowRecord, type FollowState, followStateOf, isFollowable, isInSight, isParked } from './follow-state';
+
+export type { FollowState } from './follow-state';
+
+export type FollowCandidate = {
+  kind: string;
+  id: string;
+  label: string;
+  /** It may be followed now. */
+  available: boolean;
+  state?: FollowState;
+  /** Metres to the nearest runway end; the smaller comes first among equals. */
+  order?: number;
+  runwayPhase?: string;
+  phase?: string;
+  ground?: boolean;
+  /** km/h */
+  speed?: number;
+  /** Overviews of the airport only. */
+  view?: 'perspective' | 'top';
+};
+
+/** Where an aircraft is; null while it is not to be seen. Asked every frame. */
+export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {
+  const aircraft = flights.get(id);
+  return aircraft && isShown(aircraft) && isInSight(aircraft.object) ? aircraft.object.position : null;
+}
+
+export type TrafficFollowing = {
+  followCandidates(): FollowCandidate[];
+  followPosition(id: string): Vector3 | null;
+  presentationForTarget(target: { kind: string; id: string }): Pick<PositionStatus, 'kind' | 'phase'> | null;
+  /** Selects it where it is, without moving the camera. */
+  selectFollowCandidate(candidate: FollowCandidate): boolean;
+  /** The button of the open card; with the id of the aircraft that the camera follows. */
+  syncFollow(flightId: string | null): void;
+};
+
+export function createTrafficFollowing({
+  traffic,
+  panel,
+}: {
+  traffic: TrafficView;
+  panel: FlightPanel;
+}): TrafficFollowing {
+  const { data, flights, parking, now } = traffic;
+
+  function presentationForTarget({ kind, id }: { kind: string; id: string }): PositionStatus | null {
+    const aircraft = kind === 'flight' ? flights.get(id) : undefined;
+    if (aircraft) return traffic.statusOf(aircraft);
+    const parked = kind === 'parked' ? parking.parked.get(id) : undefined;
+    return parked ? positionStatusOf({ renderState: { phase: parked.groundPlan?.phase } }, { model: true }) : null;
+  }
+
+  function selectFollowCandidate({ kind, id }: FollowCandidate): boolean {
+    const options = { focus: false, showDetails: document.getElementById('detail')?.hidden === false };
+    if (kind !== 'parked') {
+      panel.select(id, options);
+      return panel.selectedAircraft === id;
+    }
+    parking.select(id, options);
+    return parking.parked.has(id);
+  }
+
+  function syncFollow(flightId: string | null): void {
+    const button = document.getElementById('follow-flight') as HTMLButtonElement | null;
+    if (!button) return;
+    const { selectedAircraft } = panel;
+    const following = selectedAircraft !== null && selectedAircraft === flightId;
+    const followable = selectedAircraft !== null && followPosition(traffic, selectedAircraft) !== null;
+    const disabled = !following && !followable;
+    if (button.disabled !== disabled) button.disabled = disabled;
+    const pressed = String(following);
+    if (button.getAttribute('aria-pressed') !== pressed) button.setAttribute('aria-pressed', pressed);
+    setText(button, following ? '停止跟隨' : '跟隨航機');
+  }
+
+  return {
+    followCandidates: () => [
+      ...[...flights].map(([id, aircraft]) => ({
+        kind: 'flight',
+        id,
+        label: flightLabel(aircraft),
+        ...movementOf(aircraft, data, now()),
+      })),
+      ...[...parking.parked].map(([id, parked]) => ({
+        kind: 'parked',
+        id,
+        label: `${parked.flight.code} · 推估模型`,
+        ...movementOf(parked, data, now()),
+      })),
+    ],
+    followPosition: (id) => followPosition(traffic, id),
+    presentationForTarget,
+    selectFollowCandidate,
+    syncFollow,
+  };
+}
+
+function movementOf(record: FollowRecord, data: AirportSceneData, now: number) {
+  const pose = isParked(record) ? undefined : record.renderState;
+  return {
+    state: followStateOf(record, data, now),
+    available: !isOccluded(record) && isFollowable(record, now),
+    order: metresToRunwayEnd(record.object.position, data),
+    runwayPhase: pose?.runwayPhase,
+    phase: pose?.phase,
+    ground: isParked(record) || (pose?.ground ?? record.on_ground === true),
+    speed: isParked(record) ? (record.groundPlan?.speed ?? 0) : drawnSpeed(record),
+  };
+}
+
+/** A marker stands in its place. */
+const isOccluded = ({ object }: FollowRecord): boolean => object.userData['modelOccluded'] === true;
+
+const metresToRunwayEnd = ({ x, z }: Vector3, data: AirportSceneData): number =>
+  Math.min(...runwaysOf(data).flatMap(({ points }) => points.map((point) => Math.hypot(x - point[0], z - point[1]))));

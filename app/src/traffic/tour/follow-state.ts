@@ -1,0 +1,134 @@
+import type { Object3D } from 'three';
+import { isNumber } from '../../aircraft/motion/motion-units';
+import { runwayProjection } from '../../aircraft/motion/runway/evidence';
+import { isGoAroundActive } from '../../aircraft/motion/runway/go-around';
+import type { RunwayPhase } from '../../aircraft/motion/runway/phases';
+import { runwaysOf } from '../../aircraft/motion/runway/runways';
+import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { drawnSpeed, isOnGround, type TrafficAircraft } from '../fleet/traffic-aircraft';
+import type { ParkedAircraft, ParkedGroundPlan } from '../stands/boarding-stands';
+
+export type FollowState =
+  'goaround' | 'holding' | 'taxi' | 'departure' | 'arrival' | 'pushback' | 'parked' | 'airborne' | 'stationary';
+
+/** A reported aircraft, or one that the schedule puts at its stand. */
+export type FollowRecord = TrafficAircraft | ParkedAircraft;
+export const isParked = (record: FollowRecord): record is ParkedAircraft => 'flight' in record;
+
+const MOVING_KMH = 4;
+const CLIMB_FPM = 100;
+const LANDED_S = { airborne: 180, sample: 120 }; // so long an aircraft on the ground counts as just landed
+const STRIP_M = { beside: 8, beyond: 40 };
+const AGE_S = { ahead: 15, moving: 46, still: 60, continuedFrom: 46, continuedUntil: 600 };
+
+const RUNWAY_STATES: Partial<Record<RunwayPhase, FollowState>> = {
+  goCandidate: 'goaround',
+  goAround: 'goaround',
+  wait: 'holding',
+  taxi: 'taxi',
+  exit: 'taxi',
+  entry: 'taxi',
+  align: 'taxi',
+};
+
+/** What an aircraft does, as roughly as a viewer tells it apart. `now` on the page clock; the first rule decides. */
+export function followStateOf(record: FollowRecord, data: AirportSceneData, now: number): FollowState {
+  if (isParked(record)) return parkedState(record.groundPlan);
+  if (isGoAroundActive(record)) return 'goaround';
+  return modelledState(record) ?? observedState(record, data, now);
+}
+
+function parkedState({
+  holding,
+  tug,
+  push = 0,
+  departureTaxi,
+  speed = 0,
+}: Partial<ParkedGroundPlan> = {}): FollowState {
+  if (holding) return 'departure';
+  if (tug || push > 0) return 'pushback';
+  return departureTaxi || speed > MOVING_KMH ? 'taxi' : 'parked';
+}
+
+function modelledState({
+  renderState: pose,
+  landingSimulation,
+  groundContinuation,
+}: TrafficAircraft): FollowState | undefined {
+  if (!pose) return undefined;
+  const {
+    runwayControlled,
+    runwayPhase,
+    modelTakeoff,
+    modelLanding,
+    inferredArrival,
+    inferredGround,
+    phase = '',
+  } = pose;
+  if (runwayControlled) {
+    return (runwayPhase && RUNWAY_STATES[runwayPhase]) ?? (modelTakeoff ? 'departure' : 'arrival');
+  }
+  if (modelLanding && landingSimulation?.finished) return 'holding';
+  if (inferredArrival) {
+    if (phase === '停靠推定') return 'parked';
+    return /降落|落地減速/.test(phase) ? 'arrival' : 'taxi';
+  }
+  if (!inferredGround || !groundContinuation?.override) return undefined;
+  const { status } = groundContinuation;
+  if (status === 'parked') return 'parked';
+  if (status === 'holding' || status === 'preparing') return 'holding';
+  return pose.reverse ? 'pushback' : 'taxi';
+}
+
+function observedState(aircraft: TrafficAircraft, data: AirportSceneData, now: number): FollowState {
+  const { vertical_rate, matchedService, lastAirborne, history } = aircraft;
+  const kind = matchedService?.kind;
+  if (!isOnGround(aircraft)) {
+    if ((vertical_rate ?? 0) < -CLIMB_FPM) return 'arrival';
+    if ((vertical_rate ?? 0) > CLIMB_FPM) return 'departure';
+    return kind ?? 'airborne';
+  }
+  const hasLanded =
+    now - (lastAirborne ?? -Infinity) < LANDED_S.airborne ||
+    history.some(({ on_ground, observed_at }) => on_ground === false && now - observed_at < LANDED_S.sample);
+  const isMoving = drawnSpeed(aircraft) > MOVING_KMH;
+  if ((isMoving || kind === 'departure' || hasLanded) && isOnRunway(aircraft, data)) {
+    return kind === 'arrival' || hasLanded ? 'arrival' : 'departure';
+  }
+  return isMoving ? 'taxi' : 'stationary';
+}
+
+const isOnRunway = ({ object }: TrafficAircraft, data: AirportSceneData): boolean =>
+  runwaysOf(data).some((runway) => {
+    const place = runwayProjection(runway, object.position.toArray(), 0);
+    if (!place || Math.abs(place.cross) >= (runway.width ?? 0) / 2 + STRIP_M.beside) return false;
+    return place.along >= -STRIP_M.beyond && place.along <= place.length + STRIP_M.beyond;
+  });
+
+/** Neither the object nor anything that it is part of is hidden. */
+export function isInSight(object: Object3D): boolean {
+  for (let part: Object3D | null = object; part; part = part.parent) if (!part.visible) return false;
+  return true;
+}
+
+/** Whether there is something to watch for a while. An aircraft may be drawn for longer than it may be followed. */
+export function isFollowable(record: FollowRecord, now: number): boolean {
+  if (!isInSight(record.object)) return false;
+  if (isParked(record)) return true;
+  const { renderState: pose, departureSimulation, landingSimulation, arrivalPlan, groundContinuation } = record;
+  const age = now - record.observed_at;
+  const drawn = now - OBSERVATION_DISPLAY_DELAY;
+  if (pose?.modelTakeoff && departureSimulation) return drawn < departureSimulation.expires;
+  if (pose?.modelLanding) return drawn < (landingSimulation?.expires ?? 0);
+  if (pose?.inferredArrival) return now < (arrivalPlan?.expires ?? 0);
+  if (pose?.inferredGround) {
+    const { override, observedAt } = groundContinuation ?? {};
+    const isOfLastReport = override === true && observedAt === record.observed_at;
+    return isOfLastReport && age >= AGE_S.continuedFrom && age < AGE_S.continuedUntil;
+  }
+  if (pose?.recoveryUnaligned) return false;
+  const isMoving = !record.on_ground || (record.speed_kmh ?? 0) > MOVING_KMH;
+  if (!isNumber(age) || age < -AGE_S.ahead || age >= (isMoving ? AGE_S.moving : AGE_S.still)) return false;
+  return !pose?.waiting || Boolean(pose.observationRecovery || pose.observedGroundHold);
+}

@@ -1,7 +1,0 @@
-// Not built yet: the Kaohsiung metro in the scene. No stations and no trains appear.
-import { createNullMetroLayer } from '../scene/providers';
-import type { MetroLayer, MetroLayerOptions } from './metro-layer';
-
-export function createKaohsiungMetroLayer(_options: MetroLayerOptions): MetroLayer {
-  return createNullMetroLayer();
-}

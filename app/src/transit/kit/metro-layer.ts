@@ -1,0 +1,65 @@
+import type { Camera, Object3D, Scene, Vector3, WebGLRenderer } from 'three';
+import type { SourceLink } from '../../core/capabilities';
+import type { GroundHeight } from '../../scene/contracts/scene-model';
+import type { SearchItem } from '../../scene/selection/search-dialog';
+
+export type MetroStation = { id: string; name: string; position: [number, number, number] };
+export type MetroEntrance = { id: string; station: string; ref?: string; position: [number, number, number] };
+
+/** The body of /api/metro/network; each provider reads more of it. */
+export type MetroNetworkData = {
+  stations: MetroStation[];
+  sources: SourceLink[];
+  entrances?: MetroEntrance[];
+  meta?: { airport?: string; note?: string };
+  [member: string]: unknown;
+};
+
+export type MetroTrain = {
+  position: Vector3;
+  visible: boolean;
+  label?: HTMLElement;
+  report?: { vehicle_no?: string; line?: string };
+  [member: string]: unknown;
+};
+
+export type MetroNetworkModel = {
+  readonly visible: boolean;
+  /** The underground view, drawn over the finished picture. */
+  readonly xray: boolean;
+  stationObjects?: ReadonlyMap<string, Object3D>;
+  render(renderer: WebGLRenderer, camera: Camera): void;
+};
+
+/** What a page touches of its metro system; a page without one has the layer of `createNullMetroLayer`. */
+export type MetroLayer = {
+  network: MetroNetworkModel;
+  trains: Map<string, MetroTrain>;
+  readonly pickables: Object3D[];
+  search(): SearchItem[];
+  syncFollow(trainId: string | null): void;
+  clearSelection(): void;
+  selectStation(id: string): void;
+  selectTrain(id: string): void;
+  selectEntrance?(id: string): void;
+  update(dt: number): void;
+  updateLabels(show: boolean, categories?: { stations: boolean; trains: boolean }): void;
+};
+
+export type MetroSelectionKind = 'train' | 'entrance' | 'station';
+
+export type MetroLayerOptions = {
+  data: MetroNetworkData;
+  scene: Scene;
+  camera: Camera;
+  moveCamera(point: readonly [number, number, number], distance?: number): void;
+  isNight(): boolean;
+  terrainHeight?: GroundHeight | undefined;
+  airportFeatures: Map<string, Object3D>;
+  roadObjects: Object3D[];
+  onClose(): void;
+  onSelect(kind: MetroSelectionKind, id: string): void;
+  onFollow(trainId: string): void;
+};
+
+export type MetroProvider = (options: MetroLayerOptions) => MetroLayer;

@@ -1,0 +1,196 @@
+// @vitest-environment happy-dom
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
+import type { JourneyState } from '../../../app/src/journeys/journey-state';
+import { createDevice } from '../device';
+import { createDialogs } from '../dialogs';
+import { createHostClient } from '../host-client';
+import { startTestHost } from '../test-host.node';
+import { createFlightJourneys } from './flight-journeys';
+
+const MINUTE = 60_000;
+const NOON = Date.parse('2026-03-09T12:00:00+08:00');
+const iso = (minutes: number) => new Date(NOON + minutes * MINUTE).toISOString();
+
+const FLIGHT = {
+  airport: 'RCTP',
+  kind: 'departure',
+  date: '2026-03-09',
+  code: 'BR198',
+  service_id: 's1',
+  scheduled: iso(120),
+  gate: 'B7',
+} satisfies ScheduleRow;
+const board = (minutes: number, row: ScheduleRow, more = {}) => ({
+  payload: { airport: 'RCTP', status: 'live', fetched_at: iso(minutes), services: [{ ...FLIGHT, ...row }], ...more },
+});
+
+let served: object | undefined;
+const host = await startTestHost({
+  '/api/schedule': () => (served ? Response.json(served) : new Response('', { status: 503 })),
+});
+afterAll(host.close);
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'], now: NOON });
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue();
+  localStorage.clear();
+});
+
+const device = () => createDevice({ storage: localStorage, events: window });
+
+/** A page with the plugin; all pages of a test file stand on one device, so each test has its own members. */
+function openPage(ownDevice = device()) {
+  const journeys = createFlightJourneys({
+    page: window,
+    host: createHostClient(host.fetcher),
+    device: ownDevice,
+    dialogs: createDialogs(document),
+    fetcher: host.fetcher,
+  });
+  const call = (name: string, options = {}) =>
+    Promise.resolve(journeys.plugin.methods[name]!(options)) as Promise<JourneyState>;
+  return {
+    ...journeys,
+    device: ownDevice,
+    call,
+    update: (action: string, data = {}) => call('update', { action, data }),
+  };
+}
+
+/** Timers run, and the call that they started is through. */
+async function pass(page: ReturnType<typeof openPage>, minutes: number) {
+  await vi.advanceTimersByTimeAsync(minutes * MINUTE);
+  return page.call('state');
+}
+
+test('what cannot be done is refused in the words of the user, and nothing is lost', async () => {
+  const { call, update } = openPage();
+  await call('scope', { owner: 'refused@a.tw' });
+  const { selectedKey: key } = await update('add', { flight: FLIGHT, fetched_at: iso(0) });
+  await update('edit', { key, lead: 60 });
+  const kept = await call('state');
+  expect(kept.tracks).toMatchObject([{ role: 'self', lead: 60, fresh: true }]);
+
+  const refused: [string, object][] = [
+    ['edit', { key, lead: 45 }],
+    ['edit', { key, role: 'pilot' }],
+    ['edit', { key: 'unknown', lead: 60 }],
+    ['remove', { key: 'unknown' }],
+    ['transport', { key, choice: { mode: 'to' } }],
+    ['settings', { colour: true }],
+    ['add', { flight: { ...FLIGHT, scheduled: '' } }],
+    ['toString', {}],
+  ];
+  for (const [action, data] of refused) await expect(update(action, data), action).rejects.toThrow(/^[^a-z]+。$/);
+  expect(await call('state')).toEqual(kept);
+});
+
+test('each owner has their own trips, and a merge keeps what the member chose', async () => {
+  const page = openPage();
+  const shared = { flight: FLIGHT, fetched_at: iso(0) };
+  await page.call('scope', { owner: '' });
+  const { selectedKey } = await page.update('add', shared);
+  expect((await page.update('add', shared)).selectedKey).toBe(selectedKey);
+  await page.update('edit', { key: selectedKey, role: 'pickup', lead: 30 });
+  await page.update('add', { flight: { ...FLIGHT, code: 'CI2', service_id: 's2' } });
+
+  expect(await page.call('scope', { owner: 'merge@a.tw' })).toMatchObject({ tracks: [], guestTrackCount: 2 });
+  await page.update('add', shared);
+  await page.update('edit', { key: selectedKey, lead: 120 });
+  const merged = await openPage().update('merge-guest'); // another page of the same device
+  expect(merged).toMatchObject({ mergeAdded: 1, guestTrackCount: 0 });
+  expect(merged.tracks.map(({ flight, role, lead }) => [flight.code, role, lead])).toEqual([
+    ['BR198', 'self', 120],
+    ['CI2', 'self', 0],
+  ]);
+  expect(await page.call('scope', { owner: '' })).toMatchObject({ tracks: [], accountScoped: false });
+});
+
+describe('reminders', () => {
+  test('one comes once, at its time, as a record and a notification that opens its trip', async () => {
+    const page = openPage();
+    const opened = vi.fn();
+    page.plugin.events!.add('openJourney', opened);
+    page.device.set({ notificationPermission: 'granted' });
+    await page.call('scope', { owner: 'lead@a.tw' });
+    await page.call('enableNotifications');
+    const { selectedKey: key } = await page.update('add', { flight: FLIGHT, fetched_at: iso(0) });
+    await page.update('edit', { key, lead: 180 }); // past already
+    await page.update('edit', { key, lead: 60 });
+
+    expect((await pass(page, 59)).events).toEqual([]);
+    const { events } = await pass(page, 1);
+    expect(events).toMatchObject([{ key, read: false, at: NOON + 60 * MINUTE, title: 'BR198 行程提醒' }]);
+    expect(page.device.state.notification).toMatchObject({ title: 'BR198 行程提醒', pending: key });
+    expect((await pass(page, 5)).events).toHaveLength(1);
+
+    await page.tapNotification();
+    expect(opened).toHaveBeenCalledOnce();
+    expect([(await page.call('state')).pending, (await page.call('state')).pending]).toEqual([key, null]);
+  });
+
+  test('none comes for a trip that was removed, or while another member is signed in', async () => {
+    const page = openPage();
+    await page.call('scope', { owner: 'removed@a.tw' });
+    const add = async (code: string) => {
+      const { selectedKey: key } = await page.update('add', { flight: { ...FLIGHT, code, service_id: code } });
+      return (await page.update('edit', { key, lead: 60 })).tracks.at(-1)!.key;
+    };
+    await page.update('remove', { key: await add('CI1') });
+    await add('CI2');
+    await page.call('scope', { owner: 'next@a.tw' });
+    expect((await pass(page, 61)).events).toEqual([]);
+    const { events } = await page.call('scope', { owner: 'removed@a.tw' });
+    expect(events.map(({ title }) => title)).toEqual(['CI2 行程提醒']);
+  });
+});
+
+describe('schedules', () => {
+  test('newer rows replace a trip’s flight; only fresh ones are news, and older ones never count', async () => {
+    const page = openPage();
+    await page.call('scope', { owner: 'news@a.tw' });
+    await page.update('add', { flight: FLIGHT, fetched_at: iso(0) });
+    const gateAfter = async (given: object) => {
+      const { tracks, events } = await page.call('ingest', given);
+      return [tracks[0]!.flight.gate, tracks[0]!.fresh, events.length];
+    };
+    expect(await gateAfter(board(-1, { gate: 'A1' }))).toEqual(['B7', true, 0]);
+    expect(await gateAfter(board(1, { gate: 'A1' }, { status: 'stale' }))).toEqual(['A1', false, 0]);
+    expect(await gateAfter(board(1, { gate: 'A2', estimated: iso(124) }))).toEqual(['A2', true, 1]);
+    const { events } = await page.call('ingest', board(1, { gate: 'A2', estimated: iso(150) }));
+    expect(events.map(({ body }) => body)).toEqual(['登機門改為 A2', '出發時間改為 14:30']);
+    vi.setSystemTime(NOON + 20 * MINUTE);
+    expect((await page.call('state')).tracks[0]!.fresh).toBe(false);
+  });
+
+  test('a refresh asks for the boards of the trips, keeps them when that fails, and runs in the background', async () => {
+    const page = openPage();
+    await page.call('scope', { owner: 'refresh@a.tw' });
+    await page.update('add', { flight: FLIGHT, fetched_at: iso(0) });
+    served = undefined;
+    await expect(page.call('refresh')).rejects.toThrow('航班資料暫時無法更新，請稍後重試。');
+    served = board(1, { gate: 'C3' }).payload;
+    expect((await page.call('refresh')).tracks[0]!.flight.gate).toBe('C3');
+
+    served = board(14, { cancelled: true }).payload;
+    const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+    expect((await pass(page, 16)).events).toHaveLength(1);
+    await page.update('settings', { background: true });
+    await pass(page, 1);
+    hidden.mockRestore();
+    await vi.waitFor(async () => expect((await page.call('state')).events.at(-1)!.body).toBe('航班取消'));
+  });
+});
+
+test('a newer map is one record until it is installed', async () => {
+  const { call } = openPage();
+  await call('scope', { owner: 'maps@a.tw' });
+  const rows = (updateAvailable: boolean) => ({
+    rows: [{ airport: 'RCKH', name: '高雄機場', version: 'v2', installed: 'v1', updateAvailable }],
+  });
+  await call('mapUpdates', rows(true));
+  const { events } = await call('mapUpdates', rows(true));
+  expect(events).toMatchObject([{ id: 'map|RCKH|v2', airport: 'RCKH', resolved: false, title: '高雄機場地圖可更新' }]);
+  expect((await call('mapUpdates', rows(false))).events).toMatchObject([{ resolved: true }]);
+});

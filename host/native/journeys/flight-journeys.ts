@@ -1,0 +1,172 @@
+import { upcomingTracks } from '../../../app/src/journeys/flight-keys';
+import type { JourneyState } from '../../../app/src/journeys/journey-state';
+import type { Device } from '../device';
+import type { Dialogs } from '../dialogs';
+import type { HostClient } from '../host-client';
+import { createPluginEvents, type StandIn } from '../stand-in';
+import { createJourneyNotices } from './notices';
+import {
+  type Change,
+  type JourneysRecord,
+  nextReminder,
+  openOwner,
+  ownerRecord,
+  raiseDueReminders,
+  refuse,
+  startChange,
+  stateOf,
+} from './record';
+import { takeMapRows, takeSchedule } from './schedules';
+import { journeyUpdates } from './updates';
+
+const REMINDER_CHECK_MS = 5000;
+const BACKGROUND_CHECK_MS = 15 * 60_000;
+const SCHEDULE_MS = 15_000;
+const ATTEMPTS = 5;
+
+export type FlightJourneysOptions = {
+  page: Window;
+  host: HostClient;
+  device: Device;
+  dialogs: Dialogs;
+  fetcher: typeof fetch;
+};
+
+/** The user's trips, kept for each owner by the host: reminders, news of their flights, and notifications of both. */
+export function createFlightJourneys({ page, host, device, dialogs, fetcher }: FlightJourneysOptions) {
+  const events = createPluginEvents();
+  const notices = createJourneyNotices({ page, device, dialogs, onTap: () => void tapNotification() });
+  let last: Promise<unknown> = Promise.resolve();
+  let reminderDue = Number.POSITIVE_INFINITY;
+  let checksBackground = false;
+  let lastCheck = Date.now();
+
+  /** Calls are answered one after the other, each with the record that the one before left. */
+  function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const answer = last.then(work);
+    last = answer.catch(() => undefined);
+    return answer;
+  }
+
+  /** Works on a copy: what is refused on the way, or cannot be kept, changes nothing. */
+  async function change(work: (change: Change) => void): Promise<JourneyState> {
+    for (let attempt = 1; ; attempt++) {
+      const stored = await host.call<JourneysRecord | null>('journeys');
+      const draft = startChange(stored, Date.now());
+      const before = JSON.stringify(draft.record);
+      work(draft);
+      raiseDueReminders(draft);
+      if (JSON.stringify(draft.record) !== before) {
+        draft.record.revision += 1;
+        const { status, ok } = await host.send('journeys', { method: 'PUT', body: draft.record });
+        if (status === 409 && attempt < ATTEMPTS) continue; // another page was faster: once more, on what it left
+        if (!ok) refuse('行程無法儲存，請稍後重試。');
+      }
+      follow(draft);
+      return stateOf(draft, notices.isAllowed());
+    }
+  }
+
+  function follow({ own, raised, record }: Change): void {
+    reminderDue = nextReminder(own);
+    checksBackground = own.background && record.network;
+    if (!own.notifications || !notices.isAllowed()) return;
+    for (const event of raised) notices.show(event, record.owner);
+  }
+
+  async function readSchedule(airport: string): Promise<unknown> {
+    const response = await fetcher(`/api/schedule?airport=${encodeURIComponent(airport)}`, {
+      cache: 'no-store',
+      signal: AbortSignal.timeout(SCHEDULE_MS),
+    });
+    if (!response.ok) throw new Error(`The schedule of ${airport} is not available: ${response.status}`);
+    return response.json();
+  }
+
+  /** Asks for the boards of the airports at which a trip still lies ahead. */
+  async function refresh(): Promise<JourneyState> {
+    lastCheck = Date.now();
+    const stored = startChange(await host.call<JourneysRecord | null>('journeys'), lastCheck);
+    const ahead = upcomingTracks(stored.own.tracks, lastCheck);
+    const airports = [...new Set(ahead.map(({ flight }) => flight.airport))];
+    const isOnline = stored.record.network && device.state.network !== 'offline';
+    const answers = await Promise.allSettled(isOnline ? airports.map(readSchedule) : []);
+    const boards = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
+    if (answers.length && !boards.length) refuse('航班資料暫時無法更新，請稍後重試。');
+    return change((draft) => {
+      for (const board of boards) takeSchedule(draft, board);
+    });
+  }
+
+  async function tapNotification(): Promise<void> {
+    const tapped = notices.take();
+    if (!tapped) return;
+    await inTurn(() =>
+      change(({ record }) => {
+        record.owners = {
+          ...record.owners,
+          [tapped.owner]: { ...ownerRecord(record, tapped.owner), pending: tapped.pending },
+        };
+      }),
+    );
+    events.emit('openJourney', {});
+  }
+
+  const report = (cause: unknown) => console.warn('The trips were not looked after', cause);
+
+  page.setInterval(() => {
+    const now = Date.now();
+    if (now >= reminderDue) {
+      reminderDue = Number.POSITIVE_INFINITY; // until the answer names the next one
+      inTurn(() => change(() => undefined)).catch(report);
+    } else if (page.document.hidden && checksBackground && now - lastCheck >= BACKGROUND_CHECK_MS)
+      inTurn(refresh).catch(report);
+  }, REMINDER_CHECK_MS);
+
+  const plugin: StandIn = {
+    name: 'FlightJourneys',
+    events,
+    methods: {
+      scope({ owner }) {
+        return inTurn(() =>
+          change((draft) => {
+            if (typeof owner !== 'string' || owner.length > 320) return refuse('無法辨識行程的帳戶。');
+            if (owner === draft.record.owner) return;
+            notices.take(); // it belongs to somebody else
+            draft.record.owner = owner;
+            openOwner(draft);
+          }),
+        );
+      },
+      state: () =>
+        inTurn(() =>
+          change(({ own, answer }) => {
+            answer.pending = own.pending ?? null;
+            delete own.pending; // it stands in one answer only
+          }),
+        ),
+      update: ({ action, data }) =>
+        inTurn(() =>
+          change((draft) => {
+            const name = String(action);
+            if (!Object.hasOwn(journeyUpdates, name)) refuse('不支援這項行程操作。');
+            journeyUpdates[name]!(draft, (data ?? {}) as Record<string, unknown>);
+          }),
+        ),
+      mapUpdates: ({ rows }) => inTurn(() => change((draft) => takeMapRows(draft, rows))),
+      ingest: ({ payload }) => inTurn(() => change((draft) => takeSchedule(draft, payload))),
+      refresh: () => inTurn(refresh),
+      enableNotifications: () =>
+        inTurn(async () => {
+          await notices.askPermission();
+          return change(({ own }) => {
+            own.notifications = true;
+          });
+        }),
+      previewSound: () => notices.playChime(),
+      notificationSettings: () => notices.openSettings(),
+    },
+  };
+
+  return { plugin, tapNotification };
+}

@@ -1,0 +1,85 @@
+import { cargoEventText } from '../../../app/src/flights/flight-status';
+import type { JourneyEvent } from '../../../app/src/journeys/journey-state';
+import type { Device } from '../device';
+import type { Dialogs } from '../dialogs';
+import { askPanel } from '../panel-commands';
+
+const SHOWN_MS = 8000;
+const CHIME = '/static/audio/boarding-chime.mp3';
+
+export type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
+
+/** The system notifications of trips: a banner over the page, and the latest one for the panel to tap. */
+export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNoticesOptions) {
+  let banner: HTMLElement | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const isAllowed = () => device.state.notificationPermission === 'granted';
+
+  function hide(): void {
+    clearTimeout(timer);
+    banner?.remove();
+    banner = undefined;
+  }
+
+  /** A browser plays nothing before the first touch of the page; the notification is then silent. */
+  const playChime = () => new Audio(CHIME).play();
+
+  function show({ title, body, is_cargo, key, airport }: JourneyEvent, owner: string): void {
+    const text = is_cargo
+      ? { title: title.replaceAll('行程提醒', '貨運航班提醒'), body: cargoEventText(body) }
+      : { title, body };
+    device.set({ notification: { ...text, owner, pending: key ?? `map:${airport}` } });
+    hide();
+    banner = dialogs.element('button');
+    banner.className = 'notice';
+    banner.classList.toggle('dark', dialogs.isDark());
+    banner.append(dialogs.element('strong', text.title), dialogs.element('span', text.body));
+    banner.addEventListener('click', onTap);
+    dialogs.layer().append(banner);
+    timer = setTimeout(hide, SHOWN_MS);
+    playChime().catch((cause) => console.warn('The notification makes no sound', cause));
+  }
+
+  return {
+    isAllowed,
+    show,
+    playChime,
+
+    /** The latest notification, which leaves the screen with this. */
+    take() {
+      const { notification } = device.state;
+      hide();
+      if (notification) device.set({ notification: null });
+      return notification;
+    },
+
+    /** The question that a phone asks once. */
+    async askPermission(): Promise<void> {
+      if (device.state.notificationPermission !== 'ask') return;
+      const accepted = await dialogs.ask({
+        title: '允許 Quillbay 傳送通知？',
+        text: '行程提醒、航班異動與地圖更新會以裝置通知顯示。',
+        accept: '允許',
+        refuse: '不允許',
+      });
+      device.set({ notificationPermission: accepted ? 'granted' : 'denied' });
+    },
+
+    async openSettings(): Promise<void> {
+      if (askPanel(page, 'notifications')) return;
+      const set = (notificationPermission: 'granted' | 'denied') => () => {
+        device.set({ notificationPermission });
+        return true;
+      };
+      await dialogs.open({
+        title: '系統通知設定',
+        text: `Quillbay 的通知目前${isAllowed() ? '已允許' : '未允許'}。`,
+        actions: [
+          { label: '不允許', run: set('denied') },
+          { label: '允許', main: true, run: set('granted') },
+        ],
+      });
+    },
+  };
+}

@@ -1,0 +1,142 @@
+import { cleanPlaceholder } from '../../../app/src/core/clean-placeholder';
+import { parseTaipeiTime, taipeiTimeFormat } from '../../../app/src/core/taipei-time';
+import { dataFreshness, isCargoFlight } from '../../../app/src/flights/flight-status';
+import type { JourneyEvent, JourneyFlight, JourneyState, JourneyTrack } from '../../../app/src/journeys/journey-state';
+import { nativeError } from '../stand-in';
+
+/** A trip as the device keeps it. Whether its data are fresh depends on when somebody asks. */
+export type KeptTrack = Omit<JourneyTrack, 'fresh'> & {
+  /** What the source said of its own data. */
+  source?: string;
+  /** When the reminder is due, epoch ms; none once it came, or when it was past from the start. */
+  remindAt?: number;
+  /** The time of the flight that the user was told last, epoch ms. */
+  toldTime?: number;
+};
+
+/** What one owner has: a member by e-mail, the guest of this device under "". */
+export type OwnerRecord = Pick<JourneyState, 'favorites' | 'recent' | 'notifications' | 'background'> & {
+  tracks: KeptTrack[];
+  /** Oldest first. */
+  events: JourneyEvent[];
+  /** What a tapped notification asks for. */
+  pending?: string;
+};
+
+export type JourneysRecord = {
+  /** Counts the changes, so that of two pages none writes over what the other one did. */
+  revision: number;
+  owner: string;
+  /** The user's switch for live connections. */
+  network: boolean;
+  owners: Record<string, OwnerRecord>;
+};
+
+/** One change of the record, which is written only when the change is complete. */
+export type Change = {
+  record: JourneysRecord;
+  /** The record of the current owner. */
+  own: OwnerRecord;
+  now: number;
+  /** New records, each of which is also a notification. */
+  raised: JourneyEvent[];
+  /** What only the answer to this call says. */
+  answer: Partial<JourneyState>;
+};
+
+const MINUTE_MS = 60_000;
+const KEPT_EVENTS = 200;
+
+export const refuse = (message: string): never => {
+  throw nativeError(message, 'REFUSED');
+};
+
+export const instantOf = (text: string | undefined): number => parseTaipeiTime(text) * 1000;
+
+export function ownerRecord({ owners }: JourneysRecord, owner: string): OwnerRecord {
+  const kept = Object.hasOwn(owners, owner) ? owners[owner] : undefined;
+  return { tracks: [], events: [], favorites: [], recent: [], notifications: false, background: false, ...kept };
+}
+
+export function startChange(stored: Partial<JourneysRecord> | null, now: number): Change {
+  const record = { revision: 0, owner: '', network: true, owners: {}, ...structuredClone(stored) };
+  return openOwner({ record, now, raised: [], answer: {} });
+}
+
+/** Puts the current owner's record where the change is written. */
+export function openOwner(change: Omit<Change, 'own'> & Partial<Change>): Change {
+  const { record } = change;
+  const own = ownerRecord(record, record.owner);
+  record.owners = { ...record.owners, [record.owner]: own };
+  return Object.assign(change, { own });
+}
+
+export function raise({ own, raised }: Change, event: Omit<JourneyEvent, 'read'>): void {
+  const unread = { ...event, read: false };
+  own.events.push(unread);
+  own.events.splice(0, own.events.length - KEPT_EVENTS);
+  raised.push(unread);
+}
+
+/** A reminder that is past when it is set never comes. */
+export function setReminder(track: KeptTrack, now: number): void {
+  const at = instantOf(track.flight.scheduled) - track.lead * MINUTE_MS;
+  if (track.lead > 0 && at > now) track.remindAt = at;
+  else delete track.remindAt;
+}
+
+export const flightName = ({ code, operating_code, flight_display }: JourneyFlight): string =>
+  code || operating_code || flight_display || '航班';
+
+export const isArrival = ({ kind, direction }: JourneyFlight): boolean => (kind || direction) === 'arrival';
+
+/** Raises the reminders whose time has come. One that a sleeping device missed still helps until the flight is due. */
+export function raiseDueReminders(change: Change): void {
+  for (const track of change.own.tracks) {
+    const { flight, key, role, remindAt } = track;
+    if (!remindAt || remindAt > change.now) continue;
+    delete track.remindAt;
+    const scheduled = instantOf(flight.scheduled);
+    if (scheduled <= change.now || flight.cancelled || flight.completed) continue;
+    const gate = cleanPlaceholder(flight.gate);
+    raise(change, {
+      id: `lead|${key}|${remindAt}`,
+      key,
+      at: remindAt,
+      title: `${flightName(flight)} 行程提醒`,
+      body: [
+        role === 'pickup' ? '接送親友' : '搭乘航班',
+        `表定 ${taipeiTimeFormat.format(scheduled)} ${isArrival(flight) ? '抵達' : '出發'}`,
+        !isArrival(flight) && gate && `登機門 ${gate}`,
+      ]
+        .filter(Boolean)
+        .join(' · '),
+      ...(isCargoFlight(flight) && { is_cargo: true }),
+    });
+  }
+}
+
+/** When the next reminder is due, epoch ms. */
+export const nextReminder = ({ tracks }: OwnerRecord): number =>
+  Math.min(...tracks.map(({ remindAt }) => remindAt ?? Number.POSITIVE_INFINITY));
+
+export function stateOf({ record, own, now, answer }: Change, permission: boolean): JourneyState {
+  const { tracks, events, favorites, recent, notifications, background } = own;
+  return {
+    tracks: tracks.map(({ source, remindAt, toldTime, ...track }) => ({
+      ...track,
+      fresh: dataFreshness({ fetchedAt: track.fetched_at, state: source }, now).fresh,
+    })),
+    events,
+    favorites,
+    recent,
+    notifications,
+    background,
+    permission,
+    accountScoped: record.owner !== '',
+    guestTrackCount: record.owner === '' ? 0 : ownerRecord(record, '').tracks.length,
+    pending: null,
+    pendingTransport: false,
+    ...answer,
+  };
+}

@@ -1,0 +1,85 @@
+import { cleanPlaceholder } from '../../../app/src/core/clean-placeholder';
+import { taipeiTimeFormat } from '../../../app/src/core/taipei-time';
+import { dataFreshness, isCargoFlight } from '../../../app/src/flights/flight-status';
+import type { SchedulePayload, ScheduleRow } from '../../../app/src/flights/schedule-payload';
+import type { MapUpdateRow } from '../../../app/src/home/packages/manager';
+import { flightEventTime, matchFlightIndex } from '../../../app/src/journeys/flight-keys';
+import { type JourneyFlight, MAP_UPDATE_PREFIX } from '../../../app/src/journeys/journey-state';
+import { type Change, flightName, instantOf, isArrival, type KeptTrack, raise, refuse, setReminder } from './record';
+
+/** Smaller shifts of the expected time are everyday business and no reason to disturb anybody. */
+const TOLD_SHIFT_MS = 10 * 60_000;
+
+const PLACES = [
+  { field: 'terminal', label: '航廈' },
+  { field: 'gate', label: '登機門' },
+] as const;
+
+/** What a traveller has to know of the change from one row to the next. */
+function describeChange(before: JourneyFlight, after: JourneyFlight, toldTime: number): string[] {
+  if (after.completed) return [];
+  if (after.cancelled) return before.cancelled ? [] : ['航班取消'];
+  const time = flightEventTime(after);
+  const isShifted = time > 0 && Math.abs(time - toldTime) >= TOLD_SHIFT_MS;
+  const moved = PLACES.filter(({ field }) => {
+    const [old, next] = [cleanPlaceholder(before[field]), cleanPlaceholder(after[field])];
+    return old && next && old !== next && !isCargoFlight(after);
+  });
+  return [
+    ...(isShifted ? [`${isArrival(after) ? '抵達' : '出發'}時間改為 ${taipeiTimeFormat.format(time)}`] : []),
+    ...moved.map(({ field, label }) => `${label}改為 ${cleanPlaceholder(after[field])}`),
+  ];
+}
+
+function updateTrack(change: Change, track: KeptTrack, flight: JourneyFlight, payload: SchedulePayload): void {
+  const before = track.flight;
+  Object.assign(track, { flight, fetched_at: payload.fetched_at, source: payload.status });
+  if (flight.scheduled !== before.scheduled) setReminder(track, change.now);
+  if (!dataFreshness({ payload }, change.now).fresh) return;
+  const news = describeChange(before, flight, track.toldTime ?? flightEventTime(before));
+  if (!news.length) return;
+  track.toldTime = flightEventTime(flight);
+  raise(change, {
+    id: `change|${track.key}|${change.now}`,
+    key: track.key,
+    at: change.now,
+    title: `${flightName(flight)} 航班異動`,
+    body: news.join(' · '),
+    ...(isCargoFlight(flight) && { is_cargo: true }),
+  });
+}
+
+/** Brings the trips to what a board says, unless they know newer data already. */
+export function takeSchedule(change: Change, given: unknown): void {
+  const payload = (given ?? {}) as SchedulePayload;
+  if (typeof payload.airport !== 'string') refuse('班表沒有註明機場，行程維持原狀。');
+  const tracks = change.own.tracks.filter(({ flight }) => flight.airport === payload.airport);
+  const fetched = instantOf(payload.fetched_at);
+  if (!tracks.length || Number.isNaN(fetched)) return;
+  const { services, flights, rows } = payload;
+  const listed = ([services, flights, rows].find(Array.isArray) ?? []) as ScheduleRow[];
+  const named: JourneyFlight[] = listed.map((row) => ({ ...row, airport: row.airport || payload.airport }));
+  for (const track of tracks) {
+    if (fetched < instantOf(track.fetched_at)) continue;
+    const flight = named[matchFlightIndex(track.flight, named)];
+    if (flight) updateTrack(change, track, flight, payload);
+  }
+}
+
+/** One record for each newer map; it counts as done as soon as the map is up to date. */
+export function takeMapRows(change: Change, rows: unknown): void {
+  if (!Array.isArray(rows)) refuse('地圖清單格式不正確，提醒維持原狀。');
+  for (const { airport, name, version, updateAvailable } of rows as MapUpdateRow[]) {
+    const id = `${MAP_UPDATE_PREFIX}${airport}|${version}`;
+    const ofAirport = change.own.events.filter((event) => event.id.startsWith(`${MAP_UPDATE_PREFIX}${airport}|`));
+    for (const event of ofAirport) event.resolved = !updateAvailable || event.id !== id;
+    if (!updateAvailable || ofAirport.some((event) => event.id === id)) continue;
+    raise(change, {
+      id,
+      airport,
+      at: change.now,
+      title: `${name}地圖可更新`,
+      body: '新版地圖已經推出，更新後可離線使用。',
+    });
+  }
+}

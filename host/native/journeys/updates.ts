@@ -1,0 +1,101 @@
+import { findTrackForFlight, flightEventTime, journeyFlightKey } from '../../../app/src/journeys/flight-keys';
+import type { JourneyFlight, TransportChoice } from '../../../app/src/journeys/journey-state';
+import type { Options } from '../stand-in';
+import { type Change, instantOf, type KeptTrack, type OwnerRecord, ownerRecord, refuse, setReminder } from './record';
+
+const LEADS: readonly unknown[] = [0, 30, 60, 120, 180];
+const ROLES: readonly unknown[] = ['self', 'pickup'];
+const MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'] satisfies TransportChoice['mode'][];
+const KEPT_RECENT = 10;
+
+const isAirport = (value: unknown): value is string => typeof value === 'string' && /^[A-Z]{4}$/.test(value);
+
+const findTrack = ({ tracks }: OwnerRecord, key: unknown): KeptTrack =>
+  tracks.find((track) => track.key === key) ?? refuse('此航班已停止追蹤。');
+
+function readFlight(given: unknown): JourneyFlight {
+  const flight = (given ?? {}) as JourneyFlight;
+  if (!isAirport(flight.airport) || !(instantOf(flight.scheduled) > 0))
+    refuse('這個航班沒有確定的機場與時間，無法加入行程。');
+  return flight;
+}
+
+function readChoice(given: unknown): TransportChoice {
+  const { airport, entry, terminal, place, mode } = (given ?? {}) as TransportChoice;
+  const isComplete = [airport, entry, terminal, place].every((text) => typeof text === 'string');
+  if (!isComplete || !MODES.includes(mode)) refuse('交通方式的資料不完整，請重新選擇。');
+  return { airport, entry, terminal, place, mode };
+}
+
+type Update = (change: Change, data: Options) => void;
+
+/** Each thing that a page can change. A refusal's message is what the user reads. */
+export const journeyUpdates: Readonly<Record<string, Update>> = {
+  recent({ own }, { airport }) {
+    if (!isAirport(airport)) refuse('無法辨識這座機場。');
+    own.recent = [airport, ...own.recent.filter((one) => one !== airport)].slice(0, KEPT_RECENT);
+  },
+
+  settings({ record, own }, data) {
+    const targets: Record<string, object> = { network: record, notifications: own, background: own };
+    const changes = Object.entries(data);
+    if (!changes.length || changes.some(([name, on]) => !Object.hasOwn(targets, name) || typeof on !== 'boolean'))
+      refuse('無法變更這項設定。');
+    for (const [name, on] of changes) Object.assign(targets[name]!, { [name]: on });
+  },
+
+  add({ own, answer }, data) {
+    const flight = readFlight(data['flight']);
+    const key = journeyFlightKey(flight, flight.airport);
+    const known = findTrackForFlight(own.tracks, flight) ?? own.tracks.find((track) => track.key === key);
+    answer.selectedKey = known?.key ?? key;
+    if (known) return;
+    const fetched_at = String(data['fetched_at'] ?? '');
+    own.tracks.push({ key, flight, fetched_at, role: 'self', lead: 0, toldTime: flightEventTime(flight) });
+  },
+
+  remove({ own }, { key }) {
+    const track = findTrack(own, key);
+    own.tracks = own.tracks.filter((one) => one !== track);
+  },
+
+  edit({ own, now }, { key, role, lead }) {
+    const track = findTrack(own, key);
+    if (role === undefined && lead === undefined) refuse('沒有要變更的設定。');
+    if (role !== undefined && !ROLES.includes(role)) refuse('行程用途只能選擇自己搭乘或接送親友。');
+    if (lead !== undefined && !LEADS.includes(lead)) refuse('提醒時間只能選擇 30 分鐘、1、2 或 3 小時前。');
+    if (role !== undefined) track.role = role as KeptTrack['role'];
+    if (lead === undefined) return;
+    track.lead = lead as number;
+    setReminder(track, now);
+  },
+
+  read({ own }) {
+    for (const event of own.events) event.read = true;
+  },
+
+  /** The guest's trips move; a flight that both have keeps what the member chose for it. */
+  'merge-guest'({ record, own, answer }) {
+    if (!record.owner) refuse('請先登入會員，再合併訪客行程。');
+    const guest = ownerRecord(record, '');
+    const keys = new Map<string | undefined, string>();
+    let mergeAdded = 0;
+    for (const track of guest.tracks) {
+      const known = findTrackForFlight(own.tracks, track.flight) ?? own.tracks.find(({ key }) => key === track.key);
+      keys.set(track.key, (known ?? track).key);
+      if (known) continue;
+      own.tracks.push(track);
+      mergeAdded += 1;
+    }
+    const isMoved = ({ key }: { key?: string }) => keys.has(key);
+    const moved = guest.events.filter(isMoved).map((event) => ({ ...event, key: keys.get(event.key) }));
+    const ids = new Set(own.events.map(({ id }) => id));
+    own.events = [...own.events, ...moved.filter(({ id }) => !ids.has(id))].sort((a, b) => a.at - b.at);
+    record.owners[''] = { ...guest, tracks: [], events: guest.events.filter((event) => !isMoved(event)) };
+    answer.mergeAdded = mergeAdded;
+  },
+
+  transport({ own }, { key, choice }) {
+    findTrack(own, key).transport = readChoice(choice);
+  },
+};

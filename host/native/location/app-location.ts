@@ -1,0 +1,102 @@
+import type { Device } from '../device';
+import type { Dialogs } from '../dialogs';
+import { createPluginEvents, nativeError, type StandIn } from '../stand-in';
+import type { LocationSource, PositionReport } from './source';
+
+export type AppLocationOptions = { device: Device; source: LocationSource; now?: () => number };
+
+/** The location session that goes on while pages change, until the page or the system notice ends it. */
+export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): StandIn {
+  const events = createPluginEvents();
+  let last: PositionReport | undefined;
+  let stop: (() => void) | undefined;
+  let following = '';
+
+  const settings = () => {
+    const { locationSource, locationPermission, locationSession } = device.state;
+    return JSON.stringify([locationSource, locationPermission, locationSession]);
+  };
+
+  /** Follows the session and what the panel sets: a new source or permission starts the watch again. */
+  function follow(): void {
+    if (settings() === following) return;
+    const wasOn = stop !== undefined;
+    following = settings();
+    stop?.();
+    stop = undefined;
+    last = undefined;
+    if (device.state.locationSession.enabled)
+      stop = source.watch((position) => {
+        last = position;
+        events.emit('position', position);
+      });
+    else if (wasOn) events.emit('position', { session_enabled: false });
+  }
+  device.subscribe(follow);
+  follow();
+
+  return {
+    name: 'AppLocation',
+    events,
+    methods: {
+      setEnabled({ enabled }) {
+        if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');
+        const { locationSession, locationPermission } = device.state;
+        const isRefused = locationPermission === 'ask' || locationPermission === 'denied';
+        const isOn = enabled && !isRefused;
+        const startedAt = isOn && !locationSession.enabled ? now() : locationSession.startedAt;
+        device.set({ locationSession: { told: true, enabled: isOn, startedAt } });
+        return enabled && isRefused ? { error: 1 } : {};
+      },
+      status() {
+        const { told, enabled } = device.state.locationSession;
+        return {
+          initialized: told,
+          enabled,
+          background: enabled,
+          ...(last && 'coords' in last ? { position: last } : {}),
+          ...(last && 'error' in last ? { error: last.error } : {}),
+        };
+      },
+    },
+  };
+}
+
+type Permission = 'granted' | 'prompt' | 'denied';
+
+const PERMISSIONS: Readonly<Record<string, { location: Permission; coarseLocation: Permission }>> = {
+  ask: { location: 'prompt', coarseLocation: 'prompt' },
+  precise: { location: 'granted', coarseLocation: 'granted' },
+  approximate: { location: 'denied', coarseLocation: 'granted' },
+  denied: { location: 'denied', coarseLocation: 'denied' },
+};
+
+/** The system's location permission, with the question that a phone asks. */
+export function createLocationPermission({ device, dialogs }: { device: Device; dialogs: Dialogs }): StandIn {
+  function current() {
+    if (device.state.locationSource === 'off')
+      throw nativeError('Location services are not enabled.', 'OS-PLUG-GLOC-0007');
+    return PERMISSIONS[device.state.locationPermission]!;
+  }
+
+  return {
+    name: 'Geolocation',
+    methods: {
+      checkPermissions: current,
+      async requestPermissions() {
+        if (current().location === 'granted' || device.state.locationPermission === 'denied') return current();
+        const choice = await dialogs.open<'precise' | 'approximate' | 'denied'>({
+          title: '允許 Quillbay 存取這台裝置的位置？',
+          text: '位置來源可在桌面主機的控制列選擇：瀏覽器定位，或播放一段軌跡。',
+          actions: [
+            { label: '不允許', run: () => 'denied' },
+            { label: '大概位置', run: () => 'approximate' },
+            { label: '精確位置', main: true, run: () => 'precise' },
+          ],
+        });
+        if (choice) device.set({ locationPermission: choice });
+        return current();
+      },
+    },
+  };
+}

@@ -1,0 +1,102 @@
+import type { Device } from '../device';
+import { positionOn, TRACKS, type Track } from './tracks';
+
+export type PositionFix = {
+  coords: {
+    latitude: number;
+    longitude: number;
+    accuracy: number;
+    speed: number | null;
+    heading: number | null;
+    accuracyAuthorization: 'full' | 'reduced';
+  };
+  timestamp: number;
+};
+/** Codes as browsers number them: 1 permission refused, 2 unavailable, 3 timed out. */
+export type PositionReport = PositionFix | { error: number };
+
+export type LocationSource = ReturnType<typeof createLocationSource>;
+
+export const RECORDED_TRACK_KEY = 'host:track';
+
+const REPLAY_PERIOD_MS = 1000;
+const REPLAY_ACCURACY_M = 8;
+/** What a phone gives an app that may know only roughly where it is. */
+const APPROXIMATE = { accuracyM: 2000, gridDeg: 0.02 };
+
+export type LocationSourceOptions = { page: Window; device: Device; storage: Storage; now?: () => number };
+
+/** The device's position: the browser's own, or a track that is played from the moment the session began. */
+export function createLocationSource({ page, device, storage, now = Date.now }: LocationSourceOptions) {
+  function findTrack(): Track | undefined {
+    const { locationSource: id } = device.state;
+    if (id !== 'recorded') return TRACKS.find((track) => track.id === id);
+    const recorded = storage.getItem(RECORDED_TRACK_KEY);
+    return recorded ? JSON.parse(recorded) : undefined;
+  }
+
+  function allowed(fix: PositionFix): PositionFix {
+    if (device.state.locationPermission !== 'approximate') return fix;
+    const rough = (degrees: number) => Math.round(degrees / APPROXIMATE.gridDeg) * APPROXIMATE.gridDeg;
+    const { latitude, longitude } = fix.coords;
+    return {
+      timestamp: fix.timestamp,
+      coords: {
+        latitude: rough(latitude),
+        longitude: rough(longitude),
+        accuracy: APPROXIMATE.accuracyM,
+        speed: null,
+        heading: null,
+        accuracyAuthorization: 'reduced',
+      },
+    };
+  }
+
+  function replay(track: Track, report: (position: PositionReport) => void): () => void {
+    const step = () => {
+      const timestamp = now();
+      const elapsedS = (timestamp - device.state.locationSession.startedAt) / 1000;
+      const coords = { ...positionOn(track, elapsedS), accuracy: REPLAY_ACCURACY_M };
+      report(allowed({ timestamp, coords: { ...coords, accuracyAuthorization: 'full' } }));
+    };
+    const timer = page.setInterval(step, REPLAY_PERIOD_MS);
+    step();
+    return () => page.clearInterval(timer);
+  }
+
+  function followBrowser(report: (position: PositionReport) => void): () => void {
+    const { geolocation } = page.navigator;
+    if (!geolocation) {
+      report({ error: 2 });
+      return () => undefined;
+    }
+    const watch = geolocation.watchPosition(
+      ({ coords, timestamp }) => {
+        const { latitude, longitude, accuracy, speed, heading } = coords;
+        report(
+          allowed({
+            timestamp,
+            coords: { latitude, longitude, accuracy, speed, heading, accuracyAuthorization: 'full' },
+          }),
+        );
+      },
+      ({ code }) => report({ error: code }),
+      { enableHighAccuracy: true },
+    );
+    return () => geolocation.clearWatch(watch);
+  }
+
+  /** Reports until the answer is called. */
+  function watch(report: (position: PositionReport) => void): () => void {
+    const { locationSource, locationPermission } = device.state;
+    const track = findTrack();
+    const isRefused = locationPermission === 'ask' || locationPermission === 'denied';
+    if (isRefused || locationSource === 'off' || (locationSource !== 'browser' && !track)) {
+      report({ error: isRefused ? 1 : 2 });
+      return () => undefined;
+    }
+    return track ? replay(track, report) : followBrowser(report);
+  }
+
+  return { watch };
+}

@@ -1,0 +1,31 @@
+import type { HostClient } from '../host-client';
+import { nativeError, type StandIn } from '../stand-in';
+import type { MemberScreens } from './screens';
+
+const PATHS = /^\/(state|preferences|logout)$/;
+const VIEWS = ['account', 'register', 'login'] as const;
+export type MemberView = (typeof VIEWS)[number];
+
+/** The member service of this host. Signing in happens on the native side's own screens, never in a page. */
+export function createMembers({ host, screens }: { host: HostClient; screens: MemberScreens }): StandIn {
+  return {
+    name: 'Members',
+    methods: {
+      async request({ path, method = 'GET', csrf, data }) {
+        if (typeof path !== 'string' || !PATHS.test(path)) throw nativeError('不支援的會員操作。', 'UNSUPPORTED');
+        const verb = String(method).toUpperCase() as 'GET' | 'POST' | 'PUT';
+        const { status, data: answer } = await host.send(`members${path}`, {
+          method: verb,
+          headers: { 'X-Member-CSRF': String(csrf ?? '') },
+          ...(verb === 'GET' ? {} : { body: data ?? {} }),
+        });
+        return { status, data: answer ?? {} };
+      },
+      open({ view }) {
+        if (!(VIEWS as readonly unknown[]).includes(view))
+          throw nativeError(`No member page "${view}"`, 'INVALID_ARGUMENT');
+        return screens.open(view as MemberView);
+      },
+    },
+  };
+}

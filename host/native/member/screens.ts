@@ -1,0 +1,140 @@
+import type { Dialogs } from '../dialogs';
+import type { HostClient } from '../host-client';
+import type { MemberView } from './members';
+
+type Profile = { name?: string; avatar?: string };
+type Member = { email: string; settings: Record<string, unknown> & { profile?: Profile }; settings_version: number };
+type State = { csrf: string; member?: Member };
+type Next = MemberView | 'done';
+
+export type MemberScreens = ReturnType<typeof createMemberScreens>;
+export type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; onClose: () => void };
+
+const AVATAR_PX = 192;
+const MAX_NAME_LENGTH = 32;
+
+const ENTRY = {
+  login: {
+    title: '登入 Quillbay',
+    text: '會員資料只存在這台電腦的桌面主機。',
+    action: '登入',
+    other: { label: '建立帳號', view: 'register' },
+    password: 'current-password',
+  },
+  register: {
+    title: '建立 Quillbay 帳號',
+    text: '帳號只存在這台電腦的桌面主機，密碼以加鹽雜湊保存。',
+    action: '建立帳號',
+    other: { label: '已有帳號', view: 'login' },
+    password: 'new-password',
+  },
+} as const;
+
+/** The account screens that a phone shows over the app: sign in, register, and the member's own page. */
+export function createMemberScreens({ host, dialogs, onClose }: MemberScreensOptions) {
+  const state = () => host.call<State>('members/state');
+
+  /** Sends with the session's token; the service's own sentence becomes the error. */
+  async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
+    const { csrf } = await state();
+    const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
+    if (answer.ok) return answer.data;
+    const { conflict, message } = (answer.data ?? {}) as { conflict?: boolean; message?: string };
+    if (conflict) throw new Error('個人資料已在其他裝置更新，請重新開啟此頁後再儲存。');
+    throw new Error(message ?? '會員服務暫時無法使用。');
+  }
+
+  function field(label: string, attributes: Readonly<Record<string, string>>) {
+    const input = dialogs.element('input');
+    for (const [name, value] of Object.entries(attributes)) input.setAttribute(name, value);
+    const part = dialogs.element('label', label);
+    part.append(input);
+    return { part, input };
+  }
+
+  async function showEntry(view: 'login' | 'register'): Promise<Next | undefined> {
+    const { title, text, action, other, password: purpose } = ENTRY[view];
+    const email = field('電子郵件', { type: 'email', autocomplete: 'username', required: '' });
+    const password = field('密碼', { type: 'password', autocomplete: purpose, required: '', minlength: '8' });
+    return dialogs.open<Next>({
+      title,
+      text,
+      parts: [email.part, password.part],
+      actions: [
+        { label: other.label, run: () => other.view },
+        {
+          label: action,
+          main: true,
+          run: async (): Promise<Next> => {
+            await send(view, 'POST', { email: email.input.value, password: password.input.value });
+            return 'done';
+          },
+        },
+      ],
+    });
+  }
+
+  async function showAccount({ email, settings, settings_version: version }: Member): Promise<Next | undefined> {
+    const profile = settings.profile ?? {};
+    const name = field('顯示名稱', { maxlength: String(MAX_NAME_LENGTH), autocomplete: 'nickname' });
+    name.input.value = profile.name ?? '';
+    const picture = field('大頭貼', { type: 'file', accept: 'image/*' });
+    return dialogs.open<Next>({
+      title: '帳戶與安全',
+      text: email,
+      parts: [name.part, picture.part],
+      actions: [
+        {
+          label: '登出此裝置',
+          run: async (): Promise<Next> => {
+            await send('logout', 'POST', { all_devices: false });
+            return 'done';
+          },
+        },
+        {
+          label: '儲存',
+          main: true,
+          run: async (): Promise<Next> => {
+            const file = picture.input.files?.[0];
+            const avatar = file ? await squareJpeg(file, dialogs.element('canvas')) : profile.avatar;
+            const next = { name: name.input.value.trim(), ...(avatar ? { avatar } : {}) };
+            await send('preferences', 'PUT', { version, settings: { ...settings, profile: next } });
+            return 'done';
+          },
+        },
+      ],
+    });
+  }
+
+  async function follow(wanted: MemberView, first: State): Promise<void> {
+    let view: Next | undefined = wanted;
+    let { member } = first;
+    while (view && view !== 'done') {
+      view = member ? await showAccount(member) : await showEntry(view === 'register' ? 'register' : 'login');
+      if (view && view !== 'done') ({ member } = await state());
+    }
+  }
+
+  /** Answers when the page is up, and rejects when the service cannot be reached. */
+  async function open(view: MemberView): Promise<void> {
+    const first = await state();
+    follow(view, first)
+      .catch((error: unknown) => console.error('The member page had to close', error))
+      .finally(onClose);
+  }
+
+  return { open };
+}
+
+async function squareJpeg(file: File, canvas: HTMLCanvasElement): Promise<string> {
+  const image = await createImageBitmap(file).catch((cause) => {
+    throw new Error('無法讀取這張圖片。', { cause });
+  });
+  const side = Math.min(image.width, image.height);
+  canvas.width = AVATAR_PX;
+  canvas.height = AVATAR_PX;
+  canvas
+    .getContext('2d')!
+    .drawImage(image, (image.width - side) / 2, (image.height - side) / 2, side, side, 0, 0, AVATAR_PX, AVATAR_PX);
+  return canvas.toDataURL('image/jpeg', 0.85);
+}

@@ -1,0 +1,35 @@
+import type { Device } from '../device';
+import { nativeError, type Options, type StandIn } from '../stand-in';
+import type { DeviceFiles } from './device-files';
+
+const STORE = 'host-brand-images';
+
+export type BrandAssetsOptions = { caches: CacheStorage; fetcher: typeof fetch; device: Device; files: DeviceFiles };
+
+/** Airline images named by their SHA-256 digest. One that does not match its name is never kept. */
+export function createBrandAssets({ caches, fetcher, device, files }: BrandAssetsOptions): StandIn {
+  async function resolve({ hash, allowNetwork }: Options): Promise<{ uri: string }> {
+    if (typeof hash !== 'string' || !/^[0-9a-f]{64}$/.test(hash))
+      throw nativeError('An image is named by 64 hexadecimal digits', 'INVALID_ARGUMENT');
+    const address = `/media/airlines/${hash}`;
+    const store = await caches.open(STORE);
+    const kept = await store.match(address);
+    if (kept) return { uri: files.keep(`brands/${hash}`, await kept.blob()) };
+    if (allowNetwork !== true || device.state.network === 'offline')
+      throw nativeError('這張圖片尚未下載。', 'NOT_ON_DEVICE');
+
+    const response = await fetcher(address, { redirect: 'error' });
+    if (!response.ok) throw nativeError('無法下載這張圖片。', `HTTP_${response.status}`);
+    const image = await response.blob();
+    if ((await sha256(image)) !== hash) throw nativeError('下載的圖片與名稱不符。', 'DIGEST_MISMATCH');
+    await store.put(address, new Response(image));
+    return { uri: files.keep(`brands/${hash}`, image) };
+  }
+
+  return { name: 'BrandAssets', methods: { resolve } };
+}
+
+async function sha256(content: Blob): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', await content.arrayBuffer());
+  return [...new Uint8Array(digest)].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+}

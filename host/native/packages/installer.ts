@@ -1,0 +1,94 @@
+import type { Device } from '../device';
+import type { HostClient } from '../host-client';
+import { nativeError } from '../stand-in';
+
+export type PackageProgress = {
+  airport: string;
+  phase: 'downloading' | 'verifying' | 'installing' | 'ready';
+  receivedBytes: number;
+  totalBytes: number;
+};
+
+export type PackageInstallerOptions = {
+  host: HostClient;
+  device: Device;
+  emit: (progress: PackageProgress) => void;
+  wait?: (ms: number) => Promise<void>;
+};
+
+/** What the service still has to fetch for a version; empty `files` with `installed` means that nothing is missing. */
+type Plan = { packageVersion: string; installed: boolean; files: { path: string; bytes: number; staged: boolean }[] };
+
+/** Copying from disk to disk takes no time; a download does, and people must be able to see and stop it. */
+const BYTES_PER_MS = 25_000;
+
+const VEHICLES = 'VEHICLES';
+
+export function createPackageInstaller({ host, device, emit, wait = delay }: PackageInstallerOptions) {
+  let running: { cancelled: boolean; canCancel: boolean } | undefined;
+
+  async function bring(airport: string, version: string | undefined, job: { cancelled: boolean; canCancel: boolean }) {
+    const address = `map-packages/${encodeURIComponent(airport)}`;
+    const plan = await host.call<Plan | null>(
+      `${address}/plan${version ? `?version=${encodeURIComponent(version)}` : ''}`,
+    );
+    if (!plan) return; // the deployment has no shared vehicles
+    const totalBytes = plan.files.reduce((sum, file) => sum + file.bytes, 0);
+    let receivedBytes = plan.files.reduce((sum, file) => sum + (file.staged ? file.bytes : 0), 0);
+    const report = (phase: PackageProgress['phase']) => emit({ airport, phase, receivedBytes, totalBytes });
+
+    if (!plan.installed) {
+      report('downloading');
+      for (const { path, bytes, staged } of plan.files) {
+        if (staged) continue; // from a download that was stopped
+        await wait(bytes / BYTES_PER_MS);
+        stopIfAsked(job);
+        await host.call(`${address}/files`, { method: 'POST', body: { version: plan.packageVersion, path } });
+        receivedBytes += bytes;
+        report('downloading');
+      }
+      stopIfAsked(job);
+      job.canCancel = false;
+      report('verifying');
+      await host.call(`${address}/verify`, { method: 'POST', body: { version: plan.packageVersion } });
+      report('installing');
+      await host.call(`${address}/install`, { method: 'POST', body: { version: plan.packageVersion } });
+      job.canCancel = true;
+    }
+    report('ready');
+  }
+
+  function stopIfAsked(job: { cancelled: boolean }): void {
+    if (job.cancelled) throw nativeError('已取消下載，已下載的部分會保留。', 'CANCELLED');
+    if (device.state.network === 'offline') throw nativeError('網路已中斷，連線後可繼續下載。', 'OFFLINE');
+  }
+
+  /** Brings the shared vehicles, then the package itself, up to date. One install runs at a time. */
+  async function install(airport: string, version: string, allowMetered: boolean): Promise<void> {
+    if (running) throw nativeError('另一個下載正在進行，請稍後再試。', 'BUSY');
+    if (device.state.network === 'metered' && !allowMetered)
+      throw nativeError('目前使用計量連線，確認後才能下載。', 'METERED');
+    const job = { cancelled: false, canCancel: true };
+    running = job;
+    try {
+      stopIfAsked(job);
+      if (airport !== VEHICLES) {
+        // an airport or a version that does not exist fails before anything is downloaded for it
+        await host.call(`map-packages/${encodeURIComponent(airport)}/plan?version=${encodeURIComponent(version)}`);
+        await bring(VEHICLES, undefined, job);
+      }
+      await bring(airport, version, job);
+    } finally {
+      running = undefined;
+    }
+  }
+
+  function cancel(): void {
+    if (running && !running.canCancel) throw nativeError('正在安裝，請等待完成。', 'INSTALLING');
+    if (running) running.cancelled = true;
+  }
+
+  return { install, cancel, isBusy: () => running !== undefined };
+}
+
+const delay = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));

@@ -1,0 +1,118 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
+import { midnightOf } from '../taipei';
+import { type ApiRequest, answerApi } from './answers';
+
+const DATE = '2026-03-20';
+const at = (hour: number) => (midnightOf(DATE) + hour * 3600) * 1000;
+
+async function ask(asked: string, more: Partial<ApiRequest> = {}) {
+  const { pathname, searchParams } = new URL(asked, 'http://host');
+  const answer = await answerApi({
+    method: 'GET',
+    path: pathname,
+    query: searchParams,
+    body: undefined,
+    headers: {},
+    now: at(10),
+    weather: 'day',
+    ...more,
+  });
+  return { ...answer, json: answer.json as Record<string, never> };
+}
+
+beforeAll(async () => void (await ask('/api/island-flights')), 60_000);
+
+test.each([
+  [400, '/api/schedule'],
+  [400, '/api/schedule?airport=XXXX'],
+  [400, '/api/schedule?airport=RCTP&view=all'],
+  [400, '/api/schedule?airport=RCTP&view=lookup&code=BR&date=2026-03-20'],
+  [400, '/api/schedule?airport=RCTP&view=lookup&code=BR192&date=2026-02-30'],
+  [400, '/api/flights?airport=RCBS'],
+  [400, '/api/environment?airport='],
+  [404, '/api/nothing'],
+  [404, '/api/schedule/RCTP'],
+])('answers %i with a reason: %s', async (status, path) => {
+  expect(await ask(path)).toMatchObject({ status, json: { error: expect.any(String) } });
+});
+
+test('the same second always gets the same answer, also after others were asked', async () => {
+  for (const path of ['/api/flights?airport=RCTP', '/api/island-flights', '/api/schedule?airport=RCSS&view=scene']) {
+    const first = JSON.stringify(await ask(path));
+    await ask(path, { now: at(13) });
+    expect(JSON.stringify(await ask(path, { now: at(10) + 400 }))).toBe(first);
+  }
+});
+
+type Seen = { id: string; flight_code: string; on_ground: boolean; observed_at: number; position: number[] };
+
+test('positions and boards tell the same story, within the minute and a half that news may take', async () => {
+  const faults: string[] = [];
+  let checked = 0;
+  const boardAt = async (icao: string, now: number) =>
+    (await ask(`/api/schedule?airport=${icao}`, { now })).json['services'] as ScheduleRow[];
+  const seenAt = async (icao: string, now: number) =>
+    (await ask(`/api/flights?airport=${icao}`, { now })).json['aircraft'] as Seen[];
+  for (const icao of ['RCTP', 'RCSS', 'RCKH']) {
+    for (let hour = 6; hour < 23; hour += 0.7) {
+      const [now, later] = [at(hour), at(hour) + 90_000];
+      const [board, laterBoard] = [await boardAt(icao, now), await boardAt(icao, later)];
+      const [seen, laterSeen] = [await seenAt(icao, now), await seenAt(icao, later)];
+      expect(new Set(seen.map(({ id }) => id)).size).toBe(seen.length);
+      for (const row of board) {
+        const isSeen = (one: Seen) => one.flight_code === row.code;
+        const before = seen.find(isSeen);
+        const after = laterSeen.find(isSeen);
+        if (!before || !after || board.filter(({ code }) => code === row.code).length > 1) continue;
+        checked++;
+        const happened = (one: Seen) => one.on_ground === (row.kind === 'arrival');
+        if (row.completed && !happened(after)) faults.push(`${icao} ${hour} ${row.code}: ${row.remark} too early`);
+        if (happened(before) && !laterBoard.find(({ id }) => id === row.id)!.completed)
+          faults.push(`${icao} ${hour} ${row.code}: ${row.remark} too late`);
+      }
+    }
+  }
+  expect(checked).toBeGreaterThan(200);
+  expect(faults).toEqual([]);
+});
+
+test('Taichung gets received positions as its page takes them, matched to its board', async () => {
+  const rows: Record<string, unknown>[] = [];
+  for (let hour = 7; hour < 19; hour += 0.25) {
+    const { json } = await ask('/api/flights?airport=RCMQ', { now: at(hour) });
+    expect(json).toMatchObject({
+      airport: 'RCMQ',
+      observed_only: true,
+      height_illustration: true,
+      sample_kind: 'shared-observation',
+    });
+    rows.push(...(json['rows'] as Record<string, unknown>[]));
+  }
+  expect(rows.length).toBeGreaterThan(20);
+  for (const row of rows) expect(row['id']).toMatch(/^[0-9a-f]{6}$/);
+  expect(rows.some((row) => row['identity_status'] === 'official_board_match')).toBe(true);
+});
+
+test('marks positions as simulated only when the host is told to', async () => {
+  const plain = await ask('/api/flights?airport=RCTP');
+  expect(plain.json['mode'] ?? plain.json['sample_kind']).toBeUndefined();
+  const marked = await ask('/api/flights?airport=RCTP', { marked: true });
+  expect(marked.json).toMatchObject({ mode: 'simulation', sample_kind: 'synthetic-fixture' });
+});
+
+test('the host can hold the weather; the wind stays that of the day, since it decides the runways', async () => {
+  const [day, fog] = [
+    await ask('/api/environment?airport=RCTP'),
+    await ask('/api/environment?airport=RCTP', { weather: 'fog' }),
+  ];
+  expect(fog.json['weather']).toMatchObject({ description: '霧', status: 'live' });
+  expect((fog.json['weather'] as { visibility_m: number }).visibility_m).toBeLessThan(1000);
+  expect(fog.json['weather']['wind_direction']).toBe(day.json['weather']['wind_direction']);
+});
+
+test('an announcement without a flight is refused, whatever it holds', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  for (const body of [undefined, null, 'text', new Uint8Array(3), {}, { code: '; rm -rf' }])
+    expect((await ask('/api/announcement', { method: 'POST', body })).status).toBe(400);
+});

@@ -1,0 +1,126 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import { airlineBrands } from '../../../app/src/flights/brand-table';
+import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
+import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
+import { REPOSITORY } from '../../../data/lib/sources';
+import type { Weather } from '../../server/clock';
+import { AIRPORTS } from '../movement/airfield';
+import { placeByIcao } from '../places';
+import { environmentAnswer } from './environment';
+import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
+import { lookupAnswer, scheduleAnswer } from './schedules';
+import { announcementAudio, VOICE_ENGINE, voiceAnswer } from './voice';
+
+export type ApiRequest = {
+  method: string;
+  /** For example "/api/schedule", decoded, without the query. */
+  path: string;
+  query: URLSearchParams;
+  /** Parsed JSON, or undefined when the request had none. */
+  body: unknown;
+  headers: Readonly<Record<string, string | undefined>>;
+  /** The host's clock, milliseconds since 1970. */
+  now: number;
+  weather: Weather;
+  /** The host's setting to mark positions as simulated. */
+  marked?: boolean;
+};
+
+export type ApiAnswer = {
+  status: number;
+  json?: unknown;
+  bytes?: Uint8Array;
+  contentType?: string;
+  headers?: Readonly<Record<string, string>>;
+};
+
+type Asked = ApiRequest & { seconds: number };
+type Handler = (asked: Asked) => unknown | Promise<unknown>;
+
+/** What the request got wrong; answered with 400. */
+class Refusal extends Error {}
+
+const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
+
+/** As the app knows them; the models wear the airlines' pictures too. */
+const BRANDS = airlineBrands.map((brand) => (brand.tail ? { ...brand, livery_mode: 'image' } : brand));
+
+const ANSWERS: Record<string, Handler> = {
+  'GET /api/schedule': ({ query, seconds }) => {
+    const icao = query.get('airport') ?? '';
+    if (!isSceneAirport(icao) && !REGIONAL_AIRPORTS.includes(icao)) throw new Refusal('unknown airport');
+    const view = query.get('view');
+    if (view === 'lookup') return lookupAnswer(icao, flightCode(query), isoDate(query), seconds);
+    if (view && view !== 'scene') throw new Refusal('unknown view');
+    return scheduleAnswer(icao, seconds, view === 'scene');
+  },
+  'GET /api/flights': ({ query, seconds, marked }) => {
+    const icao = sceneAirport(query);
+    const answer = icao === 'RCMQ' ? taichungAnswer(seconds) : sceneAnswer(icao, seconds);
+    return marked ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
+  },
+  'GET /api/island-flights': ({ seconds }) => islandAnswer(seconds),
+  'GET /api/environment': ({ query, seconds, weather }) => environmentAnswer(sceneAirport(query), seconds, weather),
+  'GET /api/flight-airports': () => ({
+    airports: [...AIRPORTS, ...REGIONAL_AIRPORTS].map((icao) => {
+      const { iata, name } = placeByIcao.get(icao)!;
+      return { icao, iata, short_name: name, available: true };
+    }),
+  }),
+  'GET /api/airline-brands': () => ({ airlines: BRANDS }),
+  // accounts belong to the host's stand-in for the native member service; here everybody is a guest
+  'GET /api/member/state': () => ({ csrf: '', pending: false }),
+  // no live buses yet: the stops as the map package has them
+  'GET /api/bus': ({ query }) =>
+    JSON.parse(readFileSync(join(REPOSITORY, 'build/packages', sceneAirport(query), 'bus.json'), 'utf8')),
+  'GET /api/voice': ({ query }) => {
+    sceneAirport(query);
+    return voiceAnswer();
+  },
+};
+
+/** POST /api/announcement. Without a voice the page plays its own chime and shows the text. */
+async function announcement({ body }: ApiRequest): Promise<ApiAnswer> {
+  const spec = body as AnnouncementSpec | null;
+  if (typeof spec?.code !== 'string' || !isFlightCode(canonicalFlightCode(spec.code)))
+    throw new Refusal('no announcement');
+  const bytes = await announcementAudio(spec);
+  if (!bytes) return { status: 503, json: { status: 'unavailable', error: 'no voice for this announcement' } };
+  return { status: 200, bytes, contentType: 'audio/wav', headers: { 'X-Voice-Engine': VOICE_ENGINE } };
+}
+
+export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
+  const asked = `${request.method} ${request.path}`;
+  try {
+    if (asked === 'POST /api/announcement') return await announcement(request);
+    const answer = ANSWERS[asked];
+    if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
+    return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
+  } catch (error) {
+    if (error instanceof Refusal) return { status: 400, json: { status: 'unavailable', error: error.message } };
+    throw error;
+  }
+}
+
+const isSceneAirport = (icao: string): icao is AirportCode => (AIRPORTS as readonly string[]).includes(icao);
+
+function sceneAirport(query: URLSearchParams): AirportCode {
+  const icao = query.get('airport') ?? '';
+  if (!isSceneAirport(icao)) throw new Refusal('unknown airport');
+  return icao;
+}
+
+function flightCode(query: URLSearchParams): string {
+  const code = canonicalFlightCode(query.get('code'));
+  if (!isFlightCode(code)) throw new Refusal('no flight code');
+  return code;
+}
+
+function isoDate(query: URLSearchParams): string {
+  const date = query.get('date') ?? '';
+  const known = /^\d{4}-\d{2}-\d{2}$/.test(date) && new Date(`${date}T00:00:00Z`).toJSON()?.startsWith(date);
+  if (!known) throw new Refusal('no date');
+  return date;
+}

@@ -1,0 +1,241 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { ScheduleKind, ScheduleRow } from '../../../app/src/flights/schedule-payload';
+import type { Flight } from '../flight';
+import { airfieldOf, type Stand } from '../movement/airfield';
+import { AIRLINES, PLACES, placeByIcao } from '../places';
+import { chance, pick, seedOf } from '../random';
+import { dateAt, HOUR, isoMinute, MINUTE } from '../taipei';
+import type { Service } from '../timetable/timetable';
+import { flightsOnDate } from '../world';
+
+/** A flight as one airport's board sees it, with what of its row never changes. */
+export type BoardEntry = {
+  service: Service;
+  kind: ScheduleKind;
+  flight?: Flight;
+  /** Unix seconds. */
+  scheduled: number;
+  seed: number;
+  fixed: ScheduleRow;
+};
+
+type BoardState = Pick<ScheduleRow, 'remark' | 'estimated' | 'actual' | 'completed' | 'cancelled' | 'status_code'>;
+
+const DELAY_SHOWN_S = 15 * MINUTE;
+const SEEN_AFTER_S = 25; // a board learns this late that an aircraft has left or landed
+const KEPT_BOARDS = 24;
+
+/** Seconds before the pushback, by kind of route. */
+const BOARDING = {
+  domestic: { checkIn: 1.5 * HOUR, opens: 22 * MINUTE, lastCall: 8 * MINUTE, closes: 2 * MINUTE },
+  international: { checkIn: 3 * HOUR, opens: 38 * MINUTE, lastCall: 13 * MINUTE, closes: 4 * MINUTE },
+  cargo: { checkIn: 0, opens: 0, lastCall: 0, closes: 0 },
+};
+
+/** The rows of an airport's board for a calendar date, as they read at an instant (Unix seconds). */
+export const boardRowsAt = (icao: string, date: string, now: number): ScheduleRow[] =>
+  boardOf(icao, date).map((entry) => rowOf(entry, now));
+
+const boards = new Map<string, BoardEntry[]>();
+function boardOf(icao: string, date: string): readonly BoardEntry[] {
+  const key = `${icao} ${date}`;
+  let board = boards.get(key);
+  if (!board) {
+    board = flightsOnDate(date)
+      .flatMap((flight) => boardEntries(icao, flight.service, flight))
+      .filter(({ fixed }) => fixed.date === date)
+      .sort((left, right) => left.scheduled - right.scheduled);
+    boards.set(key, board);
+    for (const old of boards.keys()) if (boards.size > KEPT_BOARDS) boards.delete(old);
+  }
+  return board;
+}
+
+/** One entry, two for a flight that leaves and lands at the same airport, none for one that has nothing to do with it. */
+export function boardEntries(icao: string, service: Service, flight?: Flight): BoardEntry[] {
+  const { iata } = placeByIcao.get(icao)!;
+  const kinds = [
+    ...(service.from === iata ? ['departure' as const] : []),
+    ...(service.to === iata ? ['arrival' as const] : []),
+  ];
+  return kinds.map((kind) => {
+    const scheduled = kind === 'departure' ? service.departs : service.arrives;
+    const seed = seedOf(service.code, service.from, service.departs);
+    const fixed = fixedRow(icao, service, kind, scheduled, flight);
+    return { service, kind, scheduled, seed, fixed, ...(flight && { flight }) };
+  });
+}
+
+type Changing = Partial<ScheduleRow>;
+const written = new WeakMap<BoardEntry, { changing: Changing; row: ScheduleRow }>();
+
+/** The row at an instant. Most rows of a day stay as they are for hours, and are the same record again. */
+export function rowOf(entry: BoardEntry, now: number): ScheduleRow {
+  const changing: Changing = { ...stateAt(entry, now), ...placesAt(entry, now) };
+  const last = written.get(entry);
+  if (last && isSame(last.changing, changing)) return last.row;
+  const row = { ...entry.fixed, ...changing };
+  written.set(entry, { changing, row });
+  return row;
+}
+
+function isSame(one: Changing, other: Changing): boolean {
+  const names = Object.keys(one) as (keyof Changing)[];
+  return names.length === Object.keys(other).length && names.every((name) => one[name] === other[name]);
+}
+
+function fixedRow(icao: string, service: Service, kind: ScheduleKind, scheduled: number, flight?: Flight): ScheduleRow {
+  const airline = AIRLINES.get(service.airline)!;
+  const other = PLACES.get(kind === 'departure' ? service.to : service.from)!;
+  const domestic = service.kind === 'domestic';
+  const date = dateAt(scheduled);
+  const id = [icao, date, kind, service.code, other.iata].join('-');
+  return {
+    service_id: id,
+    id,
+    airport: icao,
+    kind,
+    date,
+    code: service.code,
+    operating_code: service.code,
+    aliases: [service.code, ...service.partners],
+    codeshares: service.partners.map((code) => {
+      const partner = AIRLINES.get(code.slice(0, 2));
+      return { code, ...(partner && { airline: partner.name }), airline_code: code.slice(0, 2) };
+    }),
+    airline: airline.name,
+    airline_en: airline.nameEn,
+    airline_code: airline.iata,
+    airline_icao: airline.icao,
+    operator_iata: airline.iata,
+    scheduled: isoMinute(scheduled),
+    is_cargo: service.kind === 'cargo',
+    other: other.iata,
+    other_name: other.name,
+    route_type: domestic ? 'domestic' : 'international',
+    source_feed: `${domestic ? 'DOM' : 'INT'}${kind === 'departure' ? 'DEP' : 'ARR'}`,
+    ...(flight && { model: flight.aircraft.type }),
+    ...(kind === 'departure' && {
+      destination_en: other.city,
+      destination_arrival_verified: true,
+      destination_scheduled_arrival: isoMinute(service.arrives),
+      destination_time_zone: other.zone,
+    }),
+  };
+}
+
+/** Gate, counter and belt, each from when airports announce it. */
+function placesAt({ service, kind, flight, seed, fixed }: BoardEntry, now: number): Partial<ScheduleRow> {
+  if (service.kind === 'cargo') return {};
+  const icao = fixed.airport!;
+  const call = flight?.[kind];
+  const stand = call?.airport === icao ? call.stand : undefined;
+  const terminal = terminalAt(icao, service, stand?.terminal);
+  const large = icao === 'RCTP';
+  if (kind === 'arrival') {
+    const soon = flight && flight.landing - now < HOUR / 2;
+    if (!soon) return { terminal };
+    const belt = String(1 + Math.floor(chance(seed, 21) * (large ? 8 : 4)));
+    return { terminal, baggage_claim: belt, ...(stand?.gate && { gate: stand.gate, parking_stand: stand.ref }) };
+  }
+  return {
+    terminal,
+    check_in_counter: String(1 + Math.floor(chance(seed, 22) * (large ? 24 : 9))),
+    ...(stand &&
+      service.departs - now < GATE_KNOWN_S &&
+      (earlierGate(service, stand, icao, seed, now) ?? gateOf(stand))),
+  };
+}
+
+const GATE_KNOWN_S = 5 * HOUR;
+const GATE_CHANGE = { share: 0.03, latest: 80 * MINUTE, earliest: 50 * MINUTE, shown: 15 * MINUTE };
+
+/** When a flight's gate changes, Unix seconds; most never do. */
+const gateChangeOf = ({ departs }: Service, seed: number): number | undefined =>
+  chance(seed, 31) < GATE_CHANGE.share
+    ? departs - GATE_CHANGE.earliest - chance(seed, 32) * (GATE_CHANGE.latest - GATE_CHANGE.earliest)
+    : undefined;
+
+/** Before a change of gate, the board names another gate of the same terminal. */
+function earlierGate(service: Service, { gate, terminal }: Stand, icao: string, seed: number, now: number) {
+  const change = gate && gateChangeOf(service, seed);
+  if (!change || now >= change) return undefined;
+  const others = airfieldOf(icao as AirportCode).stands.filter(
+    (one) => one.gate && one.gate !== gate && one.terminal === terminal,
+  );
+  return others.length ? { gate: pick(others, seed, 33).gate!, boarding_location_type: 'gate' as const } : undefined;
+}
+
+const gateOf = ({ ref, gate }: Stand): Partial<ScheduleRow> & { parking_stand: string } => ({
+  parking_stand: ref,
+  ...(gate
+    ? { gate, boarding_location_type: 'gate' }
+    : { boarding_location_type: 'lounge', lounge: '候機室', lounge_en: 'waiting area' }),
+});
+
+function terminalAt(icao: string, { terminal, kind }: Service, atStand = ''): string {
+  if (icao === 'RCTP') return terminal ?? (/^T\d$/.test(atStand) ? atStand : 'T1');
+  if (icao === 'RCSS') return kind === 'domestic' ? 'T2' : 'T1';
+  return kind === 'domestic' ? 'DOM' : 'INT';
+}
+
+function stateAt({ service, kind, flight, scheduled, seed }: BoardEntry, now: number): BoardState {
+  if (!flight) return { remark: '依班表SCHEDULED' };
+  if (flight.cancelled) {
+    const known = scheduled - 4 * HOUR;
+    return now < known
+      ? { remark: '準時ON TIME' }
+      : { remark: '取消CANCELLED', cancelled: true, status_code: 'cancelled' };
+  }
+  if (kind === 'arrival') return arrivalState(scheduled, flight, now);
+  const state = departureState(scheduled, service, flight, now);
+  const change = flight.departure?.stand.gate && gateChangeOf(service, seed);
+  const isNews = change && now >= change && now < change + GATE_CHANGE.shown && state.remark!.startsWith('報到');
+  return isNews ? { ...state, remark: '登機門變更GATE CHANGE' } : state;
+}
+
+function departureState(scheduled: number, service: Service, flight: Flight, now: number): BoardState {
+  const leaves = flight.departure?.blockTime ?? flight.takeOff - 6 * MINUTE;
+  const late = leaves - scheduled;
+  const before = leaves - now;
+  const { checkIn, opens, lastCall, closes } = BOARDING[service.kind];
+  if (now >= flight.takeOff + SEEN_AFTER_S)
+    return {
+      remark: '已飛DEPARTED',
+      estimated: isoMinute(leaves),
+      actual: isoMinute(flight.takeOff),
+      completed: true,
+      status_code: 'departed',
+    };
+  // an airline admits a delay an hour ahead, and first in round minutes
+  const known = scheduled - now < HOUR;
+  const estimate = before > 25 * MINUTE ? Math.round(leaves / (5 * MINUTE)) * 5 * MINUTE : leaves;
+  const estimated = isoMinute(known && late > MINUTE ? Math.max(estimate, scheduled) : scheduled);
+  if (before <= closes && service.kind !== 'cargo')
+    return { remark: '登機結束BOARDING CLOSED', estimated, status_code: 'boarding_closed' };
+  if (before <= lastCall) return { remark: '最後召集FINAL CALL', estimated };
+  if (before <= opens) return { remark: '登機中BOARDING', estimated };
+  if (known && late >= DELAY_SHOWN_S) return { remark: '延誤DELAYED', estimated };
+  if (before <= checkIn) return { remark: '報到CHECK-IN', estimated };
+  return { remark: '準時ON TIME', estimated };
+}
+
+function arrivalState(scheduled: number, flight: Flight, now: number): BoardState {
+  const { landing, takeOff } = flight;
+  if (now >= landing + SEEN_AFTER_S)
+    return {
+      remark: '已到ARRIVED',
+      estimated: isoMinute(landing),
+      actual: isoMinute(landing),
+      completed: true,
+      status_code: 'arrived',
+    };
+  // once it flies, its landing can be reckoned; from afar only to five minutes
+  const known = now > takeOff - HOUR;
+  if (!known) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
+  const estimate = landing - now > HOUR / 2 ? Math.round(landing / (5 * MINUTE)) * 5 * MINUTE : landing;
+  return {
+    remark: landing - scheduled >= DELAY_SHOWN_S ? '延誤DELAYED' : '準時ON TIME',
+    estimated: isoMinute(estimate),
+  };
+}

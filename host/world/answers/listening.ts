@@ -1,0 +1,55 @@
+import { TURNAROUND_S } from '../../../app/src/ground/services/turnaround';
+import type { AirportCall } from '../flight';
+import { leavesLaneFree } from '../movement/ground-ways';
+import { chance } from '../random';
+import { MINUTE, nextDate } from '../taipei';
+import { type Leg, legSeed, staysAtStand } from '../timetable/aircraft-links';
+import { delayOf } from '../timetable/delays';
+import type { NightStop } from '../timetable/night-stops';
+import { SEEN_PARKED_S } from '../timetable/reservations';
+import type { Service } from '../timetable/timetable';
+
+const SOON_OFF_SHARE = 0.15; // crews that switch the transponder off as soon as the engines stand still
+/** An aircraft whose next flight is not known yet, or is long to come, makes room for others. */
+export const TOWED_AFTER_S = 55 * MINUTE;
+const POWER_AFTER_S = 5 * MINUTE;
+const QUIET_BEFORE_TOW_S = SEEN_PARKED_S.beforePushback + 4 * MINUTE; // whoever comes next may be heard at once
+// From here on pages take the board's word that the next flight's aircraft stands at its gate.
+const QUIET_BEFORE_NEXT_S = TURNAROUND_S.first + 30;
+
+/** Taoyuan's board names gates alone, so its page knows nothing of an aircraft elsewhere until it is heard. */
+const isOnBoard = ({ airport, stand }: AirportCall): boolean => airport !== 'RCTP' || stand.gate !== undefined;
+
+/**
+ * Says how long each aircraft sends from its stand: most do as long as they have power, which is until their crew
+ * prepares the next flight.
+ */
+export function listenTo(legs: readonly Leg[], date: string, tonight: ReadonlyMap<Service, NightStop>): void {
+  for (const leg of legs) {
+    const { flight, performance, seed, stay, wait } = leg;
+    const { arrival, departure } = flight ?? {};
+    if (!flight || chance(seed, 41) < SOON_OFF_SHARE) continue;
+    const isFree = ({ airport, stand }: AirportCall) => leavesLaneFree(airport, { stand, performance });
+    if (departure && wait && !wait.isTight && isFree(departure)) {
+      const from = wait.from + POWER_AFTER_S;
+      const to = flight.start - QUIET_BEFORE_NEXT_S;
+      if (!isOnBoard(departure)) flight.sendsFrom = Math.min(from, flight.start - SEEN_PARKED_S.beforePushback);
+      else if (from < to) flight.stood = { from, to };
+    }
+    if (!arrival || stay?.isTight || !isFree(arrival)) continue;
+    const quiet = isOnBoard(arrival) ? QUIET_BEFORE_NEXT_S : SEEN_PARKED_S.beforePushback + MINUTE / 2;
+    const pushback = nextPushback(leg, arrival, date, tonight);
+    const off = pushback ? pushback - quiet : flight.end + TOWED_AFTER_S - QUIET_BEFORE_TOW_S;
+    flight.sendsUntil = Math.max(off, flight.end + SEEN_PARKED_S.afterArrival);
+  }
+}
+
+/** When the aircraft leaves its stand as another flight, if it does. */
+function nextPushback(leg: Leg, { stand }: AirportCall, date: string, tonight: ReadonlyMap<Service, NightStop>) {
+  const { next, service } = leg;
+  if (next?.flight?.departure && staysAtStand(leg, next)) return next.flight.start;
+  const night = tonight.get(service);
+  if (night?.stand !== stand) return undefined;
+  const { departure } = night;
+  return departure.departs + delayOf({ service: departure, seed: legSeed(nextDate(date), departure), from: 'here' });
+}

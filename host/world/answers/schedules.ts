@@ -1,0 +1,180 @@
+import {
+  canonicalFlightCode,
+  type FlightLookupResult,
+  flightCodes,
+  type OfficialDisplayRow,
+  type OfficialDisplaySchedule,
+  type SchedulePayload,
+  type ScheduleRow,
+} from '../../../app/src/flights/schedule-payload';
+import { AIRLINES } from '../places';
+import { dateAt, midnightOf, nextDate } from '../taipei';
+import { servicesOf } from '../timetable/timetable';
+import { boardEntries, boardRowsAt, rowOf } from './board';
+import { DEMONSTRATION } from './labels';
+
+const FETCH_EVERY_S = 30;
+const REFRESH_AFTER_S = 60;
+const LOOKUP_DAYS = { past: 1, ahead: 14 };
+const LOOKUP_ROWS = 64;
+const FEEDS = ['INTDEP', 'INTARR', 'DOMDEP', 'DOMARR'];
+
+type Snapshot = { fetched: number; services: ScheduleRow[]; flights: ScheduleRow[] };
+const snapshots = new Map<string, Snapshot>();
+
+/** What was fetched last; whoever asks before the next time gets the same. */
+function snapshotOf(icao: string, date: string, fetched: number): Snapshot {
+  let snapshot = snapshots.get(icao);
+  if (snapshot?.fetched !== fetched) {
+    const services = boardRowsAt(icao, date, fetched);
+    snapshot = { fetched, services, flights: services.flatMap(codeRows) };
+    snapshots.set(icao, snapshot);
+  }
+  return snapshot;
+}
+
+/** The whole board of an airport's day. */
+export function scheduleAnswer(
+  icao: string,
+  now: number,
+  withFeeds: boolean,
+): SchedulePayload | OfficialDisplaySchedule {
+  const fetched = Math.floor(now / FETCH_EVERY_S) * FETCH_EVERY_S;
+  const date = dateAt(now);
+  const fetchedAt = new Date(fetched * 1000).toISOString();
+  const { services, flights } = snapshotOf(icao, date, fetched);
+  const shared = {
+    airport: icao,
+    status: services.length ? ('live' as const) : ('empty' as const),
+    fetched_at: fetchedAt,
+    service_date: date,
+    source: { name: DEMONSTRATION.schedule },
+    message: DEMONSTRATION.note,
+    complete: true,
+    refresh_after_seconds: REFRESH_AFTER_S,
+  } satisfies SchedulePayload;
+  if (icao === 'RCMQ') {
+    return {
+      ...shared,
+      contract: 'official-display-schedule-v1',
+      airport: 'RCMQ',
+      display_only: true,
+      event_times_resolved: false,
+      rows: services.map(displayRow),
+    } satisfies OfficialDisplaySchedule;
+  }
+  return {
+    ...shared,
+    service_date_verified: true,
+    identity_eligible: true,
+    boarding_eligible: true,
+    services,
+    flights,
+    ...(withFeeds && {
+      feeds: FEEDS.map((feed) => ({
+        feed,
+        status: 'live',
+        age_seconds: Math.floor(now - fetched),
+        last_attempt_ok: true,
+        rows: services.filter(({ source_feed }) => source_feed === feed).length,
+        fetched_at: fetchedAt,
+      })),
+    }),
+  };
+}
+
+/**
+ * One short row for each code under which a service is sold: enough to recognise an aircraft. The rest stands in the
+ * service's own row, and phones fetch a whole day of these every half minute.
+ */
+const knownCodeRows = new WeakMap<ScheduleRow, ScheduleRow[]>();
+function codeRows(service: ScheduleRow): ScheduleRow[] {
+  let rows = knownCodeRows.get(service);
+  if (!rows) knownCodeRows.set(service, (rows = newCodeRows(service)));
+  return rows;
+}
+
+function newCodeRows({ service_id, kind, date, code, operating_code, airline, gate, codeshares = [] }: ScheduleRow) {
+  const rowOfCode = (one: string | undefined, seller: string | undefined): ScheduleRow => ({
+    service_id,
+    kind,
+    date,
+    code: one,
+    operating_code,
+    airline: seller,
+    ...(gate && { gate }),
+  });
+  const partners = codeshares as readonly Exclude<(typeof codeshares)[number], string>[];
+  return [rowOfCode(code, airline), ...partners.map((partner) => rowOfCode(partner.code, partner.airline))];
+}
+
+function rowsByCode(service: ScheduleRow): ScheduleRow[] {
+  return [
+    service,
+    ...(service.codeshares ?? []).map((partner): ScheduleRow => {
+      const { code, airline, airline_code } = partner as Exclude<typeof partner, string>;
+      return { ...service, id: `${service.id}-${code}`, code, airline, airline_code };
+    }),
+  ];
+}
+
+export function displayRow(row: ScheduleRow): OfficialDisplayRow {
+  const clock = (time?: string) => time?.slice(11, 16);
+  return {
+    airport: 'RCMQ',
+    flight_display: row.aliases!.join(' '),
+    direction: row.kind!,
+    service_date: row.date!,
+    scheduled_clock: clock(row.scheduled)!,
+    expected_or_actual_clock: clock(row.actual ?? row.estimated)!,
+    status_display: row.remark!,
+    remark: row.remark!,
+    route_type: row.route_type!,
+    completed: row.completed ?? false,
+    ...(row.gate && { boarding_gate_display: row.gate }),
+    ...(row.baggage_claim && { baggage_claim: row.baggage_claim }),
+    other: row.other!,
+    other_name: row.other_name!,
+    ...(row.kind === 'departure' ? { destination_display: row.other_name! } : { origin_display: row.other_name! }),
+    ...(row.model && { model: row.model, models: [row.model] }),
+  };
+}
+
+/** What the board or the timetable knows of one flight code on a date. */
+export function lookupAnswer(icao: string, code: string, date: string, now: number): FlightLookupResult {
+  const today = dateAt(now);
+  const days = Math.round((midnightOf(date) - midnightOf(today)) / 86_400);
+  const covered = days >= -LOOKUP_DAYS.past && days <= LOOKUP_DAYS.ahead;
+  const wanted = canonicalFlightCode(code);
+  const rows = !covered ? [] : days > 0 ? plannedRows(icao, date, now) : boardRowsAt(icao, date, now);
+  const found = rows.flatMap((service) =>
+    flightCodes(service).includes(wanted) ? [rowsByCode(service).find((row) => row.code === wanted) ?? service] : [],
+  );
+  return {
+    airport: icao,
+    contract: 'flight-code-date-lookup-v1',
+    lookup_only: true,
+    schedule_scope: 'flight-code-date',
+    purpose: 'passenger_transport_lookup',
+    identity_eligible: false,
+    boarding_eligible: false,
+    lookup_scope: { code: wanted, date },
+    lookup_status: !covered ? 'date_not_in_snapshot' : found.length ? 'matches' : 'no_match',
+    display_only: false,
+    lookup_truncated: found.length > LOOKUP_ROWS,
+    status: 'live',
+    fetched_at: new Date(Math.floor(now) * 1000).toISOString(),
+    service_date: date,
+    source: { name: DEMONSTRATION.schedule },
+    services: found.slice(0, LOOKUP_ROWS),
+  };
+}
+
+/** A day to come has only its timetable: gates and delays are not known yet. */
+function plannedRows(icao: string, date: string, now: number): ScheduleRow[] {
+  return [...servicesOf(nextDate(date, -1)), ...servicesOf(date)]
+    .filter(({ airline }) => AIRLINES.has(airline))
+    .flatMap((service) => boardEntries(icao, service))
+    .filter(({ fixed }) => fixed.date === date)
+    .map((entry) => rowOf(entry, now));
+}

@@ -1,0 +1,156 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { runwayEndInUse } from '../../../app/src/aircraft/motion/runway/end';
+import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import { geoToScene } from '../../../app/src/core/geo-frame';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import { REPOSITORY } from '../../../data/lib/sources';
+import { courseBetween, latitudeOf, longitudeOf, type RegionPoint, toRegion } from '../region';
+import { createTaxiNetwork } from './taxi-network';
+
+export const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const satisfies readonly AirportCode[];
+
+/** One direction of a runway: its threshold, its far end, and the course from one to the other. */
+export type RunwayEnd = {
+  runway: string;
+  name: string;
+  from: RegionPoint;
+  to: RegionPoint;
+  course: number;
+  length: number;
+  /** Metres from `from` to where landing aircraft may touch down at the earliest. */
+  displaced: number;
+  elevation: number;
+};
+
+export type Stand = {
+  ref: string;
+  /** The gate that boards it, as the board names it. */
+  gate?: string;
+  terminal?: string;
+  routes: readonly ('domestic' | 'international')[];
+  byBus: boolean;
+  freight: boolean;
+  length: number;
+  span: number;
+  /** From where the nose wheel stops straight back towards the taxiway. */
+  axis: readonly RegionPoint[];
+  /** From the end of the axis into the taxiway, to one side each. */
+  bends: readonly (readonly RegionPoint[])[];
+};
+
+export type Airfield = ReturnType<typeof readAirfield>;
+
+// Metres above the sea where the scene data does not say: official aerodrome elevations.
+const ELEVATION_M: Record<AirportCode, number> = { RCTP: 32, RCSS: 5, RCKH: 9, RCMQ: 202.7 };
+
+const airfields = new Map<AirportCode, Airfield>();
+export function airfieldOf(icao: AirportCode): Airfield {
+  let airfield = airfields.get(icao);
+  if (!airfield) airfields.set(icao, (airfield = readAirfield(icao)));
+  return airfield;
+}
+
+/** The pavement that the app draws, out of the airport's map package. */
+function readAirfield(icao: AirportCode) {
+  const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
+  let data: AirportSceneData;
+  try {
+    data = JSON.parse(readFileSync(file, 'utf8')) as AirportSceneData;
+  } catch (cause) {
+    throw new Error(`The simulated day needs the map package of ${icao}: run "npm run data"`, { cause });
+  }
+  const { meta } = data;
+  const elevation = meta.origin.elevation_m ?? ELEVATION_M[icao];
+  const toScene = ([east, north]: RegionPoint): PlanPoint =>
+    geoToScene({ latitude: latitudeOf(north), longitude: longitudeOf(east) }, meta);
+  const fromScene = inverseOf(toScene, toRegion(meta.origin.lat, meta.origin.lon));
+  const line = (points: readonly PlanPoint[]): RegionPoint[] => points.map(fromScene);
+
+  const runways = data.features
+    .filter(({ kind }) => kind === 'runway')
+    .map((feature): readonly [RunwayEnd, RunwayEnd] => {
+      const [first, second] = line(feature.points!);
+      const names = feature.name!.split('/');
+      const end = (from: RegionPoint, to: RegionPoint): RunwayEnd => {
+        const course = courseBetween(from, to);
+        const name = runwayEndInUse(feature.name!, course);
+        return {
+          runway: feature.id,
+          name,
+          from,
+          to,
+          course,
+          length: feature.length!,
+          displaced: feature.displaced?.[names.indexOf(name)] ?? 0,
+          elevation,
+        };
+      };
+      return [end(first, second), end(second, first)];
+    });
+
+  return {
+    icao,
+    bearing: meta.bearing,
+    elevation,
+    origin: toRegion(meta.origin.lat, meta.origin.lon),
+    toScene,
+    runways,
+    stands: readStands(data, line),
+    taxiways: createTaxiNetwork(
+      data.taxiways.filter(({ current_status }) => !current_status).map(({ points }) => line(points)),
+      runways.map(([end]) => end),
+    ),
+  };
+}
+
+/** Newton's way back from the scene to the region; the frames are so nearly linear that three steps are exact. */
+function inverseOf(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
+  const [x0, z0] = toScene(origin);
+  const [xEast, zEast] = toScene([origin[0] + 1000, origin[1]]);
+  const [xNorth, zNorth] = toScene([origin[0], origin[1] + 1000]);
+  const [a, b, c, d] = [xEast - x0, xNorth - x0, zEast - z0, zNorth - z0].map((metres) => metres / 1000);
+  const scale = a * d - b * c;
+  return ([x, z]: PlanPoint): RegionPoint => {
+    let point = origin;
+    for (let step = 0; step < 3; step++) {
+      const [px, pz] = toScene(point);
+      point = [point[0] + (d * (x - px) - b * (z - pz)) / scale, point[1] + (a * (z - pz) - c * (x - px)) / scale];
+    }
+    return point;
+  };
+}
+
+function readStands(data: AirportSceneData, line: (points: readonly PlanPoint[]) => RegionPoint[]): Stand[] {
+  const gates = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
+  const places = data.features.filter(({ kind }) => kind === 'stand');
+  // where a gate names no stands, an aircraft stands at the gate itself
+  const own = gates.filter(({ candidate_stands }) => !candidate_stands?.length);
+  return [...own, ...places].flatMap((feature) => {
+    const leads = data.stands.filter(({ id }) => id?.startsWith(`LEAD-${feature.ref}-`));
+    const axis = leads.find(({ id }) => id!.endsWith('-AXIS'));
+    const bends = leads.filter((lead) => lead !== axis);
+    if (!axis || !bends.length) return [];
+    const gate = feature.kind === 'gate' ? feature : gates.find((one) => one.candidate_stands?.includes(feature.ref!));
+    const { length, span } = largestAt(feature);
+    return [
+      {
+        ref: feature.ref!,
+        ...(gate && { gate: gate.ref, terminal: gate.terminal }),
+        routes: feature.route_types ?? ['international'],
+        byBus: feature.boarding_type !== 'bridge',
+        freight: feature.max_aircraft?.endsWith('F') ?? false,
+        length,
+        span,
+        axis: line(axis.points),
+        bends: bends.map(({ points }) => line(points)),
+      } satisfies Stand,
+    ];
+  });
+}
+
+function largestAt({ max_aircraft, max_length, max_span }: SceneFeature): { length: number; span: number } {
+  const { length, span } = aircraftProfileFor(max_aircraft ?? 'B77W');
+  return { length: max_length ?? length, span: max_span ?? span };
+}

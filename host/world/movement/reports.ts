@@ -1,0 +1,154 @@
+import { DEMONSTRATION } from '../answers/labels';
+import type { Flight } from '../flight';
+import { chance, deviation, seedOf } from '../random';
+import { isCovered, type RegionPoint, turnBetween } from '../region';
+import { MINUTE } from '../taipei';
+import { SEEN_PARKED_S } from '../timetable/reservations';
+import { createPose, durationOf, poseAt, type Track } from './track';
+
+/** Anything that sends its position: a flight of the plan, or one that only passes by. */
+export type Transponder = {
+  address: string;
+  callsign: string;
+  type: string;
+  registration?: string;
+  /** Unix seconds of the track's first pose. */
+  start: number;
+  track(): Track;
+  /** While it sends. */
+  from: number;
+  to: number;
+  takeOff: number;
+  landing: number;
+  flight?: Flight;
+  /** Nobody has told it yet which flight it will be. */
+  isIdle?: boolean;
+};
+
+/** One position as a receiver got it. */
+export type Fix = {
+  /** Unix seconds. */
+  at: number;
+  point: RegionPoint;
+  onGround: boolean;
+  /** Metres above the sea, in steps of 25 feet. */
+  height: number;
+  heading?: number;
+  track?: number;
+  speedKmh: number;
+  /** Feet a minute, in steps of 64. */
+  verticalRate?: number;
+  /** Degrees, right wing down; only in the air. */
+  roll?: number;
+  source: string;
+  /** Far from where the aircraft is, as receivers now and then report. */
+  wrong?: boolean;
+};
+
+const SLOT_S = 8; // one fix in each, 5 to 11 s after the one before
+const FOOT_M = 0.3048;
+const OFFSET_M = 0.8; // error that an aircraft's receiver keeps, at most
+const JITTER_M = 0.6; // and one that comes and goes while it moves
+const BLOCK_S = 4 * MINUTE; // silences are drawn for such spans
+const SILENT_SHARE = { ground: 0.12, low: 0.02 };
+const LOW_S = { afterTakeOff: 15, beforeLanding: 45 }; // any higher, no building hides an aircraft
+const SILENCE_S = 30;
+// An aircraft keeps its source: pages never join the reports of two, so a change would stop it in mid-air.
+const BACKUP_SHARE = 0.08;
+const OUTLIER = { share: 0.0015, awayM: 9000, afterS: 2 }; // besides a true fix, so that leaving it out leaves no gap
+
+const transponders = new WeakMap<Flight, Transponder>();
+
+/** An aircraft at its stand, long before its flight. */
+export const idleTransponderOf = (flight: Flight): Transponder | undefined =>
+  flight.stood && { ...transponderOf(flight), ...flight.stood, isIdle: true };
+
+/** A flight's transponder is on from shortly before the pushback until some time after it has parked. */
+export function transponderOf(flight: Flight): Transponder {
+  let known = transponders.get(flight);
+  if (!known) transponders.set(flight, (known = newTransponder(flight)));
+  return known;
+}
+
+function newTransponder(flight: Flight): Transponder {
+  return {
+    address: flight.aircraft.address,
+    callsign: flight.service.callsign,
+    type: flight.aircraft.type,
+    ...(flight.aircraft.registration && { registration: flight.aircraft.registration }),
+    start: flight.start,
+    track: flight.track,
+    from: flight.sendsFrom ?? flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
+    to: flight.sendsUntil ?? flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
+    takeOff: flight.takeOff,
+    landing: flight.landing,
+    flight,
+  };
+}
+
+const pose = createPose();
+const soon = createPose();
+const GRAVITY = 9.81;
+const TURN_LOOK_S = 4;
+
+/** The bank that a level turn needs at this speed. */
+function rollAt(transponder: Transponder, at: number): number {
+  poseAt(transponder.track(), at + TURN_LOOK_S - transponder.start, soon);
+  const turn = (turnBetween(pose.track, soon.track) * Math.PI) / 180 / TURN_LOOK_S;
+  return Math.round((Math.atan((pose.speed * turn) / GRAVITY) * 1800) / Math.PI) / 10;
+}
+
+/** The fixes of the last `span` seconds that have reached the receivers by now, newest first. */
+export function fixesBefore(transponder: Transponder, now: number, span: number): Fix[] {
+  const seed = seedOf(transponder.address);
+  const fixes: Fix[] = [];
+  for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - span - SLOT_S; slot--) {
+    const at = slot * SLOT_S + Math.round(chance(seed, slot) * 30) / 10;
+    if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
+    const fix = fixAt(transponder, at, seed, slot);
+    if (!fix) continue;
+    if (!fix.onGround && at + OUTLIER.afterS <= now && chance(seed, slot + 31) < OUTLIER.share)
+      fixes.push(outlierAfter(fix));
+    fixes.push(fix);
+  }
+  return fixes;
+}
+
+const outlierAfter = (fix: Fix): Fix => ({
+  ...fix,
+  at: fix.at + OUTLIER.afterS,
+  point: [fix.point[0] + OUTLIER.awayM, fix.point[1] + OUTLIER.awayM],
+  wrong: true,
+});
+
+function fixAt(transponder: Transponder, at: number, seed: number, slot: number): Fix | undefined {
+  const onGround = at < transponder.takeOff || at >= transponder.landing;
+  const block = Math.floor(at / BLOCK_S);
+  const blockSeed = seed + block * 7919;
+  const silentFrom = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - SILENCE_S);
+  const isLow = at < transponder.takeOff + LOW_S.afterTakeOff || at > transponder.landing - LOW_S.beforeLanding;
+  const silent = isLow && chance(blockSeed, 2) < (onGround ? SILENT_SHARE.ground : SILENT_SHARE.low);
+  if (silent && at > silentFrom && at < silentFrom + SILENCE_S) return undefined;
+
+  const track = transponder.track();
+  poseAt(track, at - transponder.start, pose);
+  if (at < transponder.start || at - transponder.start > durationOf(track)) pose.speed = 0;
+  if (!isCovered([pose.east, pose.north])) return undefined;
+  const moving = pose.speed > 1;
+  const error = (axis: number) =>
+    (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0);
+  const isBackup = chance(seed, 12) < BACKUP_SHARE;
+  return {
+    at,
+    point: [pose.east + error(7), pose.north + error(8)],
+    onGround,
+    height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
+    // some transponders leave out the nose's course in the air, others the track on the ground
+    ...((onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
+    ...((!onGround || moving) && { track: Math.round(pose.track * 10) / 10 }),
+    speedKmh: Math.round(pose.speed / 0.514) * 1.852,
+    ...(!onGround && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
+    ...(!onGround && { roll: rollAt(transponder, at) }),
+    source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
+  };
+}

@@ -1,0 +1,147 @@
+import { apart, courseBetween, type RegionPoint, turnBetween } from '../region';
+
+/** Where an aircraft is over time; times are seconds after the track's own start. */
+export type Track = {
+  times: Float64Array;
+  /** Four numbers for each time: east, north, metres above the sea, course of the nose. */
+  values: Float64Array;
+};
+
+export type Pose = {
+  east: number;
+  north: number;
+  height: number;
+  heading: number;
+  /** Course over the ground, degrees; metres a second; metres a second upwards. */
+  track: number;
+  speed: number;
+  climb: number;
+};
+
+export const createPose = (): Pose => ({ east: 0, north: 0, height: 0, heading: 0, track: 0, speed: 0, climb: 0 });
+
+export const durationOf = ({ times }: Track): number => times[times.length - 1];
+
+/** Writes the pose at a time, held within the track. */
+export function poseAt({ times, values }: Track, seconds: number, pose: Pose): Pose {
+  const last = times.length - 1;
+  const at = Math.min(Math.max(seconds, 0), times[last]);
+  let low = 0;
+  let high = last;
+  while (high - low > 1) {
+    const middle = (low + high) >> 1;
+    if (times[middle] <= at) low = middle;
+    else high = middle;
+  }
+  const span = times[high] - times[low] || 1;
+  const share = (at - times[low]) / span;
+  const a = 4 * low;
+  const b = 4 * high;
+  const east = values[b] - values[a];
+  const north = values[b + 1] - values[a + 1];
+  pose.east = values[a] + east * share;
+  pose.north = values[a + 1] + north * share;
+  pose.height = values[a + 2] + (values[b + 2] - values[a + 2]) * share;
+  pose.heading = (values[a + 3] + turnBetween(values[a + 3], values[b + 3]) * share + 360) % 360;
+  pose.speed = Math.hypot(east, north) / span;
+  pose.track = pose.speed > 0.05 ? ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360 : pose.heading;
+  pose.climb = (values[b + 2] - values[a + 2]) / span;
+  return pose;
+}
+
+/** Collects the poses of a track in the order of their times. */
+export function createTrackWriter() {
+  const times: number[] = [];
+  const values: number[] = [];
+  return {
+    add(time: number, [east, north]: RegionPoint, height: number, heading: number): void {
+      if (times.length && time <= times[times.length - 1]) return;
+      times.push(time);
+      values.push(east, north, height, heading);
+    },
+    finish: (): Track => ({ times: Float64Array.from(times), values: Float64Array.from(values) }),
+  };
+}
+
+/** Joins tracks, each of which begins where the one before it ends. */
+export function joinTracks(...tracks: readonly Track[]): Track {
+  const writer = createTrackWriter();
+  let start = 0;
+  for (const track of tracks) {
+    for (let index = 0; index < track.times.length; index++) {
+      const at = 4 * index;
+      writer.add(
+        start + track.times[index],
+        [track.values[at], track.values[at + 1]],
+        track.values[at + 2],
+        track.values[at + 3],
+      );
+    }
+    start += durationOf(track);
+  }
+  return writer.finish();
+}
+
+/** The line with its corners cut by curves that begin at most `reach` metres before them. */
+export function roundCorners(points: readonly RegionPoint[], reach: (turn: number) => number, step = 6): RegionPoint[] {
+  const rounded: RegionPoint[] = [points[0]];
+  for (let index = 1; index < points.length - 1; index++) {
+    const [before, corner, after] = [points[index - 1], points[index], points[index + 1]];
+    const turn = Math.abs(turnBetween(courseBetween(before, corner), courseBetween(corner, after)));
+    const cut = Math.min(reach(turn), apart(before, corner) / 2, apart(corner, after) / 2);
+    if (turn < 1 || cut < 0.5) {
+      rounded.push(corner);
+      continue;
+    }
+    const from = towards(corner, before, cut);
+    const to = towards(corner, after, cut);
+    const steps = Math.max(2, Math.ceil((2 * cut) / step));
+    for (let count = 0; count <= steps; count++) {
+      const share = count / steps;
+      const rest = 1 - share;
+      rounded.push([
+        rest * rest * from[0] + 2 * rest * share * corner[0] + share * share * to[0],
+        rest * rest * from[1] + 2 * rest * share * corner[1] + share * share * to[1],
+      ]);
+    }
+  }
+  rounded.push(points[points.length - 1]);
+  return rounded;
+}
+
+export function towards(from: RegionPoint, to: RegionPoint, metres: number): RegionPoint {
+  const share = metres / (apart(from, to) || 1);
+  return [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
+}
+
+/** The line as points of about equal distance. */
+export const evenly = (points: readonly RegionPoint[], step: number): RegionPoint[] =>
+  placesAlong(points, (_, total) => total / Math.max(1, Math.round(total / step))).points;
+
+/** Places along a line, as far apart as `stepAt` says for each distance from its start. */
+export function placesAlong(line: readonly RegionPoint[], stepAt: (along: number, total: number) => number) {
+  const total = lengthOf(line);
+  const points: RegionPoint[] = [line[0]];
+  const along = [0];
+  let index = 1;
+  let before = 0;
+  let piece = apart(line[0], line[1]);
+  for (let at = stepAt(0, total); at < total - 0.01; at += stepAt(at, total)) {
+    while (index < line.length - 1 && before + piece < at) {
+      before += piece;
+      index++;
+      piece = apart(line[index - 1], line[index]);
+    }
+    points.push(towards(line[index - 1], line[index], at - before));
+    along.push(at);
+  }
+  points.push(line[line.length - 1]);
+  along.push(total);
+  return { points, along };
+}
+
+export function lengthOf(points: readonly RegionPoint[]): number {
+  let length = 0;
+  for (let index = 1; index < points.length; index++) length += apart(points[index - 1], points[index]);
+  return length;
+}

@@ -1,0 +1,135 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { AirportCall, Flight } from '../flight';
+import { AIRPORTS, airfieldOf, type Stand } from '../movement/airfield';
+import { PLACES } from '../places';
+import { seedOf } from '../random';
+import { HOUR, MINUTE } from '../taipei';
+import { type Aircraft, createFleet, type Performance, performanceOf, typeFor } from './fleet';
+import type { Stay } from './stand-book';
+import type { Service } from './timetable';
+
+const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
+const LONGEST_STAY_S = 3 * HOUR; // an aircraft that stays longer is towed away and back
+
+/** A service with its aircraft, on the way to becoming a flight. */
+export type Leg = {
+  service: Service;
+  aircraft: Aircraft;
+  performance: Performance;
+  seed: number;
+  from?: AirportCode;
+  to?: AirportCode;
+  /** The flight that brings its aircraft, and the one that its aircraft makes next. */
+  before?: Leg;
+  next?: Leg;
+  flight?: Flight;
+  waiting?: Leg[];
+  /** From which it leaves, when it did not come with `before`. */
+  stand?: Stand;
+  /** There, before it leaves, and on its stand after it has come. */
+  wait?: Stay;
+  stay?: Stay;
+};
+
+/**
+ * Gives every service an aircraft: one that has come in time and belongs to the same airline, else another of its fleet.
+ */
+export function linkAircraft(date: string, services: readonly Service[]): Leg[] {
+  const newAircraft = createFleet(date);
+  const waiting = new Map<string, Leg[]>();
+  const legs: Leg[] = [];
+  const timeOf = (service: Service) => (isTaiwan(service.from) ? service.departs : service.arrives);
+  const onward = throughFlights(services);
+  const stopping = new Map<Service, Leg>();
+  for (const service of services) {
+    const from = airportOf(service.from);
+    const to = airportOf(service.to);
+    const goesOn = onward.get(service);
+    const type =
+      stopping.get(service)?.aircraft.type ??
+      typeFor(longerOf(service, goesOn), date, (wanted) =>
+        [from, to].every((airport) => !airport || fits(airport, service, wanted)),
+      );
+    const performance = performanceOf(type);
+    const seed = legSeed(date, service);
+    const leg: Leg = {
+      service,
+      performance,
+      seed,
+      aircraft: undefined as never,
+      ...(from && { from }),
+      ...(to && { to }),
+    };
+    const before = stopping.get(service) ?? takeWaiting(leg, waiting.get(`${service.from} ${service.airline} ${type}`));
+    if (before) {
+      leg.before = before;
+      before.next = leg;
+    }
+    leg.aircraft = leg.before?.aircraft ?? newAircraft(service.airline, type);
+    legs.push(leg);
+    if (goesOn) stopping.set(goesOn, leg);
+    else if (isTaiwan(service.to)) {
+      const key = `${service.to} ${service.airline} ${type}`;
+      const pool = waiting.get(key);
+      if (pool) pool.push(leg);
+      else waiting.set(key, [leg]);
+    }
+  }
+  return legs.sort((left, right) => timeOf(left.service) - timeOf(right.service));
+}
+
+/** Flights that stop in Taiwan and go on under their number: the way out for each way in. One aircraft flies both. */
+function throughFlights(services: readonly Service[]): Map<Service, Service> {
+  const inbound = new Map<string, Service>();
+  const onward = new Map<Service, Service>();
+  for (const service of services) {
+    const came = inbound.get(service.code);
+    if (came?.to === service.from) onward.set(came, service);
+    if (!isTaiwan(service.from)) inbound.set(service.code, service);
+  }
+  return onward;
+}
+
+const longerOf = (one: Service, other = one): Service =>
+  other.arrives - other.departs > one.arrives - one.departs ? other : one;
+
+/** The first of the aircraft waiting at its airport that has come in time for a leg. */
+function takeWaiting(leg: Leg, pool: Leg[] = []): Leg | undefined {
+  const index = pool.findIndex(
+    ({ service }) => service.arrives + turnaroundOf(leg) <= leg.service.departs + 5 * MINUTE,
+  );
+  return index < 0 ? undefined : pool.splice(index, 1)[0];
+}
+
+/** What luck a service has on a traffic day. */
+export const legSeed = (date: string, { code, from }: Service): number => seedOf(date, code, from);
+
+function fits(airport: AirportCode, { kind }: Service, type: string): boolean {
+  const { length, span } = performanceOf(type);
+  return airfieldOf(airport).stands.some(
+    (stand) =>
+      stand.length >= length - 0.01 &&
+      stand.span >= span - 0.01 &&
+      stand.freight === (kind === 'cargo') &&
+      (kind === 'cargo' || stand.routes.includes(kind)),
+  );
+}
+
+export const turnaroundOf = ({ performance }: Leg): number =>
+  performance.turboprop ? TURNAROUND_S.turboprop : performance.heavy ? TURNAROUND_S.heavy : TURNAROUND_S.narrow;
+
+/** Whether an aircraft waits at its stand for its next flight instead of being towed away. */
+export const staysAtStand = (before: Leg, next: Leg): boolean =>
+  before.to !== undefined && next.service.departs - before.service.arrives < LONGEST_STAY_S;
+
+/** The arrival from which a departure still has its stand. */
+export function stayOf(leg: Leg): AirportCall | undefined {
+  return leg.before && staysAtStand(leg.before, leg) ? leg.before.flight?.arrival : undefined;
+}
+
+const isTaiwan = (iata: string): boolean => PLACES.get(iata)?.zone === 'Asia/Taipei';
+
+const airportOf = (iata: string): AirportCode | undefined => {
+  const icao = PLACES.get(iata)?.icao;
+  return AIRPORTS.find((airport) => airport === icao);
+};

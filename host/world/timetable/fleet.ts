@@ -1,0 +1,102 @@
+import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
+import { readTable } from '../../../data/lib/sources';
+import { AIRLINES, kilometresBetween, PLACES } from '../places';
+import { chance, pick, seedOf } from '../random';
+import { FLEETS, FREIGHTERS, REGISTERS, USUAL_FLEET } from './fleet-table';
+import type { Service } from './timetable';
+
+export type Aircraft = {
+  /** Transponder code, six hexadecimal digits in lower case. */
+  address: string;
+  registration?: string;
+  /** ICAO designator. */
+  type: string;
+  airline: string;
+};
+
+/** How a type moves; metres and seconds. */
+export type Performance = {
+  turboprop: boolean;
+  heavy: boolean;
+  length: number;
+  span: number;
+  cruiseSpeed: number;
+  cruiseHeight: number;
+  approachSpeed: number;
+  liftOffSpeed: number;
+  /** Climb rate near the ground. */
+  climbRate: number;
+};
+
+const performances = new Map<string, Performance>();
+export function performanceOf(type: string): Performance {
+  let found = performances.get(type);
+  if (!found) {
+    const { length, span, turboprop = false } = aircraftProfileFor(type);
+    const heavy = span > 45;
+    found = {
+      turboprop,
+      heavy,
+      length,
+      span,
+      cruiseSpeed: turboprop ? 140 : heavy ? 245 : 230,
+      cruiseHeight: turboprop ? 4900 : heavy ? 11_300 : 10_700,
+      approachSpeed: turboprop ? 56 : heavy ? 73 : 69,
+      liftOffSpeed: turboprop ? 58 : heavy ? 82 : 76,
+      climbRate: turboprop ? 7 : heavy ? 11 : 13,
+    };
+    performances.set(type, found);
+  }
+  return found;
+}
+
+/**
+ * The type that an airline sends on a route on a day. It is the same for all its flights between the two places, so an
+ * aircraft that arrives can fly back.
+ */
+export function typeFor(service: Service, date: string, fits: (type: string) => boolean): string {
+  const places = [service.from, service.to].sort();
+  const seed = seedOf(date, service.airline, ...places, service.kind);
+  const distance = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
+  const types =
+    service.kind === 'cargo'
+      ? (FREIGHTERS[service.airline] ?? ['B77F'])
+      : (FLEETS[service.airline] ?? USUAL_FLEET)
+          .find(([reach]) => distance <= reach)!
+          .slice(1)
+          .map(String);
+  const wanted = pick(types, seed);
+  return [wanted, ...types, 'A333', 'A321', 'B738', 'AT76'].find(fits) ?? 'AT76';
+}
+
+const KNOWN_AIRCRAFT = readTable('aviation/fleet-taiwan.csv');
+const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
+
+/** Gives out aircraft for one day: known ones first, then made-up marks from the airline's register. */
+export function createFleet(date: string) {
+  const taken = new Set<string>();
+  // neighbouring days share no aircraft, so that none is in two places round the change of day
+  const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
+
+  return (airline: string, type: string): Aircraft => {
+    const icao = AIRLINES.get(airline)!.icao;
+    const known = KNOWN_AIRCRAFT.find(
+      (row, index) =>
+        index % 2 === parity && row.airline === icao && row.type === type && !taken.has(row.address.toLowerCase()),
+    );
+    if (known) {
+      const address = known.address.toLowerCase();
+      taken.add(address);
+      return { address, registration: known.registration, type, airline };
+    }
+    const [block, mark] = REGISTERS[airline] ?? [0x8f0000, ''];
+    for (let attempt = 0; ; attempt++) {
+      const seed = seedOf(date, airline, type, attempt);
+      const address = (block + 0x400 + 2 * Math.floor(chance(seed) * 0x580) + parity).toString(16);
+      const registration = mark && mark + String(2 * Math.floor(chance(seed, 1) * 500) + parity).padStart(3, '0');
+      if (taken.has(address) || (mark && (taken.has(registration) || KNOWN_MARKS.has(registration)))) continue;
+      taken.add(address).add(registration);
+      return { address, ...(mark && { registration }), type, airline };
+    }
+  };
+}

@@ -1,0 +1,78 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import { AIRPORTS, airfieldOf, type Stand } from '../movement/airfield';
+import { leavesLaneFree } from '../movement/ground-ways';
+import { HOUR, midnightOf, nextDate } from '../taipei';
+import { type Leg, linkAircraft } from './aircraft-links';
+import type { Aircraft, Performance } from './fleet';
+import { createStandBook, fitsOn } from './stand-book';
+import { DAY_STARTS, type Service, servicesOf } from './timetable';
+
+/** An aircraft that comes in the evening and leaves from the same stand in the morning. */
+export type NightStop = {
+  airport: AirportCode;
+  arrival: Service;
+  departure: Service;
+  aircraft: Aircraft;
+  performance: Performance;
+  stand: Stand;
+};
+
+const EVENING_S = 12 * HOUR; // before the traffic day ends
+const MORNING_S = 9 * HOUR; // after it begins
+const SHARE = 0.46; // of the stands on which an aircraft fits; the others are for those who come and go
+const GATES_NEEDED_S = 5 * HOUR; // who leaves after the first wave of flights waits away from the gates
+const KEPT_NIGHTS = 8;
+
+const nights = new Map<string, readonly NightStop[]>();
+
+/**
+ * Who stands where in the night in which a traffic day begins. It follows from the timetables alone, so that each day
+ * can still be worked out without the one before it.
+ */
+export function nightStopsBefore(date: string): readonly NightStop[] {
+  let night = nights.get(date);
+  if (!night) {
+    nights.set(date, (night = plannedNight(date)));
+    for (const old of nights.keys()) if (nights.size > KEPT_NIGHTS) nights.delete(old);
+  }
+  return night;
+}
+
+function plannedNight(date: string): NightStop[] {
+  const before = nextDate(date, -1);
+  const start = midnightOf(date) + DAY_STARTS;
+  // Small aircraft fly to and fro all day: who flew one in the evening would depend on the whole day before.
+  // Freighters fly at night.
+  const isAbroad = ({ service }: Leg) => service.kind === 'international';
+  const evening = linkAircraft(before, servicesOf(before)).filter(
+    (leg) => leg.to && !leg.next && isAbroad(leg) && leg.service.arrives > start - EVENING_S,
+  );
+  const morning = linkAircraft(date, servicesOf(date)).filter(
+    (leg) => leg.from && !leg.before && isAbroad(leg) && leg.service.departs < start + MORNING_S,
+  );
+  return AIRPORTS.flatMap((airport) => {
+    const { stands } = airfieldOf(airport);
+    const book = createStandBook({ icao: airport, stands });
+    const taken = new Set<Stand>();
+    return evening.flatMap((arrival): NightStop[] => {
+      if (arrival.to !== airport) return [];
+      const { aircraft, performance, service } = arrival;
+      const index = morning.findLastIndex(
+        ({ from, aircraft: { airline, type }, service: { kind } }) =>
+          from === airport && airline === aircraft.airline && type === aircraft.type && kind === service.kind,
+      );
+      const fitting = stands.filter((stand) => fitsOn(stand, performance, service));
+      if (index < 0 || fitting.filter((stand) => taken.has(stand)).length + 1 > SHARE * fitting.length - 1) return [];
+      const { service: departure } = morning[index];
+      const free = book.free(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
+      const standsWell = free.filter((one) => leavesLaneFree(airport, { stand: one, performance }));
+      const isLate = departure.departs > start + GATES_NEEDED_S;
+      const stand = (isLate && standsWell.find(({ gate }) => !gate)) || standsWell[0];
+      if (!stand) return [];
+      book.hold(stand, performance, start, Number.POSITIVE_INFINITY);
+      morning.splice(index, 1);
+      taken.add(stand);
+      return [{ airport, arrival: service, departure, aircraft, performance, stand }];
+    });
+  });
+}

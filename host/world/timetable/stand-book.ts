@@ -1,0 +1,121 @@
+import type { Airfield, Stand } from '../movement/airfield';
+import { blocksTheWay, type Place, parkedPlace } from '../movement/ground-ways';
+import type { Performance } from './fleet';
+import { boxesTouch } from './reservations';
+import type { Service } from './timetable';
+
+/** An aircraft on a stand, or one that will come there. */
+export type Stay = Place & {
+  from: number;
+  /** Infinite while nobody knows when it leaves. */
+  until: number;
+  /** Somebody came or left so near to it that it had better not be heard just then. */
+  isTight: boolean;
+} & ReturnType<typeof parkedPlace>;
+
+const ROOM_M = 1;
+const CLEARANCE_M = 4.6; // with less, it looks as if their wings touch
+
+/** Who has which stand of an airport, and which ones are kept for somebody. Asked in the order of the day. */
+export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
+  const stays = new Map<Stand, Stay>();
+  const kept = new Map<Stand, Stay>();
+
+  const stayOn = (stand: Stand, performance: Performance, from: number, until: number): Stay => {
+    const place = { stand, performance };
+    return { ...place, from, until, isTight: false, ...parkedPlace(place) };
+  };
+
+  function comesWithin(metres: number, { point, box }: Stay, other: Stay): boolean {
+    return boxesTouch(box, other.box, other.point[0] - point[0], other.point[1] - point[1], metres, metres);
+  }
+
+  /** Some neighbouring stands have room for one large aircraft or two small ones, never for both. */
+  function hasRoom(own: Stay): boolean {
+    for (const book of [stays, kept]) {
+      for (const stay of book.values()) {
+        if (stay.until <= own.from || stay.from >= own.until) continue;
+        if (stay.stand === own.stand || comesWithin(ROOM_M, own, stay)) return false;
+      }
+    }
+    return true;
+  }
+
+  /** The neighbours past whom an aircraft would have to squeeze. */
+  const squeezedBy = (own: Stay, book = stays): Stay[] =>
+    [...book.values()].filter(
+      (stay) =>
+        stay.until > own.from &&
+        stay.from < own.until &&
+        (comesWithin(CLEARANCE_M, own, stay) || blocksTheWay(icao, own, stay, own.from)),
+    );
+
+  return {
+    /** Free stands on which the aircraft fits, best first; those with a tight way there only when there is no other. */
+    free(performance: Performance, service: Service, from: number, until: number, most: number): Stand[] {
+      const fitting = stands
+        .filter((stand) => (stays.get(stand)?.until ?? 0) <= from && fitsOn(stand, performance, service))
+        .map((stand) => ({ stand, rank: rankOf(stand, service, performance.span) }))
+        .sort((left, right) => left.rank - right.rank);
+      const found: Stand[] = [];
+      const tight: Stand[] = [];
+      for (const { stand } of fitting) {
+        const stay = stayOn(stand, performance, from, until);
+        if (!hasRoom(stay) || squeezedBy(stay, kept).length) continue;
+        (squeezedBy(stay).length ? tight : found).push(stand);
+        if (found.length === most) break;
+      }
+      return found.length ? found : tight.slice(0, most);
+    },
+
+    hold(stand: Stand, performance: Performance, from: number, until: number): Stay {
+      const stay = stayOn(stand, performance, from, until);
+      stays.delete(stand);
+      for (const neighbour of squeezedBy(stay)) neighbour.isTight = stay.isTight = true;
+      stays.set(stand, stay);
+      return stay;
+    },
+
+    leave(stand: Stand, until: number): void {
+      const stay = stays.get(stand);
+      if (stay) stay.until = until;
+    },
+
+    /** Keeps a stand for an aircraft that comes later and stays for the night. */
+    keep: (stand: Stand, performance: Performance, from: number): void =>
+      void kept.set(stand, stayOn(stand, performance, from, Number.POSITIVE_INFINITY)),
+
+    /** Whether the aircraft for which a stand was kept can have it now. Until it comes, nobody else can. */
+    takeKept(stand: Stand, performance: Performance, from: number): boolean {
+      const own = kept.get(stand);
+      kept.delete(stand);
+      const stay = stayOn(stand, performance, from, Number.POSITIVE_INFINITY);
+      const isFree = hasRoom(stay) && squeezedBy(stay).length === 0;
+      if (own && !isFree) kept.set(stand, own);
+      return isFree;
+    },
+
+    giveUp: (stand: Stand): void => void kept.delete(stand),
+  };
+}
+
+export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>
+  stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
+
+export function rankOf(stand: Stand, { kind, terminal, airline }: Service, span: number): number {
+  return (
+    (kind === 'cargo' || stand.routes.includes(kind) ? 0 : 20) + // the other terminal's apron, when all else is full
+    (stand.gate ? 0 : 4) +
+    (stand.byBus ? 2 : 0) +
+    (kind !== 'cargo' && terminal && stand.terminal !== terminal ? 3 : 0) +
+    (stand.span - span) / 100 +
+    spread(stand.ref, airline)
+  );
+}
+
+/** Airlines have their favourite gates; without this the first gates of a pier would be the only busy ones. */
+function spread(ref: string, airline: string): number {
+  let sum = 0;
+  for (const character of ref + airline) sum = (sum * 31 + character.charCodeAt(0)) % 97;
+  return sum / 97;
+}

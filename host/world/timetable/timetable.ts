@@ -1,0 +1,165 @@
+import { readTable } from '../../../data/lib/sources';
+import { AIRLINES, instantIn, PLACES } from '../places';
+import { clockSeconds, DAY, dateAt, HOUR, MINUTE, midnightOf, nextDate, weekdayOf } from '../taipei';
+import { CARGO_SERVICES } from './cargo-services';
+import { domesticServices } from './domestic-services';
+import { newerServices } from './newer-services';
+
+export type Service = {
+  /** The operating airline's flight code. */
+  code: string;
+  airline: string;
+  callsign: string;
+  /** Codes under which other airlines sell it. */
+  partners: readonly string[];
+  from: string;
+  to: string;
+  /** Unix seconds. */
+  departs: number;
+  arrives: number;
+  terminal?: string;
+  kind: 'international' | 'domestic' | 'cargo';
+};
+
+/**
+ * A traffic day runs from the quietest minute of the night to the next one: then nothing moves on any runway, so each
+ * day can be worked out alone.
+ */
+export const DAY_STARTS = 3.5 * HOUR;
+
+/** The date whose traffic day holds an instant (Unix seconds). */
+export const trafficDateAt = (seconds: number): string => dateAt(seconds - DAY_STARTS);
+
+const LONGEST_FLIGHT_S = 20 * HOUR;
+
+/** What is planned to leave or reach Taiwan, or to fly within it, on a traffic day, in the order of its times. */
+export function servicesOf(date: string): readonly Service[] {
+  let services = timetables.get(date);
+  if (!services) {
+    services = [
+      ...internationalServices(date),
+      ...newerServices(date, DAY_STARTS),
+      ...domesticServices(date),
+      ...cargoServices(date),
+    ].sort((left, right) => localTime(left) - localTime(right) || (left.code < right.code ? -1 : 1));
+    timetables.set(date, services);
+    for (const old of timetables.keys()) if (timetables.size > KEPT_DAYS) timetables.delete(old);
+  }
+  return services;
+}
+
+const KEPT_DAYS = 20;
+const timetables = new Map<string, readonly Service[]>();
+
+/** When a service is on the ground in Taiwan: its departure there, else its arrival. */
+const localTime = (service: Service): number => (isOwn(service.from) ? service.departs : service.arrives);
+const isOwn = (iata: string) => PLACES.get(iata)?.zone === 'Asia/Taipei';
+
+type Entry = {
+  code: string;
+  from: string;
+  to: string;
+  departure: number;
+  /** Seconds after midnight of the day of departure, at the destination. */
+  arrival: number;
+  days: string;
+  terminal?: string;
+  partners: string[];
+};
+
+const entries: readonly Entry[] = readTable('flights/international-week.csv.gz')
+  .filter(({ from, to }) => PLACES.has(from) && PLACES.has(to))
+  .map((row) => ({
+    code: row.flight,
+    from: row.from,
+    to: row.to,
+    departure: clockSeconds(row.departure),
+    arrival: clockSeconds(row.arrival) + (row.arrival.endsWith('+1') ? DAY : 0),
+    days: row.days,
+    ...(row.terminal && { terminal: `T${row.terminal}` }),
+    partners: row.codeshare.split(',').filter(Boolean),
+  }));
+
+function internationalServices(date: string): Service[] {
+  const found: Service[] = [];
+  const start = midnightOf(date) + DAY_STARTS;
+  // a flight that lands today may have left up to two calendar days ago
+  for (const day of [-2, -1, 0, 1].map((offset) => nextDate(date, offset))) {
+    const weekday = weekdayOf(day);
+    const flying = entries.filter(({ days }) => days[weekday] !== '.');
+    for (const entry of withPartners(flying)) {
+      let departs = instantIn(PLACES.get(entry.from)!.zone, day, entry.departure);
+      let arrives = instantIn(PLACES.get(entry.to)!.zone, day, entry.arrival);
+      const outbound = isOwn(entry.from);
+      const local = outbound ? departs : arrives;
+      // a few entries lack the mark of the next day, or have it too much: the far end gives way
+      const wrong = arrives < departs ? -DAY : arrives > departs + LONGEST_FLIGHT_S ? DAY : 0;
+      if (outbound) arrives -= wrong;
+      else departs += wrong;
+      const airline = AIRLINES.get(entry.code.slice(0, 2));
+      if (!airline || local < start || local >= start + DAY) continue;
+      found.push({
+        code: entry.code,
+        airline: airline.iata,
+        callsign: `${airline.icao}${Number.parseInt(entry.code.slice(2), 10)}`,
+        partners: entry.partners,
+        from: entry.from,
+        to: entry.to,
+        departs,
+        arrives,
+        ...(entry.terminal && { terminal: entry.terminal }),
+        kind: 'international',
+      });
+    }
+  }
+  return found;
+}
+
+const OWN_FLIGHTS_BELOW = 1000; // numbers from here on are mostly sold on another airline's aircraft
+
+/**
+ * The timetable lists most shared flights once for each airline that sells them. Those with the same route and times
+ * are one flight, flown by the airline with the lowest number; two low numbers are two flights.
+ */
+function withPartners(flying: readonly Entry[]): Entry[] {
+  const groups = new Map<string, Entry[]>();
+  for (const entry of flying) {
+    const key = [entry.from, entry.to, entry.departure, entry.arrival].join(' ');
+    const group = groups.get(key);
+    if (group) group.push(entry);
+    else groups.set(key, [entry]);
+  }
+  return [...groups.values()].flatMap((group) => {
+    const [first, ...others] = group.sort((left, right) => numberOf(left.code) - numberOf(right.code));
+    const own = others.filter(({ code }) => numberOf(code) < OWN_FLIGHTS_BELOW && code !== first.code);
+    const sold = others.filter((entry) => !own.includes(entry)).map(({ code }) => code);
+    const partners = [...new Set([...first.partners, ...sold])].filter((code) => code !== first.code);
+    return [{ ...first, partners }, ...own];
+  });
+}
+
+const numberOf = (code: string): number => Number.parseInt(code.slice(2), 10);
+
+function cargoServices(date: string): Service[] {
+  const weekday = weekdayOf(date);
+  return CARGO_SERVICES.flatMap(([code, from, to, clock, hours, days]) => {
+    if (days && !days.includes(String(weekday + 1))) return [];
+    const airline = AIRLINES.get(code.slice(0, 2))!;
+    const seconds = clockSeconds(clock);
+    const local = midnightOf(date) + seconds + (seconds < DAY_STARTS ? DAY : 0);
+    const inbound = to === 'TPE';
+    return [
+      {
+        code,
+        airline: airline.iata,
+        callsign: `${airline.icao}${Number.parseInt(code.slice(2), 10)}`,
+        partners: [],
+        from,
+        to,
+        departs: inbound ? local - hours * HOUR : local,
+        arrives: inbound ? local : local + hours * HOUR + 5 * MINUTE,
+        kind: 'cargo',
+      } satisfies Service,
+    ];
+  });
+}
