@@ -1,0 +1,67 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { brotliCompress, constants } from 'node:zlib';
+import type { RecordHead } from '../lib/records';
+import { openSourceFolder, type SourceFolder } from './source-folder';
+
+/** Reads outside files and names the records that follow from them. It owns the folder `data/records/NAME`. */
+export type Subject = { name: string; run(from: SourceFolder, write: RecordWriter): void | Promise<void> };
+
+/** `name` is the file within the subject's folder, without its ending. */
+export type RecordWriter = {
+  /** `NAME.json`: plain text with a row on each line, for what a person may want to read or correct. */
+  text(name: string, head: RecordHead, content: unknown): void;
+  /** `NAME.pack`: for what is large. `body` holds bytes that the record's own reader understands. */
+  packed(name: string, head: RecordHead, content: unknown, body?: Uint8Array): void;
+};
+
+export type ImportOptions = { from: string; to: string; log?: (line: string) => void };
+
+const LINE_LENGTH = 240;
+const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 10, [constants.BROTLI_PARAM_LGWIN]: 24 } };
+
+/** Nothing is written before every subject has read all its files, so a broken one leaves the records as they were. */
+export async function importSubjects(subjects: readonly Subject[], { from, to, log }: ImportOptions): Promise<void> {
+  const folder = openSourceFolder(from);
+  const files = new Map<string, Buffer | Promise<Buffer>>();
+  for (const subject of subjects) {
+    await subject.run(folder, {
+      text(name, { about, sources }, content) {
+        files.set(`${subject.name}/${name}.json`, Buffer.from(`${layOut({ about, sources, content }, '')}\n`));
+      },
+      packed(name, { about, sources }, content, body = new Uint8Array()) {
+        const bytes = Buffer.concat([Buffer.from(`${JSON.stringify({ about, sources, content })}\n`), body]);
+        files.set(`${subject.name}/${name}.pack`, promisify(brotliCompress)(bytes, BROTLI));
+      },
+    });
+  }
+
+  const draft = join(to, '.draft');
+  rmSync(draft, { recursive: true, force: true });
+  for (const [name, pending] of files) {
+    const bytes = await pending;
+    mkdirSync(dirname(join(draft, name)), { recursive: true });
+    writeFileSync(join(draft, name), bytes);
+    log?.(`${name}: ${Math.ceil(bytes.length / 1000)} kB`);
+  }
+  for (const { name } of subjects) {
+    rmSync(join(to, name), { recursive: true, force: true });
+    renameSync(join(draft, name), join(to, name));
+  }
+  rmSync(draft, { recursive: true, force: true });
+}
+
+/** JSON in which whatever fits a line stays on one, and so does a list of plain values. */
+function layOut(value: unknown, indent: string): string {
+  const line = JSON.stringify(value);
+  if (typeof value !== 'object' || !value || line.length <= LINE_LENGTH) return line;
+  const inner = `${indent} `;
+  if (Array.isArray(value)) {
+    const isNumbers = (item: unknown) => Array.isArray(item) && item.every((part) => typeof part === 'number');
+    if (value.every((item) => typeof item !== 'object' || isNumbers(item))) return line;
+    return `[\n${value.map((item) => inner + layOut(item, inner)).join(',\n')}\n${indent}]`;
+  }
+  const fields = Object.entries(value).filter(([, field]) => field !== undefined);
+  return `{\n${fields.map(([key, field]) => `${inner}${JSON.stringify(key)}: ${layOut(field, inner)}`).join(',\n')}\n${indent}}`;
+}

@@ -1,0 +1,46 @@
+import type { RecordSource } from '../lib/records';
+
+// Who made the outside files, and their state. Change the dates here when a newer file is taken in.
+
+export const ODBL = 'ODbL 1.0';
+export const OGDL = 'Open Government Data License, Taiwan, 1.0';
+
+export const OPEN_STREET_MAP: RecordSource = {
+  source: 'OpenStreetMap',
+  date: '2021-10',
+  licence: ODBL,
+  credit: '© OpenStreetMap 貢獻者 · © OpenMapTiles',
+  url: 'https://www.openstreetmap.org/copyright',
+};
+
+export const TERRAIN_MODEL: RecordSource = {
+  source: "The Ministry of the Interior's 20 m terrain model",
+  date: '2016',
+  licence: OGDL,
+  credit: '內政部 20 公尺網格數值地形模型',
+  url: 'https://data.gov.tw/dataset/35430',
+};
+
+export const HOUSE_NUMBERS: RecordSource = {
+  source: 'House-number coordinates of the city and county governments',
+  date: '2026',
+  licence: OGDL,
+  credit: '門牌坐標資料：臺北市、新北市、桃園市、臺中市、高雄市、屏東縣政府',
+  url: 'https://data.gov.tw/license',
+};
+
+export const TAIPEI_BUILDING_MODELS: RecordSource = {
+  source: "Taipei City's 3D building models",
+  date: '2015',
+  licence: 'Taipei City open-data licence',
+  credit: '臺北市政府 臺北市自動化3D近似建物模型',
+  url: 'https://data.taipei/',
+};
+
+export const SEA_FLOOR: RecordSource = {
+  source: 'SRTM15+',
+  date: '2019',
+  licence: 'Free to use with its citation',
+  credit: 'SRTM15+ (Tozer et al. 2019)',
+  url: 'https://doi.org/10.1029/2019EA000658',
+};

@@ -1,0 +1,102 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { gunzipSync } from 'node:zlib';
+
+export type Geometry =
+  | { type: 'Point'; coordinates: number[] }
+  | { type: 'LineString'; coordinates: number[][] }
+  | { type: 'Polygon'; coordinates: number[][][] }
+  | { type: 'MultiLineString'; coordinates: number[][][] }
+  | { type: 'MultiPolygon'; coordinates: number[][][][] };
+export type MapFeature<Properties = Record<string, unknown>> = { properties: Properties; geometry: Geometry };
+
+export type SourceFolder = ReturnType<typeof openSourceFolder>;
+
+const ROUND_TAIWAN = { west: 116, east: 124, south: 20, north: 28 };
+
+/** The outside files of one import. Every reader refuses a broken file with a sentence that names it. */
+export function openSourceFolder(folder: string) {
+  function broken(path: string, fault: string, cause?: unknown): Error {
+    return new Error(`${join(folder, path)} ${fault}`, { cause });
+  }
+
+  /** Unpacked when the name ends in .gz. */
+  function bytes(path: string): Buffer {
+    let content: Buffer;
+    try {
+      content = readFileSync(join(folder, path));
+    } catch (cause) {
+      throw broken(path, 'cannot be read', cause);
+    }
+    try {
+      if (content.length && path.endsWith('.gz')) content = gunzipSync(content);
+    } catch (cause) {
+      throw broken(path, 'is cut off', cause);
+    }
+    if (!content.length) throw broken(path, 'is empty');
+    return content;
+  }
+
+  function json<Content>(path: string): Content {
+    const text = bytes(path).toString('utf8');
+    try {
+      return JSON.parse(text);
+    } catch (cause) {
+      throw broken(path, 'is cut off', cause);
+    }
+  }
+
+  function checkPosition(path: string, [longitude, latitude]: readonly number[]): void {
+    const { west, east, south, north } = ROUND_TAIWAN;
+    if (longitude > west && longitude < east && latitude > south && latitude < north) return;
+    throw broken(path, 'is not in longitude and latitude of Taiwan');
+  }
+
+  /** The features of a GeoJSON file. */
+  function map<Properties = Record<string, unknown>>(path: string): MapFeature<Properties>[] {
+    const features = json<{ features?: MapFeature<Properties>[] } | null>(path)?.features;
+    if (!Array.isArray(features) || !features.length) throw broken(path, 'holds no map features');
+    for (const { geometry } of features) checkPosition(path, firstPosition(geometry?.coordinates));
+    return features;
+  }
+
+  /** Rows of a comma-separated table by column name; the table must have all of `columns`. */
+  function table<Column extends string>(path: string, columns: readonly Column[]): Record<Column, string>[] {
+    const text = bytes(path).toString('utf8');
+    const [head, ...rows] = text.trim().split(/\r?\n/).map(splitRow);
+    if (!rows.length) throw broken(path, 'holds no rows');
+    if (!text.endsWith('\n') || rows.some((row) => row.length !== head.length)) throw broken(path, 'is cut off');
+    const places = columns.map((name) => head.indexOf(name));
+    if (places.includes(-1)) throw broken(path, `lacks the column "${columns[places.indexOf(-1)]}"`);
+    return rows.map((row) => {
+      const cells = {} as Record<Column, string>;
+      for (const [index, name] of columns.entries()) cells[name] = row[places[index]];
+      return cells;
+    });
+  }
+
+  return { broken, bytes, json, map, table, checkPosition };
+}
+
+export function polygonsOf(geometry: Geometry): number[][][][] {
+  if (geometry.type === 'Polygon') return [geometry.coordinates];
+  return geometry.type === 'MultiPolygon' ? geometry.coordinates : [];
+}
+
+export function linesOf(geometry: Geometry): number[][][] {
+  if (geometry.type === 'LineString') return [geometry.coordinates];
+  return geometry.type === 'MultiLineString' ? geometry.coordinates : [];
+}
+
+function firstPosition(coordinates: unknown): number[] {
+  let inner: unknown = coordinates;
+  while (Array.isArray(inner) && Array.isArray(inner[0])) inner = inner[0];
+  return Array.isArray(inner) ? (inner as number[]) : [];
+}
+
+function splitRow(row: string): string[] {
+  if (!row.includes('"')) return row.split(',');
+  return [...row.matchAll(/("(?:[^"]|"")*"|[^,]*)(?:,|$)/g)]
+    .slice(0, row.endsWith(',') ? undefined : -1)
+    .map(([, cell]) => (cell.startsWith('"') ? cell.slice(1, -1).replaceAll('""', '"') : cell));
+}
