@@ -9,6 +9,7 @@ const { values } = parseArgs({
     port: { type: 'string', default: String(DEFAULT_PORT) },
     reload: { type: 'boolean', default: false }, // pages from their sources, reloaded when these change
     hour: { type: 'string' },
+    date: { type: 'string' },
     weather: { type: 'string' },
     speed: { type: 'string' },
     marked: { type: 'boolean' }, // positions say that they are simulated, so that pages treat them as such
@@ -23,6 +24,7 @@ const host = await startHost({
   panel: true,
   clock: {
     hour: number(values.hour),
+    date: values.date,
     speed: number(values.speed),
     weather: values.weather as Weather | undefined,
     marked: values.marked,

@@ -13,6 +13,7 @@ const HOME_SETTLE_MS = 15_000; // a home page that loads but never says so is wo
 export const SESSION_OPTIONS = {
   size: { type: 'string', default: '412x915' },
   hour: { type: 'string' },
+  date: { type: 'string' },
   weather: { type: 'string' },
   view: { type: 'string' },
   theme: { type: 'string' },
@@ -23,6 +24,7 @@ export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path suc
 
 --size 412x915   the window, in CSS pixels
 --hour 21        Taipei time of the page and of its data (21.5 is half past nine)
+--date 2028-01-01  its Taipei date; by default today
 --weather rain   ${WEATHERS.join(', ')}
 --view NAME      the camera view that the airport scene starts with
 --theme dark     dark or light; by default the page decides
@@ -31,6 +33,7 @@ export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path suc
 type SessionValues = {
   size: string;
   hour?: string | undefined;
+  date?: string | undefined;
   weather?: string | undefined;
   view?: string | undefined;
   theme?: string | undefined;
@@ -58,7 +61,11 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
       pages: built ? 'built' : 'source',
       cacheDir: join(scratch, 'vite'),
       stateFolder: join(scratch, 'state'),
-      clock: { hour: values.hour === undefined ? undefined : Number(values.hour), weather: values.weather as Weather },
+      clock: {
+        hour: values.hour === undefined ? undefined : Number(values.hour),
+        date: values.date,
+        weather: values.weather as Weather,
+      },
       view: values.view,
     });
     closers.push(host.close);

@@ -4,7 +4,8 @@ import { resolve } from 'node:path';
 
 const UNIT_REPORT = resolve(import.meta.dirname, '../build/unit-tests.json');
 
-type Outcome = { passed: number; failed: number };
+/** `unsteady`: those of `passed` that needed a second try. */
+type Outcome = { passed: number; failed: number; unsteady?: number };
 const ONE_PASSED: Outcome = { passed: 1, failed: 0 };
 const ONE_FAILED: Outcome = { passed: 0, failed: 1 };
 
@@ -38,7 +39,7 @@ for (const [index, { title, quick, run }] of steps.entries()) {
   }
   console.log(`\n== ${title}`);
   const started = performance.now();
-  const { passed, failed } = await Promise.resolve()
+  const { passed, failed, unsteady } = await Promise.resolve()
     .then(run)
     .catch((error: unknown) => {
       console.error(error instanceof Error ? error.message : error);
@@ -49,6 +50,7 @@ for (const [index, { title, quick, run }] of steps.entries()) {
   const count = passed + failed > 1 ? ` ${passed} of ${passed + failed},` : '';
   const seconds = Math.round((performance.now() - started) / 1000);
   summary.push(`${failed ? '✗' : '✓'} ${title}:${count} ${seconds} s`);
+  if (unsteady) summary.push(`! ${unsteady} of these passed only at the second try: mend them`);
   blocked = total.failed > 0 && !(quick && steps[index + 1]?.quick);
 }
 console.log(`\n${summary.join('\n')}\n${total.passed} passed, ${total.failed} failed`);
@@ -80,5 +82,6 @@ async function browserChecks(): Promise<Outcome> {
   provideChromium();
   const results = await runBrowserChecks({ pages: 'built', only: [], log: console.log });
   const failed = results.filter((result) => result.failure).length;
-  return { passed: results.length - failed, failed };
+  const unsteady = results.filter((result) => result.secondTry && !result.failure).length;
+  return { passed: results.length - failed, failed, unsteady };
 }

@@ -12,7 +12,7 @@ export type PanelOptions = {
 };
 
 type Choices = readonly (readonly [value: string, label: string])[];
-type ClockSettings = { hour?: number; weather?: string; speed?: number; marked?: boolean };
+type ClockSettings = { hour?: number; date?: string; weather?: string; speed?: number; marked?: boolean };
 
 const HIDDEN_KEY = 'host:panel-hidden';
 const MAX_TRACK_LENGTH = 2_000_000;
@@ -161,6 +161,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     const wanted: ClockSettings = {
       ...(hour.input.value ? { hour: Number(hour.input.value) } : {}),
       ...(weather.input.value ? { weather: weather.input.value } : {}),
+      ...(clock.date ? { date: clock.date } : {}),
       ...(clock.speed ? { speed: clock.speed } : {}),
       ...(mark.input.value ? { marked: true } : {}),
     };

@@ -10,6 +10,8 @@ export type Weather = (typeof WEATHERS)[number];
 export type ClockSettings = {
   /** Taipei hour at which the host's day starts, 0 to 24 with fractions; absent: the real time. */
   hour?: number | undefined;
+  /** The Taipei date of the host's day, written 2028-01-01; absent: today. */
+  date?: string | undefined;
   weather?: Weather | undefined;
   /** Host seconds in a real second. */
   speed?: number | undefined;
@@ -36,16 +38,18 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
 
   /** Takes the whole record: what it leaves out is real again. Throws on a value that makes no sense. */
   function set(next: ClockSettings): void {
-    const { hour, weather, speed, marked } = next;
+    const { hour, date, weather, speed, marked } = next;
+    const chosenMidnight = date === undefined ? undefined : Date.parse(`${date}T00:00:00+08:00`);
+    if (Number.isNaN(chosenMidnight)) throw new Error(`a date is written 2028-01-01, not ${date}`);
     if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
     if (speed !== undefined && !(speed > 0 && speed <= 600))
       throw new Error(`a speed lies between 0 and 600, not ${speed}`);
     if (weather !== undefined && !WEATHERS.includes(weather))
       throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
-    settings = { hour, weather, speed, marked: marked === true };
+    settings = { hour, date, weather, speed, marked: marked === true };
     startReal = realNow();
     const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
-    startHost = hour === undefined ? startReal : taipeiMidnight + hour * HOUR_MS;
+    startHost = (chosenMidnight ?? taipeiMidnight) + (hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS);
   }
 
   set(initial);

@@ -10,10 +10,12 @@ import type { BrowserCheck, CheckTools } from './check';
 
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures/checks');
 const SMALL_WINDOW = { width: 360, height: 640 }; // pages are drawn in software
+// Every day has other flights and trains, so all checks see this one: a Wednesday, and no holiday.
+const CHECKED_DATE = '2026-12-23';
 const READY_MS = 180_000;
 const CHECK_MS = 300_000;
 
-export type CheckResult = { name: string; failure?: string };
+export type CheckResult = { name: string; failure?: string; secondTry: boolean };
 type RunnerOptions = { pages: 'built' | 'source'; only: readonly string[]; log: (line: string) => void };
 
 /** Runs the checks whose file name holds one of the words in `only` (all without any), one page at a time. */
@@ -29,6 +31,7 @@ export async function runBrowserChecks({ pages, only, log }: RunnerOptions): Pro
       const check: BrowserCheck = await import(pathToFileURL(join(import.meta.dirname, file)).href);
       const started = performance.now();
       let failure = await runCheck(check, browser, pages);
+      const secondTry = Boolean(failure);
       if (failure) {
         // Software drawing can stall a page past its own time limits; a true fault shows again.
         log(`… ${check.name}: once more, after\n${failure.replace(/^/gm, '    ')}`);
@@ -36,7 +39,7 @@ export async function runBrowserChecks({ pages, only, log }: RunnerOptions): Pro
       }
       log(`${failure ? '✗' : '✓'} ${check.name} (${((performance.now() - started) / 1000).toFixed(1)} s)`);
       if (failure) log(failure.replace(/^/gm, '    '));
-      results.push({ name: check.name, ...(failure ? { failure } : {}) });
+      results.push({ name: check.name, secondTry, ...(failure ? { failure } : {}) });
     }
   } finally {
     await browser.close();
@@ -56,7 +59,7 @@ async function runCheck(check: BrowserCheck, browser: Browser, pages: 'built' | 
     const tools: CheckTools = {
       pages,
       async open(name, { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, expected } = {}) {
-        host.clock.set(clock);
+        host.clock.set({ date: CHECKED_DATE, ...clock });
         const url = new URL(pagePath(name), host.url).href;
         const opened = await openPage({
           browser,

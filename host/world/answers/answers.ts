@@ -6,12 +6,13 @@ import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/sche
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
 import { REPOSITORY } from '../../../data/lib/sources';
 import type { Weather } from '../../server/clock';
+import { VOICE_ENGINE } from '../../speech/synthesiser';
 import { AIRPORTS } from '../movement/airfield';
 import { placeByIcao } from '../places';
 import { environmentAnswer } from './environment';
 import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
 import { lookupAnswer, scheduleAnswer } from './schedules';
-import { announcementAudio, VOICE_ENGINE, voiceAnswer } from './voice';
+import { announcementAudio, voiceAnswer } from './voice';
 
 export type ApiRequest = {
   method: string;

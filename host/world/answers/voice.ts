@@ -1,31 +1,15 @@
-import { spawn } from 'node:child_process';
 import { type AnnouncementSpec, announcementChineseText } from '../../../app/src/traffic/boarding/announcement-text';
+import { CHINESE, ENGLISH, speak, VOICE_ENGINE } from '../../speech/synthesiser';
 
-// The synthesiser that Debian ships. Without it the pages play their chime and show the text.
-const PROGRAM = 'espeak-ng';
-export const VOICE_ENGINE = PROGRAM;
-const LONGEST_TEXT = 400;
-const HEADER_BYTES = 44; // of the WAV files that it writes
+const HEADER_BYTES = 44; // of the WAV files that the synthesiser writes
 const PAUSE_S = 0.5;
 
-type Voice = { name: string; wordsPerMinute: number };
-const CHINESE: Voice = { name: 'cmn', wordsPerMinute: 150 };
-const ENGLISH: Voice = { name: 'en-us', wordsPerMinute: 145 };
-
-let installed: Promise<boolean> | undefined;
-export const isVoiceInstalled = (): Promise<boolean> =>
-  (installed ??= speak('.', ENGLISH).then(
-    () => true,
-    () => false,
-  ));
-
 /** GET /api/voice */
-export async function voiceAnswer() {
-  const available = await isVoiceInstalled();
+export function voiceAnswer() {
   return {
-    available,
-    languages: available ? ['zh', 'en'] : [],
-    engine: PROGRAM,
+    available: true,
+    languages: ['zh', 'en'],
+    engine: VOICE_ENGINE,
     // no recorded or trained voice: what it has is the plain synthesiser
     ready: false,
     trained: false,
@@ -33,12 +17,12 @@ export async function voiceAnswer() {
   };
 }
 
-/** Both sentences of a boarding call as one WAV file; nothing when the call is incomplete or nobody can speak it. */
+/** Both sentences of a boarding call as one WAV file; nothing when the call is incomplete. */
 export async function announcementAudio(spec: AnnouncementSpec): Promise<Uint8Array | undefined> {
   const chinese = announcementChineseText(spec);
-  if (!chinese || !(await isVoiceInstalled())) return undefined;
+  if (!chinese) return undefined;
   const parts = [await speak(chinese, CHINESE), await speak(englishText(spec), ENGLISH)];
-  return joinWaves(parts);
+  return joinWaves(parts.map(({ wave }) => wave));
 }
 
 function englishText(spec: AnnouncementSpec): string {
@@ -47,24 +31,6 @@ function englishText(spec: AnnouncementSpec): string {
   const place = gate ? `gate ${gate}` : `the ${lounge_en || 'waiting area'}`;
   const call = stage === 'final' ? 'This is the final boarding call for' : 'Now boarding,';
   return `${call} ${flight} to ${destination_en ?? ''}. Please proceed to ${place}.`;
-}
-
-/** The text goes in by the standard input, so nothing in it can become an option or a command. */
-function speak(text: string, { name, wordsPerMinute }: Voice): Promise<Buffer> {
-  return new Promise((resolve, reject) => {
-    const program = spawn(PROGRAM, ['-v', name, '-s', String(wordsPerMinute), '--stdin', '--stdout'], {
-      stdio: ['pipe', 'pipe', 'ignore'],
-      timeout: 20_000,
-    });
-    const chunks: Buffer[] = [];
-    program.stdout.on('data', (chunk: Buffer) => chunks.push(chunk));
-    program.on('error', reject);
-    program.stdin.on('error', reject);
-    program.on('close', (code) =>
-      code === 0 && chunks.length ? resolve(Buffer.concat(chunks)) : reject(new Error(`${PROGRAM} ended with ${code}`)),
-    );
-    program.stdin.end(text.slice(0, LONGEST_TEXT));
-  });
 }
 
 /** The header of the first file fits all: they have the same rate, one channel and two bytes a sample. */

@@ -1,0 +1,20 @@
+// Plain JavaScript: a worker starts without the loader that reads TypeScript.
+import { parentPort } from 'node:worker_threads';
+import runSynthesiser from 'espeak-ng';
+
+let turn = Promise.resolve();
+parentPort.on('message', (request) => {
+  turn = turn
+    .then(() => speak(request))
+    .catch((error) => ({ error: String(error?.message ?? error) }))
+    .then((reply) => parentPort.postMessage(reply));
+});
+
+/** The text goes in as a file in the program's own memory, so nothing in it can become an option. */
+async function speak({ text, name, wordsPerMinute }) {
+  const { FS } = await runSynthesiser({
+    preRun: [(program) => program.FS.writeFile('text', text)],
+    arguments: `-v ${name} -b 1 -s ${wordsPerMinute} -f text -w speech.wav -x --phonout phonemes`.split(' '),
+  });
+  return { wave: FS.readFile('speech.wav'), phonemes: FS.readFile('phonemes', { encoding: 'utf8' }) };
+}
