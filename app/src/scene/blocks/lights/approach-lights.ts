@@ -1,0 +1,128 @@
+import { BufferAttribute, type Object3D } from 'three';
+import { addShaderPatch } from '../geometry/shader-patch';
+import type { PlanPoint, Polyline } from '../geometry/surface-geometry';
+import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
+
+export type LitRunway = {
+  points?: Polyline;
+  width?: number;
+  /** The designators, joined by a slash. */
+  name?: string;
+  thresholds?: readonly { ref: string; point: PlanPoint }[];
+};
+
+export type RunwayFlasherLights = {
+  thresholdRef: string;
+  night(on: boolean): void;
+  update(dt: number): void;
+};
+export type ApproachLights = RunwayFlasherLights & { bars: SoftLights; sequence: SoftLights; length: number };
+export type ThresholdFlashers = RunwayFlasherLights & { points: SoftLights };
+
+type FlasherOptions = { thresholdRef: string; height?(x: number, z: number): number; name?: string };
+
+const STATION_SPACING_M = 30;
+const BARRETTE = { offsetsM: [-3, -1.5, 0, 1.5, 3], liftM: 0.65, color: 0xfff5e5, flashColor: 0xeaf4ff };
+const IDENTIFIER = { beyondEdgeM: 4, liftM: 0.7 };
+const STEADY_LOOK = { size: 5.5, minPixels: 2.5, maxPixels: 9, brightness: 1.8 };
+const SEQUENCE_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
+const IDENTIFIER_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
+const CLOCK = { longestStepS: 1, wrapS: 30 }; // a whole number of flashes, so the wrap is not seen
+
+/** Barrettes on the extended centre line, with a flash that runs in to the threshold twice a second. Built hidden. */
+export function buildApproachLights(
+  group: Object3D,
+  runway: LitRunway,
+  {
+    thresholdRef,
+    length = 720,
+    height = () => 0,
+    name = 'Sequenced approach lights',
+  }: FlasherOptions & { length?: number },
+): ApproachLights | null {
+  const end = servedEnd(runway, thresholdRef);
+  if (!end || !Number.isFinite(length) || length < STATION_SPACING_M) return null;
+  const steady: SoftLightSource[] = [];
+  const flashing: SoftLightSource[] = [];
+  const phases: number[] = [];
+  for (let station = STATION_SPACING_M; station <= length; station += STATION_SPACING_M) {
+    const y = height(...end.place(station, 0)) + BARRETTE.liftM;
+    for (const offset of BARRETTE.offsetsM) steady.push(end.light(station, offset, y, BARRETTE.color));
+    flashing.push(end.light(station, 0, y, BARRETTE.flashColor));
+    phases.push((length - station) / Math.max(1, length - STATION_SPACING_M));
+  }
+  const bars = createSoftLights(steady, STEADY_LOOK);
+  bars.name = `${name} steady barrettes`;
+  const sequence = createSoftLights(flashing, SEQUENCE_LOOK);
+  sequence.name = `${name} sequenced flashers`;
+  return { thresholdRef, bars, sequence, length, ...attachFlashers(group, sequence, phases, [bars]) };
+}
+
+/** Two white lights beside a threshold that flash together. Built hidden. */
+export function buildThresholdFlashers(
+  group: Object3D,
+  runway: LitRunway,
+  { thresholdRef, height = () => 0, name = 'Runway threshold identification lights' }: FlasherOptions,
+): ThresholdFlashers | null {
+  const end = servedEnd(runway, thresholdRef);
+  if (!end) return null;
+  const reach = (runway.width ?? 0) / 2 + IDENTIFIER.beyondEdgeM;
+  const points = createSoftLights(
+    [-reach, reach].map((offset) => end.light(0, offset, height(...end.place(0, offset)) + IDENTIFIER.liftM, 0xffffff)),
+    IDENTIFIER_LOOK,
+  );
+  points.name = name;
+  return { thresholdRef, points, ...attachFlashers(group, points, [0, 0], []) };
+}
+
+/** The frame of a threshold: metres out towards arriving aircraft, and metres across the runway. */
+function servedEnd({ points = [], name = '', thresholds = [] }: LitRunway, ref: string) {
+  if (points.length < 2) return null;
+  const [first, second] = points;
+  const span = Math.hypot(second[0] - first[0], second[1] - first[1]);
+  if (!Number.isFinite(span) || span < 1) return null;
+  const [axisX, axisZ] = [(second[0] - first[0]) / span, (second[1] - first[1]) / span];
+  const listed = thresholds.findIndex((threshold) => threshold.ref === ref);
+  const byName = name.split('/')[0] === ref ? 0 : 1;
+  const index = listed >= 0 ? listed : byName;
+  const mapped = thresholds[listed]?.point;
+  const [x, z] = mapped?.every(Number.isFinite) ? mapped : points[index];
+  const outward = index === 0 ? -1 : 1;
+
+  const place = (out: number, across: number): [x: number, z: number] => [
+    x + axisX * outward * out - axisZ * across,
+    z + axisZ * outward * out + axisX * across,
+  ];
+  const light = (out: number, across: number, y: number, color: number): SoftLightSource => {
+    const [lightX, lightZ] = place(out, across);
+    return { position: [lightX, y, lightZ], color, direction: [axisX * outward, 0, axisZ * outward] };
+  };
+  return { place, light };
+}
+
+function attachFlashers(group: Object3D, flashers: SoftLights, phases: number[], steady: SoftLights[]) {
+  const sequenceTime = { value: 0 };
+  flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));
+  flashers.material.uniforms.sequenceTime = sequenceTime;
+  addShaderPatch(flashers.material, 'sequenced-flash', (shader) => {
+    shader.vertexShader = shader.vertexShader
+      .replace('void main() {', 'attribute float flashPhase;\nuniform float sequenceTime;\nvoid main() {')
+      .replace(
+        'vOpacity = sector',
+        'sector *= max(0.0, 1.0 - fract(2.0 * sequenceTime - flashPhase) / 0.12);\n  vOpacity = sector',
+      );
+  });
+  const all = [...steady, flashers];
+  for (const lights of all) lights.userData.runtimeLighting = true;
+  group.add(...all);
+
+  function night(on: boolean): void {
+    for (const lights of all) lights.visible = on;
+  }
+  function update(dt: number): void {
+    if (!flashers.visible || !Number.isFinite(dt) || dt < 0) return;
+    sequenceTime.value = (sequenceTime.value + Math.min(dt, CLOCK.longestStepS)) % CLOCK.wrapS;
+  }
+  night(false);
+  return { night, update };
+}
