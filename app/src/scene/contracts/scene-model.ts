@@ -3,6 +3,7 @@ import type { ScenarioName } from '../../core/capabilities';
 import type { GroundLook } from '../blocks/geometry/ground-look';
 import type { CityLightingInput } from '../blocks/lights/city-lighting';
 import type { LampPost } from '../blocks/lights/lamp-posts';
+import type { RoadLampNetwork } from '../blocks/lights/road-lamps';
 import type { RoadSegment } from '../blocks/roads/surfaces';
 import type { StaticBatches } from '../render/static-boxes';
 import type { SceneFeature } from './scene-data';
@@ -64,7 +65,8 @@ export type SceneModel = {
   airportLighting?: unknown;
   highwayLighting?: { lamps: readonly unknown[]; roadCount: number };
   coreContextFacade?: unknown;
-  contextReviewLights?: unknown[];
+  /** The lamp networks attached so far; later ones leave room for them. */
+  contextReviewLights?: Pick<RoadLampNetwork, 'lamps'>[];
 };
 
 export type SceneBuilder<Data, Options = undefined> = (data: Data, options?: Options) => SceneModel;

@@ -107,6 +107,12 @@ const DARK_STREET = 0.005;
 
 const sizeOf = (width: number) => (width >= WIDE.fromM ? WIDE : NARROW);
 
+export const lampHeight = (roadWidth: number): number => sizeOf(roadWidth).heightM;
+
+/** Of all the lamps whose middles lie in one cell, only the first is placed. */
+export const lampCell = (x: number, z: number): string =>
+  `${Math.round(x / CROSSING_GRID_M)},${Math.round(z / CROSSING_GRID_M)}`;
+
 /**
  * The lamps of one road. `taken` is shared by all roads of a network, so that crossings are not crowded: the road that
  * is placed first keeps its lamp.
@@ -137,7 +143,7 @@ export function placeRoadLamps(
       const z = fromZ + dz * ahead;
       if (x < minX || x >= maxX || z < minZ || z >= maxZ) continue;
       if (exclude.some((area) => pointInPolygon(area, x, z))) continue;
-      const place = `${Math.round(x / CROSSING_GRID_M)},${Math.round(z / CROSSING_GRID_M)}`;
+      const place = lampCell(x, z);
       if (taken.has(place)) continue;
       taken.add(place);
       const side = lamps.length % 2 === 0 ? -1 : 1;

@@ -1,0 +1,108 @@
+import type { AirportSceneData } from '../../contracts/scene-data';
+import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
+import { atOnce, type BuildSteps } from '../geometry/build-steps';
+import type { PlanBounds, PlanPoint, Polyline } from '../geometry/surface-geometry';
+import type { RoadSegment } from '../roads/surfaces';
+import { type CityLightingInput, type CityLightingState, computeCityLighting } from './city-lighting';
+import {
+  buildRoadLampSteps,
+  lampCell,
+  lampHeight,
+  placeRoadLamps,
+  type RoadLampNetwork,
+  type RoadLampSite,
+} from './road-lamps';
+
+/** A street lamp as the older mapped layouts keep it. */
+export type MappedLampRecord = {
+  /** The foot of the pole. */
+  position: readonly [x: number, y: number, z: number];
+  road_center: PlanPoint;
+  pavement_y?: number;
+  direction: readonly [dx: number, dz: number];
+  road_width?: number;
+  source_road?: string;
+};
+
+export type RegionalRoads = { meta?: { bounds?: PlanBounds }; roads?: readonly RoadSegment[] };
+
+export type RegionalRoadLightOptions = {
+  /** Areas without lamps, besides the airport's own ground. */
+  exclude?: readonly Polyline[];
+  /** Lamps that stand exactly here; no road is read then. */
+  sites?: readonly RoadLampSite[] | null;
+  name?: string;
+};
+
+export type RegionalRoadLights = RoadLampNetwork & {
+  lightingState(light: CityLightingInput | Pick<CityLightingState, 'street'>): void;
+};
+
+type LitModel = Pick<SceneModel, 'contextReviewLights'> & { groups: Pick<SceneModel['groups'], 'roads'> };
+type Airport = { meta: Partial<Pick<AirportSceneData['meta'], 'airport_boundary'>> };
+
+const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
+const POOL_LIFT_M = 0.1;
+const LEGACY = { pavementY: 0.095, belowPavementM: 0.04, roadWidthM: 12, road: 'legacy-mapped-road' };
+const ROADS_PER_STEP = 200;
+
+export function convertLegacyStreetLights(records: readonly MappedLampRecord[]): RoadLampSite[] {
+  return records.map((record) => {
+    const { pavement_y: pavementY = LEGACY.pavementY, road_width: width = LEGACY.roadWidthM } = record;
+    return {
+      position: [...record.position],
+      center: [record.road_center[0], pavementY - LEGACY.belowPavementM, record.road_center[1]],
+      direction: [...record.direction],
+      width,
+      height: lampHeight(width),
+      slope: 0,
+      sourceRoad: record.source_road ?? LEGACY.road,
+    };
+  });
+}
+
+/** Street lamps round an airport, as one network that later networks leave room for. */
+export const addRegionalRoadLights = atOnce(addRegionalRoadLightSteps);
+
+export function* addRegionalRoadLightSteps(
+  model: LitModel,
+  airport: Airport,
+  region: RegionalRoads,
+  heightAt: GroundHeight = () => 0,
+  { exclude = [], sites = null, name = 'Regional mapped roads' }: RegionalRoadLightOptions = {},
+): BuildSteps<RegionalRoadLights> {
+  const boundary = airport.meta.airport_boundary?.points;
+  const unlit = boundary ? [...exclude, boundary] : exclude;
+  const lamps = sites ?? (yield* placeAlongRoads(region, heightAt, unlit, model.contextReviewLights ?? []));
+  const network = yield* buildRoadLampSteps(model.groups.roads, lamps);
+  network.root.name = `${name} · curved LED lights`;
+  Object.assign(network.root.userData, { cityContext: true, sourceLayoutPreserved: sites !== null });
+
+  const lights: RegionalRoadLights = {
+    ...network,
+    lightingState(light) {
+      const isState = 'street' in light && Number.isFinite(light.street);
+      network.lighting(isState ? light : computeCityLighting(light as CityLightingInput));
+    },
+  };
+  (model.contextReviewLights ??= []).push(lights);
+  return lights;
+}
+
+function* placeAlongRoads(
+  { meta, roads = [] }: RegionalRoads,
+  heightAt: GroundHeight,
+  exclude: readonly Polyline[],
+  earlier: readonly Pick<RoadLampNetwork, 'lamps'>[],
+): BuildSteps<RoadLampSite[]> {
+  const taken = new Set(earlier.flatMap(({ lamps }) => lamps.map(({ center }) => lampCell(center[0], center[2]))));
+  const lamps: RoadLampSite[] = [];
+  for (const [i, road] of roads.entries()) {
+    if (road.tunnel || Number(road.layer) < 0) continue;
+    const heights = road.points.map(([x, z]) => heightAt(x, z));
+    lamps.push(...placeRoadLamps(road, road.points, heights, meta?.bounds ?? EVERYWHERE, taken, { exclude }));
+    if (i % ROADS_PER_STEP === 0) yield;
+  }
+  for (const { center } of lamps) center[1] += POOL_LIFT_M;
+  return lamps;
+}
