@@ -5,7 +5,7 @@ import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capa
 import { currentRuntime } from '../../runtime/runtime-object';
 import { type BusNetwork, busStopFeatures } from '../../transit/buses/stops';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
-import type { MetroNetworkData, MetroStation } from '../../transit/kit/metro-layer';
+import type { MetroNetworkData, MetroStation } from '../../transit/kit/network-data';
 import type { NationalRailData } from '../../transit/national-rail/layer';
 import { applyBuildingReview, type BuildingReview, setBuildingReview } from '../blocks/buildings/review';
 import { type SceneLoadStatus, withTimeout } from '../contracts/load-status';

@@ -1,19 +1,7 @@
 import type { Camera, Object3D, Scene, Vector3, WebGLRenderer } from 'three';
-import type { SourceLink } from '../../core/capabilities';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { SearchItem } from '../../scene/selection/search-dialog';
-
-export type MetroStation = { id: string; name: string; position: [number, number, number] };
-export type MetroEntrance = { id: string; station: string; ref?: string; position: [number, number, number] };
-
-/** The body of /api/metro/network; each provider reads more of it. */
-export type MetroNetworkData = {
-  stations: MetroStation[];
-  sources: SourceLink[];
-  entrances?: MetroEntrance[];
-  meta?: { airport?: string; note?: string };
-  [member: string]: unknown;
-};
+import type { MetroNetworkData } from './network-data';
 
 export type MetroTrain = {
   position: Vector3;

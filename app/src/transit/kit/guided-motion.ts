@@ -1,0 +1,110 @@
+import { MathUtils } from 'three';
+
+/** Speeds in m/s, rates in m/s². `correctionSpeed` is the most by which a vehicle catches up or falls back. */
+export type GuidedMotionProfile = { maxSpeed: number; acceleration: number; braking: number; correctionSpeed: number };
+
+export const guidedMotionProfiles = {
+  bus: { maxSpeed: 80 / 3.6, acceleration: 1.2, braking: 1.8, correctionSpeed: 2 },
+  airportRail: { maxSpeed: 100 / 3.6, acceleration: 1, braking: 1.3, correctionSpeed: 3 },
+  metro: { maxSpeed: 80 / 3.6, acceleration: 1, braking: 1.3, correctionSpeed: 2.5 },
+  lightRail: { maxSpeed: 50 / 3.6, acceleration: 0.8, braking: 1.2, correctionSpeed: 2 },
+} satisfies Record<string, GuidedMotionProfile>;
+
+/** Where the estimate puts a vehicle. Keep one record and write into it each frame. */
+export type GuidedMotionTarget = {
+  distance: number;
+  /** −1 towards decreasing distance. */
+  sign?: number;
+  /** Names path and trip: with another one the vehicle starts anew at the target. */
+  key?: string;
+  /** Seconds. */
+  now: number;
+  speed?: number;
+  /** False brings the vehicle to rest. */
+  active?: boolean;
+  speedLimit?: number | undefined;
+  /** Where the vehicle must stop. */
+  end?: number | undefined;
+};
+
+/** Where a vehicle is drawn. */
+export type GuidedMotionState = {
+  key: string;
+  sign: number;
+  distance: number;
+  speed: number;
+  time: number;
+  /** It is far behind or ahead of its estimate. */
+  correcting: boolean;
+};
+
+const PAUSE_S = 2;
+const CLOCK_SET_BACK_S = -0.5;
+const LONGEST_STEP_S = 0.25;
+const CATCH_UP_S = 12;
+const FAR_OFF = { leastM: 30, runningS: 3 };
+const SPEED_PROBE_S = 0.5;
+
+/** Moves a drawn vehicle after an estimate that may jump, within what its kind can do. */
+export function stepGuidedMotion(
+  state: GuidedMotionState | undefined,
+  target: GuidedMotionTarget | null | undefined,
+  dt: number,
+  profile: GuidedMotionProfile = guidedMotionProfiles.metro,
+): GuidedMotionState | undefined {
+  if (!target || !Number.isFinite(target.distance)) return state;
+  const sign = target.sign === -1 ? -1 : 1;
+  const {
+    key = '',
+    now,
+    active = true,
+    speed: targetSpeed = 0,
+    speedLimit = profile.maxSpeed,
+    end = Number.NaN,
+  } = target;
+  if (!state || state.key !== key || state.sign !== sign) {
+    return { key, sign, distance: target.distance, speed: 0, time: now, correcting: false };
+  }
+
+  const elapsed = Number.isFinite(now) && Number.isFinite(state.time) ? now - state.time : 0;
+  state.time = now;
+  if (elapsed > PAUSE_S || elapsed < CLOCK_SET_BACK_S || !Number.isFinite(dt) || dt > PAUSE_S) {
+    state.speed = 0;
+    return state;
+  }
+  if (dt <= 0) return state;
+
+  const step = Math.min(dt, LONGEST_STEP_S);
+  const lag = (target.distance - state.distance) * sign;
+  const limit = MathUtils.clamp(speedLimit, 0, profile.maxSpeed);
+  const base = active && Number.isFinite(targetSpeed) ? MathUtils.clamp(targetSpeed, 0, limit) : 0;
+  const correction = MathUtils.clamp(lag / CATCH_UP_S, -profile.correctionSpeed, profile.correctionSpeed);
+  let desired = active ? MathUtils.clamp(base + correction, 0, limit) : 0;
+  if (base === 0) desired = Math.min(desired, Math.sqrt(2 * profile.braking * Math.max(0, lag)));
+
+  const slowest = Math.max(0, state.speed - profile.braking * step);
+  const fastest = Math.min(limit, state.speed + profile.acceleration * step);
+  const speed = MathUtils.clamp(desired, slowest, fastest);
+  const travel = ((state.speed + speed) / 2) * step;
+  const remaining = Number.isFinite(end) ? Math.max(0, (end - state.distance) * sign) : Infinity;
+  state.distance += sign * Math.min(travel, remaining);
+  state.speed = travel >= remaining ? 0 : speed;
+  state.correcting = active && Math.abs(lag) > Math.max(FAR_OFF.leastM, FAR_OFF.runningS * base);
+  return state;
+}
+
+/**
+ * The estimate at `time`, with the speed of the next half second written into it. The sampler is asked for `time`
+ * last, so it may write into one record of its own.
+ */
+export function sampleWithSpeed<Sample extends { distance: number; speed?: number }>(
+  sampler: (time: number) => Sample | null | undefined,
+  time: number,
+  sign = 1,
+): (Sample & { speed: number }) | null {
+  const later = sampler(time + SPEED_PROBE_S)?.distance ?? Number.NaN;
+  const sample = sampler(time);
+  if (!sample || !Number.isFinite(sample.distance)) return null;
+  sample.speed = Number.isFinite(later) ? Math.max(0, ((later - sample.distance) * sign) / SPEED_PROBE_S) : 0;
+  return sample as Sample & { speed: number };
+}
