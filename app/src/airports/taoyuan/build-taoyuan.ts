@@ -4,13 +4,13 @@ import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings
 import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/buildings/context-buildings';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
+import { pictureAroundSteps, pictureWear } from '../../scene/blocks/geometry/ground-pictures';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildT1BusStation } from '../../transit/buses/t1-bus-station';
 import { addRunwayEdgeLights, buildTaoyuanRunwayEndPaving } from './airfield/details';
-import { pictureAroundSteps, pictureWear } from './airfield/ground-pictures';
 import { buildAprons, buildStands, buildTaxiways, buildTerrain, MODEL_BOUNDS } from './airfield/ground-surfaces';
 import { buildGateGroups, buildJetBridgeSteps } from './airfield/jet-bridges';
 import { addAirfieldNightLightSteps } from './airfield/lights';

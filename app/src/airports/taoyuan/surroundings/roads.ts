@@ -1,7 +1,6 @@
 import {
   BoxGeometry,
   type BufferGeometry,
-  CircleGeometry,
   DoubleSide,
   type Group,
   InstancedMesh,
@@ -17,6 +16,14 @@ import {
   type Polyline,
 } from '../../../scene/blocks/geometry/surface-geometry';
 import { placeRoadLamps, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
+import {
+  jointDisc,
+  keepWidest,
+  layCourse,
+  paintCentreLine,
+  type RoadCourse,
+  type RoadEnd,
+} from '../../../scene/blocks/roads/courses';
 import { planRoadRamps, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import {
   addBridgeRailings,
@@ -50,16 +57,13 @@ export type SurroundingRoadOptions = {
 
 const SAMPLE_M = 12;
 const TILE_M = 1200;
-const DASH = { fromRoadWidthM: 10, fromIntervalM: 6, length: 5, width: 0.16, raise: 0.025, seenM: 1500 };
+const DASH = { fromRoadWidthM: 10, fromIntervalM: 6, seenM: 1500 };
 const PIER = { width: 1.4, first: 2, every: 4, lowest: 0.1, deck: 0.3 };
-const JOINT_SIDES = 8;
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
 
 type Tile = BridgeRailingBatch & { pavement: BufferGeometry[]; paint: BufferGeometry[] };
-type Course = { points: PlanPoint[]; heights: number[] };
-type RoadEnd = { point: PlanPoint; height: number; width: number; tile: Tile };
 type Pier = { point: PlanPoint; ground: number; height: number };
 
 /** Lays the roads over the terrain, tile by tile, and returns the places of their lamps. */
@@ -71,14 +75,14 @@ export function* buildSurroundingRoadSteps(
   yield progress('建立周邊道路', 0, roads.length);
   const withRailings = new Set(railings);
   const tiles = new Map<string, Tile>();
-  const ends = new Map<string, RoadEnd>();
+  const ends = new Map<string, RoadEnd & { tile: Tile }>();
   const piers: Pier[] = [];
   const lamps: RoadLampSite[] = [];
   const takenByLamps = new Set<string>();
 
   for (const [i, road] of roads.entries()) {
     const { bridge = false, width = USUAL_ROAD_WIDTH_M, source_way: way } = road;
-    const course = layCourse(road.points, liftOf(road), width, heightAt);
+    const course = layCourse(road.points, liftOf(road), width, heightAt, SAMPLE_M);
     const { points, heights } = course;
     if (points.length >= 2) {
       const tile = tileAt(tiles, points[points.length >> 1]);
@@ -97,7 +101,7 @@ export function* buildSurroundingRoadSteps(
           tile,
         });
       }
-      if (width >= DASH.fromRoadWidthM) paintCentreLine(tile.paint, course);
+      if (width >= DASH.fromRoadWidthM) paintCentreLine(tile.paint, course, DASH.fromIntervalM);
       if (bridge) addPiers(piers, course, heightAt);
     }
     if ((i + 1) % ROADS_PER_STEP === 0) yield progress('建立周邊道路', i + 1, roads.length);
@@ -130,34 +134,6 @@ const progress = (what: string, done: number, total: number): SceneProgress => (
   message: `${what} ${done}／${total}`,
 });
 
-/** Points at most 12 m apart, high enough for the ground under the whole width of the road. */
-function layCourse(line: Polyline, lifts: readonly number[], width: number, heightAt: GroundHeight): Course {
-  const points: PlanPoint[] = [];
-  const heights: number[] = [];
-  const reach = width / 2;
-  const add = (x: number, z: number, lift: number) => {
-    const ground = Math.max(
-      heightAt(x, z),
-      heightAt(x + reach, z),
-      heightAt(x - reach, z),
-      heightAt(x, z + reach),
-      heightAt(x, z - reach),
-    );
-    points.push([x, z]);
-    heights.push(ground + lift);
-  };
-  for (let i = 1; i < line.length; i++) {
-    const [fromX, fromZ] = line[i - 1];
-    const [toX, toZ] = line[i];
-    const pieces = Math.max(1, Math.ceil(Math.hypot(toX - fromX, toZ - fromZ) / SAMPLE_M));
-    for (let piece = i === 1 ? 0 : 1; piece <= pieces; piece++) {
-      const t = piece / pieces;
-      add(fromX + (toX - fromX) * t, fromZ + (toZ - fromZ) * t, lifts[i - 1] + (lifts[i] - lifts[i - 1]) * t);
-    }
-  }
-  return { points, heights };
-}
-
 function tileAt(tiles: Map<string, Tile>, [x, z]: PlanPoint): Tile {
   const key = `${Math.floor(x / TILE_M)},${Math.floor(z / TILE_M)}`;
   const tile = tiles.get(key) ?? { pavement: [], paint: [] };
@@ -165,39 +141,11 @@ function tileAt(tiles: Map<string, Tile>, [x, z]: PlanPoint): Tile {
   return tile;
 }
 
-function keepWidest(ends: Map<string, RoadEnd>, key: string, end: RoadEnd): void {
-  const known = ends.get(key);
-  if (!known || end.width > known.width) ends.set(key, end);
-}
-
-function paintCentreLine(paint: BufferGeometry[], { points, heights }: Course): void {
-  for (let i = 1; i < points.length; i++) {
-    const [x, z] = points[i - 1];
-    const [dx, dz] = [points[i][0] - x, points[i][1] - z];
-    const length = Math.hypot(dx, dz);
-    if (length < DASH.fromIntervalM) continue;
-    const t = DASH.length / length;
-    const from = heights[i - 1] + DASH.raise;
-    const ends: PlanPoint[] = [
-      [x, z],
-      [x + dx * t, z + dz * t],
-    ];
-    paint.push(buildRibbonGeometry(ends, DASH.width, [from, from + (heights[i] - heights[i - 1]) * t]));
-  }
-}
-
-function addPiers(piers: Pier[], { points, heights }: Course, heightAt: GroundHeight): void {
+function addPiers(piers: Pier[], { points, heights }: RoadCourse, heightAt: GroundHeight): void {
   for (let i = PIER.first; i < points.length; i += PIER.every) {
     const ground = heightAt(...points[i]);
     piers.push({ point: points[i], ground, height: Math.max(PIER.lowest, heights[i] - ground) });
   }
-}
-
-/** Closes the wedge between roads that meet at an angle. */
-function jointDisc({ point: [x, z], height, width }: RoadEnd): BufferGeometry {
-  const disc = new CircleGeometry(width / 2, JOINT_SIDES).rotateX(-Math.PI / 2).translate(x, height, z);
-  disc.deleteAttribute('uv'); // ribbons have none
-  return disc;
 }
 
 function addMerged(

@@ -8,6 +8,7 @@ import {
 import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook, GroundPicture } from '../../../scene/blocks/geometry/ground-look';
+import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
@@ -15,7 +16,6 @@ import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/su
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
 import { chainLighting, type SceneModel, type SceneSurroundings } from '../../../scene/contracts/scene-model';
-import { pictureAroundSteps } from '../airfield/ground-pictures';
 import { taoyuanRoadPatch } from '../roads/patch';
 import { addHorizon, addLandSteps, type DressGround } from './land';
 import { buildSurroundingRoadSteps } from './roads';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { GroundPicture } from '../../../scene/blocks/geometry/ground-look';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
-import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData } from '../../contracts/scene-data';
+import { finishSteps } from './build-steps';
+import type { GroundPicture } from './ground-look';
 import { pictureAroundSteps, pictureWear } from './ground-pictures';
+import type { PlanPoint } from './surface-geometry';
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
   [x - half, z - half],

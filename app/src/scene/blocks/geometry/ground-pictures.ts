@@ -1,15 +1,8 @@
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { GroundPicture } from '../../../scene/blocks/geometry/ground-look';
-import {
-  addAt,
-  gridOver,
-  markInside,
-  type PlanGrid,
-  planTexture,
-  spread,
-} from '../../../scene/blocks/geometry/plan-map';
-import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
-import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData } from '../../contracts/scene-data';
+import type { BuildSteps } from './build-steps';
+import type { GroundPicture } from './ground-look';
+import { addAt, gridOver, markInside, type PlanGrid, planTexture, spread } from './plan-map';
+import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from './surface-geometry';
 
 // How strong and how wide each trace and each glow is: by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
