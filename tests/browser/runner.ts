@@ -6,12 +6,10 @@ import type { Browser } from 'playwright-core';
 import { startHost } from '../../host/server/host';
 import { launchChromium } from '../../tools/chromium';
 import { openPage, pagePath } from '../../tools/open-page';
-import type { BrowserCheck, CheckTools } from './check';
+import { type BrowserCheck, CHECKED_DATE, type CheckTools } from './check';
 
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures/checks');
 const SMALL_WINDOW = { width: 360, height: 640 }; // pages are drawn in software
-// Every day has other flights and trains, so all checks see this one: a Wednesday, and no holiday.
-const CHECKED_DATE = '2026-12-23';
 const READY_MS = 180_000;
 const CHECK_MS = 300_000;
 

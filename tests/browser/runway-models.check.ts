@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
-import { dateAt, HOUR, midnightOf } from '../../host/world/taipei';
+import { HOUR, midnightOf } from '../../host/world/taipei';
 import { flightsOf } from '../../host/world/world';
-import { type CheckTools, expectThat } from './check';
+import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
   'Taoyuan carries on what no report shows: a take-off or landing, and the way of a landed aircraft to its gate';
@@ -59,12 +59,11 @@ function drawSeldom(): void {
   });
 }
 
-/** Shortly before several aircraft land within minutes, today. */
+/** Shortly before several aircraft land within minutes. */
 function busiestHour(): number {
-  const today = dateAt(Date.now() / 1000);
-  const landings = flightsOf(today)
+  const landings = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
-    .map(({ landing }) => (landing - midnightOf(today)) / HOUR)
+    .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR)
     .filter((hour) => hour > 8 && hour < 22)
     .sort((left, right) => left - right);
   const spans = landings.map((hour, index) => (landings[index + LANDINGS - 1] ?? Infinity) - hour);

@@ -11,7 +11,6 @@ import {
 import {
   buildPolygonGeometry,
   buildRibbonsGeometry,
-  compactIndex,
   type Polyline,
   ringCorners,
 } from '../../scene/blocks/geometry/surface-geometry';
@@ -206,38 +205,4 @@ export function extrudeOutline(
   geometry.setAttribute('normal', new BufferAttribute(normals, 3));
   geometry.setAttribute('uv', new BufferAttribute(uvs, 2));
   return geometry;
-}
-
-/** One geometry out of many, which are released. All must have the same attributes, and all or none an index. */
-export function mergeAndRelease(parts: readonly BufferGeometry[]): BufferGeometry {
-  const merged = new BufferGeometry();
-  for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {
-    const arrays = parts.map((part) => part.getAttribute(name).array as Float32Array);
-    merged.setAttribute(name, new BufferAttribute(joinArrays(arrays), itemSize, normalized));
-  }
-  if (parts[0].index) merged.setIndex(joinedIndex(parts));
-  for (const part of parts) part.dispose();
-  return merged;
-}
-
-export function joinArrays(arrays: readonly Float32Array[]): Float32Array {
-  const whole = new Float32Array(arrays.reduce((sum, array) => sum + array.length, 0));
-  let at = 0;
-  for (const array of arrays) {
-    whole.set(array, at);
-    at += array.length;
-  }
-  return whole;
-}
-
-function joinedIndex(parts: readonly BufferGeometry[]): BufferAttribute {
-  const whole = new Uint32Array(parts.reduce((sum, { index }) => sum + index!.count, 0));
-  let at = 0;
-  let corners = 0;
-  for (const { index, attributes } of parts) {
-    const { array } = index!;
-    for (let i = 0; i < array.length; i++) whole[at++] = corners + array[i];
-    corners += attributes.position.count;
-  }
-  return compactIndex(whole, corners);
 }

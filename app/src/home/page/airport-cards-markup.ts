@@ -1,4 +1,4 @@
-import { icon } from '../../core/markup';
+import { icon } from '../../runtime/page/markup';
 import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
 
 const caption = (iata: string, name: string, action: string) =>

@@ -1,5 +1,5 @@
-import { icon } from '../../core/markup';
 import { OUTSIDE_PAGES } from '../../core/sources';
+import { icon } from '../../runtime/page/markup';
 import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
 
 const openOption = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number]) =>

@@ -1,4 +1,4 @@
-import { icon } from '../../core/markup';
+import { icon } from '../../runtime/page/markup';
 import { renderUpcomingDialog } from './airport-cards-markup';
 import { OPEN_AIRPORTS } from './airport-table';
 import { renderFlightBoard, renderFooter } from './flight-board-markup';

@@ -1,4 +1,4 @@
-import { icon } from '../../core/markup';
+import { icon } from '../../runtime/page/markup';
 import { renderAirportCards } from './airport-cards-markup';
 import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
 import { renderIslandPicture } from './island-map-markup';

@@ -1,4 +1,4 @@
-import { icon, iconButton } from '../../core/markup';
+import { icon, iconButton } from '../../runtime/page/markup';
 import { renderSettings, type SoundRow } from '../../runtime/settings/settings-dialog';
 
 /** Sounds of the home page's own, and the one that an airport page plays before its settings can be reached. */

@@ -1,7 +1,7 @@
-import { getSoundSettings, type SoundKey, type SoundSettings } from '../../audio/sound-settings';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { PRESETS_KEY_START } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';
+import { getSoundSettings, type SoundKey, type SoundSettings } from '../settings/sound-settings-store';
 import { readStored, writeStored } from '../settings/storage';
 import { createCameraViewCache } from './camera-view-cache';
 import {

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+type PlanPoint = [x: number, z: number];
 
 /** SHA-256 digests of metro networks that older packages carry and the app replaces. None is known. */
 export const OUTDATED_METRO_NETWORKS: ReadonlySet<string> = new Set();

@@ -1,4 +1,4 @@
-import { icon, iconButton, type PageAirport } from '../../core/markup';
+import { icon, iconButton, type PageAirport } from '../page/markup';
 
 export type SoundRow = { id: string; title: string; text: string; off: string; rowId?: string; more?: string };
 

@@ -1,5 +1,5 @@
-import { getSoundSettings } from '../../audio/sound-settings';
 import { getDisplaySettings } from './display-settings';
+import { getSoundSettings } from './sound-settings-store';
 
 type Persistence = { subscribe(listener: (state: { persistent: boolean }) => void): () => void };
 

@@ -1,9 +1,9 @@
 import { flightLabel } from '../../flights/flight-identity';
 import { nationalTrainName, syncNationalTrainFollowButton } from '../selection/national-train';
-import type { SceneContext } from '../start/scene-context';
+import type { FollowedScene } from '../start/scene-context';
 import { type FollowKind, type FollowTarget, withId } from './follow';
 
-const NAMES: Record<FollowKind, (context: SceneContext, id: string) => string | null | undefined> = {
+const NAMES: Record<FollowKind, (context: FollowedScene, id: string) => string | null | undefined> = {
   bus: ({ layers }, id) => layers.coaches?.followName(id),
   'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.followName(id),
   feature: ({ featureIndex }, id) => featureIndex.get(id)?.name,
@@ -37,7 +37,7 @@ const NAMES: Record<FollowKind, (context: SceneContext, id: string) => string | 
   },
 };
 
-function contextAircraftName({ layers }: SceneContext, id: string): string | undefined {
+function contextAircraftName({ layers }: FollowedScene, id: string): string | undefined {
   return layers.apronContext?.followName?.(id);
 }
 
@@ -47,7 +47,7 @@ const idIfKind = (target: FollowTarget | null, kind: FollowKind) => (target?.kin
  * Returns `updateFollowStatus`: the bar that names what the camera follows, and the follow buttons of all layers.
  * It runs every frame and writes to the page only what has changed.
  */
-export function createFollowStatus(context: SceneContext): () => void {
+export function createFollowStatus(context: FollowedScene): () => void {
   const { follow, followTargets, layers, session } = context;
   const bar = document.getElementById('follow-status');
   const line = document.getElementById('follow-target');

@@ -1,6 +1,6 @@
 import { type Object3D, type PerspectiveCamera, Vector3 } from 'three';
 import type { SceneFeature } from '../contracts/scene-data';
-import type { SceneContext } from '../start/scene-context';
+import type { StandingScene } from '../start/scene-context';
 import type { SceneControls } from './orbit-controls';
 
 export type FollowKind =
@@ -103,7 +103,7 @@ export type FollowTargets = {
   followTargetAircraft(target: { kind: string; id: string }): Object3D | null;
 };
 
-type Finder<Found> = (context: SceneContext, id: string) => Found | null | undefined;
+type Finder<Found> = (context: StandingScene, id: string) => Found | null | undefined;
 
 const place = new Vector3();
 const HEIGHTS_M: Record<string, number> = { tower: 27, landmark: 9 }; // where to look at one that does not say
@@ -169,11 +169,11 @@ const AIRCRAFT: Partial<Record<FollowKind, Finder<Object3D>>> = {
   'context-aircraft': contextAircraft,
 };
 
-function contextAircraft({ layers }: SceneContext, id: string): Object3D | null | undefined {
+function contextAircraft({ layers }: StandingScene, id: string): Object3D | null | undefined {
   return layers.apronContext?.followPosition?.(id);
 }
 
-function contextAircraftPosition(context: SceneContext, id: string): Vector3 | null {
+function contextAircraftPosition(context: StandingScene, id: string): Vector3 | null {
   const aircraft = contextAircraft(context, id);
   return shownPosition(aircraft, context.aircraftGroup.visible && aircraft?.visible);
 }
@@ -184,7 +184,7 @@ export function withId<Item extends { id: string }>(items: readonly Item[] | und
   return undefined;
 }
 
-export function createFollowTargets(context: SceneContext): FollowTargets {
+export function createFollowTargets(context: StandingScene): FollowTargets {
   return {
     followTargetPosition: ({ kind, id }) => (POSITIONS[kind as FollowKind] ?? POSITIONS.metro)(context, id) ?? null,
     followTargetAircraft: ({ kind, id }) => AIRCRAFT[kind as FollowKind]?.(context, id) ?? null,

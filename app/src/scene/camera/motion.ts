@@ -1,7 +1,7 @@
 import { Spherical, Vector3 } from 'three';
-import { AIRPORT_OVERVIEW_CANDIDATES } from '../../traffic/tour/carousel-categories';
-import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
-import type { SceneContext, SceneSession } from '../start/scene-context';
+import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
+import type { SelectionOperations } from '../selection/selection';
+import type { FollowedScene, SceneSession } from '../start/scene-context';
 import type { FollowKind } from './follow';
 import { createFollowStatus } from './follow-status';
 import { fitCameraDistance } from './framing';
@@ -54,7 +54,7 @@ export function setTopView(session: SceneSession, on: boolean): void {
   document.getElementById('top-view')?.classList.toggle('active', on);
 }
 
-export function createCameraMotion(context: SceneContext): CameraMotion {
+export function createCameraMotion(context: FollowedScene, selection: () => SelectionOperations): CameraMotion {
   const { airport, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
   const { follow, followTargets } = context;
   const { followTargetPosition, followTargetAircraft } = followTargets;
@@ -175,7 +175,7 @@ export function createCameraMotion(context: SceneContext): CameraMotion {
     takeCamera();
     nameView(name);
     stopFollow();
-    context.selection.closeDetail();
+    selection().closeDetail();
     setTopView(session, false);
     const to = new Vector3(...position);
     const targetTo = new Vector3(...target);
@@ -208,7 +208,7 @@ export function createCameraMotion(context: SceneContext): CameraMotion {
     layers.deviceLocation?.pauseFollow();
     intro.cancel(true);
     stopFollow();
-    context.selection.closeDetail();
+    selection().closeDetail();
     overview.go(mode, performance.now(), animate);
     setTopView(session, mode === 'top');
     nameView(mode === 'top' ? '俯視全區' : '全區視角');
@@ -250,7 +250,7 @@ export function createCameraMotion(context: SceneContext): CameraMotion {
 
   function clearSelections(): void {
     session.selection = null;
-    context.selection.clearSelectionHighlight();
+    selection().clearSelectionHighlight();
     layers.traffic?.clearSelection();
     layers.apronContext?.clearSelection();
     layers.metro?.clearSelection();
@@ -269,7 +269,7 @@ export function createCameraMotion(context: SceneContext): CameraMotion {
     const target = controls.target.clone();
     beginFollow(kind as FollowKind, id);
     clearSelections();
-    context.selection.closeDetail();
+    selection().closeDetail();
     camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
     controls.target.copy(target);
     moveCamera(place, AIRCRAFT_DISTANCE_M, true);

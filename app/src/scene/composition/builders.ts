@@ -1,6 +1,3 @@
-import { buildKaohsiung } from '../../airports/kaohsiung/build-kaohsiung';
-import { buildSongshan } from '../../airports/songshan/build-songshan';
-import { buildTaoyuanSteps } from '../../airports/taoyuan/build-taoyuan';
 import type { SceneBuilderName } from '../../core/capabilities';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import { requireProvider } from '../contracts/providers';
@@ -10,12 +7,24 @@ import type { SceneInputs } from '../start/scene-inputs';
 
 type AnyBuilder = (data: AirportSceneData, options?: object) => SceneModel | Promise<SceneModel>;
 
-/** Throws the sentence for the page when the airport's scene cannot be built. */
+/**
+ * Throws the sentence for the page when the airport's scene cannot be built. A page loads only its own builder, and
+ * runs it in slices: a build takes seconds on a phone, during which the loading screen moves on.
+ */
 export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
   const builders: Record<SceneBuilderName, AnyBuilder | undefined> = {
-    taoyuan: (data) => finishInSlices(buildTaoyuanSteps(data)), // seconds on a phone: the loading screen moves on
-    songshan: buildSongshan,
-    kaohsiung: buildKaohsiung,
+    async taoyuan(data) {
+      const { buildTaoyuanSteps } = await import('../../airports/taoyuan/build-taoyuan');
+      return finishInSlices(buildTaoyuanSteps(data));
+    },
+    async songshan(data, options) {
+      const { buildSongshan } = await import('../../airports/songshan/build-songshan');
+      return buildSongshan(data, options);
+    },
+    async kaohsiung(data, options) {
+      const { buildKaohsiung } = await import('../../airports/kaohsiung/build-kaohsiung');
+      return buildKaohsiung(data, options);
+    },
     taichung: inputs.taichung?.buildTaichung,
   };
   const build = requireProvider(inputs.capabilities.scene_builder, builders, '機場建模器');

@@ -111,7 +111,7 @@ export async function composeScene({
   model.scenario(session.scenario);
   model.staticBatches = instanceStaticBoxes(model);
 
-  addDetailLevels(context);
+  const governor = addDetailLevels(context);
   addAircraft(context, standLayout);
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings && taoyuanTerrainPair(taoyuanSurroundings.data);
@@ -146,8 +146,9 @@ export async function composeScene({
     viewport: () => viewport,
     taichungSurroundings: inputs.taichung?.surroundings !== undefined,
   });
-  context.frameLoop = createFrameLoop({
+  const frameLoop = createFrameLoop({
     ...context,
+    governor,
     ...motion,
     labelCategories: session.labelCategories,
     invalidateLabels: context.cameraChange.invalidate,
@@ -158,11 +159,11 @@ export async function composeScene({
     showToast,
   });
   const scheduler = createFrameScheduler({
-    render: context.frameLoop.renderFrame,
-    fps: context.governor.profile.fps,
+    render: frameLoop.renderFrame,
+    fps: governor.profile.fps,
   });
-  context.governor.bindFrameBudget(scheduler);
-  bindPageLifecycle(context);
+  governor.bindFrameBudget(scheduler);
+  bindPageLifecycle(context, governor, frameLoop);
 
   const prepared = towerPreparation?.prepared;
   if (prepared) {

@@ -5,15 +5,13 @@ import { createGestureAdapter } from '../camera/gestures';
 import { createIntroCamera } from '../camera/intro';
 import { createCameraMotion } from '../camera/motion';
 import { createOverviewCamera } from '../camera/overview';
-import type { SceneFeature } from '../contracts/scene-data';
-import type { SceneModel } from '../contracts/scene-model';
 import { createLabelLayout } from '../labels/layout';
 import type { SceneStage } from '../render/renderer';
 import { createSelection } from '../selection/selection';
-import type { SceneContext, SceneLayers, SceneSession } from '../start/scene-context';
+import type { SceneContext, SceneLayers, SceneSession, StandingScene } from '../start/scene-context';
 import type { LastingInputs } from '../start/scene-inputs';
 
-type Foundation = LastingInputs & SceneStage & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
+type Foundation = LastingInputs & SceneStage & Pick<SceneContext, 'model' | 'featureIndex' | 'towerPreparation'>;
 
 /** Joins what all features of a scene share: its state, and the operations on camera and selection. */
 export function createSceneContext(foundation: Foundation): SceneContext {
@@ -38,7 +36,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   model.groups.aircraft = aircraftGroup;
 
   const focus = controls.target;
-  const shared = {
+  const shared: StandingScene = {
     ...foundation,
     aircraftGroup,
     layers,
@@ -61,18 +59,19 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     cameraChange: createCameraChangeDetector({ camera, focus }),
   };
 
-  // Camera and selection work on one another: each gets the whole and looks up the rest when it is called.
-  const context = shared as unknown as SceneContext;
-  context.followTargets = createFollowTargets(context);
-  context.follow = createFollowController({
+  // One record grows step by step, so that every operation also sees what later steps of the start put into it.
+  const followTargets = createFollowTargets(shared);
+  const follow = createFollowController({
     camera,
     controls,
-    resolve: context.followTargets.followTargetPosition,
+    resolve: followTargets.followTargetPosition,
     onChange() {
       if (!session.runtimeChange) layers.flightCarousel?.pause();
     },
   });
-  context.motion = createCameraMotion(context);
-  context.selection = createSelection(context);
+  const followed = Object.assign(shared, { followTargets, follow });
+  // Camera and selection work on one another: the camera looks the selection up when it needs it.
+  const steered = Object.assign(followed, { motion: createCameraMotion(followed, () => context.selection) });
+  const context: SceneContext = Object.assign(steered, { selection: createSelection(steered) });
   return context;
 }

@@ -2,7 +2,7 @@ import type { Object3D } from 'three';
 import { createVisualLodManager } from '../../aircraft/visual-lod';
 import { getDisplaySettings } from '../../runtime/settings/display-settings';
 import { createDistantBlockLod } from '../blocks/buildings/distant-blocks';
-import { createQualityGovernor } from '../frame/quality-governor';
+import { createQualityGovernor, type QualityGovernor } from '../frame/quality-governor';
 import { reportQualityStatus } from '../frame/quality-report';
 import { createMeasurementKey } from '../labels/measurement-key';
 import { createDistanceCulling } from '../render/distance-culling';
@@ -12,7 +12,7 @@ import { terrainOf } from './attachments';
 import { releaseOnLeave } from './leaving';
 
 /** The governor of the picture's quality, and what it lets far things be drawn with. */
-export function addDetailLevels(context: SceneContext): void {
+export function addDetailLevels(context: SceneContext): QualityGovernor {
   const { airport, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;
   const governor = createQualityGovernor({
     renderer,
@@ -29,7 +29,6 @@ export function addDetailLevels(context: SceneContext): void {
     }),
     onChange: (status) => reportQualityStatus(status, { canvas: renderer.domElement }),
   });
-  context.governor = governor;
 
   const profile = () => governor.profile;
   const height = () => viewport.height;
@@ -73,6 +72,7 @@ export function addDetailLevels(context: SceneContext): void {
     isFocused: ({ userData }: Object3D) => FOCUS_KEYS.some((key) => isInFocus(context, userData[key])),
   });
   releaseOnLeave(layers.visualLod);
+  return governor;
 }
 
 /** Under these an object carries the id by which it is selected or followed. */

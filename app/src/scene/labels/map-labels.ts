@@ -1,10 +1,10 @@
 import { Vector3 } from 'three';
-import { type LabelBox, terminalLabelSlot } from '../../airports/taichung/label-slot';
 import type { SceneFeature } from '../contracts/scene-data';
 import { createNumberWatch } from '../frame/number-watch';
 import { createMapInstruments } from '../panels/map-instruments';
 import type { SceneContext } from '../start/scene-context';
 import { isLabelWanted, LABEL_CATEGORIES, LABEL_GROUPS, type LabelView, labelWidth } from './rules';
+import { type LabelBox, terminalLabelSlot } from './terminal-label-slot';
 
 export type MapLabelEntry = {
   id: string;

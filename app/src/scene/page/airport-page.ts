@@ -1,6 +1,6 @@
 import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
-import { icon } from '../../core/markup';
 import { renderLoadingScreen } from '../../runtime/page/loading-screen-markup';
+import { icon } from '../../runtime/page/markup';
 import { renderSettingsDialog } from '../../runtime/settings/settings-dialog';
 import { renderSearchDialog, renderSourcesDialog } from './dialogs';
 import { renderLayerPanel } from './layer-panel';

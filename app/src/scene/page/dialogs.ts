@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
-import { icon, iconButton, type PageAirport } from '../../core/markup';
+import { icon, iconButton, type PageAirport } from '../../runtime/page/markup';
 
 const SEARCH_HINTS: Partial<Record<AirportCode, string>> = { RCSS: '搜尋航班、航廈或臺北捷運…' };
 const SOURCES: Partial<Record<AirportCode, string>> = {

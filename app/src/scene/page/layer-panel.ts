@@ -1,5 +1,5 @@
 import type { AirportCode, ScenarioName } from '../../core/capabilities';
-import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../core/markup';
+import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
 type AirportRow = CheckRow & { only?: readonly AirportCode[] };
 const LIVE_AIRPORTS = ['RCTP', 'RCSS', 'RCKH'] as const;

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
-import { icon, iconButton, type PageAirport } from '../../core/markup';
+import { icon, iconButton, type PageAirport } from '../../runtime/page/markup';
 
 const KINDS = [
   { kind: 'departure', label: '即將起飛', iconName: 'departure', waiting: '等待跑道觀測…' },

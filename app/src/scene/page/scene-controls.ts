@@ -1,5 +1,5 @@
 import { SCENE_CAPABILITIES } from '../../core/capabilities';
-import { icon, type PageAirport } from '../../core/markup';
+import { icon, type PageAirport } from '../../runtime/page/markup';
 
 const tool = (id: string, name: string, content: string, attributes = '') =>
   `<button type="button" id="${id}" title="${name}" aria-label="${name}"${attributes && ` ${attributes}`}>${content}</button>`;

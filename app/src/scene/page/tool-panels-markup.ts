@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../core/capabilities';
-import { icon, iconButton, type PageAirport, panelHeading } from '../../core/markup';
 import { OFFICIAL_PAGES } from '../../core/sources';
+import { icon, iconButton, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
 export const renderCameraPanel =
   (): string => `<section id="camera-panel" class="tool-panel camera-panel glass" aria-label="儲存的視角" hidden>

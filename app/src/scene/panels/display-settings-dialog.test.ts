@@ -2,8 +2,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createDisplaySettingsStore } from '../../runtime/settings/display-settings';
 import { renderSettingsDialog } from '../../runtime/settings/settings-dialog';
-import { renderProfileFor } from '../contracts/render-profile';
-import type { QualityStatus } from '../frame/quality-governor';
+import { renderProfileFor } from '../../scene/contracts/render-profile';
+import type { QualityStatus } from '../../scene/frame/quality-governor';
 import { bindDisplaySettings } from './display-settings-dialog';
 
 const $ = <Kind extends HTMLElement>(selector: string) => document.querySelector<Kind>(selector)!;

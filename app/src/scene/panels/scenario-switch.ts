@@ -1,5 +1,5 @@
 import type { ScenarioName, SceneCapabilities } from '../../core/capabilities';
-import type { SceneContext } from '../start/scene-context';
+import type { SteeredScene } from '../start/scene-context';
 import { showToast } from './toast';
 
 const ONLY_CURRENT: Record<ScenarioName, string> = { current: '已切換現況', planned: '已切換現況' };
@@ -27,7 +27,7 @@ type ScenarioOptions = { closeDetail(): void; refreshHighlight(): void };
 
 /** Shows the airport as it stands, or as it is planned. */
 export function createScenarioSwitch(
-  { capabilities, session, model, featureIndex }: SceneContext,
+  { capabilities, session, model, featureIndex }: SteeredScene,
   { closeDetail, refreshHighlight }: ScenarioOptions,
 ): (scenario: ScenarioName) => void {
   return (scenario) => {
@@ -42,7 +42,7 @@ export function createScenarioSwitch(
   };
 }
 
-export function bindScenarioButtons({ capabilities, session, selection }: SceneContext): void {
+export function bindScenarioButtons({ capabilities, session, selection }: SteeredScene): void {
   markScenario(session.scenario);
   const notices = NOTICES[capabilities.scene_builder] ?? USUAL_NOTICE;
   for (const button of scenarioButtons()) {

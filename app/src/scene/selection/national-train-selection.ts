@@ -1,5 +1,5 @@
 import type { NationalTrain } from '../../transit/national-rail/layer';
-import type { SceneContext } from '../start/scene-context';
+import type { SteeredScene } from '../start/scene-context';
 import { fillDetail, nationalTrainCard } from './detail-card';
 import { nationalTrainName } from './national-train';
 import type { SelectionOperations } from './selection';
@@ -13,7 +13,7 @@ type SharedOperations = Pick<SelectionOperations, 'closeDetail' | 'closeNational
 
 /** Trains run by a timetable: one that is selected or followed may go out of service at any moment. */
 export function createNationalTrainSelection(
-  context: SceneContext,
+  context: SteeredScene,
   { closeDetail, closeNationalRailBoard, takeSelection, nameView }: SharedOperations,
 ): Pick<SelectionOperations, 'selectNationalTrain' | 'syncNationalRailSelection'> {
   const { data, session, layers, follow, motion } = context;

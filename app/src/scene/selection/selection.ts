@@ -7,7 +7,7 @@ import { focusPoint } from '../camera/follow';
 import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName, visualDescription } from '../contracts/scene-model';
 import { createScenarioSwitch } from '../panels/scenario-switch';
-import type { SceneContext } from '../start/scene-context';
+import type { SteeredScene } from '../start/scene-context';
 import { busStopCard, featureCard, fillDetail, placeCard } from './detail-card';
 import { featureFacts } from './feature-facts';
 import { focusDistance } from './feature-focus';
@@ -47,7 +47,7 @@ export type SelectionOperations = {
 const FLIGHT_LABEL = 'FLIGHT-';
 
 /** The one thing that is selected in a scene: its card, its tint, its label, and the camera that goes there. */
-export function createSelection(context: SceneContext): SelectionOperations {
+export function createSelection(context: SteeredScene): SelectionOperations {
   const { airport, scene, model, camera, session, layers, follow, motion, featureIndex, busNetwork } = context;
   const highlight = createSelectionHighlight(scene);
 

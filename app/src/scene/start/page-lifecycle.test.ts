@@ -7,14 +7,14 @@ function openScene() {
   const context = openTestScene([]);
   const setSize = vi.fn();
   Object.assign(context.renderer, { setSize });
-  context.frameLoop = { restartClock: vi.fn() } as never;
-  context.governor = { resize: vi.fn() } as never;
+  const frameLoop = { restartClock: vi.fn() };
+  const governor = { resize: vi.fn() };
   const close = vi.fn();
   context.session.railBoard = { container: document.body, id: 'THSR-1', controller: { close, tick() {} } };
   vi.spyOn(context.intro, 'finish');
   vi.spyOn(context.overview, 'resize').mockReturnValue(false);
-  bindPageLifecycle(context);
-  return { context, setSize, closeBoard: close };
+  bindPageLifecycle(context, governor, frameLoop);
+  return { context, governor, frameLoop, setSize, closeBoard: close };
 }
 
 function setHidden(hidden: boolean): void {
@@ -23,20 +23,20 @@ function setHidden(hidden: boolean): void {
 }
 
 test('a hidden page closes the departures and ends the first flight; time goes on from the return', () => {
-  const { context, closeBoard } = openScene();
+  const { context, frameLoop, closeBoard } = openScene();
   setHidden(true);
   expect(closeBoard).toHaveBeenCalledOnce();
   expect(context.session.railBoard).toBeNull();
   expect(context.intro.finish).toHaveBeenCalledOnce();
-  expect(context.frameLoop.restartClock).not.toHaveBeenCalled();
+  expect(frameLoop.restartClock).not.toHaveBeenCalled();
   setHidden(false);
-  expect(context.frameLoop.restartClock).toHaveBeenCalledOnce();
+  expect(frameLoop.restartClock).toHaveBeenCalledOnce();
   expect(closeBoard).toHaveBeenCalledOnce();
 });
 
 test('a turned device tells renderer, camera, governor and overview once', () => {
-  const { context, setSize } = openScene();
-  const { camera, viewport, renderer, governor, overview } = context;
+  const { context, governor, setSize } = openScene();
+  const { camera, viewport, renderer, overview } = context;
   renderer.domElement.getBoundingClientRect = () => new DOMRect(0, 0, 800, 400);
   window.dispatchEvent(new Event('resize'));
   window.dispatchEvent(new Event('resize'));

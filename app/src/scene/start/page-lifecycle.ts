@@ -1,11 +1,17 @@
 import { isAppForeground } from '../../runtime/native/foreground';
 import { watchViewportResize } from '../../runtime/page/page-utilities';
 import { measureViewport } from '../../runtime/page/viewport-size';
+import type { FrameLoop } from '../frame/loop';
+import type { QualityGovernor } from '../frame/quality-governor';
 import type { SceneContext } from './scene-context';
 
 /** What the scene itself does when its page is hidden, shown again, resized or left. */
-export function bindPageLifecycle(context: SceneContext): void {
-  const { renderer, camera, viewport, intro, overview, governor, frameLoop, selection } = context;
+export function bindPageLifecycle(
+  context: SceneContext,
+  governor: Pick<QualityGovernor, 'resize'>,
+  frameLoop: Pick<FrameLoop, 'restartClock'>,
+): void {
+  const { renderer, camera, viewport, intro, overview, selection } = context;
   const canvas = renderer.domElement;
 
   document.addEventListener('visibilitychange', () => {

@@ -33,8 +33,6 @@ import type { CameraTween } from '../camera/tween';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneModel } from '../contracts/scene-model';
 import type { EnvironmentController } from '../environment/environment-controller';
-import type { FrameLoop } from '../frame/loop';
-import type { QualityGovernor } from '../frame/quality-governor';
 import type { LabelLayout } from '../labels/layout';
 import type { MapLabelEntry } from '../labels/map-labels';
 import type { DeviceLocationLayer } from '../location/scene-location';
@@ -131,8 +129,12 @@ export type SceneContext = LastingInputs &
     labelLayout: LabelLayout;
     /** Its `invalidate` makes the next pass over the labels a full one. */
     cameraChange: CameraChangeDetector;
-    governor: QualityGovernor;
-    frameLoop: FrameLoop;
     /** Opens the departures of a railway station in the detail card; only where there are national railways. */
     openStationBoard?: (station: SceneFeature) => void;
   };
+
+/** The scene before anything can be selected: what the selection itself is made from. */
+export type SteeredScene = Omit<SceneContext, 'selection'>;
+/** The scene before its camera can be moved. */
+export type StandingScene = Omit<SteeredScene, 'motion' | 'follow' | 'followTargets'>;
+export type FollowedScene = Omit<SteeredScene, 'motion'>;

@@ -1,4 +1,4 @@
-import { bindPovCaptionPanel } from '../panels/caption-panel';
+import { bindPovCaptionPanel } from '../../traffic/boarding/caption-panel';
 import '../panels/display-settings-dialog';
 import { bindSmallScreenPanelInsets } from '../panels/panel-insets';
 import { type SceneStart, startAirportScene } from './start-airport-scene';

@@ -1,4 +1,4 @@
-import { panelHeading } from '../../core/markup';
+import { panelHeading } from '../../runtime/page/markup';
 import { hidePanels, type SCENE_PANEL_IDS, togglePanel } from '../../runtime/page/panel-registry';
 
 export type SceneToolOptions = {

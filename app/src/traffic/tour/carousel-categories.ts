@@ -14,12 +14,6 @@ export const CAROUSEL_CATEGORIES = [
 
 export type CarouselCategory = (typeof CAROUSEL_CATEGORIES)[number]['id'];
 
-/** The two views of the whole airport: they are always there. */
-export const AIRPORT_OVERVIEW_CANDIDATES: readonly Readonly<FollowCandidate>[] = [
-  { kind: 'airport-overview', id: 'airport', label: '機場全景', view: 'perspective', available: true },
-  { kind: 'airport-overview', id: 'airport-top', label: '機場俯視', view: 'top', available: true },
-];
-
 const STANDING_KMH = 4;
 
 type Rule = { category: CarouselCategory; runwayPhases?: string[]; states?: string[]; words?: RegExp };

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AIRPORT_OVERVIEW_CANDIDATES, carouselCategoryOf } from './carousel-categories';
+import { AIRPORT_OVERVIEW_CANDIDATES } from '../../scene/contracts/follow-candidate';
+import { carouselCategoryOf } from './carousel-categories';
 import { normaliseCarouselSettings } from './carousel-settings';
 import { createFlightCarousel } from './flight-carousel';
 import type { FollowCandidate } from './follow-candidates';

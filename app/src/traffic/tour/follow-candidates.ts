@@ -3,31 +3,16 @@ import { runwaysOf } from '../../aircraft/motion/runway/runways';
 import { type PositionStatus, positionStatusOf } from '../../aircraft/motion/track/position-status';
 import { flightLabel } from '../../flights/flight-identity';
 import { setText } from '../../runtime/page/page-utilities';
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed } from '../fleet/traffic-aircraft';
 import type { FlightPanel } from '../panels/flight-panel';
 import type { TrafficView } from '../traffic-view';
-import { type FollowRecord, type FollowState, followStateOf, isFollowable, isInSight, isParked } from './follow-state';
+import { type FollowRecord, followStateOf, isFollowable, isInSight, isParked } from './follow-state';
 
 export type { FollowState } from './follow-state';
 
-export type FollowCandidate = {
-  kind: string;
-  id: string;
-  label: string;
-  /** It may be followed now. */
-  available: boolean;
-  state?: FollowState;
-  /** Metres to the nearest runway end; the smaller comes first among equals. */
-  order?: number;
-  runwayPhase?: string;
-  phase?: string;
-  ground?: boolean;
-  /** km/h */
-  speed?: number;
-  /** Overviews of the airport only. */
-  view?: 'perspective' | 'top';
-};
+export type { FollowCandidate };
 
 /** Where an aircraft is; null while it is not to be seen. Asked every frame. */
 export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {

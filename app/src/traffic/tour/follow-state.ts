@@ -5,12 +5,12 @@ import { isGoAroundActive } from '../../aircraft/motion/runway/go-around';
 import type { RunwayPhase } from '../../aircraft/motion/runway/phases';
 import { runwaysOf } from '../../aircraft/motion/runway/runways';
 import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
+import type { FollowState } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed, isOnGround, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft, ParkedGroundPlan } from '../stands/boarding-stands';
 
-export type FollowState =
-  'goaround' | 'holding' | 'taxi' | 'departure' | 'arrival' | 'pushback' | 'parked' | 'airborne' | 'stationary';
+export type { FollowState };
 
 /** A reported aircraft, or one that the schedule puts at its stand. */
 export type FollowRecord = TrafficAircraft | ParkedAircraft;

@@ -1,5 +1,4 @@
 import { POSITION_SOURCES } from '../../../core/sources';
-import type { TrafficSnapshot } from '../../../traffic/feed/position-feed';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber } from '../motion-units';
 import { simulationPhaseText } from '../phase-text';
@@ -96,10 +95,14 @@ function modelledPhase(pose: Partial<AircraftPose>, model = false): Pick<Positio
   return { phase: simulationPhaseText(phase, '地面動作'), tag: pose.inferredGround || model ? '地面模擬' : '起降模擬' };
 }
 
+type FeedSources = {
+  sources?: readonly { source?: string; status?: string }[];
+  source?: string;
+  fallback_active?: boolean;
+};
+
 /** The credit line of the live positions. */
-export function positionSourceLine(
-  feed: Pick<TrafficSnapshot, 'sources' | 'source' | 'fallback_active'> | null | undefined,
-): string {
+export function positionSourceLine(feed: FeedSources | null | undefined): string {
   const { sources, source, fallback_active } = feed ?? {};
   const active = sources?.filter(({ status }) => status === 'live' || status === 'delayed');
   const named = active?.map((entry) => entry.source) ?? [source];

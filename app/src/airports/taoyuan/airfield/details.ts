@@ -9,9 +9,9 @@ import {
   type Object3D,
 } from 'three';
 import { endPavingTags } from '../../../scene/blocks/airfield/runway-end-paving';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { mergeAndRelease } from '../build-operations';
 import type { TaoyuanMaterials } from '../palette';
 import { type RunwayEndPad, taoyuanRunwayEndPads } from './runway-end-pads';
 

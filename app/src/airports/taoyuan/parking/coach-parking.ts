@@ -1,9 +1,9 @@
 import { type BufferGeometry, ExtrudeGeometry, Group, MathUtils, Mesh, type Object3D, Shape } from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CoachParkingLayout, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
 import { createParkedCoaches, type ParkedCoach } from '../../../transit/buses/parked-coaches';
-import { mergeAndRelease } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { placeInTerminalFrame, sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
 

@@ -1,5 +1,6 @@
 import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import {
   buildPolygonGeometry,
@@ -11,7 +12,7 @@ import {
 } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import type { SurfaceLayout } from '../../../scene/contracts/scene-data';
-import { mergeAndRelease, type TaoyuanSite } from '../build-operations';
+import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { parkingPodiumOf } from '../terminals/podiums';
 import { sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';

@@ -9,6 +9,7 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import {
   buildRibbonGeometry,
   type PlanBounds,
@@ -36,7 +37,6 @@ import {
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
-import { mergeAndRelease } from '../build-operations';
 import type { DressGround } from './land';
 
 export type SurroundingRoadOptions = {

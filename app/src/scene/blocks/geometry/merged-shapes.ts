@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry, type Material, Mesh, type Object3D, ShapeUtils, Vector2 } from 'three';
-import { joinArrays } from '../../../airports/taoyuan/build-operations';
+import { joinArrays } from './join-geometries';
 import { compactIndex } from './surface-geometry';
 
 export type Point = readonly [x: number, y: number, z: number];

@@ -8,7 +8,7 @@ import {
   Shape,
   Vector3,
 } from 'three';
-import { mergeAndRelease } from '../../../airports/taoyuan/build-operations';
+import { mergeAndRelease } from '../geometry/join-geometries';
 
 /** What a car is made of. Stored geometry replaces the parts by their place in this order. */
 export const CAR_PARTS = ['paint', 'glass', 'trim', 'metal', 'head', 'tail', 'plate', 'rubber'] as const;

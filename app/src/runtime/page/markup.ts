@@ -1,5 +1,5 @@
-import { ctaIcon } from '../runtime/page/page-utilities';
-import type { AirportCode } from './capabilities';
+import type { AirportCode } from '../../core/capabilities';
+import { ctaIcon } from './page-utilities';
 
 export type PageAirport = { icao: AirportCode };
 export const icon = ctaIcon;

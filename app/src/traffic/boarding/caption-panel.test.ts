@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { renderBoardingAnnouncement } from '../page/operations-bar-markup';
+import { renderBoardingAnnouncement } from '../../scene/page/operations-bar-markup';
 import { bindPovCaptionPanel } from './caption-panel';
 
 const SPEC = {

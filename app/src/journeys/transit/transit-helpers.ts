@@ -1,9 +1,9 @@
-import { OFFICIAL_PAGES } from '../core/sources';
-import { taipeiTimeFormat } from '../core/taipei-time';
-import { escapeHtml } from '../core/text';
-import { type TransitSystemIdentity, transitSystemIdentity } from '../journeys/transit/identity';
-import type { GeoPoint } from './geo-helpers';
-import type { ScheduleRow } from './schedule-payload';
+import { OFFICIAL_PAGES } from '../../core/sources';
+import { taipeiTimeFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import type { GeoPoint } from '../../flights/geo-helpers';
+import type { ScheduleRow } from '../../flights/schedule-payload';
+import { type TransitSystemIdentity, transitSystemIdentity } from './identity';
 
 // ── Rail systems and their stations ──
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { tripsHeroPhase } from '../journeys/pages/trips-hero';
-import { haversineMeters, isRouteEndpoint, isValidCoordinate } from './geo-helpers';
+import { haversineMeters, isRouteEndpoint, isValidCoordinate } from '../../flights/geo-helpers';
+import { tripsHeroPhase } from '../pages/trips-hero';
 import { isStationId, isTimingStale, patternsFromStation, terminalDisplayName } from './transit-helpers';
 
 const at = (latitude: number, longitude: number) => ({ latitude, longitude });

@@ -1,0 +1,36 @@
+import { BufferAttribute, BufferGeometry } from 'three';
+import { compactIndex } from './surface-geometry';
+
+/** One geometry out of many, which are released. All must have the same attributes, and all or none an index. */
+export function mergeAndRelease(parts: readonly BufferGeometry[]): BufferGeometry {
+  const merged = new BufferGeometry();
+  for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {
+    const arrays = parts.map((part) => part.getAttribute(name).array as Float32Array);
+    merged.setAttribute(name, new BufferAttribute(joinArrays(arrays), itemSize, normalized));
+  }
+  if (parts[0].index) merged.setIndex(joinedIndex(parts));
+  for (const part of parts) part.dispose();
+  return merged;
+}
+
+export function joinArrays(arrays: readonly Float32Array[]): Float32Array {
+  const whole = new Float32Array(arrays.reduce((sum, array) => sum + array.length, 0));
+  let at = 0;
+  for (const array of arrays) {
+    whole.set(array, at);
+    at += array.length;
+  }
+  return whole;
+}
+
+function joinedIndex(parts: readonly BufferGeometry[]): BufferAttribute {
+  const whole = new Uint32Array(parts.reduce((sum, { index }) => sum + index!.count, 0));
+  let at = 0;
+  let corners = 0;
+  for (const { index, attributes } of parts) {
+    const { array } = index!;
+    for (let i = 0; i < array.length; i++) whole[at++] = corners + array[i];
+    corners += attributes.position.count;
+  }
+  return compactIndex(whole, corners);
+}
