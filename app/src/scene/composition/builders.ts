@@ -19,11 +19,11 @@ export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
     },
     async songshan(data, options) {
       const { buildSongshan } = await import('../../airports/songshan/build-songshan');
-      return buildSongshan(data, options);
+      return buildSongshan!(data, options);
     },
     async kaohsiung(data, options) {
       const { buildKaohsiung } = await import('../../airports/kaohsiung/build-kaohsiung');
-      return buildKaohsiung(data, options);
+      return buildKaohsiung!(data, options);
     },
     taichung: inputs.taichung?.buildTaichung,
   };

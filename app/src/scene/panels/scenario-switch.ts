@@ -1,5 +1,5 @@
 import type { ScenarioName, SceneCapabilities } from '../../core/capabilities';
-import type { SteeredScene } from '../start/scene-context';
+import type { SceneContext, SteeredScene } from '../start/scene-context';
 import { showToast } from './toast';
 
 const ONLY_CURRENT: Record<ScenarioName, string> = { current: '已切換現況', planned: '已切換現況' };
@@ -42,7 +42,7 @@ export function createScenarioSwitch(
   };
 }
 
-export function bindScenarioButtons({ capabilities, session, selection }: SteeredScene): void {
+export function bindScenarioButtons({ capabilities, session, selection }: SceneContext): void {
   markScenario(session.scenario);
   const notices = NOTICES[capabilities.scene_builder] ?? USUAL_NOTICE;
   for (const button of scenarioButtons()) {
