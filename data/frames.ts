@@ -27,3 +27,28 @@ export function projectorOf(icao: AirportCode): Projector {
   const frame: SceneGeoFrame = { icao, ...FRAMES[icao] };
   return ([longitude, latitude]) => geoToScene({ latitude, longitude }, frame);
 }
+
+const METRES_PER_DEGREE = 111_320;
+const CORRECTIONS = 4; // each leaves a hundredth of the error; enough for the millimetre at the horizon
+
+/** Turns scene metres of an airport back into [longitude, latitude]. */
+export function unprojectorOf(icao: AirportCode): (point: readonly number[]) => [number, number] {
+  const { origin, bearing, coordinate_frame } = FRAMES[icao];
+  const sin = Math.sin((bearing * Math.PI) / 180);
+  const cos = Math.cos((bearing * Math.PI) / 180);
+  const metresPerLongitude = METRES_PER_DEGREE * Math.cos((origin.lat * Math.PI) / 180);
+  const moved = ([longitude, latitude]: readonly number[], x: number, z: number): [number, number] => [
+    longitude + (x * sin + z * cos) / metresPerLongitude,
+    latitude + (x * cos - z * sin) / METRES_PER_DEGREE,
+  ];
+  const project = projectorOf(icao);
+  const corrections = coordinate_frame === 'legacy-equirectangular-v1' ? 0 : CORRECTIONS;
+  return ([x, z]) => {
+    let position = moved([origin.lon, origin.lat], x, z);
+    for (let round = 0; round < corrections; round++) {
+      const reached = project(position);
+      position = moved(position, x - reached[0], z - reached[1]);
+    }
+    return position;
+  };
+}

@@ -1,4 +1,7 @@
+import { citySubject } from './city';
 import type { Subject } from './importer';
+import { islandSubject } from './island';
+import { terrainSubject } from './terrain';
 
 /** Each writes the folder of its name below data/records. */
-export const subjects: readonly Subject[] = [];
+export const subjects: readonly Subject[] = [citySubject, islandSubject, terrainSubject];

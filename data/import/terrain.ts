@@ -1,0 +1,54 @@
+import { packGrid } from '../lib/packing';
+import type { RecordSource } from '../lib/records';
+import type { GridName, HeightGrid } from '../lib/terrain';
+import type { Subject } from './importer';
+import { SEA_FLOOR, TERRAIN_MODEL } from './origins';
+import type { SourceFolder } from './source-folder';
+
+type Window = { west: number; north: number; rows: number; columns: number };
+type GridSource = { file: string; sources?: RecordSource[]; window?: Window };
+
+const GRID_SOURCES: Record<GridName, GridSource> = {
+  'rctp-30m': { file: 'terrain/rctp-dtm-30m' },
+  'rcss-30m': { file: 'terrain/rcss-dtm-30m' },
+  'rcss-60m': { file: 'terrain/rcss-dtm-60m' },
+  'rckh-60m': { file: 'terrain/rckh-dtm-60m' },
+  'rckh-300m': { file: 'terrain/rckh-dtm-300m', sources: [TERRAIN_MODEL, SEA_FLOOR] },
+  'rcmq-60m': { file: 'terrain/rcmq-dtm-60m' },
+  'rcmq-300m': { file: 'terrain/rcmq-dtm-300m' },
+  'north-180m': { file: 'island/dtm-taiwan-180m', window: { west: 120.6, north: 25.35, rows: 540, columns: 810 } },
+  'sea-floor-450m': { file: 'island/relief-15s', sources: [SEA_FLOOR] },
+};
+
+/** Heights stay on their grids of longitude and latitude: each step samples them once, at its own spacing. */
+export const terrainSubject: Subject = {
+  name: 'terrain',
+  run(from, write) {
+    for (const [name, { file, sources = [TERRAIN_MODEL], window }] of Object.entries(GRID_SOURCES)) {
+      const whole = readGrid(from, file);
+      const { cells, ...frame } = window ? cut(whole, window) : whole;
+      write.packed(name, { about: 'heights of the bare ground', sources }, frame, packGrid(cells, frame.columns));
+    }
+  },
+};
+
+function readGrid(from: SourceFolder, file: string): HeightGrid {
+  type Header = { rows: number; cols: number; west: number; north: number; cell_deg: number; unit?: string };
+  const { rows, cols: columns, west, north, cell_deg: cellDeg, unit } = from.json<Header>(`${file}.json`);
+  from.checkPosition(`${file}.json`, [west, north]);
+  const bytes = from.bytes(`${file}.i16.gz`);
+  if (bytes.length !== rows * columns * 2) throw from.broken(`${file}.i16.gz`, 'is cut off');
+  const cells = Int16Array.from({ length: rows * columns }, (_, index) => bytes.readInt16LE(index * 2));
+  return { rows, columns, west, north, cellDeg, unitM: unit === 'decimetre' ? 0.1 : 1, cells };
+}
+
+function cut(grid: HeightGrid, window: Window): HeightGrid {
+  const top = Math.round((grid.north - window.north) / grid.cellDeg);
+  const left = Math.round((window.west - grid.west) / grid.cellDeg);
+  const cells = new Int16Array(window.rows * window.columns);
+  for (let row = 0; row < window.rows; row++) {
+    const first = (top + row) * grid.columns + left;
+    cells.set(grid.cells.subarray(first, first + window.columns), row * window.columns);
+  }
+  return { ...grid, ...window, cells };
+}

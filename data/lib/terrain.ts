@@ -1,0 +1,56 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { unprojectorOf } from '../frames';
+import { unpackGrid } from './packing';
+import { readRecord } from './records';
+
+/** Rows from the north-west cell; a cell's middle lies half a cell inside `west` and `north`. */
+export type GridFrame = { rows: number; columns: number; west: number; north: number; cellDeg: number; unitM: number };
+export type HeightGrid = GridFrame & { cells: Int16Array };
+
+/** The grids that serve each airport, the finest first. */
+const GRIDS = {
+  RCTP: ['rctp-30m', 'north-180m'],
+  RCSS: ['rcss-30m', 'rcss-60m', 'north-180m'],
+  RCKH: ['rckh-60m', 'rckh-300m'],
+  RCMQ: ['rcmq-60m', 'rcmq-300m'],
+} as const satisfies Record<AirportCode, readonly string[]>;
+
+export type GridName = (typeof GRIDS)[AirportCode][number] | 'sea-floor-450m';
+
+export function readHeightGrid(name: GridName): HeightGrid {
+  const { content, body } = readRecord<GridFrame>(`terrain/${name}.pack`);
+  return { ...content, cells: unpackGrid(body, content.rows, content.columns) };
+}
+
+/**
+ * Metres above the sea at a place of an airport's scene, from the first grid that holds it; 0 beyond them all.
+ * Low land can be 0 or a little below, so the height doesn't tell where the sea is.
+ */
+export function createGroundHeights(
+  icao: AirportCode,
+  names: readonly GridName[] = GRIDS[icao],
+): (point: PlanPoint) => number {
+  const grids = names.map(readHeightGrid);
+  const toMap = unprojectorOf(icao);
+  return (point) => {
+    const [longitude, latitude] = toMap(point);
+    for (const grid of grids) {
+      const height = heightIn(grid, longitude, latitude);
+      if (height !== null) return height;
+    }
+    return 0;
+  };
+}
+
+function heightIn(grid: HeightGrid, longitude: number, latitude: number): number | null {
+  const { rows, columns, cells, unitM } = grid;
+  const column = (longitude - grid.west) / grid.cellDeg - 0.5;
+  const row = (grid.north - latitude) / grid.cellDeg - 0.5;
+  if (column < 0 || row < 0 || column >= columns - 1 || row >= rows - 1) return null;
+  const corner = Math.floor(row) * columns + Math.floor(column);
+  const across = column % 1;
+  const down = row % 1;
+  const along = (first: number) => cells[first] * unitM * (1 - across) + cells[first + 1] * unitM * across;
+  return along(corner) * (1 - down) + along(corner + columns) * down;
+}
