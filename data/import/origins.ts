@@ -44,3 +44,37 @@ export const SEA_FLOOR: RecordSource = {
   credit: 'SRTM15+ (Tozer et al. 2019)',
   url: 'https://doi.org/10.1029/2019EA000658',
 };
+
+const TDX_CREDIT = 'Data: TDX 運輸資料流通服務 (Ministry of Transportation and Communications)';
+
+export const RAIL_OPERATORS: RecordSource = {
+  source: "The rail operators' lines, stations and timetables, by way of TDX",
+  date: '2026-07-09',
+  licence: OGDL,
+  credit: TDX_CREDIT,
+  url: 'https://tdx.transportdata.tw/',
+};
+
+export const TAIPEI_METRO_EXITS: RecordSource = {
+  source: "Taipei Metro's coordinates of station exits",
+  date: '2023',
+  licence: OGDL,
+  credit: '臺北大眾捷運股份有限公司 (Taipei Metro)',
+  url: 'https://data.taipei/',
+};
+
+export const BUS_AUTHORITIES: RecordSource = {
+  source: 'Bus stops and routes of TDX and the city governments; each row has its own date',
+  date: '2026-09',
+  licence: OGDL,
+  credit: `${TDX_CREDIT}; Taichung, Kaohsiung, Taoyuan and Taipei City Governments`,
+  url: 'https://tdx.transportdata.tw/',
+};
+
+export const OFFICE_CALENDAR: RecordSource = {
+  source: 'The calendar of working days of government offices, 2025 to 2027',
+  date: '2026',
+  licence: OGDL,
+  credit: '行政院人事行政總處 (Directorate-General of Personnel Administration)',
+  url: 'https://www.dgpa.gov.tw/',
+};

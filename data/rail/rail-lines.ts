@@ -2,6 +2,7 @@ import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { distance } from '../lib/plan';
 
 const JOINT_M = 40; // pieces of a line that end nearer than this belong together
+const SAME_POINT_M = 0.5;
 
 /** The way along a line that the map holds in loose pieces, from one place to another; empty when they do not meet. */
 export function traceLine(pieces: readonly PlanPoint[][], from: PlanPoint, to: PlanPoint): PlanPoint[] {
@@ -44,7 +45,7 @@ function shortestWay(points: readonly PlanPoint[], links: readonly number[][], f
   if (!Number.isFinite(lengths[to])) return [];
   const way: PlanPoint[] = [];
   for (let point = to; point >= 0; point = before[point]) way.unshift(points[point]);
-  return way.filter((point, index) => !index || distance(point, way[index - 1]) > 0.5);
+  return way.filter((point, index) => !index || distance(point, way[index - 1]) > SAME_POINT_M);
 }
 
 function nearest(points: readonly PlanPoint[], place: PlanPoint): number {
@@ -63,4 +64,47 @@ export function shiftLine(line: readonly PlanPoint[], offset: number): PlanPoint
     const length = Math.hypot(bx - ax, bz - az) || 1;
     return [point[0] - ((bz - az) / length) * offset, point[1] + ((bx - ax) / length) * offset];
   });
+}
+
+/** The same line with points at most `longest` metres apart. */
+export function divideLine(line: readonly PlanPoint[], longest: number): PlanPoint[] {
+  return line.flatMap((point, index) => {
+    if (!index) return [point];
+    const count = Math.max(Math.ceil(distance(line[index - 1], point) / longest), 1);
+    return Array.from({ length: count }, (_, step) => between(line[index - 1], point, (step + 1) / count));
+  });
+}
+
+/** How far along a line each of its points lies. */
+export function distancesAlong(line: readonly PlanPoint[]): number[] {
+  const distances = [0];
+  for (let index = 1; index < line.length; index++) {
+    distances.push(distances[index - 1] + distance(line[index - 1], line[index]));
+  }
+  return distances;
+}
+
+/** The place some metres along a line, and the index of the point before it. Beyond an end the line runs straight on. */
+export function placeAlong(line: readonly PlanPoint[], distances: readonly number[], metres: number) {
+  let [low, high] = [0, line.length - 1];
+  while (high - low > 1) {
+    const middle = (low + high) >> 1;
+    if (distances[middle] <= metres) low = middle;
+    else high = middle;
+  }
+  const share = (metres - distances[low]) / (distances[high] - distances[low] || 1);
+  return { point: between(line[low], line[high], share), segment: low };
+}
+
+/** The part of a line between two distances along it. */
+export function cutLine(line: readonly PlanPoint[], from: number, to: number): PlanPoint[] {
+  const distances = distancesAlong(line);
+  const inner = line.filter(
+    (_, index) => distances[index] > from + SAME_POINT_M && distances[index] < to - SAME_POINT_M,
+  );
+  return [placeAlong(line, distances, from).point, ...inner, placeAlong(line, distances, to).point];
+}
+
+function between([ax, az]: PlanPoint, [bx, bz]: PlanPoint, share: number): PlanPoint {
+  return [ax + (bx - ax) * share, az + (bz - az) * share];
 }

@@ -1,0 +1,140 @@
+import { distance, lineLength, nearestOnLine, simplifyLine } from '../../lib/plan';
+import { roundLonLat, sheetAt } from '../../rail/lon-lat';
+import {
+  type LonLat,
+  RAIL_SYSTEMS,
+  type RailLine,
+  type RailNetwork,
+  type RailPattern,
+  type RailService,
+  type RailStation,
+  type RailSystem,
+  type RailTransfer,
+} from '../../rail/network';
+import { cutLine, divideLine, traceLine } from '../../rail/rail-lines';
+import { linesOf, type SourceFolder } from '../source-folder';
+
+const LINES = 'rail/metro-hsr-lines.geojson.gz';
+const PATTERNS = 'rail/metro-patterns.json';
+const RAILWAY = 'rail/tra-osm.geojson.gz';
+
+const TRACE_STEP_M = 20;
+const EXACT_M = 0.4;
+const OFF_LINE_M = 250; // no station lies farther from its track
+// The west-coast lines from north to south, each drawn southwards. The mountain and the coast line run side by side.
+const SOUTHING: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
+
+type PatternRow = {
+  id: string;
+  operator: RailSystem;
+  line: string;
+  direction: 0 | 1;
+  service: RailService;
+  stations: string[];
+  hops: [run: number, stop: number, basis: string][];
+};
+type RailwayProperties = { line?: string; name_zh?: string; station?: string; lines?: string[] };
+
+const isKnown = (operator: string): operator is RailSystem => (RAIL_SYSTEMS as readonly string[]).includes(operator);
+
+export function readNetwork(from: SourceFolder): RailNetwork {
+  const railway = readRailway(from);
+  const stations = [...readStations(from), ...railway.stations];
+  const lines = [...readLines(from), ...railway.lines];
+  const transfers = from
+    .json<RailTransfer[]>('rail/transfers.json')
+    .map(({ from: start, to, minutes, metres }) => ({ from: start, to, minutes, metres }));
+  const exits = from
+    .map<{ stations: string[]; ref: string; accessible: boolean }>('rail/taipei-metro-exits.geojson')
+    .flatMap(({ properties: { stations: served, ref, accessible }, geometry }) =>
+      served.map((station) => ({ station, ref, accessible, position: roundLonLat(geometry.coordinates as number[]) })),
+    );
+  const patterns = from.json<PatternRow[]>(PATTERNS).map((row) => makePattern(from, row, stations, lines));
+  return { stations, lines, patterns, transfers, exits };
+}
+
+function readStations(from: SourceFolder): RailStation[] {
+  type Properties = { operator: string; id: string; name_zh: string; name_en: string; lines: [string, number][] };
+  return from.map<Properties>('rail/metro-hsr-stations.geojson').flatMap(({ properties, geometry }) => {
+    const { operator: system, id: code, name_zh: name, name_en: nameEn, lines } = properties;
+    if (!isKnown(system)) return [];
+    const position = roundLonLat(geometry.coordinates as number[]);
+    return [{ id: `${system}:${code}`, system, code, name, nameEn, position, lines: lines.map(([line]) => line) }];
+  });
+}
+
+function readLines(from: SourceFolder): RailLine[] {
+  return from
+    .map<{ operator: string; line: string; name_zh: string; color?: string }>(LINES)
+    .flatMap(({ properties: { operator: system, line, name_zh: name, color }, geometry }) =>
+      isKnown(system) ? [{ system, line, name, color, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }] : [],
+    );
+}
+
+function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailStation[] } {
+  const features = from.map<RailwayProperties>(RAILWAY);
+  const lines = features.flatMap(({ properties: { line, name_zh }, geometry }): RailLine[] =>
+    line
+      ? [{ system: 'TRA', line, name: name_zh ?? line, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }]
+      : [],
+  );
+  const stations = features.flatMap(
+    ({ properties: { station: name, lines: served = [] }, geometry }): RailStation[] => {
+      if (!name) return [];
+      const position = roundLonLat(geometry.coordinates as number[]);
+      const west = lines.find(({ line }) => served.includes(line) && line in SOUTHING);
+      const southing = west && Number((SOUTHING[west.line] + shareAlong(position, west.pieces[0])).toFixed(4));
+      return [{ id: `TRA:${name}`, system: 'TRA', code: name, name, position, lines: served, southing }];
+    },
+  );
+  return { lines, stations };
+}
+
+function shareAlong(position: LonLat, line: readonly LonLat[]): number {
+  const plan = line.map(sheetAt(position).toPlan);
+  return nearestOnLine([0, 0], plan).along / lineLength(plan);
+}
+
+function makePattern(from: SourceFolder, row: PatternRow, all: RailStation[], lines: RailLine[]): RailPattern {
+  const { id, operator: system, line, direction, service } = row;
+  const stations = row.stations.map((code) => `${system}:${code}`);
+  const positions = stations.map((station) => {
+    const known = all.find((other) => other.id === station);
+    if (!known) throw from.broken(PATTERNS, `names the unknown station ${station}`);
+    return known.position;
+  });
+  const pieces = lines.find((other) => other.system === system && other.line === line)?.pieces ?? [];
+  const track = traceStations(pieces, positions);
+  if (!track) throw from.broken(LINES, `has a gap in the line of ${id}`);
+  const hops = row.hops.map(([runS, stopS, basis]) => ({
+    runS,
+    stopS,
+    basis: basis === 'reverse' ? ('reversed' as const) : ('published' as const),
+  }));
+  return { id, system, line, direction, service, stations, hops, ...track };
+}
+
+function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPattern, 'shape' | 'metres'> | null {
+  if (!pieces.length) return null;
+  const { toPlan, toLonLat } = sheetAt(positions[positions.length >> 1]);
+  const track = pieces.map((piece) => divideLine(piece.map(toPlan), TRACE_STEP_M));
+  const places = positions.map(toPlan);
+  const last = places.length - 1;
+  const isRing = distance(places[0], places[last]) === 0;
+  // The shortest way from a place to itself goes nowhere: a ring is traced in thirds.
+  const marks = isRing ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
+  const parts = marks.slice(1).map((mark, index) => traceLine(track, places[marks[index]], places[mark]));
+  if (parts.some((part) => !part.length)) return null;
+  const line = simplifyLine(
+    parts.flatMap((part, index) => (index ? part.slice(1) : part)),
+    EXACT_M,
+  );
+  const feet = places.map((place) => nearestOnLine(place, line));
+  const along = feet.map((foot) => foot.along);
+  if (isRing) [along[0], along[last]] = [0, lineLength(line)];
+  if (feet.some((foot, index) => foot.distance > OFF_LINE_M || along[index] <= along[index - 1])) return null;
+  return {
+    shape: cutLine(line, along[0], along[last]).map(toLonLat),
+    metres: along.map((metres) => Math.round(metres - along[0])),
+  };
+}

@@ -1,0 +1,37 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import { RAIL_BOUNDS } from '../../rail/scene/mapped-rail';
+import type { Subject } from '../importer';
+import { OPEN_STREET_MAP, RAIL_OPERATORS, TAIPEI_METRO_EXITS } from '../origins';
+import { readNetwork } from './network';
+import { readMetroTimes, readRailwayTrains } from './times';
+import { readMappedRail } from './tracks';
+
+export const railSubject: Subject = {
+  name: 'rail',
+  run(from, write) {
+    const network = readNetwork(from);
+    const sources = [RAIL_OPERATORS];
+    write.packed(
+      'network',
+      {
+        about: 'Stations, lines, stopping patterns, changes and exits of the metros and both railways.',
+        sources: [RAIL_OPERATORS, TAIPEI_METRO_EXITS, OPEN_STREET_MAP],
+      },
+      network,
+    );
+    write.packed(
+      'metro-times',
+      { about: 'The times that the metros publish.', sources },
+      readMetroTimes(from, network),
+    );
+    write.packed(
+      'railway-times',
+      { about: "One day's trains of both railways.", sources },
+      readRailwayTrains(from, network),
+    );
+    for (const icao of Object.keys(RAIL_BOUNDS) as AirportCode[]) {
+      const head = { about: `Tracks and platforms round ${icao}, in its frame.`, sources: [OPEN_STREET_MAP] };
+      write.packed(`tracks-${icao.toLowerCase()}`, head, readMappedRail(from, icao));
+    }
+  },
+};

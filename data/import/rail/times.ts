@@ -1,0 +1,162 @@
+import type { DayKind } from '../../rail/calendar';
+import { codeOf, type RailNetwork, type RailPattern } from '../../rail/network';
+import type {
+  EvenTrips,
+  Headways,
+  ListedTrips,
+  PublishedTimes,
+  RailwayTrain,
+  StationTimes,
+} from '../../rail/timetable/published';
+import type { SourceFolder } from '../source-folder';
+
+const DAY_BEGINS_MINUTE = 3 * 60; // earlier clock times belong to the day before
+const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
+const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
+const TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
+const FOUR_KINDS: Record<string, DayKind[]> = {
+  平日: ['weekday'],
+  假日前一天: ['before_holiday'],
+  假日: ['saturday'],
+  周日: ['sunday'],
+};
+const WITHOUT_TIMETABLE = ['TRTC:BR', 'TMRT:G'];
+const AIRPORT_MRT_SERVICES = { 1: 'commuter', 2: 'express' } as const;
+// Stations that the railway's timetable names otherwise than the map.
+const MAPPED_NAMES: Record<string, string> = { 左營: '左營(舊城)', 新城: '新城 (太魯閣)' };
+
+function minuteOf(clock: string): number {
+  const minute = Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3, 5));
+  return minute < DAY_BEGINS_MINUTE ? minute + 1440 : minute;
+}
+
+export function readMetroTimes(from: SourceFolder, { patterns }: RailNetwork): PublishedTimes {
+  return {
+    stationTimes: readStationTimes(from),
+    listedTrips: readListedTrips(from),
+    evenTrips: readEvenTrips(from, patterns),
+    headways: readHeadways(from, patterns),
+  };
+}
+
+function readStationTimes(from: SourceFolder): StationTimes[] {
+  type Row = { station: string; direction: 0 | 1; to: string; day: string; departures: [string, 1 | 2][] };
+  const file = 'rail/metro-timetables.json.gz';
+  const rows = from.json<{ TYMC?: Row[] }>(file).TYMC;
+  if (!rows?.length) throw from.broken(file, 'holds no times of the Airport MRT');
+  return rows.flatMap(({ station, direction, to, day, departures }) =>
+    ([1, 2] as const)
+      .map((type) => ({
+        days: TWO_KINDS[day],
+        station: `TYMC:${station}`,
+        direction,
+        service: AIRPORT_MRT_SERVICES[type],
+        to: `TYMC:${to}`,
+        minutes: departures
+          .filter(([, kind]) => kind === type)
+          .map(([clock]) => minuteOf(clock))
+          .sort((left, right) => left - right),
+      }))
+      .filter(({ minutes }) => minutes.length),
+  );
+}
+
+function readListedTrips(from: SourceFolder): ListedTrips[] {
+  type Row = { line: string; weekdays: number[]; trips: [string, number | null][][] };
+  const kindsOf = (weekday: number): DayKind[] =>
+    weekday === 0 ? ['sunday'] : weekday === 6 ? ['saturday'] : WORKING_DAYS;
+  return from.json<Row[]>('rail/taipei-metro-trips.json.gz').map(({ line, weekdays, trips }) => ({
+    days: [...new Set(weekdays.flatMap(kindsOf))],
+    line,
+    trips: trips.map((stops) => ({
+      stations: stops.map(([code]) => `TRTC:${code}`),
+      minutes: stops.slice(0, -1).map(([, minute]) => Number(minute)),
+    })),
+  }));
+}
+
+function readEvenTrips(from: SourceFolder, patterns: RailPattern[]): EvenTrips[] {
+  type Row = { line: string; stations: string[]; offsets: number[]; departures: Record<string, number[]> };
+  const file = 'rail/kaohsiung-departures.json';
+  return from.json<Row[]>(file).flatMap(({ line, stations, offsets, departures }) => {
+    const system = line === 'C' ? 'KLRT' : 'KRTC';
+    const pattern = patterns.find((p) => p.system === system && p.stations.map(codeOf).join() === stations.join());
+    if (!pattern) throw from.broken(file, `lists other stations for line ${line} than its pattern`);
+    return Object.entries(line === 'C' ? TWO_KINDS : FOUR_KINDS).map(([day, days]) => {
+      if (!departures[day]?.length) throw from.broken(file, `has no departures of line ${line} on ${day}`);
+      return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[day] };
+    });
+  });
+}
+
+function readHeadways(from: SourceFolder, patterns: RailPattern[]): Headways[] {
+  type Frequency = { line: string; day: string; headways: [string, string, number, number][] };
+  type FirstAndLast = [station: string, to: string, type: number, days: string, first: string, last: string];
+  const operators = from.json<Record<string, { frequency: Frequency[] }>>('rail/metro-travel-times.json');
+  const ends = from.json<Record<string, FirstAndLast[]>>('rail/metro-first-last.json.gz');
+  return patterns
+    .filter(({ system, line }) => WITHOUT_TIMETABLE.includes(`${system}:${line}`))
+    .flatMap(({ id, system, line, stations }) => {
+      const codes = stations.map(codeOf);
+      const rows = codes
+        .slice(0, -1)
+        .map((code) => ends[system].find(([at, to]) => at === code && to === codes.at(-1)));
+      return operators[system].frequency
+        .filter((frequency) => frequency.line === line)
+        .map(({ day, headways }) => ({
+          days: TWO_KINDS[day],
+          pattern: id,
+          periods: headways
+            .map(([start, end, shortest, longest]) => ({ from: minuteOf(start), to: minuteOf(end), shortest, longest }))
+            .sort((left, right) => left.from - right.from),
+          first: rows.map((row) => (row ? minuteOf(row[4]) : null)),
+          last: rows.map((row) => (row ? minuteOf(row[5]) : null)),
+        }));
+    });
+}
+
+export function readRailwayTrains(from: SourceFolder, { stations }: RailNetwork): RailwayTrain[] {
+  type HighSpeed = { train: string; direction: 0 | 1; stops: [string, string, string][] };
+  type Conventional = { train: string; carName: string; typeName: string; stops: Stop[] };
+  type Stop = { name: string; arrSec: number; depSec: number };
+  const highSpeedFile = 'rail/hsr-timetable-2026-07-09.json';
+  const conventionalFile = 'rail/tra-timetable-2026-07-09.json.gz';
+  const known = new Set(stations.map(({ id }) => id));
+  function checked(file: string, station: string): string {
+    if (!known.has(station)) throw from.broken(file, `names the unknown station ${station}`);
+    return station;
+  }
+  const highSpeed = from.json<HighSpeed[]>(highSpeedFile).map(
+    ({ train, direction, stops }): RailwayTrain => ({
+      system: 'THSR',
+      number: String(Number(train)),
+      direction,
+      stops: stops.map(([code, arrival, departure]) => [
+        checked(highSpeedFile, `THSR:${code}`),
+        minuteOf(arrival) * 60,
+        minuteOf(departure) * 60,
+      ]),
+    }),
+  );
+  const conventional = from.json<{ trains: Conventional[] }>(conventionalFile).trains.map(
+    ({ train, typeName, carName, stops }): RailwayTrain => ({
+      system: 'TRA',
+      number: train,
+      serviceClass: serviceClassOf(typeName, carName),
+      stops: stops.map(({ name, arrSec, depSec }) => [
+        checked(conventionalFile, `TRA:${MAPPED_NAMES[name] ?? name}`),
+        arrSec,
+        depSec,
+      ]),
+    }),
+  );
+  return [...highSpeed, ...conventional];
+}
+
+/** The class as passengers know it; the source adds notes on the cars' fittings. */
+function serviceClassOf(type: string, cars: string): string {
+  if (type !== '自強') return cars.replace(/\(.*/, '');
+  if (cars.includes('3000')) return '自強(3000)';
+  if (cars.includes('(普')) return '普悠瑪';
+  return cars.includes('(太') ? '太魯閣' : type;
+}

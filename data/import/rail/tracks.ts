@@ -1,0 +1,50 @@
+import { projectorOf } from '../../frames';
+import { splitLine } from '../../lib/core-bounds';
+import { openRing, roundPoint } from '../../lib/plan';
+import { type MappedRail, type MappedTrack, RAIL_BOUNDS } from '../../rail/scene/mapped-rail';
+import { linesOf, polygonsOf, type SourceFolder } from '../source-folder';
+
+type TrackProperties = { class: string; name?: string; level: MappedTrack['level']; service?: string };
+
+// The network's lines by what the map calls their tracks.
+const METRO_NAMES: [RegExp, string][] = [
+  [/機場捷運/, 'TYMC:A'],
+  [/文湖線/, 'TRTC:BR'],
+  [/淡水信義線|新北投/, 'TRTC:R'],
+  [/松山新店線|小碧潭/, 'TRTC:G'],
+  [/中和新蘆線/, 'TRTC:O'],
+  [/板南線/, 'TRTC:BL'],
+  [/紅線/, 'KRTC:R'],
+  [/橘線/, 'KRTC:O'],
+  [/^輕軌/, 'KLRT:C'],
+  [/旅客自動電車/, 'APM'],
+];
+const HIGH_SPEED = /高速鐵路|迴龍隧道|龜山隧道/;
+const NO_RAILWAY = /小火車|特種支線/;
+
+function lineOf({ class: kind, name = '' }: TrackProperties): string | null {
+  if (kind !== 'rail') return METRO_NAMES.find(([pattern]) => pattern.test(name))?.[1] ?? null;
+  if (NO_RAILWAY.test(name)) return null;
+  return HIGH_SPEED.test(name) ? 'THSR' : 'TRA';
+}
+
+/** Every mapped track and platform near an airport, in its frame. */
+export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUNDS): MappedRail {
+  const project = projectorOf(icao);
+  const toPlan = (line: number[][]) => line.map((position) => roundPoint(project(position)));
+  const bounds = RAIL_BOUNDS[icao];
+  const tracks = from.map<TrackProperties>('rail/tracks-osm.geojson.gz').flatMap(({ properties, geometry }) => {
+    const line = lineOf(properties);
+    if (!line) return [];
+    const { name, level, service } = properties;
+    return linesOf(geometry)
+      .flatMap((points) => splitLine(toPlan(points), bounds).inside)
+      .map((points) => ({ line, name, level, service, points: points.map(roundPoint) }));
+  });
+  const platforms = from.map<{ near: string[] }>('rail/platforms-osm.geojson.gz').flatMap(({ properties, geometry }) =>
+    polygonsOf(geometry)
+      .map(([outline]) => ({ near: properties.near, ring: openRing(toPlan(outline)) }))
+      .filter(({ ring }) => splitLine(ring, bounds).inside.length),
+  );
+  return { tracks, platforms };
+}

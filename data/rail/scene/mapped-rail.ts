@@ -1,0 +1,34 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanRectangle } from '../../lib/core-bounds';
+import { oncePer } from '../../lib/once';
+import { readRecord } from '../../lib/records';
+
+/** One track as it is mapped. Pieces that meet share their end points exactly. */
+export type MappedTrack = {
+  /** "THSR", "TRA", "APM" (Taoyuan's people mover), or system and line of a metro: "TRTC:BR". */
+  line: string;
+  name?: string;
+  /** Only `tunnel` can be trusted: most long viaducts are mapped as `surface`. */
+  level: 'surface' | 'bridge' | 'tunnel';
+  /** Absent on running tracks. */
+  service?: string;
+  points: PlanPoint[];
+};
+
+/** `near`: ids of the stations round the platform, the nearest first. */
+export type MappedPlatform = { near: string[]; ring: PlanPoint[] };
+
+export type MappedRail = { tracks: MappedTrack[]; platforms: MappedPlatform[] };
+
+/** How far the records reach in each airport's frame. */
+export const RAIL_BOUNDS: Record<AirportCode, PlanRectangle> = {
+  RCTP: [-16_000, 16_000, -16_000, 16_000],
+  RCSS: [-14_000, 13_000, -12_000, 13_000],
+  RCKH: [-12_000, 12_000, -26_000, 8_000],
+  RCMQ: [-15_000, 19_000, -15_000, 15_000],
+};
+
+export const mappedRailRecord = (icao: AirportCode): string => `rail/tracks-${icao.toLowerCase()}.pack`;
+
+export const mappedRailOf = oncePer((icao: AirportCode) => readRecord<MappedRail>(mappedRailRecord(icao)).content);

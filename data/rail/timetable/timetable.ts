@@ -1,0 +1,101 @@
+import { dateAt, midnightOf, nextDate } from '../../../host/world/taipei';
+import { oncePer } from '../../lib/once';
+import { type DayKind, kindByNextDay, kindByWeekday } from '../calendar';
+import { type RailSystem, stationOf } from '../network';
+import { chainedTrips } from './chained-trips';
+import { headwayTrips } from './headway-trips';
+import { kaohsiungTrips, railwayTrips, taipeiTrips } from './listed-trips';
+import type { Trip } from './trip';
+
+/** A trip on one service day. Its times in Unix seconds are `midnight` plus those of its stops. */
+export type Run = { id: string; date: string; midnight: number; trip: Trip };
+
+/** A run's call at a station: `at` is its place among the trip's stops, the times are Unix seconds. */
+export type Departure = Run & { at: number; arrival: number; departure: number };
+
+const SYSTEMS: Record<RailSystem, { kindOf(date: string): DayKind; trips(day: DayKind): Trip[] }> = {
+  TYMC: { kindOf: kindByWeekday, trips: (day) => numbered(chainedTrips(day)) },
+  TRTC: { kindOf: kindByWeekday, trips: (day) => numbered([...taipeiTrips(day), ...headwayTrips('TRTC', day)]) },
+  TMRT: { kindOf: kindByWeekday, trips: (day) => numbered(headwayTrips('TMRT', day)) },
+  KRTC: { kindOf: kindByNextDay, trips: (day) => numbered(kaohsiungTrips('KRTC', day)) },
+  KLRT: { kindOf: kindByNextDay, trips: (day) => numbered(kaohsiungTrips('KLRT', day)) },
+  NTMC: { kindOf: kindByWeekday, trips: () => [] }, // its published times lack a terminus, and no scene shows it
+  THSR: { kindOf: () => 'weekday', trips: () => railwayTrips('THSR') },
+  TRA: { kindOf: () => 'weekday', trips: () => railwayTrips('TRA') },
+};
+
+const timetables = oncePer((system: RailSystem) =>
+  oncePer((day: DayKind) => {
+    const trips = SYSTEMS[system].trips(day);
+    const calls = new Map<string, { trip: Trip; at: number }[]>();
+    for (const trip of trips) {
+      for (const [at, { station }] of trip.stops.slice(0, -1).entries()) {
+        if (!calls.has(station)) calls.set(station, []);
+        calls.get(station)?.push({ trip, at });
+      }
+    }
+    return { trips, calls };
+  }),
+);
+
+/** Which of its timetables an operator runs on a date such as 2026-12-23. */
+export const dayKindOf = (system: RailSystem, date: string): DayKind => SYSTEMS[system].kindOf(date);
+
+export const tripsOfKind = (system: RailSystem, day: DayKind): readonly Trip[] => timetables(system)(day).trips;
+
+/** The trips of a service day, which ends some time after midnight. */
+export const tripsOf = (system: RailSystem, date: string): readonly Trip[] =>
+  tripsOfKind(system, dayKindOf(system, date));
+
+export const runOf = (trip: Trip, date: string, midnight = midnightOf(date)): Run => ({
+  id: `${trip.id}-${date.replaceAll('-', '')}`,
+  date,
+  midnight,
+  trip,
+});
+
+/** The service days whose trains can run between two instants. */
+export function serviceDaysBetween(from: number, to: number): string[] {
+  const dates = [nextDate(dateAt(from), -1)];
+  for (const last = dateAt(to); dates[dates.length - 1] < last; ) dates.push(nextDate(dates[dates.length - 1]));
+  return dates;
+}
+
+/** The trains that are under way or at a platform at any time between two instants. */
+export function runsBetween(system: RailSystem, from: number, to = from): Run[] {
+  return serviceDaysBetween(from, to).flatMap((date) => {
+    const midnight = midnightOf(date);
+    return tripsOf(system, date)
+      .filter(({ stops }) => midnight + stops[0].arrival <= to && midnight + stops[stops.length - 1].departure > from)
+      .map((trip) => runOf(trip, date, midnight));
+  });
+}
+
+/** The trains that leave a station from one instant to another, the earliest first. */
+export function departuresAt(stationId: string, from: number, to: number): Departure[] {
+  const { system } = stationOf(stationId);
+  return serviceDaysBetween(from, to)
+    .flatMap((date) => {
+      const midnight = midnightOf(date);
+      return (timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? []).flatMap(({ trip, at }) => {
+        const departure = midnight + trip.stops[at].departure;
+        if (departure < from || departure > to) return [];
+        return [{ ...runOf(trip, date, midnight), at, arrival: midnight + trip.stops[at].arrival, departure }];
+      });
+    })
+    .sort((left, right) => left.departure - right.departure);
+}
+
+export const destinationOf = (trip: Trip): string => trip.stops[trip.stops.length - 1].station;
+
+/** Metro trains have no public numbers: they are counted through the day, line by line. */
+function numbered(trips: Omit<Trip, 'id'>[]): Trip[] {
+  const counts = new Map<string, number>();
+  return trips
+    .toSorted((left, right) => left.stops[0].departure - right.stops[0].departure)
+    .map((trip) => {
+      const count = (counts.get(trip.line) ?? 0) + 1;
+      counts.set(trip.line, count);
+      return { ...trip, id: `${trip.system}-${trip.line}-${count}`, number: String(count) };
+    });
+}
