@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto';
 import { type BufferAttribute, type BufferGeometry, Group, type Mesh } from 'three';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
+import { SERVICE_KINDS } from '../../app/src/ground/vehicles/kinds';
+import { buildServiceTemplate } from '../../app/src/ground/vehicles/service-models';
 import {
   type StoredGeometry,
   type StoredView,
@@ -10,6 +12,7 @@ import {
   type ViewType,
 } from '../../app/src/runtime/packages/vehicle-bundle';
 import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
+import { createCoachFleet } from '../../app/src/transit/buses/coach-fleet';
 
 const CARS = 12; // enough for both types
 const ALIGNMENT = 4; // bytes: the widest numbers
@@ -34,6 +37,8 @@ export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer }
       new Group(),
       Array.from({ length: CARS }, (_, x) => ({ x, z: 0, angle: 0 })),
     );
+    createCoachFleet({ parent: new Group() });
+    for (const { model } of Object.values(SERVICE_KINDS)) buildServiceTemplate(model);
   } finally {
     globalThis.airportVehicleAssetCapture = undefined;
   }

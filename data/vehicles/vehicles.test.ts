@@ -4,11 +4,14 @@ import { gunzipSync } from 'node:zlib';
 import { type BufferGeometry, Group, type Mesh } from 'three';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
+import { SERVICE_KINDS } from '../../app/src/ground/vehicles/kinds';
+import { buildServiceTemplate } from '../../app/src/ground/vehicles/service-models';
 import { installVehicleGeometry } from '../../app/src/runtime/packages/vehicle-assets';
 import type { VehicleGeometryIndex } from '../../app/src/runtime/packages/vehicle-bundle';
 import type { GeometryHolder } from '../../app/src/runtime/packages/vehicle-geometry';
 import type { AirportAppRuntime } from '../../app/src/runtime/runtime-object';
 import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
+import { createCoachFleet } from '../../app/src/transit/buses/coach-fleet';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { vehiclesStep } from './vehicles-step';
@@ -103,4 +106,38 @@ test('parked cars wear stored shapes', () => {
   const spots = Array.from({ length: 12 }, (_, x) => ({ x, z: 0, angle: 0 }));
   const cars = addParkedCars(new Group(), spots);
   for (const part of cars.children) expect(bufferOf(part as Mesh)).toBe(globalThis.airportVehicleGeometry!.blob);
+});
+
+const GROUND_MODELS = [
+  ...[...new Set(Object.values(SERVICE_KINDS).map(({ model }) => model))].map((name) => ({
+    name,
+    build: () => void buildServiceTemplate(name),
+  })),
+  { name: 'road coach', build: () => void createCoachFleet({ parent: new Group() }) },
+];
+
+test.each(GROUND_MODELS)('$name keeps its shape in the package', ({ name, build }) => {
+  const [built, worn] = [false, true].map((native) => {
+    globalThis.airportAppRuntime = { native } as AirportAppRuntime;
+    let parts: readonly GeometryHolder[] = [];
+    globalThis.airportVehicleAssetCapture = (_key, meshes) => {
+      parts = meshes;
+    };
+    build();
+    return parts;
+  });
+  expect(worn.length > 0).toBe(name !== '登機梯');
+  for (const [i, part] of worn.entries()) {
+    expect(bufferOf(part)).toBe(globalThis.airportVehicleGeometry!.blob);
+    expect(farthest(part.geometry, built[i].geometry, 'position')).toBeLessThan(0.0001);
+  }
+});
+
+test('a package that lacks a model says which', () => {
+  globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
+  const { models } = globalThis.airportVehicleGeometry!.index;
+  const stairs = models['ground:登機梯'];
+  Reflect.deleteProperty(models, 'ground:登機梯');
+  expect(() => buildServiceTemplate('登機梯')).toThrow('交通工具資源需要更新：ground:登機梯');
+  Object.assign(models, { 'ground:登機梯': stairs });
 });

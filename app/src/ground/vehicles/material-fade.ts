@@ -12,12 +12,17 @@ type Clothed = Object3D & { material: Material | Material[] };
 
 const CASTS_SHADOW_FROM = 0.5;
 
+/** The opacity of what leaves, `t` seconds after it set out. */
+export const serviceFadeOut = (t: number, start = 5, length = 3): number =>
+  1 - MathUtils.smoothstep(t, start, start + length);
+
 /** Fades an object in and out without touching the materials that it may share with others. */
 export function createMaterialFade(object: Object3D, { clone = true }: { clone?: boolean } = {}): MaterialFade {
   const copies = new Map<Material, Copy & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>>();
   const clothed: { node: Clothed; own: Material | Material[] }[] = [];
   const meshes: { mesh: Mesh; castShadow: boolean }[] = [];
   let disposed = false;
+  let shown: number | undefined;
 
   const copyOf = (source: Material): Material => {
     let entry = copies.get(source);
@@ -41,6 +46,8 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (disposed) return;
     const share = MathUtils.clamp(opacity, 0, 1);
     object.userData['serviceOpacity'] = share;
+    if (share === shown) return;
+    shown = share;
     for (const { copy, ...source } of copies.values()) {
       const transparent = source.transparent || share < 1;
       if (copy.transparent !== transparent) copy.needsUpdate = true;

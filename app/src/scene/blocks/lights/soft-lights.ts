@@ -7,6 +7,7 @@ import {
   Points,
   ShaderMaterial,
   Vector4,
+  type WebGLRenderer,
 } from 'three';
 
 /** A small light that is seen as a glowing point. */
@@ -126,13 +127,17 @@ export function createSoftLights(
 
   const lights: SoftLights = new Points(geometry, material);
   lights.name = 'Soft light sources';
-  const viewport = new Vector4();
-  lights.onBeforeRender = (renderer) => {
-    const { pixelRatio, viewportHeight, worldScale } = material.uniforms;
-    viewportHeight.value = renderer.getCurrentViewport(viewport).w;
-    pixelRatio.value = renderer.getRenderTarget() ? 1 : renderer.getPixelRatio();
-    worldScale.value = lights.matrixWorld.getMaxScaleOnAxis();
-    material.uniformsNeedUpdate = true;
-  };
+  lights.onBeforeRender = fitToView;
   return lights;
+}
+
+const viewport = new Vector4();
+
+/** Asks the lights for their material: a copy of them, or a fade, has another one than they were built with. */
+function fitToView(this: SoftLights, renderer: WebGLRenderer): void {
+  const { pixelRatio, viewportHeight, worldScale } = this.material.uniforms;
+  viewportHeight.value = renderer.getCurrentViewport(viewport).w;
+  pixelRatio.value = renderer.getRenderTarget() ? 1 : renderer.getPixelRatio();
+  worldScale.value = this.matrixWorld.getMaxScaleOnAxis();
+  this.material.uniformsNeedUpdate = true;
 }

@@ -1,0 +1,122 @@
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  CylinderGeometry,
+  Float32BufferAttribute,
+  Group,
+  Mesh,
+  type Object3D,
+  SphereGeometry,
+  Vector3,
+} from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
+import type { CrewMotion } from './motion';
+import { addPieces } from './vehicle-shapes';
+
+// ── Its shape: it faces +x, and at rest both arms point straight up ──
+
+/** The `captured` form is the one that the vehicle package keeps: it has no eye shield and no elbows. */
+export function buildCrewFigure(figure: Group, captured: boolean): void {
+  addPieces(figure, ({ add, box }) => {
+    box('orange', [0.38, 0.58, 0.28], [0, 1.08, 0]); // vest
+    box('lime', [0.4, 0.15, 0.3], [0, 1.2, 0]); // belt
+    add('skin', new SphereGeometry(0.15, 10, 8), [0, 1.58, 0]);
+    box('yellow', [0.35, 0.09, 0.34], [0, 1.7, 0]); // cap
+    if (!captured) box('slate', [0.035, 0.045, 0.18], [0.143, 1.61, 0]); // eye shield
+  });
+  for (const side of [-1, 1]) figure.add(buildLeg(side), buildArm(side, captured));
+}
+
+function buildLeg(side: number): Group {
+  const leg = joint(0.8, 0.12 * side, { legSign: side, runtimeArticulation: true });
+  const trousers = tinted(new BoxGeometry(0.17, 0.6, 0.17).translate(0, -0.3, 0), 'slate');
+  const shoe = tinted(new BoxGeometry(0.3, 0.13, 0.2).translate(0.06, -0.66, 0), 'rubber');
+  return leg.add(limb(mergeGeometries([trousers, shoe]), 'mixed'));
+}
+
+function buildArm(side: number, captured: boolean): Group {
+  const arm = joint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
+  const wand = limb(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
+  wand.userData.crewWand = true;
+  wand.position.y = captured ? 0.7 : 0.45;
+  if (captured) return arm.add(limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange'), wand);
+
+  const sleeve = tinted(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
+  const hand = tinted(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
+  const elbow = joint(0.28, 0, { crewElbow: true }).add(limb(mergeGeometries([sleeve, hand]), 'mixed'), wand);
+  return arm.add(limb(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange'), elbow);
+}
+
+function joint(y: number, z: number, marks: Record<string, unknown>): Group {
+  const group = new Group();
+  group.position.set(0, y, z);
+  group.userData = marks;
+  return group;
+}
+
+function limb(shape: BufferGeometry, material: ServiceMaterial): Mesh {
+  const mesh = new Mesh(shape, SERVICE_MATERIALS[material]);
+  mesh.castShadow = true;
+  mesh.receiveShadow = true;
+  return mesh;
+}
+
+function tinted(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
+  const rgb = SERVICE_MATERIALS[like].color.toArray();
+  const colors = Array.from({ length: shape.attributes.position.count }, () => rgb).flat();
+  return shape.setAttribute('color', new Float32BufferAttribute(colors, 3));
+}
+
+// ── Its movements ──
+
+export type CrewGesture = Partial<Pick<CrewMotion, 'distance' | 'walkingSpeed' | 'speed' | 'signal'>>;
+
+const LONGEST_STEP = { m: 5, s: 2 }; // more is a figure that was put somewhere else
+const WALKS_FROM_MS = 0.08;
+const PACE_M = 0.65;
+const SWING_RAD = { leg: 0.42, arm: 0.3 };
+const WAVE = { middleRad: 0.6, swingRad: 0.45, radPerS: 2.4 };
+const SALUTE = { arm: [1.15, 0, -0.15], elbowRad: -2.25 };
+const HANGING = Math.PI;
+const NO_GESTURE: CrewGesture = {};
+
+const memories = new WeakMap<Object3D, { x: number; z: number; time: number; distance: number }>();
+const place = new Vector3();
+
+/** Legs and arms swing with the distance walked. Who stands waves the wands, or gives the motion's signal. */
+export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GESTURE, time = 0): void {
+  const { x, z } = figure.getWorldPosition(place);
+  let memory = memories.get(figure);
+  if (!memory) memories.set(figure, (memory = { x, z, time, distance: 0 }));
+  const jump = Math.hypot(x - memory.x, z - memory.z);
+  const moved = jump < LONGEST_STEP.m ? jump : 0;
+  const elapsed = time - memory.time;
+  const speed =
+    motion.walkingSpeed ?? (elapsed > 0 && elapsed < LONGEST_STEP.s ? moved / elapsed : (motion.speed ?? 0));
+  memory.x = x;
+  memory.z = z;
+  memory.time = time;
+  memory.distance = motion.distance ?? memory.distance + moved;
+
+  const walks = speed > WALKS_FROM_MS;
+  const stride = walks ? Math.sin((memory.distance * Math.PI) / PACE_M) : 0;
+  const { signal } = motion;
+  for (const part of figure.children) {
+    const { legSign, sign } = part.userData;
+    if (legSign) part.rotation.z = stride * legSign * SWING_RAD.leg;
+    if (!sign) continue;
+    const salutes = !walks && signal === 'salute' && sign > 0;
+    if (walks) part.rotation.set(0, 0, HANGING - stride * sign * SWING_RAD.arm);
+    else if (salutes) part.rotation.set(SALUTE.arm[0], SALUTE.arm[1], SALUTE.arm[2]);
+    else if (signal) part.rotation.set(0, 0, HANGING + (signal === 'hold' ? (sign * Math.PI) / 4 : 0));
+    else part.rotation.set(sign * (WAVE.middleRad + WAVE.swingRad * Math.sin(WAVE.radPerS * time)), 0, 0);
+    poseForearm(part, salutes ? SALUTE.elbowRad : 0, !signal);
+  }
+}
+
+function poseForearm(part: Object3D, bend: number, showsWand: boolean): void {
+  if (part.userData.crewElbow) part.rotation.x = bend;
+  if (part.userData.crewWand) part.visible = showsWand;
+  for (const child of part.children) poseForearm(child, bend, showsWand);
+}

@@ -1,0 +1,211 @@
+import { MathUtils, type Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { serviceFadeOut } from './material-fade';
+
+// Every step returns a new record, so that a caller can test it and keep the old one; the last argument, where it is
+// given, is a record to write into instead. A yaw θ points along (cos θ, −sin θ).
+
+export const LONGEST_STEP_S = 0.1;
+export const WALK = { speedMs: 1.65, turnRadS: 2.4, accelerationMs2: 2, brakingMs2: 4 };
+
+/** A time step that can be trusted: none when it is not finite. */
+export const clampStep = (dt: number, mostS = LONGEST_STEP_S): number =>
+  Number.isFinite(dt) ? MathUtils.clamp(dt, 0, mostS) : 0;
+
+export const newPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });
+
+export function writePose<Pose extends GroundPose>(into: Pose, x: number, z: number, yaw: number): Pose {
+  into.point[0] = x;
+  into.point[1] = z;
+  into.yaw = yaw;
+  return into;
+}
+
+export const copyPose = ({ point, yaw }: { point: PlanPoint; yaw: number }, into = newPose()): GroundPose =>
+  writePose(into, point[0], point[1], yaw);
+
+export const poseOf = ({ position, rotation }: Object3D, into = newPose()): GroundPose =>
+  writePose(into, position.x, position.z, rotation.y);
+
+/** The pose `ahead` metres before another and `right` metres beside it, turned by `turn`. */
+export function offsetPose(
+  { point, yaw }: GroundPose,
+  ahead: number,
+  right = 0,
+  turn = 0,
+  into = newPose(),
+): GroundPose {
+  const cos = Math.cos(yaw);
+  const sin = Math.sin(yaw);
+  return writePose(into, point[0] + ahead * cos + right * sin, point[1] - ahead * sin + right * cos, yaw + turn);
+}
+
+/** A share of the way from one pose to another, turning the short way round. */
+export const poseBetween = (from: GroundPose, to: GroundPose, share: number, into = newPose()): GroundPose =>
+  writePose(
+    into,
+    MathUtils.lerp(from.point[0], to.point[0], share),
+    MathUtils.lerp(from.point[1], to.point[1], share),
+    from.yaw + wrapAngle(to.yaw - from.yaw) * share,
+  );
+
+export function placeAt(object: Object3D, { point, yaw }: GroundPose): void {
+  object.position.x = point[0];
+  object.position.z = point[1];
+  if (object.rotation.y !== yaw) object.rotation.y = yaw;
+}
+
+export const planDistance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2);
+
+export const headingTo = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
+
+// ── A tug on its bar ──
+
+/** `heading` is the direction from the anchor to the tug. */
+export type TowPose = GroundPose & { anchor: [number, number]; heading: number };
+
+const TOW = { jumpM: 20, stepM: 0.1 };
+
+/** The tug swings like a trailer that is held at the bar's length from the moving anchor. */
+export function followTowPose(
+  state: TowPose | null | undefined,
+  anchor: PlanPoint,
+  yaw: number,
+  barLength: number,
+  yawOffset = 0,
+  into: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 },
+): TowPose {
+  const dx = state ? anchor[0] - state.anchor[0] : 0;
+  const dz = state ? anchor[1] - state.anchor[1] : 0;
+  const moved = Math.hypot(dx, dz);
+  let heading = yaw;
+  if (state && moved <= TOW.jumpM) {
+    heading = state.heading;
+    const steps = Math.max(1, Math.ceil(moved / TOW.stepM));
+    const scale = steps * barLength;
+    for (let step = 0; step < steps; step++) {
+      const middle = heading + (dx * Math.sin(heading) + dz * Math.cos(heading)) / scale / 2;
+      heading += (dx * Math.sin(middle) + dz * Math.cos(middle)) / scale;
+    }
+  }
+  into.anchor[0] = anchor[0];
+  into.anchor[1] = anchor[1];
+  into.heading = heading;
+  const x = anchor[0] + barLength * Math.cos(heading);
+  return writePose(into, x, anchor[1] - barLength * Math.sin(heading), heading + yawOffset);
+}
+
+// ── Into a service spot, and out of it ──
+
+export type LaneMotion = GroundPose & {
+  /** The spot. */
+  anchor: PlanPoint;
+  /** Metres ahead of the spot. */
+  offset: number;
+  /** How far from the spot the lane begins and ends. */
+  distance: number;
+  /** 1 drives out forwards, −1 backs out. */
+  exitDirection: number;
+  speed: number;
+  phase: 'in' | 'out';
+  /** Seconds since leaving began. */
+  exitTime: number;
+  opacity: number;
+  visible: true;
+};
+
+const LANE = { speedMs: 1.2, accelerationMs2: 1.2 };
+
+/** A motion that stands `offset` metres ahead of its spot. */
+export const createLaneMotion = (
+  { point, yaw }: { point: PlanPoint; yaw: number },
+  offset: number,
+  distance: number,
+  exitDirection: number,
+): LaneMotion => ({
+  ...offsetPose(copyPose({ point, yaw }), offset),
+  anchor: [...point],
+  offset,
+  distance,
+  exitDirection,
+  speed: 0,
+  phase: 'in',
+  exitTime: 0,
+  opacity: 1,
+  visible: true,
+});
+
+/** Null before the actor comes and once it is gone. One that stands on its spot keeps its record. */
+export function stepServiceLane(
+  state: LaneMotion | null | undefined,
+  anchor: PlanPoint,
+  yaw: number,
+  active: boolean,
+  dt: number,
+  distance = 12,
+  exitDirection = 1,
+): LaneMotion | null {
+  if (!state && !active) return null;
+  const before = state ?? createLaneMotion({ point: anchor, yaw }, -distance, distance, exitDirection);
+  const phase = active ? before.phase : 'out';
+  if (phase === 'in' && before.offset === 0 && before.speed === 0) return before;
+
+  const step = clampStep(dt);
+  const gap = (phase === 'in' ? 0 : before.distance * before.exitDirection) - before.offset;
+  const limit = Math.min(LANE.speedMs, Math.sqrt(2 * LANE.accelerationMs2 * Math.abs(gap)));
+  const change = LANE.accelerationMs2 * step;
+  const speed = before.speed + MathUtils.clamp(limit - before.speed, -change, change);
+  const offset = before.offset + Math.sign(gap) * Math.min(Math.abs(gap), speed * step);
+  const exitTime = phase === 'out' ? before.exitTime + step : 0;
+  const opacity = phase === 'out' ? serviceFadeOut(exitTime) : 1;
+  if (opacity === 0) return null;
+  const [x, z] = before.anchor;
+  const point: [number, number] = [x + offset * Math.cos(before.yaw), z - offset * Math.sin(before.yaw)];
+  return { ...before, phase, speed, offset, exitTime, opacity, point };
+}
+
+// ── On foot ──
+
+export type CrewMotion = GroundPose & {
+  speed: number;
+  /** What the last step really covered, m/s. */
+  walkingSpeed: number;
+  /** Metres walked in all. */
+  distance: number;
+  signal?: 'hold' | 'salute';
+};
+
+const ARRIVED_M = 0.15;
+const WALKS_WITHIN_RAD = 0.35;
+
+export const newCrewMotion = (): CrewMotion => ({ ...newPose(), speed: 0, walkingSpeed: 0, distance: 0 });
+
+/** Turns to the target first, then walks. Without a state the figure starts there, facing `yaw`. */
+export function stepCrewWalk(
+  state: CrewMotion | null | undefined,
+  target: PlanPoint,
+  yaw: number,
+  dt: number,
+  into = newCrewMotion(),
+): CrewMotion {
+  if (!state) {
+    into.speed = into.walkingSpeed = into.distance = 0;
+    return writePose(into, target[0], target[1], yaw);
+  }
+  const step = clampStep(dt);
+  const remaining = planDistance(state.point, target);
+  const isAway = remaining > ARRIVED_M;
+  const error = isAway ? wrapAngle(headingTo(state.point, target) - state.yaw) : 0;
+  const turn = MathUtils.clamp(error, -WALK.turnRadS * step, WALK.turnRadS * step);
+  const wanted = isAway && Math.abs(error - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMs, 2 * remaining) : 0;
+  into.speed =
+    state.speed + MathUtils.clamp(wanted - state.speed, -WALK.brakingMs2 * step, WALK.accelerationMs2 * step);
+  const covered = Math.min(remaining, into.speed * step) * Math.max(0, Math.cos(error));
+  into.walkingSpeed = step > 0 ? covered / step : 0;
+  into.distance = state.distance + covered;
+  const facing = state.yaw + turn;
+  const { point } = state;
+  return writePose(into, point[0] + covered * Math.cos(facing), point[1] - covered * Math.sin(facing), facing);
+}

@@ -1,0 +1,58 @@
+import { Box3, Group, type InstancedMesh, Matrix4, Mesh, MeshStandardMaterial } from 'three';
+import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
+import { addParkedCars } from '../../scene/blocks/roads/parked-cars';
+import { addServiceBeacons } from './beacons';
+
+const PAINT = 0xf1f2ed;
+const TALL_CAR_M = 1.6;
+const ROOF_BAR_X = -0.25;
+const LAMPS_Z = 0.53;
+const SIDES = [-1, 1];
+
+/** A sedan of the car parks in the colours of the apron patrol. It faces +x. */
+export function createPatrolCarModel(): Group {
+  const car = new Group();
+  car.name = '巡場／引導車 · 停駐示意';
+  const roof = addBody(car);
+
+  const yellow = new MeshStandardMaterial({ color: 0xf1be21, roughness: 0.45 });
+  const dark = new MeshStandardMaterial({ color: 0x26333a, roughness: 0.6 });
+  const amber = new MeshStandardMaterial({ color: 0xffaf12, roughness: 0.3 });
+  const [waist, flank] = roof > TALL_CAR_M ? [1.19, 0.94] : [1.03, 0.9];
+  const { box, finish } = createMergedShapes(car);
+  box(0.9, 0.012, 1.3, 1.65, waist + 0.075, 0, yellow); // bonnet
+  box(0.38, 0.07, 1.4, ROOF_BAR_X, roof + 0.06, 0, dark);
+  for (const side of SIDES) {
+    box(3.65, 0.14, 0.025, 0, waist - 0.22, side * (flank + 0.075), yellow);
+    box(0.3, 0.12, 0.34, ROOF_BAR_X, roof + 0.14, side * LAMPS_Z, amber);
+  }
+  finish();
+
+  car.userData = { serviceVehicleKind: 'patrol', parkingCarBase: true, patrolRoofHeight: roof };
+  const mounts = SIDES.map((side) => [[ROOF_BAR_X, roof + 0.23, side * LAMPS_Z], side] as const);
+  addServiceBeacons(car, { kind: 'patrol', mounts });
+  return car;
+}
+
+/** Returns the height of the roof. */
+function addBody(car: Group): number {
+  const parked = addParkedCars(new Group(), [{ x: 0, z: 0, angle: (-3 * Math.PI) / 2 }]);
+  const placement = new Matrix4();
+  let roof = 0;
+  for (const part of parked.children as InstancedMesh[]) {
+    part.getMatrixAt(0, placement);
+    // A copy: the parked cars' shapes are shared.
+    const shape = copyGeometry(part.geometry).applyMatrix4(placement);
+    const mesh = new Mesh(shape, (part.material as MeshStandardMaterial).clone());
+    mesh.name = `Patrol ${part.name}`;
+    mesh.castShadow = true;
+    mesh.receiveShadow = true;
+    if (part.name === 'Parked car paint') {
+      mesh.material.color.setHex(PAINT);
+      roof = new Box3().setFromObject(mesh).max.y;
+    }
+    car.add(mesh);
+  }
+  return roof;
+}

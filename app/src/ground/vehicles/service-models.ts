@@ -1,0 +1,78 @@
+import { CylinderGeometry, Group, Mesh, type Object3D, Vector3 } from 'three';
+import { registerVisualLod } from '../../aircraft/visual-lod';
+import { useBundledGeometry } from '../../runtime/packages/vehicle-geometry';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { createApronBusModel } from '../../transit/buses/apron-bus';
+import { separateBeacons } from './beacons';
+import { buildCrewFigure } from './crew-figure';
+import type { ServiceModelName } from './kinds';
+import { SERVICE_MATERIALS } from './materials';
+import { createPatrolCarModel } from './patrol-car-model';
+import { buildBaggageTrain, buildFuelTruck, buildTug } from './vehicle-shapes';
+
+const PARTS: Partial<Record<ServiceModelName, (model: Group) => void>> = {
+  牽引車: buildTug,
+  燃油車: buildFuelTruck,
+  行李拖車: buildBaggageTrain,
+  // The stairs "登機梯" have none: they hold their place beside an aircraft, and show nothing.
+};
+const EXTENT_M: Partial<Record<ServiceModelName, number>> = { 行李拖車: 15, 引導人員: 1.8 };
+const USUAL_EXTENT_M = 9;
+
+const templates = new Map<ServiceModelName, Object3D>();
+
+/** A new vehicle or figure that faces +x. All of a name share their shapes and materials. */
+export function createServiceModel(name: ServiceModelName): Object3D {
+  let template = templates.get(name);
+  if (!template) templates.set(name, (template = buildServiceTemplate(name)));
+  const model = copyServiceModel(template);
+  // Carts turn by themselves, so each is simplified by itself.
+  for (const part of model.children) {
+    if (part.userData.baggageCart === undefined) continue;
+    registerVisualLod(part, { kind: 'service', key: '行李車節', extent: USUAL_EXTENT_M });
+  }
+  return registerVisualLod(model, { kind: 'service', key: name, extent: EXTENT_M[name] ?? USUAL_EXTENT_M });
+}
+
+/** Builds a model anew, which lets the step that makes the vehicle package see it. */
+export function buildServiceTemplate(name: ServiceModelName): Object3D {
+  if (name === '機坪接駁車') return createApronBusModel();
+  if (name === '巡場引導車') return useBundledGeometry(createPatrolCarModel(), `ground:${name}`);
+  const model = new Group();
+  model.name = `${name} · 班表推估`;
+  if (name === '引導人員') {
+    const captured = globalThis.airportVehicleAssetCapture !== undefined;
+    buildCrewFigure(model, captured);
+    if (!captured) return model;
+  }
+  PARTS[name]?.(model);
+  return useBundledGeometry(model, `ground:${name}`);
+}
+
+/** A deep copy in full detail, whose beacons are its own. */
+export function copyServiceModel(source: Object3D): Object3D {
+  const copy = source.clone();
+  separateBeacons(copy, source);
+  for (const proxy of copy.getObjectsByProperty('name', 'Distance simplified model')) proxy.removeFromParent();
+  for (const detail of copy.getObjectsByProperty('name', 'Full detail')) detail.visible = true;
+  return copy;
+}
+
+// ── The tow bar ──
+
+const BAR_HEIGHT_M = 0.55;
+const barShape = new CylinderGeometry(0.075, 0.075, 1, 8);
+const UP = new Vector3(0, 1, 0);
+const along = new Vector3();
+
+export const createTowBar = (): Mesh => new Mesh(barShape, SERVICE_MATERIALS.metal);
+
+/** Joins a tug to a nose. The hitch is behind a tug that faces away from the aircraft; pass 2.2 for one that faces it. */
+export function placeTowBar(bar: Object3D, nose: PlanPoint, tug: Object3D, hitchOffset = -2.2): void {
+  const x = tug.position.x + Math.cos(tug.rotation.y) * hitchOffset;
+  const z = tug.position.z - Math.sin(tug.rotation.y) * hitchOffset;
+  const length = along.set(x - nose[0], 0, z - nose[1]).length();
+  bar.position.set((x + nose[0]) / 2, BAR_HEIGHT_M, (z + nose[1]) / 2);
+  bar.scale.y = length;
+  if (length > 1e-6) bar.quaternion.setFromUnitVectors(UP, along.divideScalar(length));
+}

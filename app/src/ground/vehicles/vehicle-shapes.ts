@@ -1,0 +1,103 @@
+import { BoxGeometry, type BufferGeometry, CylinderGeometry, Group, type Object3D, TorusGeometry } from 'three';
+import { createMergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
+import { placeShape } from '../../scene/blocks/geometry/turned-shape';
+import { addServiceBeacons } from './beacons';
+import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
+
+// A vehicle's own frame: x forward, y up, z to its right. Metres.
+
+export type Pieces = {
+  add(material: ServiceMaterial, shape: BufferGeometry, at: Point, turn?: Point): void;
+  box(material: ServiceMaterial, size: Point, at: Point, turn?: Point): void;
+};
+
+const QUARTER = Math.PI / 2;
+const ACROSS: Point = [QUARTER, 0, 0];
+const SIDES = [-1, 1];
+const SPOKES = 5;
+/** Where the carts of a straight train stand. */
+const CARTS_X = [-4, -7.3, -10.6];
+
+/** Gives the parent one mesh for each material that `draw` uses. */
+export function addPieces(parent: Object3D, draw: (pieces: Pieces) => void): void {
+  const shapes = createMergedShapes(parent);
+  const add: Pieces['add'] = (material, shape, at, turn) =>
+    shapes.add(placeShape(shape, at, turn), SERVICE_MATERIALS[material]);
+  draw({ add, box: (material, size, at, turn) => add(material, new BoxGeometry(...size), at, turn) });
+  shapes.finish();
+}
+
+function addWheel({ add, box }: Pieces, x: number, z: number, radius = 0.45): void {
+  add('rubber', new CylinderGeometry(radius, radius, 0.28, 16), [x, radius, z], ACROSS);
+  for (const side of SIDES) {
+    const face = z + side * 0.155;
+    add('metal', new TorusGeometry(0.62 * radius, 0.06 * radius, 5, 16), [x, radius, face]);
+    add('metal', new CylinderGeometry(0.16 * radius, 0.16 * radius, 0.025, 10), [x, radius, face], ACROSS);
+    for (let spoke = 0; spoke < SPOKES; spoke++) {
+      const angle = (spoke * 2 * Math.PI) / SPOKES;
+      const at: Point = [x + 0.36 * radius * Math.sin(angle), radius + 0.36 * radius * Math.cos(angle), face];
+      box('metal', [0.08 * radius, 0.48 * radius, 0.022], at, [0, 0, -angle]);
+    }
+  }
+}
+
+function addChassis(pieces: Pieces, length: number, width: number): void {
+  pieces.box('yellow', [length, 0.55, width], [0, 0.8, 0]);
+  for (const end of SIDES) for (const side of SIDES) addWheel(pieces, end * 0.32 * length, (side * width) / 2);
+}
+
+export function buildTug(tug: Group): void {
+  addPieces(tug, (pieces) => {
+    const { add, box } = pieces;
+    addChassis(pieces, 4.4, 2.4);
+    box('yellow', [2.2, 0.6, 2.2], [-0.7, 1.3, 0]); // body
+    box('white', [1.35, 1.2, 2], [1, 1.55, 0]); // cab
+    box('slate', [1.4, 0.65, 2.05], [1, 1.7, 0]); // glazing
+    box('yellow', [1.6, 0.15, 2.3], [1, 2.25, 0]); // roof
+    for (const side of SIDES) {
+      box('rubber', [0.34, 0.08, 0.34], [1, 2.34, side * 0.72]);
+      add('orange', new CylinderGeometry(0.12, 0.14, 0.18, 8), [1, 2.44, side * 0.72]);
+    }
+  });
+  addServiceBeacons(tug);
+}
+
+export function buildFuelTruck(truck: Group): void {
+  addPieces(truck, (pieces) => {
+    const { add, box } = pieces;
+    addChassis(pieces, 8.5, 2.6);
+    add('metal', new CylinderGeometry(1.15, 1.15, 5.2, 16), [-1, 2, 0], [0, 0, QUARTER]); // tank
+    box('white', [1.9, 1.9, 2.5], [3, 1.8, 0]); // cab
+    box('slate', [1.95, 0.75, 2.55], [3, 2.15, 0]); // glazing
+    box('yellow', [0.8, 0.08, 1.9], [-1, 3.2, 0]); // walkway
+  });
+}
+
+export function buildBaggageTrain(tractor: Group): void {
+  tractor.userData.baggageTrain = true;
+  addPieces(tractor, (pieces) => {
+    const { box } = pieces;
+    addChassis(pieces, 2.6, 1.5);
+    box('yellow', [1.1, 0.65, 1.4], [-0.5, 1.3, 0]); // body
+    box('white', [0.5, 1.25, 1.4], [0.8, 1.65, 0]); // cab
+    box('metal', [0.5, 0.1, 0.1], [-1.55, 0.55, 0]); // hitch
+  });
+  for (const [index, x] of CARTS_X.entries()) {
+    const cart = new Group();
+    cart.name = `行李車節 ${index + 1}`;
+    cart.userData = { baggageCart: index, runtimeArticulation: true };
+    cart.position.x = x;
+    addPieces(cart, drawCart);
+    tractor.add(cart);
+  }
+}
+
+function drawCart(pieces: Pieces): void {
+  const { add, box } = pieces;
+  box('metal', [2.7, 0.18, 1.9], [0, 0.65, 0]); // platform
+  box('white', [1.9, 1.1, 1.55], [0, 1.3, 0]); // load
+  box('slate', [1.95, 0.12, 1.6], [0, 1.85, 0]); // cover
+  for (const end of SIDES) for (const side of SIDES) addWheel(pieces, end * 0.9, side * 0.9, 0.3);
+  box('metal', [0.85, 0.1, 0.1], [1.775, 0.55, 0]); // drawbar
+  add('metal', new TorusGeometry(0.1, 0.025, 5, 12), [2.2, 0.55, 0], ACROSS); // towing eye
+}

@@ -1,0 +1,215 @@
+import {
+  AdditiveBlending,
+  BoxGeometry,
+  type BufferGeometry,
+  type Camera,
+  ConeGeometry,
+  DoubleSide,
+  Group,
+  InstancedMesh,
+  type Material,
+  MeshBasicMaterial,
+  Object3D,
+  PlaneGeometry,
+  SpotLight,
+  type Vector3,
+} from 'three';
+import type { Point } from '../../scene/blocks/geometry/merged-shapes';
+import { addShaderPatch } from '../../scene/blocks/geometry/shader-patch';
+import { LAMP_SHARE, ROAD_COACH } from './coach-parts';
+
+/** With yaw 0 a bus faces +z. */
+export type LitCoach = { id: string; x: number; y: number; z: number; yaw: number; length?: number; width?: number };
+
+export type CoachNightLights = {
+  root: Group;
+  update(items: readonly LitCoach[], view: { night: boolean; camera?: Camera; selected?: string | null }): void;
+  dispose(): void;
+};
+
+export type CoachNightLightsOptions = {
+  parent: Object3D;
+  capacity?: number;
+  /** The height of the road. */
+  surface?(x: number, z: number): number;
+  /** So many buses light their surroundings with real lights. */
+  spotBuses?: number;
+};
+
+const WARM_WHITE = 0xffedc8;
+const REACH_M = 32;
+const BEAM = { radiusM: 4.5, dipRad: 0.03 };
+const SPOT = { intensity: 90, distanceM: 46, angleRad: 0.32, penumbra: 0.7, decay: 1.5, aimM: 23, seenM: 550 };
+const SIZE = {
+  head: [0.46, 0.2, 0.08],
+  tail: [0.32, 0.25, 0.08],
+  beam: [1, 1, 1],
+  pool: [9, 1, REACH_M],
+} satisfies Record<string, Point>;
+const GLOW = { transparent: true, blending: AdditiveBlending, depthWrite: false, toneMapped: false };
+
+/** Head and tail lamps of buses, their beams, and the fans of light that they lay on the road. */
+export function createCoachNightLights({
+  parent,
+  capacity = 40,
+  surface = () => 0,
+  spotBuses = 2,
+}: CoachNightLightsOptions): CoachNightLights {
+  const root = new Group();
+  root.name = '巴士夜間車燈、窗燈與路面照射';
+  root.visible = false;
+  const instanced = (geometry: BufferGeometry, material: Material) => {
+    const mesh = new InstancedMesh(geometry, material, capacity * 2);
+    mesh.frustumCulled = false;
+    mesh.count = 0;
+    mesh.raycast = () => {}; // light is not tapped
+    root.add(mesh);
+    return mesh;
+  };
+  const lampShape = new BoxGeometry();
+  const heads = instanced(lampShape, new MeshBasicMaterial({ color: 0xfff4d6, toneMapped: false }));
+  const tails = instanced(lampShape, new MeshBasicMaterial({ color: 0xff281d, toneMapped: false }));
+  const beamShape = new ConeGeometry(BEAM.radiusM, REACH_M, 16, 1, true).translate(0, -REACH_M / 2, 0);
+  const beams = instanced(beamShape.rotateX(-Math.PI / 2), createBeamMaterial());
+  const pools = instanced(new PlaneGeometry().rotateX(-Math.PI / 2), createPoolMaterial());
+  const meshes = [heads, tails, beams, pools];
+
+  // A light that appears recompiles every material. So these are there all night, and dark while no bus needs them.
+  const spotHolder = new Group();
+  spotHolder.visible = false;
+  const spots = Array.from({ length: spotBuses * 2 }, () => {
+    const spot = new SpotLight(WARM_WHITE, 0, SPOT.distanceM, SPOT.angleRad, SPOT.penumbra, SPOT.decay);
+    spotHolder.add(spot, spot.target);
+    return spot;
+  });
+  parent.add(root, spotHolder);
+
+  const lamp = new Object3D();
+  lamp.rotation.order = 'YXZ';
+  const spotted: (LitCoach | undefined)[] = [];
+
+  function groundAt({ x, z }: Vector3, bus: LitCoach): number {
+    const height = surface(x, z);
+    return Number.isFinite(height) ? height : bus.y;
+  }
+
+  function write(mesh: InstancedMesh, slot: number, size: Point, yaw: number, dip = 0): void {
+    lamp.rotation.set(dip, yaw, 0);
+    lamp.scale.fromArray(size);
+    lamp.updateMatrix();
+    mesh.setMatrixAt(slot, lamp.matrix);
+  }
+
+  function placeLamps(bus: LitCoach, slot: number): void {
+    const end = (bus.length ?? ROAD_COACH.length) / 2;
+    const { position } = lamp;
+    moveTo(position, bus, slot, end + 0.04, 1);
+    write(heads, slot, SIZE.head, bus.yaw);
+    moveTo(position, bus, slot, -end - 0.04, 1.05);
+    write(tails, slot, SIZE.tail, bus.yaw);
+    moveTo(position, bus, slot, end + 0.1, 1);
+    write(beams, slot, SIZE.beam, bus.yaw, BEAM.dipRad);
+    moveTo(position, bus, slot, end + REACH_M / 2, 0);
+    position.y = groundAt(position, bus) + 0.045;
+    write(pools, slot, SIZE.pool, bus.yaw);
+  }
+
+  /** The selected bus, else the nearest, of those that have no spot lights yet. */
+  function nextSpotted(items: readonly LitCoach[], count: number, eye: Vector3, selected?: string | null) {
+    let best: LitCoach | undefined;
+    let least = Infinity;
+    for (let index = 0; index < count; index++) {
+      const bus = items[index];
+      const distance = Math.hypot(bus.x - eye.x, bus.y - eye.y, bus.z - eye.z);
+      const rank = bus.id === selected ? -1 : distance;
+      if (distance > SPOT.seenM || rank >= least || spotted.includes(bus)) continue;
+      best = bus;
+      least = rank;
+    }
+    return best;
+  }
+
+  function aim(spot: SpotLight, slot: number, bus: LitCoach | undefined): void {
+    spot.intensity = bus ? SPOT.intensity : 0;
+    if (!bus) return;
+    const ahead = (bus.length ?? ROAD_COACH.length) / 2 + 0.12;
+    const target = spot.target.position;
+    moveTo(spot.position, bus, slot, ahead, 1);
+    moveTo(target, bus, slot, ahead + SPOT.aimM, 0);
+    target.y = groundAt(target, bus) + 0.08;
+  }
+
+  return {
+    root,
+    update(items, { night, camera, selected }) {
+      const count = Math.min(items.length, capacity);
+      root.visible = night && count > 0 && parent.visible;
+      spotHolder.visible = night;
+      spotted.fill(undefined);
+      if (root.visible) {
+        for (let slot = 0; slot < count * 2; slot++) placeLamps(items[slot >> 1], slot);
+        for (const mesh of meshes) {
+          mesh.count = count * 2;
+          mesh.instanceMatrix.needsUpdate = true;
+        }
+        for (let bus = 0; camera && bus < spotBuses; bus++) {
+          spotted[bus] = nextSpotted(items, count, camera.position, selected);
+        }
+      }
+      for (let slot = 0; slot < spots.length; slot++) aim(spots[slot], slot, spotted[slot >> 1]);
+    },
+    dispose() {
+      for (const geometry of new Set(meshes.map((mesh) => mesh.geometry))) geometry.dispose();
+      for (const { material } of meshes) material.dispose();
+      root.removeFromParent();
+      spotHolder.removeFromParent();
+    },
+  };
+}
+
+/** In line with one of a bus's head lamps: even slots are on its −x side. */
+function moveTo(place: Vector3, bus: LitCoach, slot: number, forward: number, up: number): void {
+  const lateral = (slot % 2 === 0 ? -1 : 1) * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
+  const cos = Math.cos(bus.yaw);
+  const sin = Math.sin(bus.yaw);
+  place.set(bus.x + lateral * cos + forward * sin, bus.y + up, bus.z - lateral * sin + forward * cos);
+}
+
+function createBeamMaterial(): Material {
+  const material = new MeshBasicMaterial({ ...GLOW, side: DoubleSide, forceSinglePass: true });
+  shade(
+    material,
+    'bus-headlight-beam-v1',
+    `vec2(position.z / ${REACH_M.toFixed(1)}, 0.0)`,
+    'diffuseColor = vec4(1.0, 0.91, 0.72, 0.035 * sin(PI * clamp(vLampPlace.x, 0.0, 1.0)));',
+  );
+  return material;
+}
+
+function createPoolMaterial(): Material {
+  const offset = { polygonOffset: true, polygonOffsetFactor: -1 };
+  const material = new MeshBasicMaterial({ ...GLOW, ...offset, color: WARM_WHITE, opacity: 0.3 });
+  shade(
+    material,
+    'bus-headlight-road-projection-v1',
+    'uv',
+    /* glsl */ `float reach = 1.0 - vLampPlace.y;
+    float edge = abs(vLampPlace.x - 0.5) * 2.0 / mix(0.12, 1.0, reach);
+    float across = max(0.0, 1.0 - edge * edge);
+    diffuseColor.a *= across * across * sin(PI * reach);`,
+  );
+  return material;
+}
+
+/** Lets `colouring` change a fragment's colour by `vLampPlace`, which the vertex expression `place` gives. */
+function shade(material: Material, key: string, place: string, colouring: string): void {
+  const declared = '#include <common>\nvarying vec2 vLampPlace;';
+  addShaderPatch(material, key, (shader) => {
+    shader.vertexShader = shader.vertexShader
+      .replace('#include <common>', declared)
+      .replace('#include <begin_vertex>', `#include <begin_vertex>\nvLampPlace = ${place};`);
+    shader.fragmentShader = shader.fragmentShader
+      .replace('#include <common>', declared)
+      .replace('#include <color_fragment>', `#include <color_fragment>\n${colouring}`);
+  });
+}
