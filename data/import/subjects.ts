@@ -4,6 +4,14 @@ import type { Subject } from './importer';
 import { islandSubject } from './island';
 import { railSubject } from './rail/rail';
 import { terrainSubject } from './terrain';
+import { worldSubject } from './world';
 
 /** Each writes the folder of its name below data/records. */
-export const subjects: readonly Subject[] = [citySubject, islandSubject, terrainSubject, railSubject, calendarSubject];
+export const subjects: readonly Subject[] = [
+  citySubject,
+  islandSubject,
+  terrainSubject,
+  railSubject,
+  calendarSubject,
+  worldSubject,
+];

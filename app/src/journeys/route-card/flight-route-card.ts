@@ -1,21 +1,207 @@
-// Not built yet: the map of a flight's route. Nothing is drawn into its slot.
+import { escapeHtml } from '../../core/text';
 import type { AppConfig } from '../../runtime/app-config';
+import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import { appFetch } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { readStored } from '../../runtime/settings/storage';
 import type { JourneyFlight } from '../journey-state';
+import {
+  isTrackable,
+  type RouteCardState,
+  type RouteCardView,
+  type RouteFlight,
+  routeCardState,
+  routeStatusText,
+} from './card-state';
+import { createRouteInfoDialog } from './info-dialog';
+import { aircraftGlyph, drawFlightRouteMap } from './map';
+import { isRecent, matchObservedAircraft, readSeenAircraft, type SeenAircraft } from './observation';
+import { createPlaneMotion } from './plane-motion';
+import { flightRouteEndpoints } from './route';
+import { loadWorld, type World } from './world';
+import './route-card.css';
 
-export type FlightRouteState = {
-  /** The service date is confirmed. */
-  verified: boolean;
-  fetchedAt: string;
-};
-
-export type FlightRouteCardOptions = FlightRouteState & { flight: JourneyFlight; config: AppConfig };
+export type FlightRouteCardOptions = RouteFlight & { config: Pick<AppConfig, 'airports'>; fetcher?: typeof appFetch };
 
 export type FlightRouteCard = {
-  setFlight(flight: JourneyFlight, state?: Partial<FlightRouteState>): void;
+  setFlight(flight: JourneyFlight, state?: Partial<Omit<RouteFlight, 'flight'>>): void;
   dispose(): void;
 };
 
-export const createFlightRouteCard = (_slot: HTMLElement, _options: FlightRouteCardOptions): FlightRouteCard => ({
-  setFlight() {},
-  dispose() {},
-});
+const POLL_MS = 15_000;
+const PAGE_EVENTS = [
+  'visibilitychange',
+  'airport-app-visibility',
+  'airport-app-network-change',
+  'airport-context-page-visibility',
+];
+
+const isOnline = () => readStored('airport-app-online') !== 'false' && navigator.onLine !== false;
+
+/** The card "航班追蹤" of a flight's detail page: its route over the world and, near Taiwan, the aircraft itself. */
+export function createFlightRouteCard(
+  slot: HTMLElement,
+  { config, fetcher = appFetch, ...first }: FlightRouteCardOptions,
+): FlightRouteCard {
+  let subject: RouteFlight = first;
+  let world: World | 'failed' | undefined;
+  let matched: SeenAircraft | null = null;
+  let request: AbortController | null = null;
+  let loading = true;
+  let failed = false;
+  let state: RouteCardState = 'waiting';
+  let drawnKey = '';
+  let dialog: ReturnType<typeof createRouteInfoDialog> | undefined;
+
+  const life = new AbortController();
+  const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
+  const motion = createPlaneMotion(() => isActive() && !reducedMotion.matches);
+
+  function isActive(): boolean {
+    const { contextPage, flightDetail, homePage } = document.documentElement.dataset;
+    const isSeen = !document.hidden && currentRuntime()?.foreground !== false;
+    return !life.signal.aborted && isSeen && !contextPage && flightDetail === 'true' && homePage === 'flights';
+  }
+
+  function render(): void {
+    if (life.signal.aborted) return;
+    const now = Date.now();
+    const seen = matched && isRecent(matched, now) ? matched : null;
+    const trackable = isTrackable(subject, now);
+    state = routeCardState(subject, seen !== null, now);
+    const view = { state, seen, loading: !world || (loading && trackable), failed, online: isOnline(), trackable };
+    const known = typeof world === 'object' ? world : undefined;
+    const endpoints = known ? flightRouteEndpoints(subject.flight, config, known.worldAirports) : null;
+    const key = JSON.stringify([view, isActive(), reducedMotion.matches, endpoints, !known, subject.flight.remark]);
+    if (key === drawnKey) return;
+    drawnKey = key;
+
+    motion.stop();
+    const map =
+      known && !view.loading ? drawFlightRouteMap(endpoints, seen, state, { land: known.worldLand, now }) : null;
+    const hadFocus = slot.contains(document.activeElement);
+    slot.innerHTML = cardMarkup(view, map?.markup);
+    if (hadFocus) focusInfoButton();
+    const plane = slot.querySelector('[data-route-plane]');
+    if (plane && map?.drawing) motion.start(plane, map.drawing, seen);
+  }
+
+  async function poll(): Promise<void> {
+    if (isActive() && isOnline()) {
+      if (request) return;
+      if (!isTrackable(subject, Date.now())) matched = null;
+      else if (!(await ask())) return;
+    }
+    loading = false;
+    render();
+  }
+
+  /** False when a reset has overtaken the request. */
+  async function ask(): Promise<boolean> {
+    request = new AbortController();
+    const { signal } = request;
+    try {
+      const response = await fetcher('/api/island-flights', { signal });
+      if (!response.ok) throw new Error(`status ${response.status}`);
+      const matches = matchObservedAircraft(subject.flight, readSeenAircraft(await response.json()), Date.now());
+      if (signal.aborted) return false;
+      if (isActive()) {
+        matched = matches.length === 1 ? matches[0] : null;
+        failed = false;
+      }
+    } catch (cause) {
+      if (signal.aborted) return false;
+      console.warn('No positions for the route card', cause);
+      failed = true;
+    }
+    request = null;
+    return true;
+  }
+
+  async function provideWorld(): Promise<void> {
+    world = await loadWorld().catch((cause) => {
+      console.warn('No world map for the route card', cause);
+      return 'failed' as const;
+    });
+    render();
+  }
+
+  function refresh(): void {
+    if (!isActive()) return;
+    if (world === 'failed') void provideWorld();
+    render();
+    void poll();
+  }
+
+  function halt(): void {
+    request?.abort();
+    request = null;
+    motion.stop();
+  }
+
+  function reset(): void {
+    halt();
+    loading = false;
+    drawnKey = '';
+    render();
+    refresh();
+  }
+
+  function focusInfoButton(): void {
+    slot.querySelector<HTMLElement>('[data-route-info]')?.focus({ preventScroll: true });
+  }
+
+  function explain({ target }: Event): void {
+    if (!(target as Element).closest('[data-route-info]')) return;
+    dialog ??= createRouteInfoDialog(focusInfoButton);
+    dialog.open({ isDemo: state === 'demo', isStill: reducedMotion.matches });
+  }
+
+  const { signal } = life;
+  slot.addEventListener('click', explain, { signal });
+  reducedMotion.addEventListener('change', reset, { signal });
+  for (const name of PAGE_EVENTS) document.addEventListener(name, reset, { signal });
+  for (const name of ['online', 'offline']) window.addEventListener(name, reset, { signal });
+  const timer = setInterval(refresh, POLL_MS);
+  render();
+  void provideWorld();
+  queueMicrotask(poll); // the detail page makes its card first and opens in the same turn
+
+  return {
+    setFlight(flight, { verified = subject.verified, fetchedAt = subject.fetchedAt } = {}) {
+      subject = { flight, verified, fetchedAt };
+      if (!isTrackable(subject, Date.now())) matched = null;
+      render();
+    },
+    dispose() {
+      life.abort();
+      dialog?.dispose();
+      clearInterval(timer);
+      halt();
+    },
+  };
+}
+
+const legendKey = (kind: string, text: string) =>
+  `<span><svg viewBox="-12 -12 24 24" aria-hidden="true"><path class="app-route-plane is-${kind}" d="${aircraftGlyph}"/></svg>${text}</span>`;
+
+function cardMarkup(
+  view: RouteCardView,
+  map = '<p class="app-setting-note">航線地圖暫時無法載入，請稍後再試。</p>',
+): string {
+  return `<section class="app-flight-section app-flight-route">${[
+    `<div class="app-route-heading"><h2>航班追蹤</h2><button type="button" class="small-icon" data-route-info aria-label="航線與位置說明">${ctaIcon('info')}</button></div>`,
+    view.loading ? `<div aria-busy="true">${loadingPlaceholder('card', 1, '正在讀取航班追蹤地圖')}</div>` : map,
+    view.state === 'demo'
+      ? ''
+      : `<div class="app-route-legend">${legendKey('planned', '預計航線')}${legendKey('observed', '實際觀測')}</div>`,
+    `<p class="app-route-observation" role="status" aria-live="polite">${escapeHtml(routeStatusText(view))}</p>`,
+    view.seen ? `<p class="app-setting-note">${positionNote(view.seen)}</p>` : '',
+  ].join('')}</section>`;
+}
+
+function positionNote({ lat, lon, altitudeM }: SeenAircraft): string {
+  const height = altitudeM === null ? '' : ` · 高度 ${Math.round(altitudeM).toLocaleString('en-US')} m`;
+  return `${lat.toFixed(4)}° N · ${lon.toFixed(4)}° E${height}`;
+}

@@ -1,0 +1,60 @@
+import { parseTaipeiTime, taipeiClockFormat, taipeiDate } from '../../core/taipei-time';
+import { boardingStage } from '../../flights/flight-identity';
+import type { JourneyFlight } from '../journey-state';
+import { hasArrived, type SeenAircraft } from './observation';
+
+export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'demo' | 'waiting';
+/** `verified`: the service date is confirmed. `fetchedAt`: when the schedule was fetched, an ISO time. */
+export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
+
+const UNDER_WAY = /已起飛|已飛|飛行中|航行中|departed|flew|en.?route/i;
+const FRESH_MS = { ahead: 60_000, old: 600_000 };
+const LOOKED_FOR_MS = { arrival: 10_800_000, departure: 600_000 }; // before the scheduled time
+
+export function routeCardState(
+  { flight, verified, fetchedAt }: RouteFlight,
+  isSeen: boolean,
+  now: number,
+): RouteCardState {
+  if (flight.cancelled) return 'cancelled';
+  if (hasArrived(flight)) return 'arrived';
+  if (isSeen) return 'observed';
+  if (UNDER_WAY.test(flight.remark ?? '')) return 'waiting';
+  const age = now - parseTaipeiTime(fetchedAt) * 1000;
+  const isKnown = verified && age >= -FRESH_MS.ahead && age < FRESH_MS.old;
+  const isStillHere = flight.kind === 'departure' && !flight.completed && !flight.actual;
+  const isAhead = parseTaipeiTime(flight.scheduled) * 1000 > now || boardingStage(flight.remark);
+  return isKnown && isStillHere && isAhead ? 'demo' : 'waiting';
+}
+
+/** Only such a flight is looked for among the aircraft. */
+export function isTrackable({ flight, verified }: RouteFlight, now: number): boolean {
+  if (!verified || flight.cancelled || hasArrived(flight)) return false;
+  if ((flight.date || flight.scheduled?.slice(0, 10)) !== taipeiDate(now)) return false;
+  return (
+    parseTaipeiTime(flight.scheduled) * 1000 < now + LOOKED_FOR_MS[flight.kind === 'arrival' ? 'arrival' : 'departure']
+  );
+}
+
+export type RouteCardView = {
+  state: RouteCardState;
+  seen: SeenAircraft | null;
+  loading: boolean;
+  failed: boolean;
+  online: boolean;
+  trackable: boolean;
+};
+
+export function routeStatusText({ state, seen, loading, failed, online, trackable }: RouteCardView): string {
+  if (loading) return '';
+  if (state === 'demo') return '航線演示 · 非實際位置';
+  if (seen) {
+    const kind = failed || !online ? '最近觀測' : '位置觀測';
+    return `${kind} ${taipeiClockFormat.format(seen.at * 1000)} · ${seen.source || 'ADS-B'}`;
+  }
+  if (state === 'cancelled') return '航班已取消';
+  if (state === 'arrived') return '已抵達 · 不再配對飛行位置';
+  if (!online) return '目前離線 · 等待實際觀測位置';
+  if (failed) return '位置暫時無法更新 · 等待實際觀測';
+  return trackable ? '等待可確認的航機位置' : '目前沒有可配對的位置資訊';
+}

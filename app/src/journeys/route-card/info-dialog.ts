@@ -1,0 +1,37 @@
+import { POSITION_SOURCES } from '../../core/sources';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import { createSheetDialog } from '../../runtime/sheets/sheet-dialog';
+
+/** What the route map shows, and whose data it is. */
+export function createRouteInfoDialog(onClose: () => void) {
+  const dialog = document.createElement('dialog');
+  dialog.id = 'app-flight-route-info-dialog';
+  dialog.className = 'app-dropdown-dialog app-explanation-dialog';
+  dialog.setAttribute('aria-labelledby', 'app-flight-route-info-title');
+  dialog.innerHTML = `<section class="app-dropdown-panel">
+    <header><h2 id="app-flight-route-info-title">航線與位置說明</h2><button type="button" class="small-icon" aria-label="關閉">${ctaIcon('close')}</button></header>
+    <p id="app-flight-route-info-copy"></p>
+    <p class="app-route-attribution">機場座標：OurAirports · 陸地：Natural Earth · 位置：${POSITION_SOURCES.aggregator.name}／OpenSky，桃園、高雄另含Ferrowind · 班號配對非航管確認</p>
+  </section>`;
+  document.body.append(dialog);
+  const sheet = createSheetDialog(dialog, dialog.querySelector('section')!, { placement: 'center' });
+  dialog.querySelector('button')!.addEventListener('click', () => dialog.close());
+  dialog.addEventListener('close', onClose);
+
+  return {
+    open({ isDemo, isStill }: { isDemo: boolean; isStill: boolean }): void {
+      if (dialog.open) return;
+      dialog.querySelector('p')!.textContent = [
+        isDemo ? '' : '圖示會平滑銜接至最新觀測點；圓圈為觀測座標，平滑動畫並非實際航跡。',
+        '虛線為起訖航線示意，實線只連來源近兩分鐘的觀測座標。位置目前涵蓋台灣周邊，沒有觀測時不推算全球位置。',
+        isStill ? ' 已依裝置偏好停用動畫。' : '',
+      ].join('');
+      dialog.showModal();
+    },
+    dispose(): void {
+      dialog.removeEventListener('close', onClose);
+      sheet.dispose();
+      dialog.remove();
+    },
+  };
+}

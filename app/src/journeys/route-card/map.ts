@@ -1,0 +1,122 @@
+import { escapeHtml } from '../../core/text';
+import type { RouteCardState } from './card-state';
+import { isRecent, type SeenAircraft } from './observation';
+import { greatCirclePoints, type Place, type RouteEnd, type RouteEndpoints, wrapLongitude } from './route';
+import type { WorldLand } from './world';
+
+export type MapPoint = { x: number; y: number };
+/** What moving the aircraft needs to know of the drawn map. */
+export type RouteDrawing = { route: MapPoint[]; scale: number; project(place: Place): MapPoint };
+
+const UNITS_PER_DEGREE = 2;
+const ASPECT = 1.7;
+const TRACK = { keptS: 120, gapS: 45, leapUnits: 3 };
+
+/** 18 units wide and 21 long, round its origin, the nose towards −y. */
+export const aircraftGlyph =
+  'M0-10.5c1 0 1.6 1.6 1.6 3.4v3.7L9 1.4v2.2L1.6 1.4v4.8l2.2 2.2v2.1L0 9.3l-3.8 1.2V8.4l2.2-2.2V1.4L-9 3.6V1.4l7.4-4.8v-3.7c0-1.8.6-3.4 1.6-3.4z';
+
+export const linePath = (points: readonly MapPoint[]): string =>
+  points.map(({ x, y }, index) => `${index ? 'L' : 'M'}${x.toFixed(2)} ${y.toFixed(2)}`).join('');
+
+export const directionOf = (from: MapPoint, to: MapPoint): number =>
+  (Math.atan2(to.y - from.y, to.x - from.x) * 180) / Math.PI + 90;
+
+export const planeTransform = ({ x, y }: MapPoint, headingDeg: number, scale: number): string =>
+  `translate(${x.toFixed(3)} ${y.toFixed(3)}) rotate(${headingDeg.toFixed(1)}) scale(${scale.toFixed(4)})`;
+
+let projectedLand: { land: WorldLand; meridian: number; markup: string } | undefined;
+
+/** A card is drawn anew at each position, always round one meridian: its land is projected once. */
+function landMarkup(land: WorldLand, meridian: number): string {
+  if (projectedLand?.land === land && projectedLand.meridian === meridian) return projectedLand.markup;
+  const rings = land.polygons.map((ring) => {
+    let east = wrapLongitude(ring[0][0] - meridian);
+    const points = ring.map(([lon, lat]) => {
+      east += wrapLongitude(lon - meridian - east); // a coast runs on across the map's seam
+      return { x: east * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
+    });
+    return `${linePath(points)}Z`;
+  });
+  const copies = [-360, 360].map((turn) => `<use href="#app-route-coasts" x="${turn * UNITS_PER_DEGREE}"/>`);
+  const markup = `<g class="app-route-land"><path id="app-route-coasts" d="${rings.join('')}"/>${copies.join('')}</g>`;
+  projectedLand = { land, meridian, markup };
+  return markup;
+}
+
+function viewBoxAround(points: readonly MapPoint[]) {
+  const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)];
+  const [left, right, top, bottom] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];
+  const width = Math.max(24, right - left + 28, Math.max(18, bottom - top + 24) * ASPECT);
+  const height = width / ASPECT;
+  return { x: (left + right - width) / 2, y: (top + bottom - height) / 2, width, height };
+}
+
+function trackMarkup(seen: SeenAircraft, project: RouteDrawing['project'], now: number): string {
+  const samples = seen.samples
+    .filter((sample) => sample.source === seen.source && isRecent(sample, now, TRACK.keptS))
+    .sort((left, right) => left.at - right.at);
+  const segments = samples.slice(1).map((sample, index) => {
+    const gap = sample.at - samples[index].at;
+    const [from, to] = [project(samples[index]), project(sample)];
+    const isJoined = gap > 0 && gap <= TRACK.gapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK.leapUnits;
+    return isJoined ? `<path class="app-route-observed" d="${linePath([from, to])}"/>` : '';
+  });
+  return segments.join('');
+}
+
+const planeMarkup = (kind: 'observed' | 'planned', transform: string, title: string) =>
+  `<path data-route-plane="${kind}" class="app-route-plane is-${kind}" d="${aircraftGlyph}" transform="${transform}"><title>${title}</title></path>`;
+
+export function drawFlightRouteMap(
+  endpoints: RouteEndpoints | null,
+  seen: SeenAircraft | null,
+  state: RouteCardState,
+  { land, now }: { land: WorldLand; now: number },
+): { markup: string; drawing?: RouteDrawing } {
+  const { from, to } = endpoints ?? {};
+  if (!from || !to) return { markup: '<p class="app-setting-note">機場座標尚未提供，暫不繪製航線。</p>' };
+
+  const meridian = from.lon + wrapLongitude(to.lon - from.lon) / 2;
+  const project = ({ lat, lon }: Place) => ({
+    x: UNITS_PER_DEGREE * wrapLongitude(lon - meridian),
+    y: -UNITS_PER_DEGREE * lat,
+  });
+  const route = greatCirclePoints(from, to).map(project);
+  const target = seen && project(seen);
+  const { x, y, width, height } = viewBoxAround(target ? [...route, target] : route);
+  const scale = width * 0.003;
+
+  const circle = (name: string, at: MapPoint, share: number, inside = '') =>
+    `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${inside}</circle>`;
+  function airport(end: RouteEnd): string {
+    const at = project(end);
+    const place = `x="${at.x.toFixed(2)}" y="${(at.y - height * 0.055).toFixed(2)}"`;
+    return `${circle('app-route-airport', at, 0.012)}<text ${place} font-size="${(width * 0.038).toFixed(2)}">${escapeHtml(end.iata)}</text>`;
+  }
+  function aircraft(): string {
+    if (seen && target)
+      return (
+        circle('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
+        planeMarkup('observed', planeTransform(target, seen.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
+      );
+    if (state !== 'demo') return '';
+    const start = planeTransform(route[0], directionOf(route[0], route[1]), scale);
+    return planeMarkup('planned', start, '預計航線演示 · 非實際位置');
+  }
+
+  const label = escapeHtml(`${from.iata}至${to.iata}航線示意及可用觀測位置`);
+  const viewBox = [x, y, width, height].map((value) => value.toFixed(2)).join(' ');
+  const layers = [
+    landMarkup(land, meridian),
+    `<path class="app-route-planned" d="${linePath(route)}"/>`,
+    seen ? trackMarkup(seen, project, now) : '',
+    airport(from),
+    airport(to),
+    aircraft(),
+  ];
+  return {
+    markup: `<svg class="app-flight-route-map" role="img" aria-label="${label}" viewBox="${viewBox}">${layers.join('')}</svg>`,
+    drawing: { route, scale, project },
+  };
+}

@@ -1,0 +1,72 @@
+import { airlineBrandFor } from '../../flights/airline-brands';
+import type { JourneyFlight } from '../journey-state';
+import type { Place } from './route';
+
+/** `at` is in Unix seconds. */
+export type Sample = Place & { at: number; source: string };
+export type SeenAircraft = Sample & {
+  id: string;
+  callsign: string;
+  heading: number | null;
+  altitudeM: number | null;
+  samples: Sample[];
+};
+
+const AHEAD_S = 15;
+const SHOWN_S = 60;
+
+export const isRecent = ({ at }: Sample, nowMs: number, limitS = SHOWN_S): boolean =>
+  nowMs / 1000 - at >= -AHEAD_S && nowMs / 1000 - at < limitS;
+
+export const normalizeCallsign = (text: string): string =>
+  text
+    .replace(/\s/g, '')
+    .toUpperCase()
+    .replace(/^([A-Z]{2,3})0+(?=\d)/, '$1');
+
+const fieldsOf = (value: unknown) => (value ?? {}) as Record<string, unknown>;
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
+
+function readSample(record: unknown): Sample | null {
+  const { latitude, longitude, observed_at, source } = fieldsOf(record);
+  const [lat, lon, at] = [latitude, longitude, observed_at].map(numberOf);
+  if (lat === null || lon === null || at === null || Math.abs(lat) > 90 || Math.abs(lon) > 180) return null;
+  return { lat, lon, at, source: textOf(source) };
+}
+
+/** Reads the answer of /api/island-flights; an aircraft or a sample with an impossible place or time is skipped. */
+export function readSeenAircraft(answer: unknown): SeenAircraft[] {
+  const { aircraft = [] } = fieldsOf(answer);
+  if (!Array.isArray(aircraft)) throw new Error('no list of aircraft in the answer');
+  return aircraft.flatMap((record) => {
+    const latest = readSample(record);
+    if (!latest) return [];
+    const { id, callsign, heading, altitude_m, samples } = fieldsOf(record);
+    return {
+      ...latest,
+      id: textOf(id),
+      callsign: textOf(callsign),
+      heading: numberOf(heading),
+      altitudeM: numberOf(altitude_m),
+      samples: (Array.isArray(samples) ? samples : []).flatMap((sample) => readSample(sample) ?? []),
+    };
+  });
+}
+
+export const hasArrived = (flight: JourneyFlight): boolean => flight.kind === 'arrival' && Boolean(flight.completed);
+
+/** Every aircraft that may be this flight. */
+export function matchObservedAircraft(
+  flight: JourneyFlight,
+  aircraft: readonly SeenAircraft[],
+  nowMs: number,
+): SeenAircraft[] {
+  if (flight.operator_status === 'unresolved' || flight.cancelled || hasArrived(flight)) return [];
+  const code = normalizeCallsign(flight.operating_code || flight.code || flight.flight_display || '');
+  if (!code) return [];
+  const icao = airlineBrandFor(flight)?.icao;
+  const number = /^[A-Z0-9]{2}(\d+[A-Z]?)$/.exec(code)?.[1];
+  const signs = icao && number ? [code, normalizeCallsign(icao + number)] : [code];
+  return aircraft.filter((seen) => signs.includes(normalizeCallsign(seen.callsign)) && isRecent(seen, nowMs));
+}
