@@ -1,11 +1,8 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
 import type { ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { projectorOf } from '../frames';
-import { mapId } from '../lib/map-ids';
-import { distance, nearestOnLine, openRing, round2, roundPoint } from '../lib/plan';
-import { readMap } from '../lib/sources';
-import { type AirfieldProperties, airfieldFile } from './grounds';
+import { readAirfield } from '../lib/airport-map';
+import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
 /** What a runway has beside its ends, in metres from them and in the order of the designators. */
@@ -56,17 +53,14 @@ export type AirfieldLines = {
 
 /** The mapped taxiways as one network, joined to the runways and to each other. */
 export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLine[] {
-  const project = projectorOf(icao);
   const lines: TaxiLine[] = [];
   const taken = new Map<string, number>();
-  for (const { properties, geometry } of readMap<AirfieldProperties>(airfieldFile(icao))) {
-    if (geometry.type !== 'LineString') continue;
-    const line = { ref: properties.ref ?? '', points: geometry.coordinates.map((place) => roundPoint(project(place))) };
-    const open =
-      properties.class === 'taxiway' ? [line] : properties.class === 'construction' ? options.opened?.(line) : [];
+  for (const mapped of readAirfield(icao).lines) {
+    const line = { ref: mapped.ref ?? '', points: mapped.points };
+    const open = mapped.kind === 'taxiway' ? [line] : mapped.kind === 'construction' ? options.opened?.(line) : [];
     for (const { ref, points } of open ?? []) {
       if (options.keep?.({ ref, points }) === false) continue;
-      const id = `TWY-${mapId(geometry.coordinates)}`;
+      const id = `TWY-${mapped.id}`;
       const count = taken.get(id) ?? 0;
       taken.set(id, count + 1);
       const width = options.widths?.[ref] ?? options.width;
@@ -98,11 +92,7 @@ function goOn(line: PlanPoint[], [start, ...further]: readonly PlanPoint[]): boo
 }
 
 export function readAprons(icao: AirportCode, keep: (ring: PlanPoint[]) => boolean = () => true): ApronArea[] {
-  const project = projectorOf(icao);
-  return readMap<AirfieldProperties>(airfieldFile(icao)).flatMap(({ properties, geometry }) => {
-    if (properties.class !== 'apron' || geometry.type !== 'Polygon') return [];
-    const points = openRing(geometry.coordinates[0].map((position) => roundPoint(project(position))));
-    if (!keep(points)) return [];
-    return [{ id: `APRON-${mapId(geometry.coordinates[0])}`, points, ...(properties.ref && { name: properties.ref }) }];
-  });
+  return readAirfield(icao)
+    .areas.filter(({ kind, points }) => kind === 'apron' && keep(points))
+    .map(({ id, points, ref }) => ({ id: `APRON-${id}`, points, ...(ref && { name: ref }) }));
 }

@@ -19,8 +19,10 @@ export const airportsStep: DataStep = {
   inputs: [
     'data/airports',
     'data/surroundings',
-    'data/sources/osm',
-    'data/sources/surroundings',
+    'data/records/map',
+    'data/records/city',
+    'data/records/island',
+    'data/records/terrain',
     'app/src/core/capabilities.ts',
     'app/src/airports/taoyuan/terminals/terminal-frames.ts',
     'app/src/aircraft/placement/footprints.ts',

@@ -1,49 +1,27 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { projectorOf } from '../frames';
+import { readNearRoads } from '../lib/airport-map';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
-import { mapId } from '../lib/map-ids';
-import { roundPoint } from '../lib/plan';
-import { classifyRoad, type MappedRoad } from '../lib/road-classes';
-import { readMap } from '../lib/sources';
+import { classifyRoad } from '../lib/road-classes';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
-
-export function roadFile(icao: AirportCode): string {
-  return `osm/${icao.toLowerCase()}-roads.geojson.gz`;
-}
 
 /** The roads inside a rectangle, flat; levels are given to them later. */
 export function readRoads(icao: AirportCode, bounds: PlanRectangle): RoadSegment[] {
-  const project = projectorOf(icao);
-  const roads: RoadSegment[] = [];
-  for (const { properties, geometry } of readMap<MappedRoad>(roadFile(icao))) {
-    const road = classifyRoad(properties);
-    if (!road) continue;
-    const lines =
-      geometry.type === 'LineString'
-        ? [geometry.coordinates]
-        : geometry.type === 'MultiLineString'
-          ? geometry.coordinates
-          : [];
-    for (const line of lines) {
-      const points = line.map((position) => roundPoint(project(position)));
-      splitLine(points, bounds).inside.forEach((piece, index) => {
-        roads.push({
-          id: index ? `${mapId(line)}:${index}` : mapId(line),
-          points: piece,
-          highway: road.kind,
-          width: road.width,
-          ...(road.lanes > 1 && { lanes: road.lanes }),
-          ...(properties.name && { name: properties.name }),
-          ...(Number(properties.oneway) && { oneway: Number(properties.oneway) === -1 ? '-1' : 'yes' }),
-          ...(properties.service && { service: properties.service }),
-          ...(properties.brunnel === 'bridge' && { bridge: true, layer: '1' }),
-          ...(properties.brunnel === 'tunnel' && { tunnel: true, layer: '-1' }),
-        });
-      });
-    }
-  }
-  return roads;
+  return readNearRoads(icao).flatMap((mapped) => {
+    const road = classifyRoad(mapped)!;
+    return splitLine(mapped.points, bounds).inside.map((piece, index) => ({
+      id: index ? `${mapped.id}:${index}` : mapped.id,
+      points: piece,
+      highway: road.kind,
+      width: road.width,
+      ...(road.lanes > 1 && { lanes: road.lanes }),
+      ...(mapped.name && { name: mapped.name }),
+      ...(mapped.oneway && { oneway: 'yes' }),
+      ...(mapped.service && { service: mapped.service }),
+      ...(mapped.level === 'bridge' && { bridge: true, layer: '1' }),
+      ...(mapped.level === 'tunnel' && { tunnel: true, layer: '-1' }),
+    }));
+  });
 }
 
 /** Drops the points that a road does not need; those where roads meet stay. */

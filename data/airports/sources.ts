@@ -1,16 +1,13 @@
 import type { SourceLink } from '../../app/src/core/capabilities';
+import { mapRecord } from '../lib/airport-map';
+import { sourceLinks, stateOf } from '../lib/credits';
+
+const AIRFIELD = mapRecord('RCTP', 'airfield.json');
 
 /** What the map data of every airport is made from, as the sources dialog lists it. */
-export const MAP_SOURCES: SourceLink[] = [
-  {
-    title: '© OpenStreetMap 貢獻者 · © OpenMapTiles（ODbL 1.0）',
-    url: 'https://www.openstreetmap.org/copyright',
-    date: '2021 年 10 月',
-  },
-];
+export const MAP_SOURCES: SourceLink[] = sourceLinks(AIRFIELD);
+/** How old the map is, for the notes about it. */
+export const MAP_STATE = stateOf(AIRFIELD);
 
-/** The hills round Taoyuan and Taipei. */
-export const TERRAIN_SOURCE: SourceLink = {
-  title: '內政部 20 公尺網格數值地形模型（政府資料開放授權條款第 1 版）',
-  url: 'https://data.gov.tw/dataset/35430',
-};
+/** The hills round the airports. */
+export const [TERRAIN_SOURCE] = sourceLinks('terrain/rctp-30m.pack');

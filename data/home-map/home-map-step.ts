@@ -10,7 +10,7 @@ import { readReliefGrid } from './relief-grid';
 /** The pictures and the coast of the home page's map, all in its own frame. */
 export const homeMapStep: DataStep = {
   name: 'home-map',
-  inputs: ['data/home-map', 'data/sources/island'],
+  inputs: ['data/home-map', 'data/records/island', 'data/records/terrain/sea-floor-450m.pack'],
   async run(output) {
     const grid = readReliefGrid();
     output.staticFile('data/regional-land.json', { path: drawLandOutline() });

@@ -1,6 +1,7 @@
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
-import { openRing, ringArea, simplifyRing } from '../lib/plan';
-import { type Geometry, readMap, readSource } from '../lib/sources';
+import { readIslands, readRegionLand } from '../lib/island-map';
+import { ringsOf, type Shape } from '../lib/packing';
+import { ringArea, simplifyRing } from '../lib/plan';
 import { toMap } from './map-frame';
 
 // Half a pixel of a phone's screen where the map is looked at, coarser in the corners that few screens reach.
@@ -13,31 +14,24 @@ const SMALLEST_FOREIGN_ISLET = 1.5;
 
 /** Taiwan and its islands from the detailed coast, the neighbours from the small-scale one, as one even-odd path. */
 export function drawLandOutline(): string {
-  const islands = readMap('island/land-osm.geojson.gz').flatMap(({ geometry }) => outlines(geometry));
+  const islands = readIslands().flatMap(outlines);
   const known = islands.filter((ring) => Math.abs(ringArea(ring)) > 0.5).map(boxOf);
-  const neighbours = regionLand().filter((ring) => {
-    // The small-scale coast holds Taiwan too; anything larger than it is the continent or another country.
-    const box = boxOf(ring);
-    return Math.abs(ringArea(ring)) > 80_000 || !known.some((other) => overlap(box, other));
-  });
+  const neighbours = readRegionLand()
+    .flatMap(outlines)
+    .filter((ring) => {
+      // The small-scale coast holds Taiwan too; anything larger than it is the continent or another country.
+      const box = boxOf(ring);
+      return Math.abs(ringArea(ring)) > 80_000 || !known.some((other) => overlap(box, other));
+    });
   return [
     ...islands.map((ring) => toPath(ring, SMALLEST_ISLET)),
     ...neighbours.map((ring) => toPath(ring, SMALLEST_FOREIGN_ISLET)),
   ].join('');
 }
 
-export function regionLand(): PlanPoint[][] {
-  const collection = JSON.parse(readSource('island/region-land.geojson.gz').toString('utf8')) as {
-    features: { geometry: Geometry }[];
-  };
-  return collection.features.flatMap(({ geometry }) => outlines(geometry));
-}
-
 /** Every ring in map units: an even-odd path needs no order of outlines and holes. */
-function outlines(geometry: Geometry): PlanPoint[][] {
-  if (geometry.type === 'Polygon') return geometry.coordinates.map((ring) => openRing(ring.map(toMap)));
-  if (geometry.type === 'MultiPolygon') return geometry.coordinates.flat().map((ring) => openRing(ring.map(toMap)));
-  return [];
+function outlines(land: Shape): PlanPoint[][] {
+  return ringsOf(land).map((ring) => ring.map(toMap));
 }
 
 function toPath(ring: PlanPoint[], smallest: number): string {

@@ -1,6 +1,5 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
-import { openRing, ringArea, ringCentre } from '../lib/plan';
-import { readMap } from '../lib/sources';
+import { readBuiltUpAreas, readMainRoads, readTowns } from '../lib/island-map';
+import { ringArea, ringCentre } from '../lib/plan';
 import { CITIES } from './city-lights';
 import { createRaster, type Raster, toMap, toPixel } from './map-frame';
 
@@ -9,8 +8,8 @@ const GLOW = [255, 211, 140] as const;
 const CORE = [255, 244, 214] as const;
 // Light of a square map unit of homes, of a main road for each pixel, and of the centres of towns; by eye.
 const HOMES = 0.55;
-const ROAD = { motorway: 0.05, trunk: 0.03, primary: 0.022 } as Record<string, number>;
-const PLACE = { city: 1.5, town: 0.9 } as Record<string, number>;
+const ROAD = { motorway: 0.05, trunk: 0.03, primary: 0.022 };
+const PLACE = { city: 1.5, town: 0.9 };
 const MILLION_PEOPLE = 3;
 
 /** The lights of towns and roads on nothing: the map shows through where it is dark. */
@@ -20,21 +19,11 @@ export function drawNightLights(): { raster: Raster; pixels: Buffer } {
   const add = (position: readonly number[], amount: number, spread: number) =>
     addGlow(light, raster, toPixel(raster, position), amount, spread);
 
-  for (const { geometry } of readMap('island/residential.geojson.gz')) {
-    const polygons = geometry.type === 'Polygon' ? [geometry.coordinates] : (geometry.coordinates as number[][][][]);
-    for (const [outline] of polygons) {
-      const ring = openRing(outline as PlanPoint[]);
-      add(ringCentre(ring), Math.abs(ringArea(ring.map(toMap))) * HOMES, 0.8);
-    }
+  for (const { points } of readBuiltUpAreas()) {
+    add(ringCentre(points), Math.abs(ringArea(points.map(toMap))) * HOMES, 0.8);
   }
-  for (const { properties, geometry } of readMap<{ class: string }>('island/main-roads.geojson.gz')) {
-    const lines = geometry.type === 'LineString' ? [geometry.coordinates] : (geometry.coordinates as number[][][]);
-    for (const line of lines) addRoad(light, raster, line, ROAD[properties.class] ?? 0);
-  }
-  for (const { properties, geometry } of readMap<{ class: string }>('island/places.geojson.gz')) {
-    const amount = PLACE[properties.class] ?? 0;
-    add(geometry.coordinates as number[], amount, 1 + amount / 5);
-  }
+  for (const { kind, points } of readMainRoads()) addRoad(light, raster, points, ROAD[kind]);
+  for (const { kind, position } of readTowns()) add(position, PLACE[kind], 1 + PLACE[kind] / 5);
   for (const [longitude, latitude, millions] of CITIES) {
     add([longitude, latitude], millions * MILLION_PEOPLE, 1.2 + Math.sqrt(millions) * 0.8);
   }

@@ -1,4 +1,4 @@
-import { readJson, readSource } from '../lib/sources';
+import { readHeightGrid } from '../lib/terrain';
 
 /** Heights on a grid of longitude and latitude: metres, the sea floor below zero. */
 export type ReliefGrid = {
@@ -13,12 +13,8 @@ export type ReliefGrid = {
 };
 
 export function readReliefGrid(): ReliefGrid {
-  const { rows, cols, west, north, cell_deg: cell } = readJson('island/relief-15s.json') as Record<string, number>;
-  const bytes = readSource('island/relief-15s.i16.gz');
-  if (bytes.length !== rows * cols * 2) throw new Error('data/sources/island/relief-15s.i16.gz is cut off');
-  const heights = new Int16Array(rows * cols);
-  for (let index = 0; index < heights.length; index++) heights[index] = bytes.readInt16LE(index * 2);
-  return { rows, columns: cols, west, east: west + cols * cell, north, south: north - rows * cell, cell, heights };
+  const { rows, columns, west, north, cellDeg: cell, cells: heights } = readHeightGrid('sea-floor-450m');
+  return { rows, columns, west, east: west + columns * cell, north, south: north - rows * cell, cell, heights };
 }
 
 /** How far the grid's word counts: whole inside, fading to nothing at its borders. */

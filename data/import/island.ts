@@ -1,10 +1,18 @@
+import { createRequire } from 'node:module';
+import polygonClipping from 'polygon-clipping';
+import { feature } from 'topojson-client';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import type { Shape } from '../lib/packing';
+import { openRing } from '../lib/plan';
 import type { Subject } from './importer';
 import { areasOf, coursesOf, EXACT, flag, UNPROJECTED, writeShapes } from './map-shapes';
-import { OPEN_STREET_MAP } from './origins';
+import { NATURAL_EARTH, OPEN_STREET_MAP } from './origins';
+import { type MapFeature, polygonsOf } from './source-folder';
 
 type Tags = { class: string; name?: string; taiwan?: boolean };
 
+const REGION = { west: 104.5, east: 140.5, south: 9.5, north: 40.5 };
+const REGION_STEPS = 1e4; // to a degree: about ten metres
 const MAIN_ROADS = new Set(['motorway', 'trunk', 'primary']);
 
 /** The coast, main roads and towns of all Taiwan; `lib/island-map.ts` reads them. */
@@ -34,6 +42,31 @@ export const islandSubject: Subject = {
       kind: properties.class,
       position: geometry.coordinates,
     }));
+    const region = {
+      about: 'coasts of the neighbouring countries, in longitude and latitude',
+      sources: [NATURAL_EARTH],
+    };
+    writeShapes(write, 'region', region, regionLand(), REGION_STEPS);
     write.text('towns', head('cities, towns and districts'), towns);
   },
 };
+
+/** This source is the npm package world-atlas, not a file of the folder. */
+function regionLand(): Shape[] {
+  const world = createRequire(import.meta.url)('world-atlas/land-10m.json') as Parameters<typeof feature>[0];
+  const { features } = feature(world, world.objects.land) as unknown as { features: MapFeature[] };
+  const { west, east, south, north } = REGION;
+  const isInRegion = ([longitude, latitude]: number[]) =>
+    longitude > west && longitude < east && latitude > south && latitude < north;
+  const frame: PlanPoint[] = [
+    [west, south],
+    [east, south],
+    [east, north],
+    [west, north],
+  ];
+  return features
+    .flatMap(({ geometry }) => polygonsOf(geometry) as PlanPoint[][][])
+    .filter(([outline]) => outline.some(isInRegion))
+    .flatMap((rings) => polygonClipping.intersection(rings, [frame]))
+    .map(([outline, ...lakes]) => ({ points: openRing(outline), holes: lakes.map(openRing) }));
+}

@@ -78,3 +78,11 @@ export const OFFICE_CALENDAR: RecordSource = {
   credit: '行政院人事行政總處 (Directorate-General of Personnel Administration)',
   url: 'https://www.dgpa.gov.tw/',
 };
+
+export const NATURAL_EARTH: RecordSource = {
+  source: 'Natural Earth 4.1, land at 1:10 million',
+  date: '2018',
+  licence: 'Public domain',
+  credit: 'Natural Earth',
+  url: 'https://www.naturalearthdata.com/',
+};

@@ -1,14 +1,18 @@
 import { calendarSubject } from './calendar';
 import { citySubject } from './city';
+import { flightsSubject } from './flights';
 import type { Subject } from './importer';
 import { islandSubject } from './island';
 import { railSubject } from './rail/rail';
+import { mapSubject } from './map';
 import { terrainSubject } from './terrain';
 import { worldSubject } from './world';
 
 /** Each writes the folder of its name below data/records. */
 export const subjects: readonly Subject[] = [
+  mapSubject,
   citySubject,
+  flightsSubject,
   islandSubject,
   terrainSubject,
   railSubject,

@@ -15,6 +15,8 @@ export const readIslands = () => readShapes<Island>('island/land.pack');
 /** About 30 m exact. */
 export const readMainRoads = () => readShapes<MainRoad>('island/main-roads.pack');
 export const readBuiltUpAreas = () => readShapes<Shape>('island/built-up.pack');
+/** The land from Vietnam to Japan at a small scale, Taiwan included. */
+export const readRegionLand = () => readShapes<Shape>('island/region.pack');
 export const readTowns = () => readRecord<Town[]>('island/towns.json').content;
 
 /** The outlines of all islands in an airport's scene, unrounded. */

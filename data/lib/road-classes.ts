@@ -1,14 +1,4 @@
-/** What the map extract says about a road. */
-export type MappedRoad = {
-  class: string;
-  subclass?: string;
-  ramp?: number | string;
-  oneway?: number | string;
-  brunnel?: string;
-  service?: string;
-  name?: string;
-  ref?: string;
-};
+import type { CityRoad } from './city-map';
 
 type Carriageway = { lanes: number; width: number };
 type RoadClass = { both: Carriageway; oneWay?: Carriageway; ramp?: Carriageway };
@@ -31,13 +21,13 @@ const CLASSES: Record<string, RoadClass> = {
 const SERVICE_WIDTHS: Record<string, number> = { alley: 3.5, driveway: 4, parking_aisle: 5.5 };
 
 /** The class names that the scenes read, with width and lanes; null for what is not a road that exists. */
-export function classifyRoad(road: MappedRoad): { kind: string; width: number; lanes: number } | null {
-  // The extract calls small streets "minor"; the streets it gives no closer word for are ordinary ones.
-  const name = road.class === 'minor' ? (CLASSES[road.subclass ?? ''] ? road.subclass! : 'unclassified') : road.class;
-  const known = CLASSES[name];
+export function classifyRoad(
+  road: Pick<CityRoad, 'kind' | 'ramp' | 'oneway' | 'service'>,
+): { kind: string; width: number; lanes: number } | null {
+  const { kind } = road;
+  const known = CLASSES[kind];
   if (!known) return null;
-  if (name === 'service')
-    return { kind: name, width: SERVICE_WIDTHS[road.service ?? ''] ?? known.both.width, lanes: 1 };
-  if (Number(road.ramp) === 1 && known.ramp) return { kind: `${name}_link`, ...known.ramp };
-  return { kind: name, ...((Number(road.oneway) === 1 && known.oneWay) || known.both) };
+  if (kind === 'service') return { kind, width: SERVICE_WIDTHS[road.service ?? ''] ?? known.both.width, lanes: 1 };
+  if (road.ramp && known.ramp) return { kind: `${kind}_link`, ...known.ramp };
+  return { kind, ...((road.oneway && known.oneWay) || known.both) };
 }

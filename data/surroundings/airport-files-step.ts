@@ -14,7 +14,7 @@ export const airportFilesStep: DataStep = {
     'data/surroundings',
     'data/airports/grounds.ts',
     'data/airports/mapped-buildings.ts',
-    'data/sources/osm',
+    'data/records/map',
     'app/src/home/runways/geometry.ts',
   ],
   run(output) {

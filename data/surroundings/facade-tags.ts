@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { buildingFile, readBuildings } from '../airports/mapped-buildings';
-import { readSource, SOURCES } from '../lib/sources';
+import { readBuildings } from '../airports/mapped-buildings';
+import { mapRecord } from '../lib/airport-map';
+import { RECORDS, readRecord } from '../lib/records';
 import { typeByName } from './context-buildings';
 
 type Tags = Record<string, string>;
@@ -23,7 +24,7 @@ export function buildFacadeTags(icao: AirportCode): {
       ...(/變電所/.test(name) && { power: 'substation' }),
     };
   }
-  const file = buildingFile(icao);
-  const digest = createHash('sha256').update(readSource(file)).digest('hex');
-  return { ...(icao !== 'RCTP' && { airport: icao }), sources: { [`${SOURCES}/${file}`]: digest }, tags };
+  const file = mapRecord(icao, 'buildings.pack');
+  const digest = createHash('sha256').update(readRecord(file).body).digest('hex');
+  return { ...(icao !== 'RCTP' && { airport: icao }), sources: { [`${RECORDS}/${file}`]: digest }, tags };
 }

@@ -2,11 +2,10 @@ import Flatbush from 'flatbush';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../frames';
 import { isWithin, type PlanRectangle } from '../lib/core-bounds';
+import { readMainRoads } from '../lib/island-map';
 import { distance, lineLength, nearestOnLine, roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
-import { readMap } from '../lib/sources';
 import { boxOf } from './land-use';
-import { linesOf } from './map-shapes';
 import type { MappedLine } from './roads';
 
 const SAME_ROAD_M = 130; // the island's map is coarser than the airport's and may lie this far beside it
@@ -35,21 +34,11 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanRectan
   };
 
   let number = FIRST_NUMBER;
-  return readMap<{ class: string }>('island/main-roads.geojson.gz').flatMap(({ properties, geometry }) => {
-    const road = { class: properties.class, oneway: properties.class === 'motorway' ? 1 : 0 };
-    const known = classifyRoad(road);
-    if (!known) return [];
-    return linesOf(geometry).flatMap((line) =>
-      newStretches(line.map(project), (point) => (isWithin(point, bounds) ? findKnown(point) : point)).map(
-        (points) => ({
-          road,
-          kind: known.kind,
-          width: known.width,
-          number: ++number,
-          points: points.map(roundPoint),
-        }),
-      ),
-    );
+  return readMainRoads().flatMap(({ kind, points: line }) => {
+    const road = { kind, ...(kind === 'motorway' && { oneway: true as const }) };
+    const { width } = classifyRoad(road)!;
+    const stretches = newStretches(line.map(project), (point) => (isWithin(point, bounds) ? findKnown(point) : point));
+    return stretches.map((points) => ({ road, kind, width, number: ++number, points: points.map(roundPoint) }));
   });
 }
 

@@ -1,10 +1,10 @@
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
-import { projectorOf } from '../frames';
+import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
 import type { PlanRectangle } from '../lib/core-bounds';
+import { readCoastOutlines } from '../lib/island-map';
+import { ringsOf } from '../lib/packing';
 import { intersect, openRing, ringArea, roundPoint, simplifyLine, simplifyRing, unite, widenLine } from '../lib/plan';
-import { readMap } from '../lib/sources';
 import { boxOf, type LandPatch } from './land-use';
-import { linesOf, polygonsOf } from './map-shapes';
 
 const ICAO = 'RCTP';
 // Water that the map draws as a line: metres of its width, estimates.
@@ -31,33 +31,28 @@ export function rectangle([minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
 
 /** The land of Taiwan inside a rectangle of Taoyuan's scene. */
 export function readCoast(bounds: PlanRectangle, toleranceM: number): PolygonSet {
-  const project = projectorOf(ICAO);
   const [minX, maxX, minZ, maxZ] = bounds;
   const land: PolygonSet = [];
-  for (const { geometry } of readMap('island/land-osm.geojson.gz')) {
-    for (const [outline] of polygonsOf(geometry)) {
-      const ring = thin(outline.map(project), toleranceM);
-      if (!ring || Math.abs(ringArea(ring)) < toleranceM ** 2 * 40) continue;
-      const box = boxOf(ring);
-      if (box[0] < maxX && box[1] > minX && box[2] < maxZ && box[3] > minZ) land.push([ring]);
-    }
+  for (const outline of readCoastOutlines(ICAO)) {
+    const ring = thin(outline, toleranceM);
+    if (!ring || Math.abs(ringArea(ring)) < toleranceM ** 2 * 40) continue;
+    const box = boxOf(ring);
+    if (box[0] < maxX && box[1] > minX && box[2] < maxZ && box[3] > minZ) land.push([ring]);
   }
   return intersect(land, rectangle(bounds));
 }
 
 /** Ponds, rivers and streams inside a rectangle. */
 export function readInlandWater(bounds: PlanRectangle): PolygonSet {
-  const project = projectorOf(ICAO);
   const waters: PolygonSet = [];
-  for (const { properties, geometry } of readMap<{ class: string; brunnel?: string }>('osm/rctp-water.geojson.gz')) {
-    for (const polygon of polygonsOf(geometry)) {
-      const [outline, ...islands] = polygon.map((ring) => thin(ring.map(project), 1));
-      if (!outline || Math.abs(ringArea(outline)) < SMALLEST_POND_M2) continue;
-      waters.push([outline, ...islands.filter((ring) => ring !== null)]);
-    }
-    const width = STREAM_WIDTHS[properties.class];
-    if (!width || properties.brunnel === 'tunnel') continue;
-    for (const line of linesOf(geometry)) waters.push(...widenLine(simplifyLine(line.map(project), 2), width));
+  for (const area of readNearWaterAreas(ICAO)) {
+    const [outline, ...islands] = ringsOf(area).map((ring) => thin(ring, 1));
+    if (!outline || Math.abs(ringArea(outline)) < SMALLEST_POND_M2) continue;
+    waters.push([outline, ...islands.filter((ring) => ring !== null)]);
+  }
+  for (const { kind, level, points } of readNearWaterLines(ICAO)) {
+    const width = STREAM_WIDTHS[kind];
+    if (width && level !== 'tunnel') waters.push(...widenLine(simplifyLine(points, 2), width));
   }
   // The bends of widened streams have more corners than anybody sees.
   const united = unite(waters).map((rings) => rings.map((ring) => thin(ring, 1)).filter((ring) => ring !== null));

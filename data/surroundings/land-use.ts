@@ -1,26 +1,20 @@
 import Flatbush from 'flatbush';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
-import { projectorOf } from '../frames';
-import { insideRing, openRing, ringArea, roundPoint } from '../lib/plan';
-import { readMap } from '../lib/sources';
+import { readNearLand } from '../lib/airport-map';
+import type { CityLand } from '../lib/city-map';
+import { ringsOf } from '../lib/packing';
+import { insideRing, ringArea } from '../lib/plan';
 
 /** A piece of land with one use: the outline first, its holes after it. */
 export type LandPatch = { use: string; detail: string; rings: PlanPoint[][]; area: number };
 
 export function readLand(icao: AirportCode): LandPatch[] {
-  const project = projectorOf(icao);
-  const toPatch = (use: string, detail: string, polygon: number[][][]): LandPatch => {
-    const rings = polygon.map((ring) => openRing(ring.map((position) => roundPoint(project(position)))));
-    return { use, detail, rings, area: Math.abs(ringArea(rings[0])) };
-  };
-  return readMap<{ class: string; subclass?: string }>(`osm/${icao.toLowerCase()}-land.geojson.gz`).flatMap(
-    ({ properties: { class: use, subclass = '' }, geometry }) => {
-      if (geometry.type === 'Polygon') return [toPatch(use, subclass, geometry.coordinates)];
-      if (geometry.type === 'MultiPolygon') return geometry.coordinates.map((rings) => toPatch(use, subclass, rings));
-      return [];
-    },
-  );
+  return readNearLand(icao).map(toLandPatch);
+}
+
+export function toLandPatch(land: CityLand): LandPatch {
+  return { use: land.use, detail: land.detail ?? '', rings: ringsOf(land), area: Math.abs(ringArea(land.points)) };
 }
 
 /** Answers what the land at a place is used for: the smallest patch there, since patches lie on one another. */

@@ -47,7 +47,7 @@ function findOpenings(icao: AirportCode, outline: readonly PlanPoint[]): Opening
     }
   };
   for (const { road, points, width } of readRoadLines(icao)) {
-    if (road.brunnel !== 'tunnel') cross(points, width / 2 + ROAD_MARGIN_M);
+    if (road.level !== 'tunnel') cross(points, width / 2 + ROAD_MARGIN_M);
   }
   for (const { points: ends } of runwayGeometry[icao].runways) {
     const length = distance(ends[0], ends[1]);

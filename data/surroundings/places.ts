@@ -2,8 +2,8 @@ import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import type { MappedBuilding } from '../airports/mapped-buildings';
 import { projectorOf } from '../frames';
 import { isWithin, type PlanRectangle } from '../lib/core-bounds';
+import { readTowns } from '../lib/island-map';
 import { roundPoint } from '../lib/plan';
-import { readMap } from '../lib/sources';
 import { typeByName } from './context-buildings';
 
 export type SurroundingPlace = {
@@ -46,11 +46,9 @@ const LANDMARKS: readonly Pick<SurroundingPlace, 'id' | 'name' | 'aliases' | 'ce
 /** Districts, landmarks and the larger named buildings. */
 export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanRectangle): SurroundingPlace[] {
   const project = projectorOf('RCTP');
-  const districts = readMap<{ name: string }>('island/places.geojson.gz').flatMap(({ properties, geometry }) => {
-    const center = roundPoint(project(geometry.coordinates as number[]));
-    return isWithin(center, bounds)
-      ? [toPlace(`PLACE-${properties.name}`, properties.name, center, { label_visible: true })]
-      : [];
+  const districts = readTowns().flatMap(({ name, position }) => {
+    const center = roundPoint(project(position));
+    return isWithin(center, bounds) ? [toPlace(`PLACE-${name}`, name, center, { label_visible: true })] : [];
   });
   const landmarks = LANDMARKS.map(({ id, name, center, ...words }) =>
     toPlace(id, name, center, { ...words, label_visible: id === 'PLACE-STADIUM' }),

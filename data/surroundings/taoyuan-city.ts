@@ -1,14 +1,14 @@
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { readGrounds } from '../airports/grounds';
 import { type MappedBuilding, readBuildings } from '../airports/mapped-buildings';
-import { projectorOf } from '../frames';
+import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
+import { readCityTracks } from '../lib/city-map';
 import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
-import { insideRing, roundPoint } from '../lib/plan';
-import { readMap } from '../lib/sources';
+import { readCoastOutlines } from '../lib/island-map';
+import { insideRing } from '../lib/plan';
 import { describeBuildings } from './context-buildings';
 import { placeHouses } from './houses';
 import { boxOf, createLandLookup, readLand } from './land-use';
-import { linesOf, polygonsOf } from './map-shapes';
 import type { Obstacle } from './obstacles';
 import { readRoadLines } from './roads';
 
@@ -28,12 +28,12 @@ export function buildCity(): City {
   );
   const roads = readRoadLines(ICAO);
   const houses = placeHouses({
-    streets: roads.filter(({ road }) => !road.brunnel).map(({ points, width, kind }) => ({ points, width, kind })),
+    streets: roads.filter(({ road }) => !road.level).map(({ points, width, kind }) => ({ points, width, kind })),
     obstacles: [
       { points: grounds, clearance: 15, closed: true },
       ...mapped.map(({ points }) => ({ points, clearance: 2, closed: true })),
       ...roads
-        .filter(({ road }) => road.brunnel !== 'tunnel')
+        .filter(({ road }) => road.level !== 'tunnel')
         .map(({ points, width }) => ({ points, clearance: width / 2 + 1, closed: false })),
       ...readRailways(),
       ...readWaters(),
@@ -50,38 +50,24 @@ export function taoyuanContext(): ContextBuilding[] {
 }
 
 function readRailways(): Obstacle[] {
-  const project = projectorOf(ICAO);
-  return readMap<{ class: string; brunnel?: string }>('osm/rctp-roads.geojson.gz').flatMap(
-    ({ properties, geometry }) =>
-      ['rail', 'subway', 'monorail'].includes(properties.class) && properties.brunnel !== 'tunnel'
-        ? linesOf(geometry).map((line) => ({ points: line.map(project), clearance: RAIL_CLEARANCE_M, closed: false }))
-        : [],
-  );
+  return readCityTracks(ICAO)
+    .filter(({ kind, level }) => ['rail', 'subway', 'monorail'].includes(kind) && level !== 'tunnel')
+    .map(({ points }) => ({ points, clearance: RAIL_CLEARANCE_M, closed: false }));
 }
 
 function readWaters(): Obstacle[] {
-  const project = projectorOf(ICAO);
-  const inland = readMap<{ class: string; brunnel?: string }>('osm/rctp-water.geojson.gz').flatMap(
-    ({ properties, geometry }) => [
-      ...polygonsOf(geometry).map(([outline]) => ({ points: outline.map(project), clearance: 3, closed: true })),
-      ...(properties.brunnel ? [] : linesOf(geometry)).map((line) => ({
-        points: line.map(project),
-        clearance: properties.class === 'river' ? 10 : 4,
-        closed: false,
-      })),
-    ],
-  );
+  const ponds = readNearWaterAreas(ICAO).map(({ points }) => ({ points, clearance: 3, closed: true }));
+  const streams = readNearWaterLines(ICAO)
+    .filter(({ level }) => !level)
+    .map(({ kind, points }) => ({ points, clearance: kind === 'river' ? 10 : 4, closed: false }));
   // The whole island is one outline: only its stretches near the airport can stand in the way.
-  const coast = readMap('island/land-osm.geojson.gz').flatMap(({ geometry }) =>
-    polygonsOf(geometry).flatMap(([outline]) => {
-      const ring = outline.map((position) => roundPoint(project(position)));
-      return ring.slice(1).flatMap((point, index) => {
-        const points = [ring[index], point];
-        return isNear(boxOf(points)) ? [{ points, clearance: 12, closed: false }] : [];
-      });
+  const coast = readCoastOutlines(ICAO).flatMap((ring) =>
+    ring.flatMap((point, index) => {
+      const points = [ring.at(index - 1)!, point];
+      return isNear(boxOf(points)) ? [{ points, clearance: 12, closed: false }] : [];
     }),
   );
-  return [...inland, ...coast];
+  return [...ponds, ...streams, ...coast];
 }
 
 function isNear([minX, maxX, minZ, maxZ]: readonly number[]): boolean {

@@ -7,7 +7,8 @@ import { FRAMES } from '../frames';
 import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
 import { intersect, nearestOnLine, ringCentre, subtract } from '../lib/plan';
 import type { DataStep } from '../lib/steps';
-import { createGroundHeights, type ElevationGrid, sampleGrid } from './elevation';
+import { createGroundHeights } from '../lib/terrain';
+import { type ElevationGrid, sampleGrid } from './elevation';
 import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
 import { insidePolygon, readLand } from './land-use';
 import { cutIntoTiles, findLevelGround } from './level-ground';
@@ -37,15 +38,10 @@ export const taoyuanSurroundingsStep: DataStep = {
     'app/src/airports/taoyuan/surroundings/terrain.ts',
     'data/surroundings',
     'data/airports',
-    'data/sources/surroundings',
-    'data/sources/osm/rctp-aeroway.geojson.gz',
-    'data/sources/osm/rctp-buildings.geojson.gz',
-    'data/sources/osm/rctp-land.geojson.gz',
-    'data/sources/osm/rctp-roads.geojson.gz',
-    'data/sources/osm/rctp-water.geojson.gz',
-    'data/sources/island/land-osm.geojson.gz',
-    'data/sources/island/main-roads.geojson.gz',
-    'data/sources/island/places.geojson.gz',
+    'data/records/map/rctp',
+    'data/records/city/rctp',
+    'data/records/island',
+    'data/records/terrain',
   ],
   run(output) {
     output.staticFile('data/taoyuan-surroundings.json', buildTaoyuanSurroundings());
@@ -123,7 +119,7 @@ function shrink([minX, maxX, minZ, maxZ]: PlanRectangle, by: number): PlanRectan
 
 /** Heights of the ground with the sea at its level and the airfield as flat as its scene. */
 function buildHeights(bounds: PlanRectangle, step: number, coast: PolygonSet, source: string): ElevationGrid {
-  const groundAt = createGroundHeights();
+  const groundAt = createGroundHeights('RCTP');
   const parkHeight = groundAt(ringCentre(SPORTS_PARK));
   const heightAt = (point: PlanPoint) => {
     if (isWithin(point, TAOYUAN_CORE)) return AIRPORT_ELEVATION_M;

@@ -53,7 +53,7 @@ test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s leaves every road o
   const wall = lines.map((points) => ({ points, clearance: 0, closed: false }));
   const blocked = createObstacles(wall);
   for (const { road, points } of readRoadLines(icao)) {
-    if (road.brunnel === 'tunnel') continue;
+    if (road.level === 'tunnel') continue;
     for (let index = 1; index < points.length; index++) {
       const [a, b] = [points[index - 1], points[index]];
       const length = distance(a, b);
@@ -64,7 +64,7 @@ test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s leaves every road o
         width: length,
         depth: 0.1,
       };
-      if (!blocked.isFree(piece)) expect.fail(`a wall stands across ${road.class} at ${piece.center}`);
+      if (!blocked.isFree(piece)) expect.fail(`a wall stands across ${road.kind} at ${piece.center}`);
     }
   }
 });

@@ -1,4 +1,4 @@
-import { readTable } from '../../data/lib/sources';
+import { type Airline, readAirlines, readDestinations } from '../../data/lib/flight-tables';
 
 export type Place = {
   iata: string;
@@ -58,20 +58,10 @@ const AIRPORT_ZONES: Record<string, string> = {
 };
 
 export const PLACES: ReadonlyMap<string, Place> = new Map(
-  readTable('aviation/destinations-zh.csv').map((row) => {
-    const zone = AIRPORT_ZONES[row.iata] ?? COUNTRY_ZONES[row.country];
-    if (!zone) throw new Error(`${row.iata} has no time zone`);
-    const place: Place = {
-      iata: row.iata,
-      icao: row.icao,
-      name: row.name_zh,
-      nameEn: row.name_en,
-      city: row.city_en,
-      latitude: Number(row.lat),
-      longitude: Number(row.lon),
-      zone,
-    };
-    return [place.iata, place];
+  readDestinations().map(({ country, ...place }) => {
+    const zone = AIRPORT_ZONES[place.iata] ?? COUNTRY_ZONES[country];
+    if (!zone) throw new Error(`${place.iata} has no time zone`);
+    return [place.iata, { ...place, zone }];
   }),
 );
 
@@ -82,8 +72,6 @@ export const placeByIcao: ReadonlyMap<string, Place> = new Map(
 /** What the server publishes about the destinations' clocks. */
 export const timeZonesByAirport = (): Record<string, string> =>
   Object.fromEntries([...PLACES.values()].map(({ iata, zone }) => [iata, zone]));
-
-export type Airline = { iata: string; icao: string; name: string; nameEn: string };
 
 // Carriers that bring only freight; the passenger timetable has no names for them.
 const FREIGHT_AIRLINES: readonly Airline[] = [
@@ -96,12 +84,7 @@ const FREIGHT_AIRLINES: readonly Airline[] = [
 ];
 
 export const AIRLINES: ReadonlyMap<string, Airline> = new Map(
-  [
-    ...readTable('aviation/airlines-taiwan.csv').map(
-      ({ iata, icao, name_zh: name, name_en: nameEn }): Airline => ({ iata, icao, name, nameEn }),
-    ),
-    ...FREIGHT_AIRLINES,
-  ].map((airline) => [airline.iata, airline]),
+  [...readAirlines(), ...FREIGHT_AIRLINES].map((airline) => [airline.iata, airline]),
 );
 
 const EARTH_RADIUS_KM = 6371;

@@ -3,7 +3,8 @@ import type { PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/s
 import { projectorOf } from '../../frames';
 import { mapId } from '../../lib/map-ids';
 import { insideRing, openRing, ringCentre, round2, roundPoint, simplifyRing } from '../../lib/plan';
-import { createGroundHeights, sampleGrid } from '../../surroundings/elevation';
+import { createGroundHeights } from '../../lib/terrain';
+import { sampleGrid } from '../../surroundings/elevation';
 import { readLand } from '../../surroundings/land-use';
 import type { MappedBuilding } from '../mapped-buildings';
 

@@ -1,12 +1,10 @@
 import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
-import { projectorOf } from '../../frames';
+import { readAirfield } from '../../lib/airport-map';
 import { ribbons } from '../../lib/offset';
-import { distance, roundPoint } from '../../lib/plan';
-import { readMap } from '../../lib/sources';
+import { distance } from '../../lib/plan';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { checkGates } from '../gate-check';
 import { besideStop } from '../gate-geometry';
-import { type AirfieldProperties, airfieldFile } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { groundBeside, readRivers } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
@@ -41,13 +39,11 @@ const APRON_FRONT_Z = 560; // where the terminals' bridges reach
 const SHARING_STAND_3: Record<string, number> = { '3A': 19, '3B': -11 };
 
 function songshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
-  const project = projectorOf('RCSS');
   let unnumbered = FIRST_UNNUMBERED;
-  const rows = readMap<AirfieldProperties>(airfieldFile('RCSS')).flatMap(({ properties, geometry }) => {
-    if (properties.class !== 'parking_position' || geometry.type !== 'LineString') return [];
-    const line = geometry.coordinates.map((position) => roundPoint(project(position)));
+  const rows = readAirfield('RCSS').lines.flatMap(({ kind, ref: mappedRef, points: line }) => {
+    if (kind !== 'parking_position') return [];
     const end = line.reduce((south, point) => (point[1] > south[1] ? point : south));
-    const known = properties.ref ?? NUMBERED.find(({ near }) => distance(near, end) < 12)?.ref;
+    const known = mappedRef ?? NUMBERED.find(({ near }) => distance(near, end) < 12)?.ref;
     const ref = known ?? String(unnumbered++);
     const served = end[1] > APRON_FRONT_Z && (INTERNATIONAL.has(ref) || DOMESTIC.has(ref));
     return [

@@ -1,4 +1,4 @@
-import { readTable } from '../../../data/lib/sources';
+import { readDomesticFlights } from '../../../data/lib/flight-tables';
 import { AIRLINES, kilometresBetween, type Place, placeByIcao } from '../places';
 import { HOUR, MINUTE, midnightOf } from '../taipei';
 import type { Service } from './timetable';
@@ -34,7 +34,7 @@ const ROUTES: readonly Route[] = [
   ['UIA', 'RCKU', 'RCQC', 1, 14.1, 14.1],
 ];
 
-const callsigns = readTable('flights/domestic-callsigns.csv');
+const callsigns = readDomesticFlights();
 const TURNAROUND_S = 30 * MINUTE;
 
 /** From gate to gate: a turboprop at 510 km/h, climb and approach, and the taxiing at both ends. */
@@ -65,9 +65,7 @@ export function domesticServices(date: string): Service[] {
 /** Numbers of flights that go out and come back as the next even number. */
 function roundTrips(airline: string, from: string, to: string): [number, number][] {
   const numbers = (start: string, end: string) =>
-    callsigns
-      .filter((row) => row.airline === airline && row.from === start && row.to === end)
-      .map((row) => Number(row.number));
+    callsigns.filter((row) => row.airline === airline && row.from === start && row.to === end).map((row) => row.number);
   const back = new Set(numbers(to, from));
   return numbers(from, to)
     .filter((number) => back.has(number + 1))

@@ -1,5 +1,5 @@
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
-import { readTable } from '../../../data/lib/sources';
+import { readKnownAircraft } from '../../../data/lib/flight-tables';
 import { AIRLINES, kilometresBetween, PLACES } from '../places';
 import { chance, pick, seedOf } from '../random';
 import { FLEETS, FREIGHTERS, REGISTERS, USUAL_FLEET } from './fleet-table';
@@ -69,7 +69,7 @@ export function typeFor(service: Service, date: string, fits: (type: string) => 
   return [wanted, ...types, 'A333', 'A321', 'B738', 'AT76'].find(fits) ?? 'AT76';
 }
 
-const KNOWN_AIRCRAFT = readTable('aviation/fleet-taiwan.csv');
+const KNOWN_AIRCRAFT = readKnownAircraft();
 const KNOWN_MARKS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
 
 /** Gives out aircraft for one day: known ones first, then made-up marks from the airline's register. */
@@ -81,11 +81,10 @@ export function createFleet(date: string) {
   return (airline: string, type: string): Aircraft => {
     const icao = AIRLINES.get(airline)!.icao;
     const known = KNOWN_AIRCRAFT.find(
-      (row, index) =>
-        index % 2 === parity && row.airline === icao && row.type === type && !taken.has(row.address.toLowerCase()),
+      (row, index) => index % 2 === parity && row.airline === icao && row.type === type && !taken.has(row.address),
     );
     if (known) {
-      const address = known.address.toLowerCase();
+      const address = known.address;
       taken.add(address);
       return { address, registration: known.registration, type, airline };
     }

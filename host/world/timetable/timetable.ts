@@ -1,4 +1,4 @@
-import { readTable } from '../../../data/lib/sources';
+import { readInternationalWeek } from '../../../data/lib/flight-tables';
 import { AIRLINES, instantIn, PLACES } from '../places';
 import { clockSeconds, DAY, dateAt, HOUR, MINUTE, midnightOf, nextDate, weekdayOf } from '../taipei';
 import { CARGO_SERVICES } from './cargo-services';
@@ -67,17 +67,13 @@ type Entry = {
   partners: string[];
 };
 
-const entries: readonly Entry[] = readTable('flights/international-week.csv.gz')
+const entries: readonly Entry[] = readInternationalWeek()
   .filter(({ from, to }) => PLACES.has(from) && PLACES.has(to))
   .map((row) => ({
-    code: row.flight,
-    from: row.from,
-    to: row.to,
+    ...row,
     departure: clockSeconds(row.departure),
     arrival: clockSeconds(row.arrival) + (row.arrival.endsWith('+1') ? DAY : 0),
-    days: row.days,
-    ...(row.terminal && { terminal: `T${row.terminal}` }),
-    partners: row.codeshare.split(',').filter(Boolean),
+    partners: row.partners ?? [],
   }));
 
 function internationalServices(date: string): Service[] {

@@ -1,0 +1,147 @@
+import type {
+  Airline,
+  Destination,
+  DomesticFlight,
+  KnownAircraft,
+  LongestRunway,
+  WeeklyFlight,
+} from '../lib/flight-tables';
+import type { RecordSource } from '../lib/records';
+import type { Subject } from './importer';
+import { OGDL } from './origins';
+import type { SourceFolder } from './source-folder';
+
+const TIMETABLE: RecordSource = {
+  source: 'The international timetable of the Civil Aeronautics Administration',
+  date: '2023-10',
+  licence: OGDL,
+  credit: '民航局 國際航空定期時刻表',
+  url: 'https://data.gov.tw/dataset/161167',
+};
+const STANDING_DATA: RecordSource = {
+  source: 'vradarserver/standing-data; the Chinese names are our own',
+  date: '2026',
+  licence: 'CC0 1.0',
+  credit: 'vradarserver/standing-data',
+};
+const OUR_AIRPORTS: RecordSource = {
+  source: 'OurAirports',
+  date: '2026',
+  licence: 'Public domain',
+  credit: 'OurAirports',
+};
+
+const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`); // the first whole one, from Monday
+const DOMESTIC_AIRLINES = new Set(['MDA', 'UIA']);
+const FOOT_M = 0.3048;
+
+/** What the host's day is made of; `lib/flight-tables.ts` reads it. */
+export const flightsSubject: Subject = {
+  name: 'flights',
+  run(from, write) {
+    const keep = (name: string, about: string, source: RecordSource, rows: unknown[]) =>
+      write.text(name, { about, sources: [source] }, rows);
+    keep('destinations', 'airports with flights to Taiwan', STANDING_DATA, readDestinations(from));
+    keep('airlines', 'airlines that serve Taiwan', STANDING_DATA, readAirlines(from));
+    keep('aircraft', "some aircraft of Taiwan's airlines", STANDING_DATA, readAircraft(from));
+    keep('domestic', 'flight numbers of the domestic routes', STANDING_DATA, readDomestic(from));
+    keep('international-week', `international flights of the week from ${WEEK[0]}`, TIMETABLE, readWeek(from));
+    keep('runways', 'the longest runway of each airport of Taiwan', OUR_AIRPORTS, readRunways(from));
+  },
+};
+
+function readDestinations(from: SourceFolder): Destination[] {
+  const columns = ['iata', 'icao', 'name_zh', 'name_en', 'city_en', 'country', 'lat', 'lon'] as const;
+  return from.table('aviation/destinations-zh.csv', columns).map((row) => ({
+    iata: row.iata,
+    icao: row.icao,
+    name: row.name_zh,
+    nameEn: row.name_en,
+    city: row.city_en,
+    country: row.country,
+    latitude: Number(row.lat),
+    longitude: Number(row.lon),
+  }));
+}
+
+function readAirlines(from: SourceFolder): Airline[] {
+  return from
+    .table('aviation/airlines-taiwan.csv', ['iata', 'icao', 'name_zh', 'name_en'])
+    .map(({ iata, icao, name_zh: name, name_en: nameEn }) => ({ iata, icao, name, nameEn }));
+}
+
+function readAircraft(from: SourceFolder): KnownAircraft[] {
+  return from
+    .table('aviation/fleet-taiwan.csv', ['ICAO', 'Registration', 'ModelICAO', 'AirlineCode'])
+    .filter((row) => row.AirlineCode)
+    .map((row) => ({
+      address: row.ICAO.toLowerCase(),
+      registration: row.Registration,
+      type: row.ModelICAO,
+      airline: row.AirlineCode,
+    }));
+}
+
+function readDomestic(from: SourceFolder): DomesticFlight[] {
+  return from.table('flights/routes-taiwan.csv', ['Number', 'AirlineCode', 'AirportCodes']).flatMap((row) => {
+    const route = /^(RC\w\w)-(RC\w\w)$/.exec(row.AirportCodes);
+    if (!route || !DOMESTIC_AIRLINES.has(row.AirlineCode)) return [];
+    return [{ airline: row.AirlineCode, number: Number(row.Number), from: route[1], to: route[2] }];
+  });
+}
+
+/** The timetable has an entry for each span of dates; those that differ in nothing else become one. */
+function readWeek(from: SourceFolder): WeeklyFlight[] {
+  const same = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
+  const flights = new Map<string, WeeklyFlight>();
+  for (const row of from.table('flights/international-schedule-2023-10.csv', [
+    ...same,
+    'days',
+    'valid_from',
+    'valid_to',
+  ])) {
+    const key = same.map((column) => row[column]).join(' ');
+    const before = flights.get(key)?.days ?? '.......';
+    const flies = (day: number) => row.days[day] !== '.' && row.valid_from <= WEEK[day] && WEEK[day] <= row.valid_to;
+    const days = WEEK.map((_, day) => (flies(day) ? day + 1 : before[day])).join('');
+    if (days === before) continue;
+    flights.set(key, {
+      code: row.flight,
+      from: row.from,
+      to: row.to,
+      departure: row.departure,
+      arrival: row.arrival,
+      days,
+      ...(row.terminal && { terminal: `T${row.terminal}` }),
+      ...(row.codeshare && { partners: row.codeshare.split(',') }),
+    });
+  }
+  return [...flights.values()];
+}
+
+function readRunways(from: SourceFolder): LongestRunway[] {
+  const path = 'airports/runways-taiwan.csv';
+  const ends = [
+    'le_ident',
+    'le_latitude_deg',
+    'le_longitude_deg',
+    'he_ident',
+    'he_latitude_deg',
+    'he_longitude_deg',
+  ] as const;
+  const rows = from
+    .table(path, ['airport_ident', 'length_ft', 'le_elevation_ft', ...ends])
+    .filter((row) => row.le_latitude_deg && row.he_latitude_deg)
+    .sort((left, right) => Number(left.length_ft) - Number(right.length_ft));
+  return [...new Map(rows.map((row) => [row.airport_ident, row])).values()].map((row) => {
+    const end = (side: 'le' | 'he') => {
+      const [longitude, latitude] = [row[`${side}_longitude_deg`], row[`${side}_latitude_deg`]].map((text) =>
+        Number(Number(text).toFixed(7)),
+      );
+      from.checkPosition(path, [longitude, latitude]);
+      return { name: row[`${side}_ident`], latitude, longitude };
+    };
+    const elevationM = Math.round(Number(row.le_elevation_ft) * FOOT_M * 100) / 100;
+    return { airport: row.airport_ident, elevationM, ends: [end('le'), end('he')] };
+  });
+}

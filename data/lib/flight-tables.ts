@@ -1,0 +1,45 @@
+import { readRecord } from './records';
+
+export type Destination = {
+  iata: string;
+  icao: string;
+  name: string;
+  nameEn: string;
+  city: string;
+  country: string;
+  latitude: number;
+  longitude: number;
+};
+export type Airline = { iata: string; icao: string; name: string; nameEn: string };
+/** `address`: of the transponder, in lower-case hex; `airline`: ICAO code. */
+export type KnownAircraft = { address: string; registration: string; type: string; airline: string };
+/** Airline and airports by ICAO code. */
+export type DomesticFlight = { airline: string; number: number; from: string; to: string };
+
+/** Airports by IATA code, times as "HH:MM" on their own clocks; an arrival on the next day ends in "+1". */
+export type WeeklyFlight = {
+  code: string;
+  from: string;
+  to: string;
+  departure: string;
+  arrival: string;
+  /** Seven letters from Monday on, "." where it doesn't fly. */
+  days: string;
+  terminal?: string;
+  partners?: string[];
+};
+
+export type RunwayEndPlace = { name: string; latitude: number; longitude: number };
+export type LongestRunway = { airport: string; elevationM: number; ends: [RunwayEndPlace, RunwayEndPlace] };
+
+const table =
+  <Row>(name: string) =>
+  () =>
+    readRecord<Row[]>(`flights/${name}.json`).content;
+
+export const readDestinations = table<Destination>('destinations');
+export const readAirlines = table<Airline>('airlines');
+export const readKnownAircraft = table<KnownAircraft>('aircraft');
+export const readDomesticFlights = table<DomesticFlight>('domestic');
+export const readInternationalWeek = table<WeeklyFlight>('international-week');
+export const readLongestRunways = table<LongestRunway>('runways');
