@@ -3,8 +3,8 @@ import { citySubject } from './city';
 import { flightsSubject } from './flights';
 import type { Subject } from './importer';
 import { islandSubject } from './island';
-import { railSubject } from './rail/rail';
 import { mapSubject } from './map';
+import { railSubject } from './rail/rail';
 import { terrainSubject } from './terrain';
 import { worldSubject } from './world';
 
