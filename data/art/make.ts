@@ -3,6 +3,7 @@ import { drawBrand } from './brand';
 import { makeContactSheet } from './contact-sheet';
 import { drawFins } from './fins';
 import { copyFonts } from './fonts';
+import { drawOperatorMarks } from './operator-marks';
 import { photographScenes } from './scenes/photographs';
 import { makeSounds } from './sounds';
 
@@ -14,6 +15,7 @@ type ArtStep = (log: (line: string) => void, only: readonly string[]) => Promise
 const steps: Record<string, ArtStep> = {
   brand: drawBrand,
   fins: drawFins,
+  operators: drawOperatorMarks,
   sounds: makeSounds,
   fonts: copyFonts,
   aircraft: photographAircraft,

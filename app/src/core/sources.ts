@@ -18,6 +18,24 @@ export const OFFICIAL_PAGES = {
   RCMQ: 'https://www.tca.gov.tw/',
 } as const;
 
+/** The web map that gives directions and finds places outside the app. */
+export const OUTSIDE_MAP_ORIGIN = 'https://www.google.com';
+
+/** The street map's tiles, unless the app's configuration names others. */
+export const STREET_MAP_TILES = 'https://tile.openstreetmap.org/{z}/{x}/{y}.png';
+
+/** The pages of airports and operators to which the access guide sends its reader. */
+export const TRANSPORT_PAGES = {
+  taoyuanTransport: 'https://www.taoyuan-airport.com/transportation?lang=ch',
+  taoyuanParking: 'https://www.taoyuan-airport.com/parking',
+  airportMetroTimes: 'https://www.tymetro.com.tw/tymetro-new/tw/_pages/travel-guide/timetable-search.php',
+  songshanTransport: 'https://www.tsa.gov.tw/layout2?id=4a638fb9-805b-4b40-8ac5-2ec522280088',
+  taipeiMetroTimes: 'https://web.metro.taipei/pages/tw/ticketroutetimequery',
+  kaohsiungTransport: 'https://www.kia.gov.tw/TRANS.html',
+  kaohsiungMetroStations: 'https://www.krtc.com.tw/Guide/station_guide',
+  taichungBuses: 'https://citybus.taichung.gov.tw/ebus/driving-map',
+} as const;
+
 export const OUTSIDE_PAGES = {
   transportExchange: 'https://tdx.transportdata.tw/',
   openData: 'https://data.gov.tw/',

@@ -95,6 +95,8 @@ export type JourneyFlightItem = {
   /** Its track, when it is one of the trips. */
   t?: JourneyTrack;
   trackingSupported?: boolean;
+  /** The `status` of the answer in which a lookup found it. */
+  payloadStatus?: string;
   payload?: SchedulePayload;
 };
 

@@ -1,6 +1,7 @@
 import type { AirlineBrand } from '../flights/airline-brands';
 import type { flightStatusMarkup } from '../flights/flight-status';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import type { GuidanceSummary, NativeGuidanceProgress, RoadRouteSummary } from '../journeys/guidance/summary';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack, TransportChoice } from '../journeys/journey-state';
 import type { AirportInfo } from './app-config';
 import type { AppGeolocation, LocationSettings } from './location/device-location';
@@ -80,12 +81,18 @@ export interface AirportAppRuntime {
   guidanceWalkingRoute?: { key: string; route: Captured } | null;
 
   // Airport transport guide
-  openTransport?: (item: JourneyFlightItem | null) => unknown;
-  transportGuidance?: { resume(): unknown };
+  openTransport?: (item: JourneyFlightItem | null, options?: Captured | null) => void;
+  transportGuidance?: {
+    readonly summary: GuidanceSummary | null;
+    adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
+    /** Opens the transport page on the guidance in progress. */
+    resume(): void;
+    end(): void;
+  };
   captureTransport?: () => Captured | null;
-  restoreTransport?: (state: Captured, ...more: never[]) => unknown;
+  restoreTransport?: (state: Captured) => void;
   updateTransportFlight?: (item: JourneyFlightItem) => unknown;
-  transportRoadSummary?: (...args: never[]) => unknown;
+  transportRoadSummary?: RoadRouteSummary | null;
 }
 
 declare global {

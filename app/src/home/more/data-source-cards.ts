@@ -6,6 +6,7 @@ import {
   REFERENCE_PAGES,
   WEB_ORIGINS,
 } from '../../core/sources';
+import { transportGuideVerifiedAt } from '../../transport/guide/access-guide';
 
 type SourcePage = { label: string; url: string };
 export type SourceCard = {
@@ -19,11 +20,13 @@ export type SourceCard = {
 const exchange: SourcePage = { label: '交通部 TDX', url: OUTSIDE_PAGES.transportExchange };
 const airports: SourcePage = { label: 'OurAirports 開放資料', url: DATA_PAGES.airports };
 
+const [guideYear, guideMonth, guideDay] = transportGuideVerifiedAt.split('-').map(Number);
+
 export const SOURCE_CARDS: readonly SourceCard[] = [
   {
     title: '機場交通 · 搭機與接送指南',
     paragraphs: [
-      '交通指南依四座機場與捷運營運單位的公開資訊整理，於 2026 年 10 月 25 日核對，隨 App 提供，離線也能閱讀。',
+      `交通指南依四座機場與捷運營運單位的公開資訊整理，於 ${guideYear} 年 ${guideMonth} 月 ${guideDay} 日核對，隨 App 提供，離線也能閱讀。`,
       '路線規劃與發車資訊由共用服務提供，並標示來源與更新時間；票價、時刻表與臨時改道請以官方連結為準。',
       '道路導航會開啟外部地圖 App。定位與乘車提示依 App 的定位設定與你的同意運作；輸入的地點與行程只送往地點或交通服務，不會存入會員帳戶。',
     ],

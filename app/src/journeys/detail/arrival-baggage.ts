@@ -2,9 +2,9 @@ import { cleanPlaceholder } from '../../core/clean-placeholder';
 import { escapeHtml } from '../../core/text';
 import { isCargoFlight } from '../../flights/flight-status';
 import { flightKind } from '../../flights/flight-status-text';
+import { baggageGuideLinks, terminalDisplayName } from '../../flights/terminal-facts';
 import { factsMarkup } from '../journey-markup';
 import type { JourneyFlight } from '../journey-state';
-import { baggageGuideLinks, terminalDisplayName } from '../transit/transit-helpers';
 
 /** Where the bags of an arrival come out. Floor and place hold for the airport; the belt is this flight's. */
 export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string, isRecent: boolean): string {

@@ -85,7 +85,7 @@ test('cargo has a reminder and no purpose; an unknown airline and an airport wit
   const t = trackOf('k1', { lead: 120 });
   const rows = (flight: object) =>
     [...open(flight, { t }).page.querySelectorAll('.app-detail-setting-row')].map((row) => row.textContent);
-  expect(rows({})).toEqual(['追蹤用途自己搭乘', '表定時間前提醒2 小時前']);
+  expect(rows({})).toEqual(['追蹤用途自己搭乘', '表定時間前提醒2 小時前', '安排交通方式尚未安排']);
   expect(rows({ is_cargo: true })).toEqual(['表定時間前提醒2 小時前']);
 
   const { page } = open({ ...ARRIVAL, operator_status: 'unresolved' }, {}, false);

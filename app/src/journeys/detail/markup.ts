@@ -13,6 +13,7 @@ import {
 } from '../../flights/flight-status';
 import { flightKind } from '../../flights/flight-status-text';
 import { codeshareAirlines } from '../../flights/schedule-payload';
+import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';
 import { ctaIcon as icon } from '../../runtime/page/page-utilities';
 import { transportAirports, transportChoiceSummary } from '../../transport/guide/access-guide';
@@ -20,7 +21,6 @@ import { journeyClock } from '../flight-keys';
 import { type Fact, factsMarkup, journeyButton } from '../journey-markup';
 import type { JourneyFlight, JourneyFlightItem } from '../journey-state';
 import { journeyStatusLabel } from '../pages/track-card';
-import { terminalDisplayName } from '../transit/transit-helpers';
 import { arrivalBaggageMarkup } from './arrival-baggage';
 import { leadTimeLabel, ROLE_LABELS } from './flight-settings';
 

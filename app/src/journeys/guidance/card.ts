@@ -1,3 +1,35 @@
-// Not built yet: the card that leads back to a guidance in progress. No guidance runs, so it is empty.
+import { escapeHtml } from '../../core/text';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { transitMarkMarkup } from '../transit/identity';
+import { stripStationSystem } from '../transit/stations';
+import type { GuidanceSummary } from './summary';
+import '../transit/transit.css';
 
-export const guidanceResumeCardMarkup = (): string => '';
+function captionOf({ phase, nextStation, nextStationEstimated }: GuidanceSummary): string {
+  if (phase === 'riding') return nextStation ? (nextStationEstimated ? '下一站（推估）' : '下一站') : '下車站';
+  return phase === 'waiting' ? '上車站' : phase === 'transfer' ? '轉乘前往' : '前往';
+}
+
+/** The card that leads back to a guidance in progress; empty without one. */
+export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGuidance?.summary): string {
+  if (!summary || summary.phase === 'complete') return '';
+  const { label, paused, transportSystem: system } = summary;
+  const origin = summary.originName || stripStationSystem(summary.origin);
+  const destination = summary.destinationName || stripStationSystem(summary.destination);
+  const route = [...new Set([origin, destination].filter(Boolean))].join(' → ');
+  const target =
+    (summary.phase === 'riding' && summary.nextStation) || summary.targetName || destination || origin || '查看行程';
+  const caption = captionOf(summary);
+  const spoken = ['進行中的交通', system?.name, `${caption} ${target}`, label, '開啟乘車引導']
+    .filter(Boolean)
+    .join('，');
+  const badge = system
+    ? `<span class="app-guidance-resume-system">${transitMarkMarkup(system)}${escapeHtml(system.shortName)}</span>`
+    : '';
+  return (
+    `<button type="button" class="app-transport-card app-guidance-resume" data-guidance-resume aria-label="${escapeHtml(spoken)}">` +
+    `<span class="app-guidance-resume-header">進行中的交通<span class="app-guidance-resume-status">${badge}${escapeHtml(label)}${paused ? ' · 保留上次進度' : ''}</span></span>` +
+    `<span class="app-guidance-resume-main"><small>${caption}</small><strong>${escapeHtml(target)}</strong><span class="app-guidance-resume-arrow" aria-hidden="true">›</span></span>` +
+    `${route && route !== target ? `<span class="app-guidance-resume-route">${escapeHtml(route)}</span>` : ''}</button>`
+  );
+}

@@ -1,31 +1,106 @@
-// Not built yet: notices at which airport the user is. It knows of none and reports nothing.
+import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
+import type { AirportAreas } from './answers';
+import { createTransitClient } from './client';
+import { type AirportPresence, detectAirportPresence } from './proximity';
 
-export type AirportPresence = {
-  airport: string;
-  /** Empty when not known. */
-  terminal: string;
-  confidence: 'terminal' | 'airport' | 'nearby';
-  /** Epoch ms of the position. */
-  observedAt: number;
-};
+const PRESENCE_MS = 15_000;
+const WATCH_TIMEOUT_MS = 10_000;
+const PAGE_EVENTS = [
+  'airport-home-page-change',
+  'airport-app-visibility',
+  'visibilitychange',
+  'airport-context-page-visibility',
+  'airport-flight-detail-visibility',
+];
+
+/** `observedAt`: epoch ms of the position. */
+export type ObservedPresence = AirportPresence & { observedAt: number };
 
 export type AirportAreaWatcherOptions = {
-  runtime: AirportAppRuntime | undefined;
+  runtime:
+    | Partial<Pick<AirportAppRuntime, 'fetch' | 'foreground' | 'location' | 'geolocation' | 'centralTransitReady'>>
+    | undefined;
   /** The position is only read while what depends on it can be seen. */
   isVisible(): boolean;
-  onChange(presence: AirportPresence | null): void;
+  onChange(presence: ObservedPresence | null): void;
 };
 
 export type AirportAreaWatcher = {
-  readonly current: AirportPresence | null;
+  readonly current: ObservedPresence | null;
   /** Looks again whether to watch, for example after another page was opened. */
   sync(): void;
   dispose(): void;
 };
 
-export const createAirportAreaWatcher = (_options: AirportAreaWatcherOptions): AirportAreaWatcher => ({
-  current: null,
-  sync() {},
-  dispose() {},
-});
+/** Notices in which airport and terminal the user stands. Being near one does not count. */
+export function createAirportAreaWatcher({
+  runtime,
+  isVisible,
+  onChange,
+}: AirportAreaWatcherOptions): AirportAreaWatcher {
+  const client = createTransitClient((url, init) => runtime!.fetch!(url, init));
+  const listeners = new AbortController();
+  let run: AbortController | undefined; // from the request of the areas to the end of the watch
+  let presence: ObservedPresence | null = null;
+  let expiry: ReturnType<typeof setTimeout> | undefined;
+
+  const isSeen = () => !document.hidden && runtime?.foreground !== false && isVisible();
+
+  function setPresence(next: ObservedPresence | null): void {
+    clearTimeout(expiry);
+    const changed = next?.airport !== presence?.airport || next?.terminal !== presence?.terminal;
+    presence = next;
+    if (next) expiry = setTimeout(() => setPresence(null), Math.max(0, next.observedAt + PRESENCE_MS - Date.now()));
+    if (changed) onChange(next);
+  }
+
+  function stop(): void {
+    run?.abort();
+    run = undefined;
+    setPresence(null);
+  }
+
+  function watch(areas: AirportAreas, signal: AbortSignal): void {
+    const onFix = (fix: PositionFix) => {
+      if (signal.aborted || !isSeen()) return;
+      const found = detectAirportPresence(areas, fix);
+      setPresence(found && found.confidence !== 'nearby' ? { ...found, observedAt: fix.timestamp } : null);
+    };
+    const onFailure = () => signal.aborted || setPresence(null);
+    const id = runtime!.geolocation!.watchPosition(onFix, onFailure, { timeout: WATCH_TIMEOUT_MS });
+    signal.addEventListener('abort', () => runtime!.geolocation!.clearWatch(id));
+  }
+
+  async function start(): Promise<void> {
+    run = new AbortController();
+    const { signal } = run;
+    // Every catalogue holds the areas of all airports. Without them the greeting simply stays as it is.
+    const answer = await client.get('catalog', { airport: 'RCTP' }, { signal }).catch(() => undefined);
+    if (signal.aborted) return;
+    if (answer?.payload.airport_areas) watch(answer.payload.airport_areas, signal);
+    else run = undefined;
+  }
+
+  function sync(): void {
+    const isReady = runtime?.centralTransitReady === true && runtime.location?.state.enabled === true;
+    if (listeners.signal.aborted || !isReady || !isSeen()) stop();
+    else if (!run) void start();
+  }
+
+  for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal: listeners.signal });
+  const unsubscribe = runtime?.location?.subscribe(sync);
+
+  return {
+    get current() {
+      return presence && Date.now() - presence.observedAt <= PRESENCE_MS ? presence : null;
+    },
+    sync,
+    dispose() {
+      listeners.abort();
+      stop();
+      unsubscribe?.();
+      client.clear();
+    },
+  };
+}

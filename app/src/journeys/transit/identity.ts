@@ -1,20 +1,93 @@
-// Not built yet: the operator of a ride. Nobody is named, and nothing is drawn.
+import { escapeHtml } from '../../core/text';
+import type { ServiceFields } from './answers';
 
 export type TransitSystemIdentity = {
-  /** TRTC, TRA, THSR, TYMC, KRTC, TMRT, NTMC, or empty. */
+  /** A key of `transitOperatorNames`, or empty. */
   code: string;
   name: string;
   shortName: string;
-  /** Address of the operator's logo, or empty. */
+  /** Address of the operator's mark, or empty. */
   logo: string;
   /** One SVG path in a square of 24 units. */
   icon: readonly string[];
 };
 
-export const transitSystemIdentity = (_record: object): TransitSystemIdentity => ({
-  code: '',
-  name: '',
-  shortName: '',
-  logo: '',
-  icon: [],
-});
+export const transitOperatorNames = {
+  TRTC: { name: '臺北捷運', shortName: '北捷' },
+  TRA: { name: '臺鐵', shortName: '臺鐵' },
+  THSR: { name: '台灣高鐵', shortName: '高鐵' },
+  TYMC: { name: '桃園機場捷運', shortName: '機捷' },
+  KRTC: { name: '高雄捷運', shortName: '高捷' },
+  TMRT: { name: '臺中捷運', shortName: '中捷' },
+  NTMC: { name: '新北捷運', shortName: '新北捷運' },
+} as const;
+export type OperatorCode = keyof typeof transitOperatorNames;
+
+// In a square of 24 units.
+export const busIconPath = 'M4 17V6a2 2 0 0 1 2-2h12a2 2 0 0 1 2 2v11H4ZM4 10h16M7 17v3m10-3v3M7 14h1m8 0h1';
+export const trainIconPath =
+  'M8 3h8a3 3 0 0 1 3 3v8a3 3 0 0 1-3 3H8a3 3 0 0 1-3-3V6a3 3 0 0 1 3-3ZM5 10h14M8.5 13.5h.5m6 0h.5M9 17l-2 4m8-4 2 4';
+
+const MODE_WORDS: Readonly<Record<string, string>> = { bus: '公車／客運', metro: '捷運', light_rail: '輕軌' };
+
+function operatorOf({ system, operator, route_label, mode }: ServiceFields): OperatorCode | undefined {
+  const given = String(system || operator?.id || '').toUpperCase();
+  if (Object.hasOwn(transitOperatorNames, given)) return given as OperatorCode;
+  const [name, route] = [operator?.name ?? '', route_label ?? ''];
+  if (mode === 'hsr' || /高鐵/.test(name)) return 'THSR';
+  if ((!system && mode === 'rail') || /[臺台](?:鐵|灣鐵路)/.test(name)) return 'TRA';
+  if (/桃園.*捷運/.test(name) || /桃園機場捷運/.test(route)) return 'TYMC';
+  if (/[臺台]北.*捷運/.test(name) || /文湖線|板南線|松山新店線|中和新蘆線|淡水信義線/.test(route)) return 'TRTC';
+  if (/高雄.*捷運/.test(name)) return 'KRTC';
+  if (/[臺台]中.*捷運/.test(name)) return 'TMRT';
+  return /新北.*捷運/.test(name) ? 'NTMC' : undefined;
+}
+
+/** Who runs a ride. The order of the fields is read by the native page. */
+export function transitSystemIdentity(record: ServiceFields): TransitSystemIdentity {
+  const code = operatorOf(record);
+  const isBus = record.mode === 'bus';
+  const icon = [isBus ? busIconPath : trainIconPath];
+  if (code) return { code, ...transitOperatorNames[code], logo: `/static/transport-logos/${code}.png`, icon };
+  const word = MODE_WORDS[record.mode ?? ''] ?? '鐵路';
+  return { code: '', name: record.operator?.name || word, shortName: isBus ? '公車' : word, logo: '', icon };
+}
+
+export const isRideLeg = <Leg extends { mode?: string }>(leg: Leg | null | undefined): boolean =>
+  Boolean(leg) && !['walk', 'wait', 'transfer'].includes(leg!.mode ?? '');
+
+/** Who carries the traveller, in order and each once. */
+export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity[] {
+  const lines = new Map<string, TransitSystemIdentity>();
+  for (const identity of legs.filter(isRideLeg).map(transitSystemIdentity)) {
+    const key = identity.code || identity.shortName;
+    if (!lines.has(key)) lines.set(key, identity);
+  }
+  return [...lines.values()];
+}
+
+/** A record for a data attribute in double quotes, from which the native page draws the element again. */
+export const jsonAttribute = (value: unknown): string => escapeHtml(JSON.stringify(value));
+
+export const glyphMarkup = (path = ''): string =>
+  `<svg class="app-transit-glyph" viewBox="0 0 24 24" aria-hidden="true"><path d="${escapeHtml(path)}"/></svg>`;
+
+export const transitMarkMarkup = ({ logo, icon }: TransitSystemIdentity): string =>
+  logo
+    ? `<span class="app-transit-mark"><img src="${escapeHtml(logo)}" alt="" width="20" height="20"></span>`
+    : glyphMarkup(icon[0]);
+
+export type IdentityOptions = { time?: string; route?: string; compact?: boolean };
+
+/** The operator's badge, with the route unless that only says the operator again. */
+export function transitIdentityMarkup(record: ServiceFields, options: IdentityOptions = {}): string {
+  const { time = '', route: named = record.route_label || record.route_number || '', compact = false } = options;
+  const system = transitSystemIdentity(record);
+  const repeats = named === system.name || (system.code === 'TYMC' && /^(?:桃園)?機場捷運線?$/.test(named));
+  const route = repeats ? '' : named;
+  return (
+    `<span class="app-transit-identity" data-transit-identity="${jsonAttribute({ system, time, route })}">` +
+    `${transitMarkMarkup(system)}<span class="app-transit-identity-copy"><strong>${escapeHtml(compact ? system.shortName : system.name)}</strong>` +
+    `${route && `<span>${escapeHtml(route)}</span>`}</span>${time && `<time>${escapeHtml(time)}</time>`}</span>`
+  );
+}

@@ -17,6 +17,14 @@ export const requestPath = (url: RequestInfo | URL): string => requestUrl(url).p
 export const jsonResponse = (body: unknown, status = 200, headers: Record<string, string> = {}): Response =>
   new Response(JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json', ...headers } });
 
+/** The options of a request that posts a record. */
+export const postJson = (body: unknown, signal?: AbortSignal): RequestInit => ({
+  method: 'POST',
+  headers: { 'Content-Type': 'application/json' },
+  body: JSON.stringify(body),
+  signal,
+});
+
 /** What a request gets that the app may not or cannot send. */
 export const offlineResponse = (): Response =>
   jsonResponse({ status: 'unavailable', error: '目前離線或此功能尚未接入 App' }, 503);
@@ -25,15 +33,14 @@ export const abortError = (): DOMException => new DOMException('The operation wa
 
 export const isAbortError = (error: unknown): boolean => (error as Error | undefined)?.name === 'AbortError';
 
-/** Whether live requests may leave: the page seen, the app in front, the user's switch on, the device online. */
-export function isLiveAllowed(): boolean {
-  return (
-    !document.hidden &&
-    currentRuntime()?.foreground !== false &&
-    readStored('airport-app-online') !== 'false' &&
-    navigator.onLine
-  );
-}
+/** The user's switch for live data is on, and the device has a network. */
+export const isOnline = (): boolean => readStored('airport-app-online') !== 'false' && navigator.onLine;
+
+/** The page is seen, and the app is in front. */
+export const isPageInUse = (): boolean => !document.hidden && currentRuntime()?.foreground !== false;
+
+/** Whether live requests may leave. */
+export const isLiveAllowed = (): boolean => isPageInUse() && isOnline();
 
 /**
  * Settles with the first of: the call's outcome, the signal's abort, the time-out. The native call

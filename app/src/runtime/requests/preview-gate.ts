@@ -1,9 +1,6 @@
 import type { NativeHttpResult } from '../native/native-bridge';
-import { parseRetryAfter } from './request-rules';
+import { parseRetryAfter, usualWaitSeconds } from './request-rules';
 
-/** How long to wait after a 429 that names no time, by its reason. */
-const WAIT_SECONDS: Record<string, number> = { busy: 2, rate_limited: 3, provider_rate_limited: 60 };
-const WAIT_OTHERWISE_S = 30;
 const MAX_HEADER_LENGTH = 128;
 
 /** The Retry-After value of a header map, when it is fit to be sent on. */
@@ -26,7 +23,7 @@ export function createPreviewGate(now: () => number = Date.now) {
   function refusal(): NativeHttpResult | undefined {
     const waitMs = waitUntil - now();
     if (waitMs <= 0 && !inFlight) return undefined;
-    const [reason, seconds] = waitMs > 0 ? [waitReason, Math.ceil(waitMs / 1000)] : ['busy', WAIT_SECONDS.busy];
+    const [reason, seconds] = waitMs > 0 ? [waitReason, Math.ceil(waitMs / 1000)] : ['busy', usualWaitSeconds('busy')];
     return {
       status: 429,
       data: { schema_version: 2, status: 'unavailable', reason },
@@ -43,7 +40,7 @@ export function createPreviewGate(now: () => number = Date.now) {
     const given = (data as { reason?: unknown } | null)?.reason;
     const reason = typeof given === 'string' ? given : '';
     const asked = parseRetryAfter(readRetryAfterHeader(headers), now());
-    const seconds = asked || (status === 429 ? (WAIT_SECONDS[reason] ?? WAIT_OTHERWISE_S) : 0);
+    const seconds = asked || (status === 429 ? usualWaitSeconds(reason) : 0);
     if (!seconds) return;
     waitUntil = now() + seconds * 1000;
     waitReason = reason;

@@ -1,3 +1,5 @@
+import { fields } from '../../core/fields';
+import type { GeoPoint } from '../../core/geo-frame';
 import { sceneAirports } from '../app-config';
 
 const MAX_REQUEST_BYTES = 8192;
@@ -6,15 +8,12 @@ const TAIWAN = { latitude: [21.8, 26.5], longitude: [118, 122.6] } as const;
 const ORIGIN_SOURCES = ['current_location', 'manual_place', 'public_fixture'];
 const ZONED_TIME = /(?:Z|[+-]\d{2}:\d{2})$/;
 
-type Fields = Record<string, unknown>;
-
-const fields = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
-
 const isWithin = (value: unknown, [low, high]: readonly [number, number]): boolean =>
   typeof value === 'number' && value >= low && value <= high;
 
-const isInTaiwan = (place: Fields): boolean =>
-  isWithin(place.latitude, TAIWAN.latitude) && isWithin(place.longitude, TAIWAN.longitude);
+/** Whether a journey may start, pass or end there. The box is wider than that of the street map. */
+export const isInTaiwanBounds = (place: unknown): place is GeoPoint =>
+  isWithin(fields(place).latitude, TAIWAN.latitude) && isWithin(fields(place).longitude, TAIWAN.longitude);
 
 /** Whether a parsed journey request may be sent to the planner. */
 export function isValidJourneyRequest(request: unknown): boolean {
@@ -26,9 +25,8 @@ export function isValidJourneyRequest(request: unknown): boolean {
     typeof request_id === 'string' &&
     /^[\w.:-]{1,64}$/.test(request_id) &&
     sceneAirports.includes(airport as string) &&
-    isInTaiwan(origin) &&
     ORIGIN_SOURCES.includes(origin.source as string) &&
-    isInTaiwan(destination) &&
+    [origin, destination].every(isInTaiwanBounds) &&
     destination.kind === 'airport_terminal' &&
     typeof destination.id === 'string' &&
     destination.id.startsWith(`${airport}:`) &&
@@ -37,6 +35,13 @@ export function isValidJourneyRequest(request: unknown): boolean {
     !Number.isNaN(Date.parse(departure_time))
   );
 }
+
+/** How long to wait after a 429 that names no time, by its reason. */
+const WAIT_SECONDS: Readonly<Record<string, number>> = { busy: 2, rate_limited: 3, provider_rate_limited: 60 };
+const WAIT_OTHERWISE_S = 30;
+
+export const usualWaitSeconds = (reason: string): number =>
+  Object.hasOwn(WAIT_SECONDS, reason) ? WAIT_SECONDS[reason]! : WAIT_OTHERWISE_S;
 
 /** Whole seconds to wait, 0 to 900, from a Retry-After value: a number of seconds or an HTTP date. */
 export function parseRetryAfter(value: unknown, now = Date.now()): number {

@@ -1,8 +1,123 @@
-// Not built yet: the ways to and from each airport. No airport has a guide, so nothing leads to one.
-import type { TransportChoice } from '../../journeys/journey-state';
+import { parseTaipeiTime } from '../../core/taipei-time';
+import { routePlaceOf } from '../../flights/flight-identity';
+import { isCargoFlight } from '../../flights/flight-status-text';
+import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
+import type { TravelMode } from '../../journeys/transit/answers';
+import { airportTransportGuide } from './guide-texts';
+import type {
+  TransportCategory,
+  TransportGuideAirport,
+  TransportGuideItem,
+  TransportPlace,
+  TransportTerminal,
+} from './guide-types';
 
-export type TransportGuideAirport = { iata: string; name: string };
+/** How to reach and leave each airport. Ships with the app, so it can be read without a network. */
 
-export const transportAirports: Readonly<Record<string, TransportGuideAirport>> = {};
+export const transportAirports = airportTransportGuide.airports;
+export const transportGuideVerifiedAt = airportTransportGuide.verified_at;
 
-export const transportChoiceSummary = (_choice: TransportChoice | null | undefined): string => '';
+export const transportModeLabels: Readonly<Record<TravelMode, string>> = { to: '前往機場', from: '離開機場' };
+export const transportCategoryLabels: Readonly<Record<TransportCategory, string>> = {
+  public: '大眾運輸',
+  drive: '開車與停車',
+  taxi: '計程車與接送',
+};
+export const TERMINAL_UNKNOWN = '航廈尚未公告或查無資料';
+
+const TERMINAL_AGE_MS = { least: -60_000, most: 1_800_000 };
+
+// Codes and ids come from stored trips and restored pages, too.
+export const guideAirport = (icao: unknown): TransportGuideAirport | undefined =>
+  typeof icao === 'string' && Object.hasOwn(transportAirports, icao) ? transportAirports[icao] : undefined;
+export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | undefined =>
+  guideAirport(icao)?.terminals.find((terminal) => terminal.id === id);
+export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | undefined =>
+  guideAirport(icao)?.items.find((item) => item.id === id);
+
+export const isPublicEntry = (id: unknown): boolean => id === 'rail' || id === 'bus';
+
+/** One way stands for all public transport: the metro where there is one, else the bus. */
+export const listedItems = (icao: string): TransportGuideItem[] =>
+  guideAirport(icao)?.items.filter(({ id }) => id !== 'bus' || !guideItem(icao, 'rail')) ?? [];
+
+/** Who meets or brings somebody thinks of the car first. */
+export const categoriesFor = (mode: string): TransportCategory[] =>
+  mode === 'pickup' || mode === 'dropoff' ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
+
+export const normalizeTransportMode = (mode: unknown): TravelMode => (mode === 'from' ? 'from' : 'to');
+
+type FlightItem = JourneyFlightItem | null | undefined;
+
+/** The flight's own airport, and its other end when that has a guide, too. */
+export function transportAirportsForFlight(item: FlightItem): string[] {
+  const flight = item?.flight;
+  if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
+  const { iata } = routePlaceOf(flight);
+  const others = Object.keys(transportAirports).filter((icao) => transportAirports[icao]!.iata === iata);
+  return [...new Set([flight.airport, ...others])];
+}
+
+export const transportModeForFlight = (item: FlightItem, icao: string): TravelMode =>
+  item?.flight.kind === 'arrival' && item.flight.airport === icao ? 'from' : 'to';
+
+/** The terminal that a fresh schedule announces; empty when it is old or names none. */
+export function liveTerminalId(item: FlightItem, icao: string, now = Date.now()): string {
+  if (item?.flight.airport !== icao || (item.payloadStatus && item.payloadStatus !== 'live')) return '';
+  const age = now - parseTaipeiTime(item.fetched_at) * 1000;
+  if (!(age >= TERMINAL_AGE_MS.least && age <= TERMINAL_AGE_MS.most)) return '';
+  const spelling = String(item.flight.terminal ?? '')
+    .trim()
+    .toUpperCase();
+  const terminal = guideAirport(icao)?.terminals.find(({ aliases }) =>
+    aliases.some((alias) => alias.toUpperCase() === spelling),
+  );
+  return terminal?.id ?? '';
+}
+
+export const transportEntryTitle = (item: FlightItem): string =>
+  item?.t ? transportModeLabels[transportModeForFlight(item, item.flight.airport)] : '機場交通';
+
+export const transportLocation = (item: TransportGuideItem, terminal: string): string =>
+  item.locations?.[terminal] || item.location || '請先確認航廈，再查看乘車位置';
+
+export const transportPlaces = (item: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
+  item?.places?.filter(({ terminals }) => !terminal || terminals.includes(terminal)) ?? [];
+
+export const transportPlace = (
+  item: TransportGuideItem | undefined,
+  terminal: string,
+  place: unknown,
+): TransportPlace | undefined => transportPlaces(item, terminal).find(({ id }) => id === place);
+
+/** What the outside map is asked for; empty when the guide names nothing. */
+export const transportMapQuery = (item: TransportGuideItem, terminal: string, place = ''): string =>
+  (item.places ? transportPlace(item, terminal, place)?.query : item.targets?.[terminal] || item.target) ?? '';
+
+/** A trip's arrangement in one line. */
+export function transportChoiceSummary(choice: TransportChoice | null | undefined): string {
+  if (!choice) return '尚未安排';
+  const { airport, entry, terminal, place, mode } = choice;
+  const item = guideItem(airport, entry);
+  if (!item) return '安排資料已變更，請重新選擇';
+  return [
+    guideAirport(airport)!.iata,
+    guideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
+    transportModeLabels[normalizeTransportMode(mode)],
+    transportPlace(item, terminal, place)?.name ?? item.title,
+  ].join(' · ');
+}
+
+const DRIVING_NOTES: Readonly<Record<TransportChoice['mode'], string>> = {
+  pickup: '接機請先確認抵達航廈，可停車後與親友約定會面位置；落地時間不代表已出關。',
+  dropoff: '送機請先確認出發航廈；僅上下客時依出境車道指標，需陪同報到再選停車場。',
+  from: '離開機場前先確認停車位置；路線起點使用所選停車場。',
+  to: '自行開車請選停車場；僅下車搭機時，請依官方出境車道與現場指標。',
+};
+
+export function transportRoleNote(mode: TransportChoice['mode'], category: TransportCategory): string {
+  if (category === 'drive') return DRIVING_NOTES[mode] ?? '';
+  return category === 'taxi' && mode !== 'from'
+    ? '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。'
+    : '';
+}

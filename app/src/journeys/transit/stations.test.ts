@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { haversineMeters, isRouteEndpoint, isValidCoordinate } from '../../flights/geo-helpers';
+import { terminalDisplayName } from '../../flights/terminal-facts';
 import { tripsHeroPhase } from '../pages/trips-hero';
-import { isStationId, isTimingStale, patternsFromStation, terminalDisplayName } from './transit-helpers';
+import { isTimingStale } from './answers';
+import { isStationId, patternsFromStation } from './stations';
 
 const at = (latitude: number, longitude: number) => ({ latitude, longitude });
 

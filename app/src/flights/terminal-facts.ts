@@ -1,0 +1,20 @@
+import { OFFICIAL_PAGES } from '../core/sources';
+import type { ScheduleRow } from './schedule-payload';
+
+/** The operators' official pages, and the floor of the belts where one is the rule. */
+export const baggageGuideLinks: Readonly<Record<string, { url: string; floor?: string; internationalFloor?: string }>> =
+  {
+    RCTP: { url: OFFICIAL_PAGES.RCTP, floor: '1F' },
+    RCSS: { url: OFFICIAL_PAGES.RCSS },
+    RCKH: { url: OFFICIAL_PAGES.RCKH, internationalFloor: '1F' },
+    RCMQ: { url: OFFICIAL_PAGES.RCMQ },
+  };
+
+const NAMED_TERMINALS: Readonly<Record<string, string>> = { DOM: '國內線航廈', INT: '國際線航廈' };
+
+export function terminalDisplayName(row: Pick<ScheduleRow, 'terminal'>): string {
+  const terminal = (row.terminal ?? '').trim();
+  const number = /^T?([12])$/.exec(terminal)?.[1];
+  if (number) return `第${number}航廈`;
+  return (Object.hasOwn(NAMED_TERMINALS, terminal) && NAMED_TERMINALS[terminal]) || terminal || '航廈尚未公告';
+}

@@ -1,0 +1,140 @@
+import { isFiniteNumber } from '../../core/fields';
+import type { GeoPoint } from '../../core/geo-frame';
+import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
+import type { PositionFix } from '../../runtime/location/device-location';
+import type { TransitLeg } from '../transit/answers';
+import { isAccurateFix } from '../transit/proximity';
+import type { GuidanceState, LocationEvidenceStatus } from './state';
+
+const MOST_INACCURATE_M = 40; // a street beside the line is seldom farther away
+const ON_TRACK_M = 25;
+const TRAIN_MPS = { least: 2.5, most: 45 };
+const LONGEST_GAP_S = 15;
+const WINDOW_MS = 45_000;
+const ESTABLISHED = { entries: 4, ms: 20_000, metres: 120 };
+const LENGTH_TOLERANCE_M = 2;
+
+const SELECTION_KEYS = ['airport', 'mode', 'origin', 'destination'] as const;
+export type TrackSelection = Record<(typeof SELECTION_KEYS)[number], string>;
+
+/** The track of one ride, good enough to judge positions by. `selection` is the trip for which it was taken. */
+export type VerifiedTrack = {
+  verified: boolean;
+  axisOrder: string;
+  coordinates: readonly GeoPoint[];
+  boardingDistanceMeters: number;
+  selection: TrackSelection;
+};
+
+/** Metres from the track, and along it. */
+export type TrackProjection = { distance: number; progress: number };
+
+export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint[]): TrackProjection | null {
+  const line = coordinates.map((coordinate) => flatOffset(coordinate, point));
+  let best: TrackProjection | null = null;
+  let passed = 0;
+  for (let index = 1; index < line.length; index += 1) {
+    const { distance, along, length } = footOnSegment(line[index - 1]!, line[index]!);
+    if (length > 0 && (!best || distance < best.distance)) best = { distance, progress: passed + along };
+    passed += length;
+  }
+  return best;
+}
+
+export function isVerifiedTrack(
+  track: VerifiedTrack | null | undefined,
+  context: TrackSelection,
+): track is VerifiedTrack {
+  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude') return false;
+  const { coordinates, selection, boardingDistanceMeters: boarding } = track;
+  if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isOnGlobe)) return false;
+  if (!SELECTION_KEYS.every((key) => context[key] && context[key] === selection?.[key])) return false;
+  const length = coordinates
+    .slice(1)
+    .reduce((sum, point, index) => sum + haversineMeters(coordinates[index]!, point), 0);
+  return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
+}
+
+/** None for a walk, and for a track that is expired or does not fit the leg's stations. */
+export function verifiedLegTrack(
+  leg: TransitLeg | null | undefined,
+  context: TrackSelection,
+  now = Date.now(),
+): VerifiedTrack | null {
+  const geometry = leg?.geometry;
+  if (leg?.mode !== 'rail' || !geometry || geometry.id !== leg.pattern_id) return null;
+  const { stop_distances: stops, length_m: length, valid_until: until } = geometry;
+  const { stations = [] } = leg;
+  const fitsStations =
+    Array.isArray(stops) &&
+    stops.length === stations.length &&
+    stations[0] === leg.boarding_station &&
+    stations.at(-1) === leg.alighting_station &&
+    stops.every(
+      (stop, index) =>
+        stop?.station === stations[index] &&
+        isFiniteNumber(stop.distance_m) &&
+        stop.distance_m >= (stops[index - 1]?.distance_m ?? 0) &&
+        stop.distance_m <= length + LENGTH_TOLERANCE_M,
+    );
+  const isCurrent = isFiniteNumber(until) && until * 1000 > now;
+  if (!fitsStations || geometry.crs !== 'WGS84' || !geometry.gps_eligible || !isCurrent) return null;
+  const { airport, mode, origin, destination } = context;
+  const track: VerifiedTrack = {
+    verified: geometry.verified === true,
+    axisOrder: geometry.axis_order,
+    coordinates: geometry.coordinates,
+    boardingDistanceMeters: geometry.boarding_distance_m,
+    selection: { airport, mode, origin, destination },
+  };
+  return isVerifiedTrack(track, context) ? track : null;
+}
+
+/** Takes one fix into the state. True when somebody who waits has most likely boarded. */
+export function observeRidingEvidence(
+  state: GuidanceState<TrackSelection>,
+  fix: PositionFix,
+  track: VerifiedTrack | null | undefined,
+  now = Date.now(),
+): boolean {
+  if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
+  const startOver = (locationStatus: LocationEvidenceStatus, lastPosition: GuidanceState['lastPosition']) => {
+    Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
+    return false;
+  };
+  if (!isAccurateFix(fix, now) || fix.coords.accuracy > MOST_INACCURATE_M) return startOver('weak', null);
+  if (!isVerifiedTrack(track, state.context)) {
+    state.locationStatus = 'route-unavailable';
+    return false;
+  }
+
+  const { coords, timestamp: stamp } = fix;
+  const projection = projectOntoTrack(coords, track.coordinates);
+  if (!projection || projection.distance > Math.max(ON_TRACK_M, coords.accuracy)) return startOver('off-route', null);
+  state.locationStatus = 'available';
+  const previous = state.lastPosition;
+  if (previous && stamp <= previous.stamp) return false;
+  state.lastPosition = { ...projection, stamp };
+  if (!previous) return false;
+
+  const { progress } = projection;
+  const gapS = (stamp - previous.stamp) / 1000;
+  const speed = (progress - previous.progress) / gapS;
+  if (Math.abs(speed) > TRAIN_MPS.most && gapS <= LONGEST_GAP_S) return startOver('weak', previous);
+  if (gapS > LONGEST_GAP_S || Math.abs(speed) < TRAIN_MPS.least) return startOver('available', state.lastPosition);
+
+  const sign = Math.sign(speed);
+  const kept = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
+  state.evidence = [...kept, { stamp, progress, sign }];
+  const first = state.evidence[0]!;
+  const isEstablished =
+    state.evidence.length >= ESTABLISHED.entries &&
+    stamp - first.stamp >= ESTABLISHED.ms &&
+    Math.abs(progress - first.progress) >= ESTABLISHED.metres;
+  if (isEstablished) {
+    state.direction = sign > 0 ? 'forward' : 'reverse';
+    state.directionAt = stamp;
+  }
+  state.candidate = state.phase === 'waiting' && isEstablished && sign > 0;
+  return state.candidate;
+}

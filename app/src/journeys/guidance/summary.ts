@@ -1,0 +1,51 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import type { TravelMode } from '../transit/answers';
+import type { TransitSystemIdentity } from '../transit/identity';
+import type { GuidancePhase } from './state';
+
+/** What the rail guidance and the mixed one tell the rest of the app, and what they are told. */
+
+export type WalkPurpose = 'walk-station' | 'walk-transfer' | 'walk-arrival';
+export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: string; purpose: WalkPurpose };
+
+/** `offsetSeconds`: from leaving the boarding station until the train stands at the stop before the change. */
+export type BoardingReminder = { key: string; station: string; offsetSeconds: number; nextService: string };
+
+export type GuidanceSummary = {
+  airport: string;
+  terminal: string;
+  mode: TravelMode;
+  /** Station ids, in a rail guidance. */
+  origin?: string;
+  destination?: string;
+  noticeKey: string;
+  trackingRevision: number;
+  walkTarget: WalkTarget | null;
+  boardingTarget: { from: GeoPoint; to: GeoPoint } | null;
+  boardingReminder: BoardingReminder | null;
+  rideTarget: (GeoPoint & { key: string; name?: string }) | null;
+  trackingApproved: boolean;
+  /** Epoch ms, 0 without one. */
+  lastReliableFixAt: number;
+  phase: GuidancePhase;
+  label: string;
+  paused?: boolean;
+  originName: string;
+  destinationName: string;
+  targetName?: string | null;
+  transportSystem: TransitSystemIdentity | null;
+  nextStation: string | null;
+  nextStationEstimated: boolean;
+};
+
+/** What the native monitor noticed while the page was away. `at` is epoch ms. */
+export type NativeGuidanceProgress = { key: string; revision: number; at: number; action: 'board' | 'arrive' };
+
+/** A walk to the boarding station, in metres and seconds. `computedAt` is epoch ms. */
+export type RoadRouteSummary = {
+  mode: string;
+  distance: number;
+  duration: number;
+  target: GeoPoint;
+  computedAt: number;
+};

@@ -1,0 +1,121 @@
+import { fields } from '../../core/fields';
+import type { GeoPoint } from '../../core/geo-frame';
+import { abortError, isOnline, postJson } from '../../runtime/requests/app-fetch';
+import { isInTaiwanBounds, parseRetryAfter, usualWaitSeconds } from '../../runtime/requests/request-rules';
+import {
+  type JourneyCapabilities,
+  type JourneyDestination,
+  type JourneyPreview,
+  type JourneyRequest,
+  journeyRideModes,
+  readJourneyCapabilities,
+  validateJourneyPreview,
+} from './journey-answers';
+
+const TOO_MANY = 429;
+const LIMIT_TEXTS = new Map([
+  ['busy', '路線服務正在處理其他查詢，請稍後再試。'],
+  ['provider_backoff', '路線服務暫時無法查詢，請稍後再試。'],
+  ['provider_rate_limited', '交通資料來源暫時限制查詢，請稍後再試。'],
+  ['rate_limited', '請稍候再規劃下一筆路線。'],
+]);
+
+export function journeyErrorMessage(status: number, reason = ''): string {
+  if (status === TOO_MANY) return LIMIT_TEXTS.get(reason) ?? '路線查詢暫時受限，請稍後再試。';
+  if (status === 504 || reason === 'provider_timeout') return '混合路線查詢逾時，請稍後再試。';
+  if (status === 400 || status === 413) return '目前無法使用這組出發地與目的地規劃，請重新確認。';
+  return '目前無法取得混合交通路線，請稍後再試。';
+}
+
+/** `retryAfter` counts whole seconds, 0 when nobody asked to wait. */
+export type JourneyError = Error & { status: number; reason: string; retryAfter: number };
+
+const refusal = (status: number, reason: string, retryAfter: number): JourneyError =>
+  Object.assign(new Error(journeyErrorMessage(status, reason)), { status, reason, retryAfter });
+
+let requestsBuilt = 0;
+
+export type JourneyWish = {
+  origin: GeoPoint & { name?: string; kind?: string };
+  destination: JourneyDestination;
+  airport: string;
+  now?: number;
+};
+
+/** Accuracy and time of a position stay on the device. */
+export function buildJourneyRequest({ origin, destination, airport, now = Date.now() }: JourneyWish): JourneyRequest {
+  if (![origin, destination].every(isInTaiwanBounds)) throw new Error('請先確認出發地與機場航廈。');
+  const { latitude, longitude, name, kind } = origin;
+  requestsBuilt += 1;
+  return {
+    schema_version: 2,
+    request_id: `android-journey-${now}-${requestsBuilt}`,
+    airport,
+    origin: {
+      latitude,
+      longitude,
+      label: name || '目前位置',
+      source: kind === 'place' ? 'manual_place' : 'current_location',
+    },
+    destination: { ...destination, kind: 'airport_terminal' },
+    departure_time: new Date(Math.floor(now / 1000) * 1000).toISOString(),
+    preferences: { allowed_modes: journeyRideModes, max_alternatives: 3, max_walk_m: 5000, max_transfers: 3 },
+  };
+}
+
+export type JourneyClientOptions = { fetcher: typeof fetch; online?: () => boolean; now?: () => number };
+export type JourneyClient = ReturnType<typeof createJourneyClient>;
+
+/** One preview at a time, and none while the server has asked to wait. */
+export function createJourneyClient({ fetcher, online = isOnline, now = Date.now }: JourneyClientOptions) {
+  let capabilities: Promise<JourneyCapabilities | null> | undefined;
+  let inFlight = false;
+  let cooldown = { until: 0, reason: '' };
+  const remaining = () => Math.max(0, Math.ceil((cooldown.until - now()) / 1000));
+
+  async function askCapabilities(): Promise<JourneyCapabilities | null> {
+    const response = await fetcher('/api/transit/journeys/capabilities');
+    return response.ok ? readJourneyCapabilities(await response.json()) : null;
+  }
+
+  async function readRefusal(response: Response): Promise<JourneyError> {
+    const given = fields(await response.json().catch(() => null)).reason;
+    const reason = typeof given === 'string' ? given : '';
+    const asked = parseRetryAfter(response.headers.get('Retry-After'), now());
+    const seconds = asked || (response.status === TOO_MANY ? usualWaitSeconds(reason) : 0);
+    if (seconds > 0) cooldown = { until: now() + seconds * 1000, reason };
+    return refusal(response.status, reason, seconds);
+  }
+
+  async function preview(request: JourneyRequest, { signal }: { signal?: AbortSignal } = {}): Promise<JourneyPreview> {
+    if (!online()) throw new Error('請連線後再規劃混合交通。');
+    if (signal?.aborted) throw abortError();
+    if (remaining() > 0) throw refusal(TOO_MANY, cooldown.reason, remaining());
+    if (inFlight) throw refusal(TOO_MANY, 'busy', usualWaitSeconds('busy'));
+    inFlight = true;
+    try {
+      const response = await fetcher('/api/transit/journeys/preview', postJson(request, signal));
+      if (signal?.aborted) throw abortError();
+      if (!response.ok) throw await readRefusal(response);
+      return validateJourneyPreview(await response.json().catch(() => null), request, now() / 1000);
+    } finally {
+      inFlight = false;
+    }
+  }
+
+  return {
+    /** Asked once. Any trouble means that no journeys are offered. */
+    capabilities: () => (capabilities ??= askCapabilities().catch(() => null)),
+    preview,
+    /** Whole seconds of the cooldown that are left. */
+    get remaining() {
+      return remaining();
+    },
+    get inFlight() {
+      return inFlight;
+    },
+    get cooldownReason() {
+      return remaining() > 0 ? cooldown.reason : '';
+    },
+  };
+}

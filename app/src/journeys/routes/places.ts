@@ -1,0 +1,64 @@
+import { fields } from '../../core/fields';
+import type { GeoPoint } from '../../core/geo-frame';
+import { byDistance } from '../../flights/geo-helpers';
+import type { PositionFix } from '../../runtime/location/device-location';
+import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
+
+export const ORIGIN_ACCURACY_M = { exact: 80, most: 300 };
+const FIX_AGE_MS = { least: -2000, most: 15_000 };
+const MOST_PLACES = 6;
+
+export type PlaceResult = GeoPoint & { id: string; name: string; address: string; kind: 'place' };
+export type GpsOrigin = PositionFix['coords'] & {
+  name: string;
+  kind: 'gps';
+  timestamp: number;
+  planningApproximate: boolean;
+};
+
+/** Where a journey starts. `stationId` is set when a station was chosen as the place. */
+export type JourneyOrigin = (PlaceResult & { stationId?: string }) | GpsOrigin;
+
+/** None for a position that is too old or too vague to plan from. */
+export function gpsOrigin(position: PositionFix | null | undefined, now = Date.now()): GpsOrigin | null {
+  if (!position || !isInTaiwanBounds(position.coords)) return null;
+  const { coords, timestamp } = position;
+  const age = now - timestamp;
+  const isAccurate =
+    Number.isFinite(coords.accuracy) && coords.accuracy >= 0 && coords.accuracy <= ORIGIN_ACCURACY_M.most;
+  if (!isAccurate || coords.accuracyAuthorization === 'reduced' || !(age >= FIX_AGE_MS.least && age <= FIX_AGE_MS.most))
+    return null;
+  return {
+    ...coords,
+    name: '目前位置',
+    kind: 'gps',
+    timestamp,
+    planningApproximate: coords.accuracy > ORIGIN_ACCURACY_M.exact,
+  };
+}
+
+/** The usable places of a search's answer. */
+export function sanitizePlaces(answer: unknown): PlaceResult[] {
+  const { places } = fields(answer);
+  const kept = new Map<string, PlaceResult>();
+  for (const place of Array.isArray(places) ? places : []) {
+    const { id, name, address } = fields(place);
+    if (!isInTaiwanBounds(place) || typeof id !== 'string' || !id || id.length > 120 || kept.has(id)) continue;
+    if (typeof name !== 'string' || !name.trim()) continue;
+    const { latitude, longitude } = place;
+    const street = typeof address === 'string' ? address.slice(0, 240) : '';
+    kept.set(id, { id, name: name.slice(0, 160), address: street, latitude, longitude, kind: 'place' });
+  }
+  return [...kept.values()].slice(0, MOST_PLACES);
+}
+
+export function nearbyPlaces<Place extends Partial<GeoPoint>>(
+  points: readonly Place[],
+  position: unknown,
+  { limit = 5, radius = 5000 } = {},
+): (Place & { distance: number })[] {
+  if (!isInTaiwanBounds(position)) return [];
+  return byDistance(points.filter(isInTaiwanBounds) as (Place & GeoPoint)[], position)
+    .filter(({ distance }) => distance <= radius)
+    .slice(0, limit);
+}

@@ -1,0 +1,90 @@
+import { fields, isFiniteNumber, isListOf } from '../../core/fields';
+import type { GeoPoint } from '../../core/geo-frame';
+import { isValidCoordinate } from '../../flights/geo-helpers';
+import type { TransitItinerary } from '../transit/answers';
+
+const MOST = { parts: 100, positions: 50_000 };
+
+export type RouteStop = GeoPoint & { id: string; name?: string };
+
+/** One piece of a route that a map can draw. Equal ids in equal order are the same route. */
+export type RouteSection = {
+  id: string;
+  points: readonly GeoPoint[];
+  stops: readonly RouteStop[];
+  system?: string;
+  line?: string;
+};
+
+/** The lines of a GeoJSON geometry, whose positions have the longitude first. Throws the sentence to show. */
+export function routeGeometrySections(geometry: unknown): RouteSection[] {
+  const { type, coordinates } = fields(geometry);
+  if (type !== 'LineString' && type !== 'MultiLineString') throw new Error('此路線尚未提供可用的道路形狀。');
+  const parts = type === 'LineString' ? [coordinates] : coordinates;
+  if (!isListOf(parts, 1, MOST.parts)) throw new Error('路線形狀不完整。');
+  let room = MOST.positions;
+  return parts.map((part, index) => {
+    if (!isListOf(part, 2, room)) throw new Error('路線形狀不完整。');
+    room -= part.length;
+    return { id: `preview-${index}`, points: part.map(readPosition), stops: [] };
+  });
+}
+
+function readPosition(position: unknown): GeoPoint {
+  if (!isListOf(position, 2, Infinity)) throw new Error('路線座標不完整。');
+  const point = { latitude: position[1], longitude: position[0] } as Partial<GeoPoint>;
+  if (!isValidCoordinate(point)) throw new Error('路線座標格式不符。');
+  return point;
+}
+
+/** The rides whose tracks the server vouches for, and still does at `now` (seconds). */
+export function verifiedRailSections(
+  itinerary: TransitItinerary | null | undefined,
+  now = Date.now() / 1000,
+): RouteSection[] {
+  return (itinerary?.legs ?? []).flatMap(({ mode, id, system, route_id, pattern_id, stops, geometry }) => {
+    const isDrawable =
+      mode === 'rail' &&
+      geometry?.crs === 'WGS84' &&
+      geometry.axis_order === 'latitude,longitude' &&
+      geometry.id === pattern_id &&
+      geometry.verified === true &&
+      isFiniteNumber(geometry.valid_until) &&
+      geometry.valid_until > now &&
+      isListOf(geometry.coordinates, 2, Infinity) &&
+      geometry.coordinates.every(isValidCoordinate);
+    if (!isDrawable) return [];
+    const placed = (Array.isArray(stops) ? stops : []).filter(isValidCoordinate) as RouteStop[];
+    return [{ id, system, line: route_id, points: geometry.coordinates, stops: placed }];
+  });
+}
+
+const VIEW = { leastWidth: 280, leastHeight: 180, margin: 42 };
+const LEAST_SPAN = 0.00012; // about 700 m, so that a single point is not enlarged without end
+
+export type MercatorViewport = { width: number; height: number; point(place: GeoPoint): [number, number] };
+
+const mercatorX = ({ longitude }: GeoPoint): number => (longitude * Math.PI) / 180;
+const mercatorY = ({ latitude }: GeoPoint): number => -Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360));
+
+function extentOf(values: readonly number[]): { span: number; centre: number } {
+  const low = values.reduce((least, value) => Math.min(least, value));
+  const high = values.reduce((most, value) => Math.max(most, value));
+  return { span: Math.max(high - low, LEAST_SPAN), centre: (low + high) / 2 };
+}
+
+/** A web map's projection that shows all points, north up. */
+export function fitMercatorViewport(points: readonly GeoPoint[], wide = 400, high = 260): MercatorViewport | null {
+  if (!points.length || !points.every(isValidCoordinate)) return null;
+  const [width, height] = [Math.max(VIEW.leastWidth, wide), Math.max(VIEW.leastHeight, high)];
+  const [x, y] = [extentOf(points.map(mercatorX)), extentOf(points.map(mercatorY))];
+  const scale = Math.min((width - 2 * VIEW.margin) / x.span, (height - 2 * VIEW.margin) / y.span);
+  return {
+    width,
+    height,
+    point: (place) => [
+      (mercatorX(place) - x.centre) * scale + width / 2,
+      (mercatorY(place) - y.centre) * scale + height / 2,
+    ],
+  };
+}

@@ -1,0 +1,38 @@
+import { abortError, isAbortError } from '../../runtime/requests/app-fetch';
+import type { TransitAnswer, TransitKind, TransitParameters, TransitPayloads } from './answers';
+import { metroGuidanceAirports } from './stations';
+import { validateTransitPayload } from './validate';
+
+const KINDS: readonly TransitKind[] = ['catalog', 'stations', 'plan', 'status', 'departures'];
+const ANSWERS_KEPT = 32;
+
+export type TransitClient = ReturnType<typeof createTransitClient>;
+
+/** The door to the rail data service. When a request fails, its last good answer stands in, and says so. */
+export function createTransitClient(request: typeof fetch) {
+  const kept = new Map<string, unknown>(); // in the order of their first arrival
+
+  async function get<Kind extends TransitKind>(
+    kind: Kind,
+    parameters: TransitParameters,
+    { signal }: { signal?: AbortSignal } = {},
+  ): Promise<TransitAnswer<TransitPayloads[Kind]>> {
+    if (!metroGuidanceAirports.includes(parameters.airport) || !KINDS.includes(kind))
+      throw new Error('不支援的交通資源');
+    const key = `${kind}?${new URLSearchParams(parameters)}`;
+    try {
+      const response = await request(`/api/transit/${key}`, { signal });
+      if (!response.ok) throw new Error('交通服務暫時無法更新', { cause: response.status });
+      const payload = validateTransitPayload(await response.json(), parameters.airport, kind, parameters);
+      kept.set(key, payload);
+      if (kept.size > ANSWERS_KEPT) kept.delete(kept.keys().next().value!);
+      return { payload, offline: false };
+    } catch (error) {
+      if (signal?.aborted || isAbortError(error)) throw abortError();
+      if (!kept.has(key)) throw error;
+      return { payload: kept.get(key) as TransitPayloads[Kind], offline: true };
+    }
+  }
+
+  return { get, clear: () => kept.clear() };
+}

@@ -1,0 +1,31 @@
+import { isFiniteNumber } from '../../core/fields';
+import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
+
+const LATEST_MS = 253_402_000_000_000; // the year 9999: what lies beyond cannot be formatted
+
+/** Epoch milliseconds of a time given in seconds since 1970 or as ISO text; NaN when it is neither. */
+export function instantOf(value: unknown): number {
+  const ms = typeof value === 'string' ? Date.parse(value) : isFiniteNumber(value) ? value * 1000 : Number.NaN;
+  return Math.abs(ms) < LATEST_MS ? ms : Number.NaN;
+}
+
+/** The Taipei clock, 08:05; empty when the value is no time. */
+export function clockOf(value: unknown): string {
+  const ms = instantOf(value);
+  return Number.isNaN(ms) ? '' : taipeiTimeFormat.format(ms);
+}
+
+/** The Taipei clock at an instant in seconds since 1970. */
+export const formatEpochClock = (seconds: unknown): string =>
+  (typeof seconds === 'number' && clockOf(seconds)) || '時間未提供';
+
+/** As `clockOf`, with month and day before it when that is not today: 12/27 05:58. */
+export function transitClockText(value: unknown, now = Date.now()): string {
+  const clock = clockOf(value);
+  const date = clock && taipeiDate(instantOf(value));
+  if (!date || date === taipeiDate(now)) return clock;
+  const [, month, day] = date.split('-').map(Number);
+  return `${month}/${day} ${clock}`;
+}
+
+export const minutesUp = (seconds: number): number => Math.ceil(seconds / 60);

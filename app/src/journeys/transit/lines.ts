@@ -1,0 +1,61 @@
+import type { ServiceFields } from './answers';
+
+/** By system and line code. `badge`: the style sheet has a class in this colour. */
+const LINES: Readonly<Record<string, { name: string; color: string; badge?: true }>> = {
+  'TRTC-BR': { name: '文湖線', color: '#9c6c32', badge: true },
+  'TRTC-BL': { name: '板南線', color: '#0070bd', badge: true },
+  'TRTC-G': { name: '松山新店線', color: '#008659', badge: true },
+  'TRTC-O': { name: '中和新蘆線', color: '#f8b61c', badge: true },
+  'TRTC-R': { name: '淡水信義線', color: '#cb2c30', badge: true },
+  'TRTC-Y': { name: '環狀線', color: '#ffdb00' },
+  'KRTC-R': { name: '紅線', color: '#e20b1c', badge: true },
+  'KRTC-O': { name: '橘線', color: '#faa61a', badge: true },
+  'KRTC-C': { name: '環狀輕軌', color: '#8dc63f' },
+};
+const AIRPORT_METRO_COLOR = '#8246af';
+const SERVICE_NAMES: Readonly<Record<string, string>> = { express: '直達車', commuter: '普通車' };
+
+const rawLine = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
+const systemIn = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
+const lineKey = (system: string | undefined, ride: ServiceFields): string =>
+  `${system}-${
+    rawLine(ride)
+      .replace(/^(?:TRTC|KRTC):/, '')
+      .split('-')[0]
+  }`;
+const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
+
+/** The name of the line that a ride is on, where it is one of Taipei's or Kaohsiung's. */
+export const railLineNames = (ride: ServiceFields): string | undefined =>
+  LINES[lineKey(ride.system || systemIn(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
+
+/** What a traveller calls the train: 直達車, 板南線. An internal code such as "A-4" is no name. */
+export function railServiceLabel(ride: ServiceFields): string {
+  if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
+  const raw = rawLine(ride);
+  return railLineNames(ride) ?? (raw && !/^[A-Z]+-\d+$/.test(raw) ? raw : '捷運');
+}
+
+/** The classes that colour a service badge. */
+export function railLineClass(ride: ServiceFields): string {
+  if (hasServiceName(ride)) return ride.service_type!;
+  const key = lineKey(ride.system || systemIn(ride.pattern_id), ride);
+  return LINES[key]?.badge ? `metro app-rail-line-${key.toLowerCase()}` : 'metro';
+}
+
+/** Empty for a ride without a colour of its own. */
+export function lineColor(ride: ServiceFields): string {
+  const known = LINES[lineKey(ride.system, ride)];
+  if (known) return known.color;
+  if (ride.system === 'TYMC' || ride.operator?.id === 'TYMC') return AIRPORT_METRO_COLOR;
+  const label = String(ride.route_label ?? '');
+  const named = Object.entries(LINES).find(
+    ([key, { name, badge }]) => key.startsWith('TRTC') && badge && label.includes(name),
+  );
+  return named?.[1].color ?? '';
+}
+
+const LIGHT_COLORS: readonly string[] = ['#f8b61c', '#ffdb00', '#faa61a', '#8dc63f'];
+
+/** Whether words on a line's colour must be dark to be read. */
+export const isLightLineColor = (color: string): boolean => LIGHT_COLORS.includes(color);

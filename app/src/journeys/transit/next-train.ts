@@ -1,0 +1,123 @@
+import { isFiniteNumber } from '../../core/fields';
+import { escapeHtml } from '../../core/text';
+import type { HeadwayReference, LiveArrival, ServiceFields, TransitDepartures, TransitItinerary } from './answers';
+import { clockOf, formatEpochClock, minutesUp, transitClockText } from './clock';
+import { transitMarkMarkup, transitSystemIdentity } from './identity';
+import { railLineClass, railServiceLabel } from './lines';
+
+// A report counts only while it is this young, in seconds.
+const OBSERVED_WITHIN_S = 90;
+const FETCHED_WITHIN_S = 180;
+
+/** `at` is the time counted to, in seconds since 1970. */
+export type TrainCountdown = {
+  main: string;
+  note: string;
+  kind: 'live' | 'scheduled' | 'event' | 'reference' | 'unavailable';
+  at: number | null;
+};
+
+type Times = Partial<Pick<TransitDepartures, 'pattern_id' | 'next_departures' | 'live_arrivals' | 'headway_reference'>>;
+
+/** `now` counts seconds. */
+export type CountdownOptions = { now?: number; stale?: boolean; offline?: boolean; system?: string };
+
+const untimed = (main: string, note: string, kind: TrainCountdown['kind'] = 'unavailable'): TrainCountdown => ({
+  main,
+  note,
+  kind,
+  at: null,
+});
+
+const rowsOf = <Row>(list: readonly Row[] | undefined): Row[] => (Array.isArray(list) ? list.filter(Boolean) : []);
+const ageOf = (time: unknown, now: number): number => (isFiniteNumber(time) && time <= now ? now - time : Infinity);
+const isPrediction = ({ matches_service_type, time_basis, arrival_at }: LiveArrival, now: number): boolean =>
+  matches_service_type === true && time_basis === 'source_eta' && isFiniteNumber(arrival_at) && arrival_at >= now;
+
+const isFresh = (report: LiveArrival, now: number): boolean =>
+  report.matches_service_type === true &&
+  report.freshness === 'fresh' &&
+  ageOf(report.observed_at, now) <= OBSERVED_WITHIN_S &&
+  ageOf(report.fetched_at, now) < FETCHED_WITHIN_S;
+
+const headwayOf = ({ headway_reference: headway }: Times): HeadwayReference | undefined =>
+  isFiniteNumber(headway?.min_minutes) && isFiniteNumber(headway.max_minutes) ? headway : undefined;
+
+const departuresAfter = (times: Times, now: number) =>
+  rowsOf(times.next_departures).filter(({ departure_at: at }) => isFiniteNumber(at) && at > now);
+
+/** Counts down only from fresh data: a live time, else the timetable, else the usual interval. */
+export function nextTrainCountdown(answer: Times | null | undefined, options: CountdownOptions = {}): TrainCountdown {
+  const { now = Date.now() / 1000, stale, offline } = options;
+  if (offline) return untimed('離線', '班次待更新');
+  if (stale) return untimed('待更新', '暫無最新班次');
+
+  const times = answer ?? {};
+  const system = options.system || times.pattern_id?.split(':')[0];
+  const reports = rowsOf(times.live_arrivals).filter((report) => isFresh(report, now));
+  const live = reports.filter((report) => isPrediction(report, now)).map(({ arrival_at }) => arrival_at!);
+  if (live.length) return countdownTo(Math.min(...live), 'live', system, now);
+  const scheduled = departuresAfter(times, now).filter(({ time_basis }) => time_basis === 'scheduled');
+  if (scheduled.length)
+    return countdownTo(Math.min(...scheduled.map((one) => one.departure_at)), 'scheduled', system, now);
+
+  if (system === 'TRTC') {
+    const events = reports.filter(({ time_basis }) => time_basis === 'arrival_event').map((one) => one.observed_at);
+    if (!events.length) return untimed('未提供倒數', '目前 TDX 來源為到站紀錄');
+    return untimed('到站紀錄', `${clockOf(Math.max(...events))} · 非下一班倒數`, 'event');
+  }
+  const headway = headwayOf(times);
+  if (!headway) return untimed('暫無班次', '請留意車站公告');
+  const { min_minutes: min, max_minutes: max } = headway;
+  return untimed(min === max ? `約 ${min} 分` : `${min}–${max} 分`, '班距參考', 'reference');
+}
+
+/** The city metros run so often that minutes say most; the Airport MRT is caught by the clock. */
+function countdownTo(at: number, kind: 'live' | 'scheduled', system: string | undefined, now: number): TrainCountdown {
+  const minutes = minutesUp(at - now);
+  const isLive = kind === 'live';
+  const isDue = isLive && minutes <= 1;
+  const clock = transitClockText(at, now * 1000);
+  if ((system === 'TRTC' || system === 'KRTC') && clock === clockOf(at))
+    return { main: isDue ? '即將到站' : `約 ${Math.max(1, minutes)} 分`, note: isLive ? '即時' : '表定', kind, at };
+  const note = isLive ? `${isDue ? '即將到站' : `約 ${minutes} 分到站`} · 即時` : `約 ${minutes} 分後 · 表定`;
+  return { main: clock, note, kind, at };
+}
+
+/** The next train in one sentence. It takes the first entry of a list, as the server has ordered them. */
+export function nextTrainText(answer: Times | null | undefined, nowMs = Date.now(), offline = false): string {
+  if (offline) return '離線資料，請以現場資訊確認班次';
+  const [times, now] = [answer ?? {}, nowMs / 1000];
+  const live = rowsOf(times.live_arrivals).find(
+    (report) => isPrediction(report, now) && ageOf(report.observed_at, now) < FETCHED_WITHIN_S,
+  );
+  if (live)
+    return `來源預估約 ${minutesUp(live.arrival_at! - now)} 分鐘到站 · 來源回報 ${formatEpochClock(live.observed_at)}`;
+  const at = departuresAfter(times, now)[0]?.departure_at;
+  if (at !== undefined) return `表定 ${formatEpochClock(at)} 發車 · 約 ${minutesUp(at - now)} 分鐘`;
+  const headway = headwayOf(times);
+  return headway ? `班距參考 ${headway.min_minutes}～${headway.max_minutes} 分鐘；下一班待確認` : '下一班時間尚未提供';
+}
+
+export function trainRowMarkup(pattern: ServiceFields, countdown: TrainCountdown, { loading = false } = {}): string {
+  const mark = transitMarkMarkup(transitSystemIdentity({ ...pattern, mode: 'metro' }));
+  const time = loading
+    ? '<span class="app-skeleton-bar is-clock" role="status" aria-label="正在讀取下一班車"></span>'
+    : `<strong>${escapeHtml(countdown.main)}</strong><small>${escapeHtml(countdown.note)}</small>`;
+  return (
+    `<article class="app-rail-train-row" data-kind="${countdown.kind}"><div class="app-rail-train-service">` +
+    `<span class="app-rail-service ${railLineClass(pattern)}">${mark}${escapeHtml(railServiceLabel(pattern))}</span>` +
+    `<span class="app-rail-train-destination">往 ${escapeHtml(pattern.destination || '方向待確認')}</span></div>` +
+    `<div class="app-rail-train-time">${time}</div></article>`
+  );
+}
+
+export function arrivalWindowText(
+  { estimated_arrival_at: at, estimated_arrival_window: window }: Partial<TransitItinerary>,
+  { stale, offline, now = Date.now() / 1000 }: CountdownOptions = {},
+): string {
+  if (stale || offline) return '抵達時間待更新';
+  const times = isFiniteNumber(at) ? [at] : rowsOf(window ?? []);
+  const clocks = new Set(times.filter((time) => isFiniteNumber(time) && time > now).map(clockOf));
+  return clocks.size ? `約 ${[...clocks].join('–')} 抵達` : '抵達時間尚未提供';
+}

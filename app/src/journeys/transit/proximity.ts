@@ -1,0 +1,121 @@
+import { AIRPORT_CODES } from '../../core/capabilities';
+import { isListOf } from '../../core/fields';
+import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
+import { byDistance, flatOffset, footOnSegment, isOnGlobe } from '../../flights/geo-helpers';
+import type { PositionFix } from '../../runtime/location/device-location';
+import type { AirportAreas } from './answers';
+
+const AMBIGUOUS_M = 30; // of two candidates nearer to each other than this, or than the accuracy, neither is named
+const STICKY_M = 100;
+const TERMINAL_MARGIN_M = 15;
+const NEAR_AIRPORT_M = 500;
+
+type Station = { id: string } & Partial<GeoPoint>;
+export type NearStation<Given> = Given & GeoPoint & { distance: number };
+
+export type AirportPresence = {
+  airport: string;
+  /** Empty when not known. */
+  terminal: string;
+  confidence: 'terminal' | 'airport' | 'nearby';
+};
+
+/** Fresh and accurate by its own account, also when the user allows only an approximate position. */
+export const isAccurateFix = (fix: PositionFix | null | undefined, now: number): fix is PositionFix =>
+  Boolean(fix?.coords) &&
+  isPositionFixUsable({ ...fix!, coords: { ...fix!.coords, accuracyAuthorization: undefined } }, now);
+
+export const stationsByDistance = <Given extends Station>(
+  stations: readonly Given[],
+  from: GeoPoint,
+): NearStation<Given>[] => byDistance(stations.filter(isOnGlobe) as (Given & GeoPoint)[], from);
+
+const isAmbiguous = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
+  other !== undefined && other.distance - nearest.distance < Math.max(AMBIGUOUS_M, coords.accuracy);
+
+/** At most three, nearest first. */
+export function nearbyStations<Given extends Station>(
+  stations: readonly Given[],
+  fix: PositionFix,
+  now = Date.now(),
+  radius = 5000,
+): NearStation<Given>[] {
+  if (!isPositionFixUsable(fix, now)) return [];
+  return stationsByDistance(stations, fix.coords)
+    .filter(({ distance }) => distance <= radius)
+    .sort((a, b) => a.distance - b.distance || (a.id < b.id ? -1 : 1))
+    .slice(0, 3);
+}
+
+/** The station at which the user is. The current one stays while it is nearly as close as the nearest. */
+export function currentStation<Given extends Station>(
+  stations: readonly Given[],
+  fix: PositionFix,
+  now = Date.now(),
+  currentId = '',
+  radius = 400,
+): NearStation<Given> | null {
+  if (!isAccurateFix(fix, now)) return null;
+  const sorted = stationsByDistance(stations, fix.coords);
+  const [nearest, second] = sorted;
+  if (!nearest || nearest.distance > radius) return null;
+  const current = sorted.find(({ id }) => id === currentId);
+  if (current && current.distance <= radius && current.distance - nearest.distance < STICKY_M) return current;
+  return isAmbiguous(nearest, second, fix) ? null : nearest;
+}
+
+/** Inside a terminal, at an airport or near one; none where that is not clear. */
+export function detectAirportPresence(
+  areas: AirportAreas | null | undefined,
+  fix: PositionFix,
+  now = Date.now(),
+): AirportPresence | null {
+  if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
+  if (!isAccurateFix(fix, now)) return null;
+  const airports = entriesOf(areas.airports);
+
+  const terminals = airports
+    .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
+    .flatMap(({ airport, terminals }) =>
+      entriesOf(terminals)
+        .filter(({ polygon }) => isWellInside(polygon, fix))
+        .map(({ id }): AirportPresence => ({ airport, terminal: id, confidence: 'terminal' })),
+    );
+  const [first] = terminals;
+  if (first && terminals.length === 1) return first;
+  if (first)
+    return terminals.every(({ airport }) => airport === first.airport)
+      ? { airport: first.airport, terminal: '', confidence: 'airport' }
+      : null;
+
+  const points = airports.flatMap(({ airport, reference_points }) =>
+    entriesOf(reference_points)
+      .filter(isOnGlobe)
+      .map((point) => ({ ...point, airport })),
+  );
+  const near = byDistance(points, fix.coords).filter(({ distance }) => distance + fix.coords.accuracy < NEAR_AIRPORT_M);
+  const [nearest] = near;
+  if (!nearest) return null;
+  const rival = near.find(({ airport }) => airport !== nearest.airport);
+  return isAmbiguous(nearest, rival, fix) ? null : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
+}
+
+/** The catalogue's check does not look into the areas. */
+const entriesOf = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
+
+function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
+  if (!isListOf(polygon, 4, 5000)) return false;
+  const vertices = polygon.map((pair) =>
+    isListOf(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
+  );
+  if (!vertices.every(isOnGlobe)) return false;
+  const ring = vertices.map((vertex) => flatOffset(vertex!, coords));
+  let inside = false;
+  for (const [index, end] of ring.entries()) {
+    const start = ring.at(index - 1)!;
+    if (footOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M) return false;
+    const [[x0, y0], [x1, y1]] = [start, end];
+    if (y0 > 0 !== y1 > 0 && x0 - (y0 * (x1 - x0)) / (y1 - y0) > 0) inside = !inside;
+  }
+  return inside;
+}

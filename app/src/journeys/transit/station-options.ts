@@ -1,0 +1,51 @@
+import { escapeHtml } from '../../core/text';
+import type { TransitCatalog, TransitStation } from './answers';
+import { stripStationSystem } from './stations';
+
+const HUBS = ['TYMC:A1', 'TYMC:A8', 'TYMC:A12', 'TYMC:A13', 'TRTC:BR13', 'KRTC:R4'];
+const SUGGESTED = { before: 4, after: 6 };
+const NEARBY = '附近車站';
+const ON_THE_LINE = '同線與機場車站';
+const FIRST_GROUPS = [NEARBY, ON_THE_LINE];
+
+export type StationChoices = Pick<TransitCatalog, 'stations' | 'airport_stations' | 'patterns'> & {
+  nearbyStationIds?: readonly string[];
+};
+
+/** The stations that a picker lists before anything is searched. */
+export function suggestedStations(catalog: StationChoices, current = '', selected = ''): Set<string> {
+  let longest: readonly string[] = [];
+  for (const { stations } of catalog.patterns ?? [])
+    if (Array.isArray(stations) && stations.includes(current) && stations.length > longest.length) longest = stations;
+  const place = longest.indexOf(current);
+  const neighbours = longest.slice(Math.max(0, place - SUGGESTED.before), place + SUGGESTED.after + 1);
+  const hubs = HUBS.filter((hub) => catalog.stations.some(({ id }) => id === hub));
+  const airport = catalog.airport_stations.map(({ id }) => id);
+  return new Set([current, selected, ...airport, ...neighbours, ...hubs].filter(Boolean));
+}
+
+const systemGroup = (id: string): string =>
+  id.startsWith('TYMC:') ? '桃園機場捷運' : id.startsWith('TRTC:') ? '台北捷運' : '高雄捷運';
+
+const rank = (group: string): number =>
+  FIRST_GROUPS.includes(group) ? FIRST_GROUPS.indexOf(group) : FIRST_GROUPS.length;
+
+export function stationOptionsMarkup(catalog: StationChoices, current = '', selected = ''): string {
+  const suggested = suggestedStations(catalog, current, selected);
+  const groups = new Map<string, string>();
+  for (const station of catalog.stations) {
+    const { id } = station;
+    const group = catalog.nearbyStationIds?.includes(id) ? NEARBY : suggested.has(id) ? ON_THE_LINE : systemGroup(id);
+    groups.set(group, (groups.get(group) ?? '') + option(station, FIRST_GROUPS.includes(group), id === selected));
+  }
+  return [...groups]
+    .sort(([a], [b]) => rank(a) - rank(b) || a.localeCompare(b))
+    .map(([label, options]) => `<optgroup label="${label}">${options}</optgroup>`)
+    .join('');
+}
+
+function option({ id, name, english }: TransitStation, suggested: boolean, selected: boolean): string {
+  const code = stripStationSystem(id);
+  const words = [name, english, code].filter(Boolean).join(' ');
+  return `<option value="${escapeHtml(id)}" data-station-suggested="${suggested}" data-search-text="${escapeHtml(words)}"${selected ? ' selected' : ''}>${escapeHtml(`${name} · ${code}`)}</option>`;
+}

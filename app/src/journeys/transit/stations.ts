@@ -1,0 +1,52 @@
+/** The airports with rail guidance. */
+export const metroGuidanceAirports: readonly string[] = ['RCTP', 'RCSS', 'RCKH'];
+
+export const airportMetroStations: Readonly<Record<string, readonly string[]>> = {
+  RCTP: ['TYMC:A12', 'TYMC:A13'],
+  RCSS: ['TRTC:BR13'],
+  RCKH: ['KRTC:R4'],
+};
+
+const TERMINAL_STATIONS: Readonly<Record<string, string>> = {
+  'RCTP:T1': 'TYMC:A12',
+  'RCTP:T2': 'TYMC:A13',
+  'RCSS:T1': 'TRTC:BR13',
+  'RCSS:T2': 'TRTC:BR13',
+  'RCKH:INT': 'KRTC:R4',
+  'RCKH:DOM': 'KRTC:R4',
+};
+
+/** The station at a terminal; empty where there is none. */
+export const airportStationForTerminal = (airport: string, terminal: string): string =>
+  TERMINAL_STATIONS[`${airport}:${terminal}`] ?? '';
+
+/** TYMC:A12 is station A12 of the airport metro. */
+const STATION_ID = /^(?:TYMC|TRTC|KRTC):[\w-]{1,30}$/;
+
+export const isStationId = (value: unknown): value is string => typeof value === 'string' && STATION_ID.test(value);
+
+export const stripStationSystem = (id: unknown): string => String(id ?? '').replace(/^(?:TYMC|TRTC|KRTC):/, '');
+
+export const isMetroSystem = (system: string | undefined): boolean => ['TRTC', 'TYMC', 'KRTC'].includes(system ?? '');
+
+export const isAirportSystemStation = (airport: string, id: string): boolean =>
+  (airport === 'RCKH' ? /^KRTC:/ : /^(?:TYMC|TRTC):/).test(id);
+
+export type BoardedPattern<Pattern> = Pattern & { station: string; alighting: string };
+
+/** The services on which one can ride from a station, to the alighting station if that is given. */
+export function patternsFromStation<Pattern extends { id?: string; stations?: readonly string[] }>(
+  catalog: { patterns?: readonly Pattern[] } | null | undefined,
+  station: string,
+  alighting?: string | null,
+): BoardedPattern<Pattern>[] {
+  const boarded: BoardedPattern<Pattern>[] = [];
+  for (const pattern of catalog?.patterns ?? []) {
+    const { id, stations } = pattern;
+    if (typeof id !== 'string' || !Array.isArray(stations)) continue;
+    const start = stations.indexOf(station);
+    const end = alighting || stations[stations.length - 1];
+    if (start >= 0 && stations.indexOf(end, start + 1) > start) boarded.push({ ...pattern, station, alighting: end });
+  }
+  return boarded;
+}

@@ -1,0 +1,92 @@
+import { type Fields, fields, isListOf } from '../../core/fields';
+import type { TransitKind, TransitPayloads } from './answers';
+import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanceAirports } from './stations';
+
+const MOST = { stations: 1500, itineraries: 20, legs: 30 };
+
+type Request = Readonly<Record<string, string | undefined>>;
+
+function demand(holds: boolean, sentence: string): asserts holds {
+  if (!holds) throw new Error(sentence);
+}
+
+const isAirportStation = (airport: string, id: unknown): boolean =>
+  airportMetroStations[airport]!.includes(id as string);
+
+/** The payload, if it answers what was asked. Otherwise throws the sentence of the first rule that it breaks. */
+export function validateTransitPayload<Kind extends TransitKind>(
+  payload: unknown,
+  airport: string,
+  kind: Kind,
+  request: Request = {},
+): TransitPayloads[Kind] {
+  const answer = fields(payload);
+  const hasSnapshot = kind === 'status' || kind === 'departures' || typeof answer.snapshot_id === 'string';
+  demand(
+    metroGuidanceAirports.includes(airport) && answer.schema_version === 1 && answer.airport === airport && hasSnapshot,
+    '交通資料格式或機場不符',
+  );
+  if (kind === 'catalog' || kind === 'stations') checkStations(answer);
+  if (kind === 'catalog') {
+    const stations = answer.airport_stations;
+    demand(
+      Array.isArray(stations) && stations.every((station) => isAirportStation(airport, fields(station).id)),
+      '機場站資料不符',
+    );
+  }
+  if (kind === 'departures') checkDepartures(answer, request);
+  if (kind === 'plan') checkPlan(answer, airport, request);
+  return payload as TransitPayloads[Kind];
+}
+
+function checkStations({ stations }: Fields): void {
+  const isStation = ({ id, name }: Fields) => isStationId(id) && typeof name === 'string';
+  demand(isListOf(stations, 0, MOST.stations) && stations.map(fields).every(isStation), '車站資料不完整');
+}
+
+const echoes = (answer: Fields, request: Request, keys: readonly string[]): boolean =>
+  keys.every((key) => (answer[key] ?? undefined) === request[key]);
+
+function checkDepartures(answer: Fields, request: Request): void {
+  demand(
+    echoes(answer, request, ['pattern_id', 'station', 'alighting']) &&
+      Array.isArray(answer.next_departures) &&
+      Array.isArray(answer.live_arrivals),
+    '候車資訊與所選路段不符',
+  );
+}
+
+function checkPlan(answer: Fields, airport: string, request: Request): void {
+  const { mode, origin = '', destination = '' } = request;
+  const { itineraries } = answer;
+  demand(
+    echoes(answer, request, ['mode', 'origin', 'destination']) && isListOf(itineraries, 0, MOST.itineraries),
+    '規劃結果與所選行程不符',
+  );
+  const isCurrentLeg =
+    mode === 'from' &&
+    isStationId(origin) &&
+    [origin, destination].every((id) => isAirportSystemStation(airport, id)) &&
+    answer.context_kind === 'current_leg' &&
+    answer.origin_is_airport === false;
+  demand(isAirportStation(airport, mode === 'to' ? destination : origin) || isCurrentLeg, '所選行程未連接機場站');
+  for (const itinerary of itineraries) checkItinerary(fields(itinerary), origin, destination);
+}
+
+function checkItinerary(itinerary: Fields, origin: string, destination: string): void {
+  demand(typeof itinerary.id === 'string' && isListOf(itinerary.legs, 1, MOST.legs), '行程分段不完整');
+  const legs = itinerary.legs.map(fields);
+  demand(legs[0]!.boarding_station === origin && legs.at(-1)!.alighting_station === destination, '行程端點不符');
+  let reached: unknown = origin;
+  for (const { mode, boarding_station: from, alighting_station: to, stations } of legs) {
+    demand(
+      (mode === 'rail' || mode === 'transfer') && isStationId(from) && isStationId(to) && from === reached,
+      '行程分段不連通',
+    );
+    demand(
+      mode !== 'rail' || (Array.isArray(stations) && stations[0] === from && stations.at(-1) === to),
+      '停靠站序不符',
+    );
+    reached = to;
+  }
+}

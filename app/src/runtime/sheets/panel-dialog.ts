@@ -1,0 +1,43 @@
+import { escapeHtml } from '../../core/text';
+import { ctaIcon } from '../page/page-utilities';
+import { createSheetDialog } from './sheet-dialog';
+
+export type PanelDialogOptions = { id: string; className: string; placement?: 'bottom' | 'center' };
+
+/**
+ * An empty sheet at the end of the page, named by its heading `${id}-title`. Listeners that are added with `signal`
+ * end with it.
+ */
+export function createPanelDialog({ id, className, placement = 'bottom' }: PanelDialogOptions) {
+  const dialog = document.createElement('dialog');
+  dialog.id = id;
+  dialog.className = `app-dropdown-dialog ${className}`;
+  dialog.dataset.placement = placement;
+  dialog.setAttribute('aria-modal', 'true');
+  dialog.setAttribute('aria-labelledby', `${id}-title`);
+  const panel = document.createElement('section');
+  panel.className = 'app-dropdown-panel';
+  dialog.append(panel);
+  document.body.append(dialog);
+  const sheet = createSheetDialog(dialog, panel, { placement });
+  const listeners = new AbortController();
+
+  return {
+    dialog,
+    panel,
+    signal: listeners.signal,
+    /** On its way out it takes no more choices. */
+    isClosing: () => dialog.dataset.appDropdownState === 'closing',
+    close(): void {
+      if (dialog.open) dialog.close();
+    },
+    dispose(): void {
+      listeners.abort();
+      sheet.dispose();
+      dialog.remove();
+    },
+  };
+}
+
+export const sheetHeadingMarkup = (titleId: string, title: string, dismissAttributes: string): string =>
+  `<header class="app-dropdown-heading"><h2 id="${titleId}" tabindex="-1">${escapeHtml(title)}</h2><button type="button" class="app-dropdown-dismiss" ${dismissAttributes}>${ctaIcon('close')}</button></header>`;

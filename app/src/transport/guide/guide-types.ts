@@ -1,0 +1,43 @@
+export type TransportCategory = 'public' | 'drive' | 'taxi';
+export type GuideSource = { label: string; url: string };
+
+/** `aliases`: how the official schedule may spell it, in any case. */
+export type TransportTerminal = { id: string; name: string; aliases: readonly string[] };
+
+/** A car park. `query` is searched in the outside map. */
+export type TransportPlace = {
+  id: string;
+  terminals: readonly string[];
+  name: string;
+  query: string;
+  location: string;
+};
+
+export type TransportGuideItem = {
+  id: 'rail' | 'bus' | 'drive' | 'taxi';
+  category: TransportCategory;
+  icon: 'train' | 'bus' | 'parking' | 'car';
+  title: string;
+  summary: string;
+  points: readonly string[];
+  /** Where to board, park or be picked up: by terminal, or one text for all. */
+  locations?: Readonly<Record<string, string>>;
+  location?: string;
+  /** What the outside map is asked for: by terminal, or one text for all. */
+  targets?: Readonly<Record<string, string>>;
+  target?: string;
+  places?: readonly TransportPlace[];
+  travel_mode?: 'transit' | 'driving';
+  fee_note?: string;
+  source: GuideSource;
+  extra_sources?: readonly GuideSource[];
+};
+
+export type TransportGuideAirport = {
+  iata: string;
+  name: string;
+  terminals: readonly TransportTerminal[];
+  items: readonly TransportGuideItem[];
+};
+
+export type AirportTransportGuide = { verified_at: string; airports: Readonly<Record<string, TransportGuideAirport>> };
