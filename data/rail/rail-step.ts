@@ -1,22 +1,32 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import { FRAMES } from '../frames';
 import type { DataStep } from '../lib/steps';
-import { buildMetroNetwork } from './metro-network';
-import { buildNationalRail } from './national-rail';
+import { kaohsiungMetroNetwork } from './scene/kaohsiung';
+import { kaohsiungTimetable } from './scene/kaohsiung-timetable';
+import { railwaysRound } from './scene/railways';
+import { songshanMetroNetwork } from './scene/songshan';
+import { taipeiRegionalRail } from './scene/taipei-lines';
+import { taoyuanMetroNetwork } from './scene/taoyuan';
 
-const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
+/** What a step that uses anything of data/rail depends on. */
+export const RAIL_INPUTS = ['data/rail', 'data/records/rail', 'data/records/calendar', 'data/records/terrain'];
 
-/** Lines and stations near each airport, and its list of bus stops, which is still empty. */
+/** The metros and railways of the four scenes. */
 export const railStep: DataStep = {
   name: 'rail',
-  inputs: ['data/rail', 'data/surroundings/map-shapes.ts', 'data/sources/rail', 'data/sources/osm'],
+  inputs: [...RAIL_INPUTS, 'data/surroundings/taoyuan-city.ts'],
   run(output) {
-    for (const icao of AIRPORTS) {
-      const metro = buildMetroNetwork(icao);
-      if (metro) output.packageFile(icao, 'metro-network.json', '/api/metro/network', metro);
-      output.packageFile(icao, 'bus.json', '/api/bus', { airport: icao, stops: [], sources: [] });
-      output.staticFile(`data/national-rail-${icao}.json`, buildNationalRail(icao));
+    const networks = { RCTP: taoyuanMetroNetwork(), RCSS: songshanMetroNetwork(), RCKH: kaohsiungMetroNetwork() };
+    for (const [icao, network] of Object.entries(networks)) {
+      output.packageFile(icao as AirportCode, 'metro-network.json', '/api/metro/network', network);
     }
     // Stands in for packages whose network is known to be wrong.
-    output.staticFile('data/native-metro-network.json', buildMetroNetwork('RCTP'));
+    output.staticFile('data/native-metro-network.json', networks.RCTP);
+    output.staticFile('data/taipei-rail.json', taipeiRegionalRail());
+    output.staticFile('data/kaohsiung-timetable.json', kaohsiungTimetable());
+    for (const icao of Object.keys(FRAMES) as AirportCode[]) {
+      output.packageFile(icao, 'bus.json', '/api/bus', { airport: icao, stops: [], sources: [] });
+      output.staticFile(`data/national-rail-${icao}.json`, railwaysRound(icao));
+    }
   },
 };

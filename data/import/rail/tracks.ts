@@ -1,3 +1,4 @@
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { splitLine } from '../../lib/core-bounds';
 import { openRing, roundPoint } from '../../lib/plan';
@@ -46,5 +47,15 @@ export function readMappedRail(from: SourceFolder, icao: keyof typeof RAIL_BOUND
       .map(([outline]) => ({ near: properties.near, ring: openRing(toPlan(outline)) }))
       .filter(({ ring }) => splitLine(ring, bounds).inside.length),
   );
-  return { tracks, platforms };
+  return { tracks, platforms, halls: icao === 'RCSS' ? readHalls(from, toPlan) : [] };
+}
+
+function readHalls(from: SourceFolder, toPlan: (line: number[][]) => PlanPoint[]): MappedRail['halls'] {
+  return from
+    .map<{ id: string; name?: string; underground?: number }>('city/rcss-buildings.geojson.gz')
+    .flatMap(({ properties: { id, name, underground }, geometry }) =>
+      underground && name
+        ? polygonsOf(geometry).map(([outline]) => ({ id, name, ring: openRing(toPlan(outline)) }))
+        : [],
+    );
 }

@@ -19,7 +19,12 @@ export type MappedTrack = {
 /** `near`: ids of the stations round the platform, the nearest first. */
 export type MappedPlatform = { near: string[]; ring: PlanPoint[] };
 
-export type MappedRail = { tracks: MappedTrack[]; platforms: MappedPlatform[] };
+/** `halls`: stations and malls under the ground; only Taipei's are mapped. */
+export type MappedRail = {
+  tracks: MappedTrack[];
+  platforms: MappedPlatform[];
+  halls: { id: string; name: string; ring: PlanPoint[] }[];
+};
 
 /** How far the records reach in each airport's frame. */
 export const RAIL_BOUNDS: Record<AirportCode, PlanRectangle> = {

@@ -1,0 +1,87 @@
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { nextDate } from '../../../host/world/taipei';
+import { lineLength, nearestOnLine, round2 } from '../../lib/plan';
+import { type DayKind, isDayOff } from '../calendar';
+import { codeOf, patternOf } from '../network';
+import { OPERATOR_PAGES } from '../operator-pages';
+import { timetableDate } from '../timetable/published';
+import { tripsOfKind } from '../timetable/timetable';
+import { KAOHSIUNG_LINES, type KaohsiungLine, kaohsiungLinePaths, kaohsiungTransit, sceneCodeOf } from './kaohsiung';
+
+// The scene serves a day only when it knows the next one too.
+const CALENDAR = { first: '2024-12-31', last: '2076-01-01' };
+const METRO_KINDS = {
+  weekday: 'weekday',
+  before_holiday: 'before_holiday',
+  saturday: 'saturday',
+  sunday: 'sunday',
+} as const;
+const KINDS: Record<KaohsiungLine, Record<string, DayKind>> = {
+  R: METRO_KINDS,
+  O: METRO_KINDS,
+  C: { weekday: 'weekday', holiday: 'sunday' },
+};
+
+/** The one timetable in the form in which Kaohsiung's scene runs its trains, cut to the stations that it has. */
+export function kaohsiungTimetable() {
+  const lines = Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[];
+  const byLine = <Value>(make: (line: KaohsiungLine) => Value) =>
+    Object.fromEntries(lines.map((line) => [line, make(line)])) as Record<KaohsiungLine, Value>;
+  const calendar: Record<string, boolean> = {};
+  for (let date = CALENDAR.first; date <= CALENDAR.last; date = nextDate(date)) {
+    calendar[date.replaceAll('-', '')] = isDayOff(date);
+  }
+  return {
+    airport: 'RCKH',
+    mode: 'official-timetable-estimate',
+    calendar,
+    schedules: byLine(schedulesOf),
+    paths: byLine(pathOf),
+    offsets: byLine((line) =>
+      timesOf(line, 'weekday').map(([first]) => first.map((departure) => departure - Math.floor(first[0] / 60) * 60)),
+    ),
+  };
+}
+
+function sceneCodesOf(line: KaohsiungLine): string[] {
+  const { patterns, to } = KAOHSIUNG_LINES[line];
+  const codes = patternOf(patterns[0]).stations.map(codeOf);
+  return to ? codes.slice(0, codes.indexOf(to) + 1) : codes;
+}
+
+/** For each direction and trip, its departures at the scene's stations. */
+function timesOf(line: KaohsiungLine, day: DayKind): number[][][] {
+  const codes = sceneCodesOf(line);
+  return KAOHSIUNG_LINES[line].patterns.map((id) =>
+    tripsOfKind(patternOf(id).system, day)
+      .filter(({ pattern }) => pattern?.id === id)
+      .map(({ stops }) =>
+        stops.filter(({ station }) => codes.includes(codeOf(station))).map(({ departure }) => departure),
+      ),
+  );
+}
+
+function schedulesOf(line: KaohsiungLine) {
+  const source = OPERATOR_PAGES[patternOf(KAOHSIUNG_LINES[line].patterns[0]).system];
+  return Object.fromEntries(
+    Object.entries(KINDS[line]).map(([kind, day]) => {
+      const departures = timesOf(line, day).map((trips) => trips.map(([first]) => Math.floor(first / 60)));
+      return [kind, { departures, source, updated: timetableDate() }];
+    }),
+  );
+}
+
+function pathOf(line: KaohsiungLine) {
+  const points = kaohsiungLinePaths()[line];
+  const plan = points.map(([x, , z]): PlanPoint => [x, z]);
+  const positions = new Map(kaohsiungTransit().stations.map(({ id, position }) => [id, position]));
+  const stops = sceneCodesOf(line).map((code, at, codes) => {
+    const station = sceneCodeOf(code);
+    const [x, , z] = positions.get(station) ?? points[0];
+    return {
+      station,
+      distance: round2(at === codes.length - 1 ? lineLength(plan) : nearestOnLine([x, z], plan).along),
+    };
+  });
+  return { points, loop: line === 'C', stops };
+}

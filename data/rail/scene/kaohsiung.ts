@@ -1,0 +1,134 @@
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { TrackPoint } from '../../../app/src/transit/kit/network-data';
+import { sourceLinks } from '../../lib/credits';
+import { once } from '../../lib/once';
+import { distance, nearestOnLine } from '../../lib/plan';
+import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
+import { type Alignment, alignLine, runsOf } from './alignment';
+import { mappedRailOf } from './mapped-rail';
+import { layTrackPair, spacePoint, thinSamples } from './tracks';
+
+export type KaohsiungLine = 'R' | 'O' | 'C';
+
+/** The scene has the Red line as far as 左營. `patterns` are those of directions 0 and 1. */
+export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]; to?: string }> = {
+  R: { patterns: ['KRTC:R:0:all', 'KRTC:R:1:all'], to: 'R16' },
+  O: { patterns: ['KRTC:O:0:all', 'KRTC:O:1:all'] },
+  C: { patterns: ['KLRT:C:0:all', 'KLRT:C:1:all'] },
+};
+
+/** Where the Red and the Orange line cross, the scene has one station under the Red line's code. */
+export const sceneCodeOf = (code: string): string => (code === 'O5' ? 'R10' : code);
+
+// Above the local ground; estimates.
+const HEIGHTS_M = { tunnel: -18, surface: 0.28, bridge: 5 };
+const ON_BRIDGE_M = 8;
+const SHORTEST_VIADUCT_SAMPLES = 30; // a shorter bridge lies at the level of its street
+const THINNING = { exactM: 0.4, longestM: 400 }; // the scene rounds the corners itself
+const AIRPORT_SECTION = { from: 'R4A', to: 'R3', overrunM: 180, halfGapM: 2.1 };
+const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130, estimated_concourse_y_m: -9 } };
+
+// The airport names the two exits; no open data has their places, so they stand by eye before their terminals.
+const EXITS: { id: string; place: PlanPoint; terminal: string; destination: string }[] = [
+  { id: '2', place: [-690, 722], terminal: 'DOM', destination: '國內航廈' },
+  { id: '6', place: [-925, 700], terminal: 'INT', destination: '國際航廈' },
+];
+
+type SceneLine = { code: KaohsiungLine; system: string; line: Alignment; samples: TrackPoint[] };
+
+const sceneLines = once((): SceneLine[] => {
+  const bridges = mappedRailOf('RCKH').tracks.filter(({ line, level }) => line === 'KLRT:C' && level === 'bridge');
+  return (Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[]).map((code) => {
+    const pattern = patternOf(KAOHSIUNG_LINES[code].patterns[0]);
+    const line = alignLine('RCKH', pattern, { to: KAOHSIUNG_LINES[code].to });
+    // The Red line is underground all the way to 左營; its ramp begins beyond the platform.
+    const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? HEIGHTS_M.tunnel : HEIGHTS_M.surface));
+    const onBridge = line.middle.map(
+      (point) => code === 'C' && bridges.some(({ points }) => nearestOnLine(point, points).distance < ON_BRIDGE_M),
+    );
+    for (const [first, last] of runsOf(onBridge)) {
+      if (last - first >= SHORTEST_VIADUCT_SAMPLES) heights.fill(HEIGHTS_M.bridge, first, last + 1);
+    }
+    const samples = line.middle.map((point, index) => spacePoint(point, heights[index]));
+    const codes = [...line.stations.keys()];
+    line.stations.set(codes[0], 0);
+    if (code === 'C') samples[samples.length - 1] = samples[0];
+    else line.stations.set(codes[codes.length - 1], samples.length - 1);
+    return { code, system: pattern.system, line, samples };
+  });
+});
+
+/** The middle of each line, from its first station to its last; the light rail's from C1 round to C1. */
+export const kaohsiungLinePaths = once(
+  () =>
+    Object.fromEntries(
+      sceneLines().map(({ code, samples }) => [
+        code,
+        thinSamples(samples, [], THINNING).map((index) => samples[index]),
+      ]),
+    ) as Record<KaohsiungLine, TrackPoint[]>,
+);
+
+/** The city file's record `transit`. Heights are above the local ground. */
+export const kaohsiungTransit = once(() => {
+  const stations = sceneLines().flatMap(({ code: line, system, line: { stations: stops }, samples }) =>
+    [...stops]
+      .filter(([id]) => sceneCodeOf(id) === id)
+      .map(([id, at]) => {
+        const position = samples[id === 'R10' ? crossingSample() : at];
+        return { id, name: shortNameOf(`${system}:${id}`), line, position, underground: position[1] < 0 };
+      }),
+  );
+  const tracks = Object.entries(kaohsiungLinePaths()).flatMap(([line, path]) =>
+    Object.values(HEIGHTS_M).flatMap((height) =>
+      runsOf(path.map(([, y]) => y === height)).map(([first, last]) => ({
+        line,
+        points: path.slice(first, last + 2), // with the next piece's first point
+        bridge: height === HEIGHTS_M.bridge,
+        underground: height === HEIGHTS_M.tunnel,
+      })),
+    ),
+  );
+  return { stations, tracks: tracks.filter(({ points }) => points.length > 1) };
+});
+
+/** The sample of the Red line that lies over the Orange line. */
+function crossingSample(): number {
+  const [red, orange] = sceneLines().map(({ line }) => line);
+  const platform = orange.middle[Number(orange.stations.get('O5'))];
+  const gaps = red.middle.map((point) =>
+    distance(point, platform) < 400 ? nearestOnLine(point, orange.middle).distance : Infinity,
+  );
+  return gaps.indexOf(Math.min(...gaps));
+}
+
+/** The airport's own section; its tracks run towards R3. */
+export function kaohsiungMetroNetwork() {
+  const line = alignLine('RCKH', patternOf(KAOHSIUNG_LINES.R.patterns[1]), AIRPORT_SECTION);
+  line.halfGaps.fill(AIRPORT_SECTION.halfGapM);
+  const heights = line.middle.map(() => HEIGHTS_M.tunnel);
+  return {
+    version: 2,
+    meta: { airport: 'RCKH', note: '路線與車站位置依公開資料；深度、月台配置與出口位置為估計。' },
+    stations: [...line.stations].reverse().map(([id, at]) => ({
+      id,
+      name: shortNameOf(`KRTC:${id}`),
+      line: 'R',
+      position: spacePoint(line.middle[at], heights[at]),
+      underground: true,
+      platform_layout: 'side' as const,
+      ...(id === 'R4' && AIRPORT_STATION),
+    })),
+    tracks: layTrackPair('', line, heights),
+    entrances: EXITS.map(({ id, place, terminal, destination }) => ({
+      id,
+      station: 'R4',
+      ref: id,
+      position: spacePoint(place, 0),
+      destination,
+      terminal,
+      accuracy: '出口位置為目視估計',
+    })),
+    sources: sourceLinks(NETWORK_RECORD),
+  };
+}

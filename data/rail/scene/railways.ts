@@ -1,0 +1,167 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { projectorOf } from '../../frames';
+import { isWithin, type PlanRectangle, splitLine } from '../../lib/core-bounds';
+import { oncePer } from '../../lib/once';
+import { distance, lineLength, nearestOnLine, ringCentre, round2, roundPoint } from '../../lib/plan';
+import { readRecord } from '../../lib/records';
+import { TAOYUAN_BOUNDS } from '../../surroundings/taoyuan-city';
+import { railNetwork, stationOf } from '../network';
+import { cutLine } from '../rail-lines';
+import { type MappedTrack, mappedRailOf, mappedRailRecord } from './mapped-rail';
+import { joinTracks, type RailwayTrack, splitAtJunctions } from './railway-tracks';
+import { TAIPEI_REACH } from './taipei-lines';
+
+const BOUNDS: Record<AirportCode, PlanRectangle> = {
+  RCTP: TAOYUAN_BOUNDS,
+  RCSS: TAIPEI_REACH,
+  RCKH: [-9000, 9000, -14_500, 4000],
+  RCMQ: [-12_000, 12_000, -12_000, 12_000],
+};
+
+const AT_STATION_M = 250;
+const STATION_TRACKS_M = 350;
+const YARD_TRACKS_M = 45; // some platform tracks are mapped as a yard's
+const SHORTEST_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // a shorter outline is only a part of one
+const SHORTEST_VIADUCT_M = 400; // the scene has no ramps, so a shorter bridge stays at the level of its line
+const OUT_OF_TUNNEL_M = 700; // the high-speed line stays on the ground for this far from a tunnel
+// The high-speed line's terminus lies on the ground.
+const ON_THE_GROUND = { station: 'THSR:1070', withinM: 2500 };
+// Taichung's railway has run on a viaduct between these stations since 2016; the map has it on the ground.
+const TAICHUNG_VIADUCT = ['豐原', '栗林', '潭子', '頭家厝', '松竹', '太原', '精武', '臺中', '五權', '大慶'];
+const ON_VIADUCT_M = 600;
+
+/** The id of a station in the scenes, which have names where the map has no numbers: "THSR-桃園". */
+export function railwaySceneId(stationId: string): string {
+  const { system, name } = stationOf(stationId);
+  return `${system}-${name}`;
+}
+
+/** Both railways round an airport: a line for each track, with the stations and their platforms. */
+export const railwaysRound = oncePer((icao: AirportCode) => {
+  const mapped = mappedRailOf(icao);
+  const project = projectorOf(icao);
+  const all = tellSystems(mapped.tracks.filter(({ line }) => line === 'THSR' || line === 'TRA')).flatMap((track) =>
+    splitLine(track.points, BOUNDS[icao]).inside.map((points) => ({ ...track, points: points.map(roundPoint) })),
+  );
+  const running = splitAtJunctions(all.filter(({ service }) => !service).map(asRailwayTrack));
+  const tracks = joinTracks(raiseByRule(icao, joinTracks(running)));
+
+  const stations = railNetwork().stations.flatMap(({ id, system, name, position }) => {
+    const place = project(position);
+    const near = isWithin(place, BOUNDS[icao]) ? nearestTrack(place, tracks, system) : null;
+    if (!near || near.distance > AT_STATION_M) return [];
+    const platforms = mapped.platforms
+      .filter(({ near: ids, ring }) => ids.includes(id) && systemBeside(ring, all, mapped.tracks) === system)
+      .filter(({ ring }) => lineLength([...ring, ring[0]]) / 2 > SHORTEST_PLATFORM_M[system])
+      .map(({ ring }) => ({ ref: '', ring: [...ring, ring[0]] }));
+    const station = { id: railwaySceneId(id), system, name, point: roundPoint(near.point), track: near.index };
+    return [{ ...station, distance: round2(near.along), ...(platforms.length && { platforms }) }];
+  });
+
+  const stationTracks = all
+    .filter(({ service }) => service)
+    .flatMap((siding) => {
+      const track = asRailwayTrack(siding);
+      const reachM = siding.service === 'siding' || siding.service === 'crossover' ? STATION_TRACKS_M : YARD_TRACKS_M;
+      const station = stations.find(
+        ({ system, point }) => system === track.system && nearestOnLine(point, track.points).distance < reachM,
+      );
+      return station ? [{ ...track, level: tracks[station.track].level }] : [];
+    });
+
+  const [{ date }] = readRecord(mappedRailRecord(icao)).sources;
+  return {
+    airport: icao,
+    bounds: BOUNDS[icao],
+    source: '© OpenStreetMap contributors · ODbL；車站：交通部 TDX 運輸資料流通服務；高架區段依規則推估',
+    snapshot: `${date}-01T00:00:00Z`,
+    tracks,
+    station_tracks: stationTracks,
+    stations,
+  };
+});
+
+const asRailwayTrack = ({ line, level, points }: MappedTrack): RailwayTrack => ({
+  system: line === 'THSR' ? 'THSR' : 'TRA',
+  level,
+  points,
+});
+
+/** A track without a name belongs to the high-speed line when it is joined to it. */
+function tellSystems(tracks: readonly MappedTrack[]): MappedTrack[] {
+  const told = tracks.map((track) => ({ ...track }));
+  const reached = new Set(told.filter(({ line }) => line === 'THSR').flatMap(({ points }) => points.map(String)));
+  const isJoined = ({ line, name, points }: MappedTrack) =>
+    line === 'TRA' && !name && points.some((point) => reached.has(String(point)));
+  for (let track = told.find(isJoined); track; track = told.find(isJoined)) {
+    track.line = 'THSR';
+    for (const point of track.points) reached.add(String(point));
+  }
+  return told;
+}
+
+function raiseByRule(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
+  const project = projectorOf(icao);
+  const viaduct = TAICHUNG_VIADUCT.map((name) => project(stationOf(`TRA:${name}`).position));
+  const terminus = project(stationOf(ON_THE_GROUND.station).position);
+  const [highSpeed, conventional] = ['THSR', 'TRA'].map((name) => tracks.filter(({ system }) => system === name));
+  const tunnels = highSpeed.filter(({ level }) => level === 'tunnel');
+  const mouths = new Set(tunnels.flatMap(({ points }) => [points[0], points[points.length - 1]].map(String)));
+  const open = joinTracks(
+    highSpeed.filter(({ level }) => level !== 'tunnel').map((track) => ({ ...track, level: 'bridge' })),
+  );
+  return [
+    ...tunnels,
+    ...open.flatMap((track): RailwayTrack[] =>
+      nearestOnLine(terminus, track.points).distance < ON_THE_GROUND.withinM
+        ? [{ ...track, level: 'surface' }]
+        : lowerAtMouths(track, mouths),
+    ),
+    ...conventional.map((track): RailwayTrack => {
+      if (track.level === 'tunnel') return track;
+      const middle = track.points[track.points.length >> 1];
+      const isRaised =
+        nearestOnLine(middle, viaduct).distance < ON_VIADUCT_M ||
+        (track.level === 'bridge' && lineLength(track.points) > SHORTEST_VIADUCT_M);
+      return { ...track, level: isRaised ? 'bridge' : 'surface' };
+    }),
+  ];
+}
+
+/** The scene ramps a tunnel up only to a track on the ground. */
+function lowerAtMouths(track: RailwayTrack, mouths: ReadonlySet<string>): RailwayTrack[] {
+  const length = lineLength(track.points);
+  const from = mouths.has(String(track.points[0])) ? OUT_OF_TUNNEL_M : 0;
+  const to = length - (mouths.has(String(track.points.at(-1))) ? OUT_OF_TUNNEL_M : 0);
+  if (to - from < SHORTEST_VIADUCT_M && to - from < length) return [{ ...track, level: 'surface' }];
+  const parts = [
+    ['surface', 0, from],
+    ['bridge', from, to],
+    ['surface', to, length],
+  ] as const;
+  return parts
+    .filter(([, start, end]) => end > start)
+    .map(([level, start, end]) => ({ ...track, level, points: cutLine(track.points, start, end).map(roundPoint) }));
+}
+
+function nearestTrack(place: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
+  return tracks
+    .flatMap((track, index) => (track.system === system ? [{ ...nearestOnLine(place, track.points), index }] : []))
+    .sort((left, right) => left.distance - right.distance)[0];
+}
+
+/** The map does not say whose a platform is: it belongs to the nearest track. */
+function systemBeside(ring: PlanPoint[], railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
+  const centre = ringCentre(ring);
+  const metros = mapped.filter(({ line }) => line.includes(':'));
+  const [longest] = ring
+    .map((point, index) => [point, ring[(index + 1) % ring.length]])
+    .sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
+  // Its middle and both ends of its longest side, so that a line which only crosses below it does not count.
+  const gapTo = ({ points }: MappedTrack) =>
+    [centre, ...longest].reduce((sum, point) => sum + nearestOnLine(point, points).distance, 0);
+  return [...railways, ...metros]
+    .map((track) => ({ line: track.line, gap: gapTo(track) }))
+    .sort((a, b) => a.gap - b.gap)[0].line;
+}

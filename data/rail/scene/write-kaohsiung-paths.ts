@@ -1,0 +1,28 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { REPOSITORY } from '../../lib/sources';
+import { kaohsiungLinePaths } from './kaohsiung';
+
+// npx tsx data/rail/scene/write-kaohsiung-paths.ts: renews the table that Kaohsiung's scene carries. A test says when.
+const FILE = 'app/src/transit/kaohsiung-metro/line-paths.ts';
+const POINTS_A_ROW = 4;
+
+const lines = Object.entries(kaohsiungLinePaths()).map(([line, points]) => {
+  const cells = points.map((point, index) => `${index % POINTS_A_ROW ? ' ' : '\n    '}[${point.join(', ')}],`);
+  return `  ${line}: [${cells.join('')}\n  ],`;
+});
+
+writeFileSync(
+  join(REPOSITORY, FILE),
+  `import type { TrackPoint } from '../kit/network-data';
+
+/**
+ * The middle of each line from its first station to its last, with estimated heights above the ground.
+ * © OpenStreetMap contributors (ODbL) and TDX; written by data/rail/scene/write-kaohsiung-paths.ts.
+ */
+// biome-ignore format: three long lists of points
+export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
+${lines.join('\n')}
+};
+`,
+);
