@@ -78,7 +78,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
 
   const notice = document.createElement('p');
   notice.className = 'host-notice';
-  notice.textContent = '航班與飛機位置均為模擬';
+  notice.textContent = '航班、飛機、列車與客運均為模擬';
 
   const toggle = button('', () => showHidden(!strip.classList.contains('is-hidden')));
   toggle.className = 'host-toggle';

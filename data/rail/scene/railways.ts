@@ -37,6 +37,13 @@ export function railwaySceneId(stationId: string): string {
   return `${system}-${name}`;
 }
 
+export const railwayStationsRound = oncePer((icao: AirportCode) => {
+  const project = projectorOf(icao);
+  return railNetwork().stations.filter(
+    ({ system, position }) => (system === 'THSR' || system === 'TRA') && isWithin(project(position), BOUNDS[icao]),
+  );
+});
+
 /** Both railways round an airport: a line for each track, with the stations and their platforms. */
 export const railwaysRound = oncePer((icao: AirportCode) => {
   const mapped = mappedRailOf(icao);
@@ -47,9 +54,8 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
   const running = splitAtJunctions(all.filter(({ service }) => !service).map(asRailwayTrack));
   const tracks = joinTracks(raiseByRule(icao, joinTracks(running)));
 
-  const stations = railNetwork().stations.flatMap(({ id, system, name, position }) => {
-    const place = project(position);
-    const near = isWithin(place, BOUNDS[icao]) ? nearestTrack(place, tracks, system) : null;
+  const stations = railwayStationsRound(icao).flatMap(({ id, system, name, position }) => {
+    const near = nearestTrack(project(position), tracks, system);
     if (!near || near.distance > AT_STATION_M) return [];
     const platforms = mapped.platforms
       .filter(({ near: ids, ring }) => ids.includes(id) && systemBeside(ring, all, mapped.tracks) === system)

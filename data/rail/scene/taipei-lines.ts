@@ -9,7 +9,7 @@ import { type Alignment, alignLine, holdNear } from './alignment';
 import { mappedRailOf } from './mapped-rail';
 import { transferOf } from './songshan';
 import { AIRPORT_MRT_LINE } from './taoyuan';
-import { heightsOf, layTrack, layTrackPair, spacePoint } from './tracks';
+import { heightsOf, type LaidTrack, layTrack, layTrackPair, spacePoint } from './tracks';
 
 /** Songshan's city, with its eastern reach to 南港. */
 export const TAIPEI_REACH: PlanRectangle = [-6000, 7200, -5400, 5700];
@@ -46,7 +46,7 @@ export function taipeiRegionalRail() {
   const lines = [...LINES.map(({ pattern, tunnelM }) => cityLine(patternOf(pattern), tunnelM)), airportLine()];
   const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
   return {
-    tracks: lines.flatMap(({ tracks }) => tracks),
+    tracks: lines.flatMap(({ tracks }): LaidTrack[] => tracks),
     stations: lines.flatMap(({ stations }) => stations),
     buildings: mappedRailOf('RCSS')
       .halls.filter(({ ring }) => nearestOnLine(terminus, ring).distance < TERMINUS.hallsWithinM)

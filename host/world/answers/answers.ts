@@ -1,33 +1,18 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AirportCode } from '../../../app/src/core/capabilities';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
 import { REPOSITORY } from '../../../data/lib/sources';
-import type { Weather } from '../../server/clock';
 import { VOICE_ENGINE } from '../../speech/synthesiser';
+import { TRANSIT_ANSWERS } from '../../transit/answers';
 import { AIRPORTS } from '../movement/airfield';
 import { placeByIcao } from '../places';
+import { type ApiRequest, type Handler, isSceneAirport, Refusal, sceneAirport } from './asked';
 import { environmentAnswer } from './environment';
 import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
 import { lookupAnswer, scheduleAnswer } from './schedules';
 import { announcementAudio, voiceAnswer } from './voice';
-
-export type ApiRequest = {
-  method: string;
-  /** For example "/api/schedule", decoded, without the query. */
-  path: string;
-  query: URLSearchParams;
-  /** Parsed JSON, or undefined when the request had none. */
-  body: unknown;
-  headers: Readonly<Record<string, string | undefined>>;
-  /** The host's clock, milliseconds since 1970. */
-  now: number;
-  weather: Weather;
-  /** The host's setting to mark positions as simulated. */
-  marked?: boolean;
-};
 
 export type ApiAnswer = {
   status: number;
@@ -37,18 +22,13 @@ export type ApiAnswer = {
   headers?: Readonly<Record<string, string>>;
 };
 
-type Asked = ApiRequest & { seconds: number };
-type Handler = (asked: Asked) => unknown | Promise<unknown>;
-
-/** What the request got wrong; answered with 400. */
-class Refusal extends Error {}
-
 const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
 
 /** As the app knows them; the models wear the airlines' pictures too. */
 const BRANDS = airlineBrands.map((brand) => (brand.tail ? { ...brand, livery_mode: 'image' } : brand));
 
 const ANSWERS: Record<string, Handler> = {
+  ...TRANSIT_ANSWERS,
   'GET /api/schedule': ({ query, seconds }) => {
     const icao = query.get('airport') ?? '';
     if (!isSceneAirport(icao) && !REGIONAL_AIRPORTS.includes(icao)) throw new Refusal('unknown airport');
@@ -100,17 +80,10 @@ export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
     if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
     return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
   } catch (error) {
-    if (error instanceof Refusal) return { status: 400, json: { status: 'unavailable', error: error.message } };
+    if (error instanceof Refusal)
+      return { status: error.status, json: { status: 'unavailable', error: error.message } };
     throw error;
   }
-}
-
-const isSceneAirport = (icao: string): icao is AirportCode => (AIRPORTS as readonly string[]).includes(icao);
-
-function sceneAirport(query: URLSearchParams): AirportCode {
-  const icao = query.get('airport') ?? '';
-  if (!isSceneAirport(icao)) throw new Refusal('unknown airport');
-  return icao;
 }
 
 function flightCode(query: URLSearchParams): string {

@@ -1,0 +1,81 @@
+import { codeOf, patternOf, shortNameOf } from '../../../data/rail/network';
+import { OPERATOR_PAGES } from '../../../data/rail/operator-pages';
+import { AIRPORT_MRT_LINE, TAOYUAN_SCENE_STATIONS } from '../../../data/rail/scene/taoyuan';
+import { departuresAt, destinationOf, type Run, runsBetween } from '../../../data/rail/timetable/timetable';
+import type { Trip } from '../../../data/rail/timetable/trip';
+import { DEMONSTRATION } from '../../world/answers/labels';
+import { HOUR } from '../../world/taipei';
+import { timetableNote } from './notes';
+
+const NEXT_POLL_S = 45; // trains that set out before it are in the answer already
+const VALID_S = 180;
+const JUST_LEFT_S = 15;
+const LOOK_AHEAD_S = 8 * HOUR; // over the night to the first train
+const ROWS_A_DIRECTION = 6;
+
+/** S runs from Taipei towards the airport and 中壢. */
+export const directionLetter = (trip: Trip): 'S' | 'N' => (trip.direction ? 'N' : 'S');
+
+/** /api/metro of Taoyuan: every train of the Airport MRT by its timetable, and the next ones at each station. */
+export function airportMrtAnswer(seconds: number) {
+  return {
+    status: 'timetable_estimated',
+    message: `${DEMONSTRATION.trains}：${timetableNote()}`,
+    server_time: seconds,
+    observed_at: seconds,
+    fetched_at: seconds,
+    source: OPERATOR_PAGES.TYMC,
+    station_names: Object.fromEntries(patternOf(AIRPORT_MRT_LINE).stations.map((id) => [codeOf(id), shortNameOf(id)])),
+    trains: runsBetween('TYMC', seconds, seconds + NEXT_POLL_S).map((run) => trainOf(run, seconds)),
+    arrivals: Object.fromEntries(['A1', ...TAOYUAN_SCENE_STATIONS].map((code) => [code, nextTrainsAt(code, seconds)])),
+  };
+}
+
+function trainOf({ id, midnight, trip }: Run, seconds: number) {
+  const timeline = trip.stops.map(({ station, arrival, departure }) => ({
+    station: codeOf(station),
+    arrival: midnight + arrival,
+    departure: midnight + departure,
+  }));
+  const last = timeline.findLast(({ arrival }) => arrival <= seconds) ?? timeline[0];
+  const next = timeline.find(({ departure }) => departure > seconds) ?? last;
+  return {
+    id,
+    trip_id: id,
+    vehicle_type: trip.service,
+    service_type: trip.service,
+    direction: directionLetter(trip),
+    sequence: trip.number,
+    destination_name: shortNameOf(destinationOf(trip)),
+    origin: timeline[0].station,
+    origin_departure: timeline[0].departure,
+    observed_at: seconds,
+    segment: [last.station, next.station],
+    timeline,
+    position_basis: 'timetable',
+    valid_until: seconds + VALID_S,
+    timetable_fetched_at: seconds,
+  };
+}
+
+function nextTrainsAt(code: string, seconds: number) {
+  const departures = departuresAt(`TYMC:${code}`, seconds - JUST_LEFT_S, seconds + LOOK_AHEAD_S);
+  return [0, 1]
+    .flatMap((direction) => departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_A_DIRECTION))
+    .map(({ id, trip, arrival, departure }) => ({
+      trip_id: id,
+      direction: directionLetter(trip),
+      arrival,
+      departure,
+      service_type: trip.service,
+      destination: codeOf(destinationOf(trip)),
+      platform: platformOf(code, trip),
+      time_basis: 'scheduled',
+    }));
+}
+
+/** By rule, as the scene numbers them. */
+function platformOf(code: string, trip: Trip): string {
+  if (code === 'A1') return trip.service === 'express' ? '直達車月台' : '普通車月台';
+  return `${(code === 'A11' ? 2 : 1) + Number(trip.direction)} 號月台`;
+}

@@ -1,0 +1,41 @@
+import { codeOf } from '../../../data/rail/network';
+import { departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
+import { DEMONSTRATION } from '../../world/answers/labels';
+import { clockAt, dateAt, HOUR, MINUTE } from '../../world/taipei';
+import { timetableNote } from './notes';
+
+const STATIONS = ['R3', 'R4', 'R4A'];
+const TRAINS_SHOWN = 2;
+
+/** /api/metro of Kaohsiung: what the displays of the airport's three stations show, a column for each direction. */
+export function kaohsiungMetroAnswer(seconds: number) {
+  return {
+    airport: 'RCKH',
+    mode: 'station-page-snapshot',
+    server_time: seconds,
+    message: `${DEMONSTRATION.trains}：${timetableNote()}`,
+    stations: STATIONS.map((station) => ({
+      station,
+      status: 'page-snapshot',
+      fetched_at: seconds,
+      page_time: `${dateAt(seconds)} ${clockAt(seconds)}`,
+      displays: displaysAt(station, seconds),
+    })),
+  };
+}
+
+function displaysAt(station: string, seconds: number) {
+  const departures = departuresAt(`KRTC:${station}`, seconds, seconds + HOUR);
+  return [0, 1].flatMap((direction) =>
+    departures
+      .filter(({ trip }) => trip.direction === direction)
+      .slice(0, TRAINS_SHOWN)
+      .map(({ trip, arrival }, index) => ({
+        station,
+        destination_code: codeOf(destinationOf(trip)),
+        slot: index + 1,
+        source_column: direction + 1,
+        display_text: arrival <= seconds ? '列車到站' : `${Math.ceil((arrival - seconds) / MINUTE)} 分鐘`,
+      })),
+  );
+}

@@ -1,0 +1,56 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import { stationOf } from '../../../data/rail/network';
+import { railwaySceneId, railwayStationsRound } from '../../../data/rail/scene/railways';
+import { type Departure, departuresAt, destinationOf } from '../../../data/rail/timetable/timetable';
+import type { Trip } from '../../../data/rail/timetable/trip';
+import { Refusal } from '../../world/answers/asked';
+import { DEMONSTRATION } from '../../world/answers/labels';
+import { HOUR, MINUTE } from '../../world/taipei';
+import { timetableNote } from './notes';
+
+const RECENT_S = 20 * MINUTE; // until a train that has left is at its next stop or out of the scene
+const LOOK_AHEAD_S = 8 * HOUR;
+const ROWS_A_DIRECTION = 8;
+
+/** /api/transit/national-rail: the board of one station. No delay is known, so none is given. */
+export function railwayAnswer(icao: AirportCode, sceneId: string, seconds: number) {
+  const station = railwayStationsRound(icao).find(({ id }) => railwaySceneId(id) === sceneId);
+  if (!station) throw new Refusal('unknown station');
+  const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(rowOf);
+  const coming = rows.filter(({ expected }) => expected >= seconds);
+  return {
+    status: 'available',
+    message: `${DEMONSTRATION.trains}：${timetableNote()}`,
+    fetched_at: seconds,
+    departures: [0, 1]
+      .flatMap((direction) => coming.filter((row) => row.direction === direction).slice(0, ROWS_A_DIRECTION))
+      .sort((left, right) => left.expected - right.expected),
+    recent_departures: rows.filter(({ expected }) => expected < seconds),
+  };
+}
+
+function rowOf({ trip, at, midnight, arrival, departure }: Departure) {
+  const [before, next] = [trip.stops[at - 1], trip.stops[at + 1]];
+  return {
+    train: trip.number,
+    origin: stationOf(trip.stops[0].station).name,
+    destination: stationOf(destinationOf(trip)).name,
+    direction: trip.direction ?? conventionalDirection(trip, at),
+    service_class: trip.serviceClass,
+    scheduled: departure,
+    expected: departure,
+    arrival,
+    previous_stop: before && { name: stationOf(before.station).name, at: midnight + before.departure },
+    next_stop: { name: stationOf(next.station).name, at: midnight + next.arrival },
+  };
+}
+
+/** 0 is northbound: towards 基隆, or round the north of the island. Even numbers run that way. */
+function conventionalDirection({ stops, number }: Trip, at: number): 0 | 1 {
+  const [before, here, next] = [at - 1, at, at + 1].map(
+    (index) => stops[index] && stationOf(stops[index].station).southing,
+  );
+  if (here !== undefined && next !== undefined) return next > here ? 1 : 0;
+  if (here !== undefined && before !== undefined) return here > before ? 1 : 0;
+  return Number.parseInt(String(number), 10) % 2 ? 1 : 0;
+}

@@ -1,0 +1,50 @@
+import { codeOf, shortNameOf } from '../../../data/rail/network';
+import { OPERATOR_PAGES } from '../../../data/rail/operator-pages';
+import { taipeiSceneStations } from '../../../data/rail/scene/taipei-lines';
+import { destinationOf, type Run, runsBetween } from '../../../data/rail/timetable/timetable';
+import { DEMONSTRATION } from '../../world/answers/labels';
+import { directionLetter } from './airport-mrt';
+import { timetableNote } from './notes';
+
+const PAST_NEXT_POLL_S = 50; // the scene asks every 30 s; until then a train waits at its next station
+
+/** /api/metro of Songshan: for each train in the scene, the station that it reached last and the run that follows. */
+export function taipeiMetroAnswer(seconds: number) {
+  const isInScene = (code: string) => code.startsWith('BR') || taipeiSceneStations().has(code);
+  const estimates = runsBetween('TRTC', seconds)
+    .map((run) => estimateOf(run, seconds))
+    .filter((estimate) => estimate !== null)
+    .filter(({ station, next_station }) => isInScene(station) || isInScene(next_station));
+  return {
+    status: 'timetable_estimated',
+    server_time: seconds,
+    observed_at: seconds,
+    fetched_at: seconds,
+    source_url: OPERATOR_PAGES.TRTC,
+    timing_source: OPERATOR_PAGES.TRTC,
+    timing_note: `${DEMONSTRATION.trains}：${timetableNote()}文湖線沒有公布時刻表，班次依班距與首末班車估計。`,
+    estimates: estimates.filter(({ line }) => line === 'BR'),
+    regional_estimates: estimates.filter(({ line }) => line !== 'BR'),
+  };
+}
+
+function estimateOf({ id, midnight, trip }: Run, seconds: number) {
+  const at = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
+  const [stop, next] = trip.stops.slice(at, at + 2);
+  if (!next) return null; // at its terminus
+  return {
+    id,
+    line: trip.line,
+    direction: directionLetter(trip),
+    destination: shortNameOf(destinationOf(trip)),
+    station: codeOf(stop.station),
+    station_name: shortNameOf(stop.station),
+    next_station: codeOf(next.station),
+    next_station_name: shortNameOf(next.station),
+    observed_at: midnight + stop.arrival,
+    stop_seconds: stop.departure - stop.arrival,
+    run_seconds: next.arrival - stop.departure,
+    estimated_arrival_at: midnight + next.arrival,
+    expires_at: midnight + next.arrival + PAST_NEXT_POLL_S,
+  };
+}
