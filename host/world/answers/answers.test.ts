@@ -1,7 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import { midnightOf } from '../taipei';
-import { type ApiRequest, answerApi } from './answers';
+import { answerApi } from './answers';
+import type { ApiRequest } from './asked';
 
 const DATE = '2026-03-20';
 const at = (hour: number) => (midnightOf(DATE) + hour * 3600) * 1000;
