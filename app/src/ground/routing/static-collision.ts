@@ -1,5 +1,85 @@
-// Not built yet: which structures ground crews must go around.
-import type { Object3D } from 'three';
-import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
+import { boundsOf, createPlanCells } from './plan-cells';
 
-export function registerServiceStructures(_data: AirportSceneData, _buildings: Object3D): void {}
+export type StaticCollisionIndex = {
+  /** Names the group and where it stood. */
+  stamp: string;
+  /** Whether no triangle that begins at or below `maxY` is over the box. `ignoreVertical` leaves out the walls. */
+  clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
+};
+
+type Triangle = { points: PlanPoint[]; minY: number; maxY: number; vertical: boolean; askedIn: number };
+
+const CELL_M = 8;
+const GROUND_M = 0.25; // paving and paint never block
+const EDGE_ON = 1e-8;
+
+const indexes = new WeakMap<object, StaticCollisionIndex>();
+
+export const serviceStructuresFor = (key: object): StaticCollisionIndex | null => indexes.get(key) ?? null;
+
+/** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is really drawn. */
+export function registerServiceStructures(key: object, group: Object3D): StaticCollisionIndex {
+  group.updateWorldMatrix(true, true);
+  const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;
+  let index = indexes.get(key);
+  if (index?.stamp !== stamp) indexes.set(key, (index = buildIndex(group, stamp)));
+  return index;
+}
+
+function buildIndex(group: Object3D, stamp: string): StaticCollisionIndex {
+  const cells = createPlanCells(CELL_M, (): Triangle[] => []);
+  forEachTriangle(group, (a, b, c) => {
+    const maxY = Math.max(a.y, b.y, c.y);
+    if (maxY <= GROUND_M) return;
+    const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
+    const vertical = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z)) < EDGE_ON;
+    const triangle = { points, minY: Math.min(a.y, b.y, c.y), maxY, vertical, askedIn: 0 };
+    for (const cell of cells.under(boundsOf(points))) cell.push(triangle);
+  });
+
+  let query = 0;
+  function clear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
+    query++;
+    const { center } = box;
+    const reachX = reachAlong(box, 1, 0);
+    const reachZ = reachAlong(box, 0, 1);
+    for (let row = cells.indexOf(center[1] - reachZ); row <= cells.indexOf(center[1] + reachZ); row++) {
+      for (let column = cells.indexOf(center[0] - reachX); column <= cells.indexOf(center[0] + reachX); column++) {
+        const cell = cells.get(column, row);
+        if (!cell) continue;
+        for (const triangle of cell) {
+          if (triangle.askedIn === query || triangle.minY > maxY || (ignoreVertical && triangle.vertical)) continue;
+          triangle.askedIn = query;
+          if (boxOverlapsPolygon(box, triangle.points)) return false;
+        }
+      }
+    }
+    return true;
+  }
+  return { stamp, clear };
+}
+
+/** In the scene's frame; the three corners are written again for the next triangle. */
+function forEachTriangle(group: Object3D, visit: (a: Vector3, b: Vector3, c: Vector3) => void): void {
+  const [a, b, c] = [new Vector3(), new Vector3(), new Vector3()];
+  const matrix = new Matrix4();
+  group.traverse((part) => {
+    if (!(part as Mesh).isMesh) return;
+    const mesh = part as InstancedMesh;
+    const { index, attributes } = mesh.geometry;
+    const { position } = attributes;
+    if (!position) return;
+    const read = (corner: Vector3, at: number) =>
+      corner.fromBufferAttribute(position, index ? index.getX(at) : at).applyMatrix4(matrix);
+    for (let instance = 0; instance < (mesh.isInstancedMesh ? mesh.count : 1); instance++) {
+      if (mesh.isInstancedMesh) mesh.getMatrixAt(instance, matrix);
+      else matrix.identity();
+      matrix.premultiply(mesh.matrixWorld);
+      for (let at = 0; at + 2 < (index ?? position).count; at += 3)
+        visit(read(a, at), read(b, at + 1), read(c, at + 2));
+    }
+  });
+}

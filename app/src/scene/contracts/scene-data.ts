@@ -72,8 +72,8 @@ export type SceneFeature = {
 };
 
 export type Taxiway = { id: string; ref?: string; points: PlanPoint[]; width: number; current_status?: string };
-export type ApronArea = { id?: string; points: PlanPoint[]; name?: string; status?: string };
-export type StandLine = { id?: string; ref?: string; points: PlanPoint[]; status?: string };
+export type ApronArea = { id?: string; points: PlanPoint[]; holes?: PlanPoint[][]; name?: string; status?: string };
+export type StandLine = { id?: string; ref?: string; points: PlanPoint[]; width?: number; status?: string };
 export type BridgeLine = {
   id: string;
   gate_id: string;

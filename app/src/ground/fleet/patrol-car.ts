@@ -1,0 +1,69 @@
+import { type Camera, Group, type Object3D } from 'three';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { PavementMap } from '../routing/pavement-map';
+import { flashServiceBeacons } from '../vehicles/beacons';
+import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
+import { placeAt } from '../vehicles/motion';
+import { findPatrolParkingPose, type RoadSpot } from './sites';
+
+export type PatrolCar = {
+  root: Group;
+  /** Null until its spot has been free. */
+  car: Object3D | null;
+  pose: RoadSpot | null;
+  update(time: number, aircraft?: readonly { object: Object3D }[]): void;
+  dispose(): void;
+};
+
+export type PatrolCarOptions = {
+  data: AirportSceneData;
+  group: Object3D;
+  camera?: Camera;
+  createModel(name: ServiceModelName): Object3D;
+  pavement: PavementMap;
+  isLightingEnabled?(): boolean;
+};
+
+const USUAL_SPAN_M = 60;
+const FROM_WING_TIP_M = 20;
+
+/** The one patrol car of an airport without a fleet. It stands, and its beacons flash. */
+export function createPatrolCar({
+  data,
+  group,
+  camera,
+  createModel,
+  pavement,
+  isLightingEnabled = () => true,
+}: PatrolCarOptions): PatrolCar {
+  const root = new Group();
+  root.name = '巡場／引導車 · 地圖示意';
+  group.add(root);
+  const pose = findPatrolParkingPose(data, pavement);
+  const beacons = { enabled: true };
+
+  const standsThere = ({ object: { visible, position, userData } }: { object: Object3D }) =>
+    visible &&
+    Math.hypot(position.x - pose!.point[0], position.z - pose!.point[1]) <
+      (userData.profile?.span ?? USUAL_SPAN_M) / 2 + FROM_WING_TIP_M;
+
+  const patrol: PatrolCar = {
+    root,
+    car: null,
+    pose,
+    update(time, aircraft = []) {
+      if (!patrol.car) {
+        if (!pose || aircraft.some(standsThere)) return;
+        patrol.car = createModel(SERVICE_KINDS.patrol.model);
+        placeAt(patrol.car, pose);
+        patrol.car.position.y = APRON_SURFACE_M;
+        root.add(patrol.car);
+      }
+      root.visible = !camera || camera.position.distanceTo(patrol.car.position) < SERVICES_SEEN_M;
+      beacons.enabled = isLightingEnabled();
+      flashServiceBeacons(patrol.car, time, beacons);
+    },
+    dispose: () => void root.removeFromParent(),
+  };
+  return patrol;
+}

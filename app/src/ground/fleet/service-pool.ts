@@ -1,0 +1,110 @@
+import { Group, type Object3D } from 'three';
+import type { AircraftExtent, AircraftReference } from '../routing/aircraft-clearance';
+import { resetBaggageTrain } from '../vehicles/baggage-train';
+import type { ServiceModelName, ServiceVehicleKind } from '../vehicles/kinds';
+import type { RetireOptions, WithdrawalManager } from './withdrawal';
+
+export type PoolUnit = { id: number; object: Object3D; state: 'idle' | 'active' | 'returning'; key: string | null };
+
+export type ServicePool = {
+  root: Group;
+  units: readonly PoolUnit[];
+  /** The key's model, hidden when it is new to it. Null while that one returns, and when all are in use. */
+  acquire(key: string, parent: Object3D): Object3D | null;
+  /** The unit is free again once it has left and faded. */
+  withdraw(
+    key: string,
+    manager: WithdrawalManager,
+    reference: AircraftReference,
+    profile: AircraftExtent,
+    options?: RetireOptions,
+  ): void;
+  readonly stats: Record<'capacity' | 'total' | PoolUnit['state'], number>;
+  dispose(): void;
+};
+
+export type ServicePoolOptions = {
+  parent: Object3D;
+  createModel(name: ServiceModelName): Object3D;
+  modelName: ServiceModelName;
+  kind: ServiceVehicleKind;
+  person?: boolean;
+  capacity?: number;
+  /** The field of a model's user data that holds its number. */
+  idField?: string;
+};
+
+/** A bounded number of models of one kind, which serve one aircraft after another. */
+export function createServicePool({
+  parent,
+  createModel,
+  modelName,
+  kind,
+  person = false,
+  capacity = 1,
+  idField = 'serviceActorId',
+}: ServicePoolOptions): ServicePool {
+  const root = new Group();
+  root.name = `${modelName} · 待命庫`;
+  root.visible = false;
+  parent.add(root);
+  const units: PoolUnit[] = [];
+  const byKey = new Map<string, PoolUnit>();
+  let disposed = false;
+
+  function freeUnit(): PoolUnit | undefined {
+    for (const unit of units) if (unit.state === 'idle') return unit;
+    if (units.length >= capacity) return undefined;
+    const unit: PoolUnit = { id: units.length, object: createModel(modelName), state: 'idle', key: null };
+    unit.object.userData[idField] = unit.id;
+    units.push(unit);
+    return unit;
+  }
+
+  return {
+    root,
+    units,
+    acquire(key, group) {
+      if (disposed) return null;
+      const held = byKey.get(key);
+      if (held) return held.state === 'active' ? held.object : null;
+      const unit = freeUnit();
+      if (!unit) return null;
+      unit.state = 'active';
+      unit.key = key;
+      byKey.set(key, unit);
+      group.add(unit.object);
+      unit.object.visible = false;
+      unit.object.position.y = 0; // it may have left at the height of another group
+      resetBaggageTrain(unit.object);
+      return unit.object;
+    },
+    withdraw(key, manager, reference, profile, options = {}) {
+      const unit = byKey.get(key);
+      if (unit?.state !== 'active') return;
+      const { object } = unit;
+      unit.state = 'returning';
+      const onComplete = () => {
+        object.visible = false;
+        unit.state = 'idle';
+        unit.key = null;
+        byKey.delete(key);
+        if (!disposed) root.add(object);
+      };
+      manager.resume(object); // a unit leaves once for each time that it was acquired
+      const leaving = { ...options, person, kind, reuseSource: true, onComplete };
+      if (!object.visible || !manager.retire(object, reference, profile, leaving)) onComplete();
+    },
+    get stats() {
+      const stats = { capacity, total: units.length, active: 0, returning: 0, idle: 0 };
+      for (const { state } of units) stats[state]++;
+      return stats;
+    },
+    dispose() {
+      disposed = true;
+      byKey.clear();
+      root.removeFromParent();
+      for (const { object } of units) object.removeFromParent();
+    },
+  };
+}

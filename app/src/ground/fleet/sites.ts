@@ -1,0 +1,155 @@
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { bridgePointsOrdered } from '../../aircraft/placement/taoyuan-gate-plans';
+import { bridgeSegmentKey } from '../../scene/blocks/airfield/bridge-keys';
+import { distanceToSegment } from '../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, writeBox } from '../routing/boxes';
+import { levelServiceSegments, type PavementMap, USUAL_ROAD_M } from '../routing/pavement-map';
+import { SERVICE_KINDS } from '../vehicles/kinds';
+import { headingTo, offsetPose, planDistance } from '../vehicles/motion';
+
+export type WorkingKind = 'fuel' | 'baggage' | 'tug';
+export type FleetKind = WorkingKind | 'patrol';
+
+/** `distance` is that to the nearest gate's stand. */
+export type RoadSpot = GroundPose & { roadId: string; distance: number };
+type Candidate = RoadSpot & { zone: string };
+export type FleetBay = Candidate & { id: string; kind: FleetKind };
+/** A place under a boarding bridge, whose segment has the key `segment`. */
+export type FleetPortal = GroundPose & { id: string; kind: WorkingKind; zone: string; segment: string };
+export type FleetSites = { bays: FleetBay[]; portals: FleetPortal[]; supports: OrientedBox[]; source: string };
+
+type Gate = SceneFeature & { stand: PlanPoint; ref: string };
+type SiteTest = (pose: GroundPose, kind: FleetKind) => boolean;
+
+export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
+const ZONES = ['A', 'B', 'C', 'D'];
+const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug'] as const;
+const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
+const SPOT = { shortestSegmentM: 7, besideRoadM: 4, nearestM: 48, farthestM: 230 };
+/** A bay keeps others this far off, more so ahead, where it is left. */
+const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
+const SUPPORT = { halfM: 0.7, sameM: 0.1 };
+const PORTAL_SPARE_M = 7;
+const PATROL = { shortestSegmentM: 5, nearestM: 90, farthestM: 250, usualLineM: 18, fromLineM: 5 };
+
+/** Where Taoyuan's shared vehicles wait, beside its service roads. Null where there is no room for a fleet. */
+export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
+  if (data.meta?.icao !== 'RCTP' || !pavement.available) return null;
+  const gates = gatesOf(data).filter(({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]));
+  const isOffLines = createLineTest(data, SITE);
+  const isSite: SiteTest = ({ point, yaw }, kind) => pavement.pose(point, yaw, kind, SITE.marginM) && isOffLines(point);
+
+  const candidates = parkingSegments(data, SPOT.shortestSegmentM)
+    .flatMap(({ middle, roadId, width }) =>
+      [-1, 1].flatMap((side): Candidate[] => {
+        const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
+        const { gate, distance } = nearestGate(gates, spot.point);
+        if (!gate || distance < SPOT.nearestM || distance > SPOT.farthestM || !isSite(spot, 'baggage')) return [];
+        return [{ ...spot, zone: gate.ref[0], roadId, distance }];
+      }),
+    )
+    .sort(byDistance);
+  const bays = chooseBays(candidates, gates, isSite);
+  if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
+  const source = 'mapped paved service-road margins; illustrative fleet bays';
+  return { bays, ...planBridgeSites(data, gates, isSite), source };
+}
+
+function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], isSite: SiteTest): FleetBay[] {
+  const bays: FleetBay[] = [];
+  const roomOf = (spot: GroundPose) =>
+    serviceFootprint(offsetPose(spot, BAY_ROOM.aheadM).point, spot.yaw, 'baggage', BAY_ROOM.marginM);
+  for (const zone of ZONES) {
+    const middle = gates.find(({ ref }) => ref === `${zone}2`) ?? gates.find(({ ref }) => ref[0] === zone);
+    if (!middle) continue;
+    const spots = candidates
+      .filter((spot) => spot.zone === zone)
+      .sort((a, b) => planDistance(a.point, middle.stand) - planDistance(b.point, middle.stand));
+    for (const kind of BAYS_OF_A_ZONE) {
+      const taken = bays.map(roomOf);
+      const free = spots.find((spot) => isSite(spot, kind) && isApart(roomOf(spot), taken));
+      if (free) bays.push({ ...free, id: `${zone}-${kind}-${bays.length}`, kind });
+    }
+  }
+  const boxOf = ({ point, yaw }: GroundPose, kind: FleetKind) =>
+    serviceFootprint(point, yaw, kind, BAY_ROOM.patrolMarginM);
+  const taken = bays.map((bay) => boxOf(bay, 'baggage'));
+  const patrol = candidates.find((spot) => isSite(spot, 'patrol') && isApart(boxOf(spot, 'patrol'), taken));
+  return patrol ? [...bays, { ...patrol, id: 'patrol-0', kind: 'patrol' }] : bays;
+}
+
+const isApart = (box: OrientedBox, others: readonly OrientedBox[]) =>
+  !others.some((other) => orientedBoxesOverlap(box, other));
+
+function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest) {
+  const supports: OrientedBox[] = [];
+  const portals: FleetPortal[] = [];
+  for (const bridge of data.bridges) {
+    const gate = gates.find(({ id }) => id === bridge.gate_id);
+    if (!gate) continue;
+    const points = bridgePointsOrdered(data, bridge);
+    for (const [index, b] of points.entries()) {
+      if (!supports.some(({ center }) => planDistance(center, b) < SUPPORT.sameM)) {
+        supports.push(writeBox(newBox(), b, 0, SUPPORT.halfM, SUPPORT.halfM));
+      }
+      const a = points[index - 1];
+      for (const kind of a ? WORKING_KINDS : []) {
+        const { rear, front } = SERVICE_KINDS[kind];
+        const spot = offsetPose(middleOf(a, b), -(rear + front) / 2);
+        if (planDistance(a, b) < front - rear + PORTAL_SPARE_M || !isSite(spot, kind)) continue;
+        const id = `bridge-${bridge.id}-${index}-${kind}`;
+        portals.push({ ...spot, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(a, b) });
+      }
+    }
+  }
+  return { supports, portals };
+}
+
+/** Where the patrol car of an airport without a fleet stands: on a service road near the gates. */
+export function findPatrolParkingPose(data: AirportSceneData, pavement: PavementMap): RoadSpot | null {
+  if (!pavement.available) return null;
+  const gates = gatesOf(data);
+  const isOffLines = createLineTest(data, PATROL);
+  const spots = parkingSegments(data, PATROL.shortestSegmentM)
+    .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
+    .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.farthestM)
+    .sort(byDistance);
+  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isOffLines(point)) ?? null;
+}
+
+const gatesOf = ({ features }: AirportSceneData) =>
+  features.filter(({ kind, stand }) => kind === 'gate' && stand) as Gate[];
+
+const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
+  point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
+  yaw: headingTo(a, b),
+});
+
+const byDistance = (a: RoadSpot, b: RoadSpot) =>
+  a.distance - b.distance || Number(a.roadId > b.roadId) - Number(a.roadId < b.roadId);
+
+const parkingSegments = ({ roads }: AirportSceneData, shortestM: number) =>
+  levelServiceSegments(roads)
+    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && planDistance(a, b) >= shortestM)
+    .map(({ road, a, b }) => ({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M }));
+
+function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; distance: number } {
+  let nearest: { gate?: Gate; distance: number } = { distance: Infinity };
+  for (const gate of gates) {
+    const distance = planDistance(gate.stand, point);
+    if (distance < nearest.distance) nearest = { gate, distance };
+  }
+  return nearest;
+}
+
+/** Whether a point is out of the way of all lines that aircraft follow. */
+function createLineTest(data: AirportSceneData, { usualLineM, fromLineM }: { usualLineM: number; fromLineM: number }) {
+  const runways = data.features.filter(({ kind }) => kind === 'runway');
+  const lines = [...(data.taxiways ?? []), ...(data.stands ?? []), ...runways];
+  return ([x, z]: PlanPoint): boolean =>
+    lines.every(({ points = [], width = usualLineM }) =>
+      points.every((b, index) => index === 0 || distanceToSegment(points[index - 1], b, x, z) >= width / 2 + fromLineM),
+    );
+}

@@ -1,0 +1,214 @@
+import type { Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { steer, wrapAngle } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import {
+  type AircraftExtent,
+  type AircraftReference,
+  distanceToAircraft,
+  referencePose,
+} from '../routing/aircraft-clearance';
+import { createEscapeSearch } from '../routing/escape-search';
+import type { Clock, PathSearch, SearchStatus } from '../routing/search';
+import { createSteeringSearch } from '../routing/steering-search';
+import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
+import { animateCrewFigure } from '../vehicles/crew-figure';
+import type { ServiceVehicleKind } from '../vehicles/kinds';
+import type { MaterialFade } from '../vehicles/material-fade';
+import {
+  type CrewMotion,
+  copyPose,
+  headingTo,
+  newPose,
+  offsetPose,
+  placeAt,
+  planDistance,
+  poseBetween,
+  poseOf,
+  WALK,
+} from '../vehicles/motion';
+
+/** An actor on its way from an aircraft. Times are seconds since it was handed over. */
+export type WithdrawalRecord = {
+  source: Object3D;
+  /** What moves: the source or its copy. */
+  object: Object3D;
+  fade: MaterialFade;
+  reference: AircraftReference;
+  profile: AircraftExtent;
+  reuseSource: boolean;
+  onComplete?(): void;
+  person: boolean;
+  kind: ServiceVehicleKind;
+  extent: number;
+  /** Where a person without a route heads. */
+  target: PlanPoint;
+  /** The gear of a vehicle without a route. */
+  direction: number;
+  yaw: number;
+  speed: number;
+  travel: number;
+  fadeTime: number;
+  motion: CrewMotion;
+  opacity: number;
+  blockedTime: number;
+  retryAt: number;
+  route: readonly GroundPose[] | null;
+  routeIndex: number;
+  routeComplete: boolean;
+  search: PathSearch | null;
+  routingStatus?: SearchStatus;
+  routingExpanded?: number;
+  /** The situation in which the search began, and the one in which the last failed. */
+  searchVersion?: string;
+  failedVersion?: string;
+};
+
+export type WithdrawalRules = {
+  /** Searches ask for the `strict` form of the owner's test. */
+  canMove(point: PlanPoint, yaw: number, record: WithdrawalRecord, strict?: boolean): boolean;
+  /** Changes whenever something in the way may have moved. */
+  getObstacleVersion(): string;
+  /** Who is stuck looks for another way. */
+  reroute: boolean;
+  clock: Clock | undefined;
+};
+
+export const CLEAR_M = 100;
+export const RETRY_S = 5;
+const STUCK_S = 0.4;
+const DRIVE = { speedMs: 1.8, accelerationMs2: 1.2 };
+const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
+
+const here = newPose();
+const next = newPose();
+const measured = newPose();
+
+const clearanceAt = (point: PlanPoint, { reference, profile, extent }: WithdrawalRecord): number =>
+  distanceToAircraft(point, reference, profile) - extent;
+
+/** Metres between an actor and the aircraft that it leaves. */
+export const withdrawalClearance = (record: WithdrawalRecord): number =>
+  record.kind === 'baggage'
+    ? serviceClearance(record.object, 'baggage', record.reference, record.profile)
+    : clearanceAt(poseOf(record.object, measured).point, record);
+
+/** One short step of a person, and of a vehicle. `isClear`: it is far enough from its aircraft. */
+export function createWithdrawalMoves({ canMove, getObstacleVersion, reroute, clock }: WithdrawalRules) {
+  function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
+    const { motion, object } = record;
+    const goal = goalOf(record, isClear);
+    const distance = planDistance(motion.point, goal);
+    const isAway = distance > ON_FOOT.arrivedM;
+    const heading = isAway ? headingTo(motion.point, goal) : motion.yaw;
+    const yaw = steer(motion.yaw, heading, WALK.turnRadS * dt);
+    const goes = isAway && Math.abs(wrapAngle(heading - yaw)) < ON_FOOT.facesRad;
+    const speed = goes ? Math.min(WALK.speedMs, motion.speed + WALK.accelerationMs2 * dt) : 0;
+    const covered = Math.min(distance, speed * dt);
+    copyPose(motion, next).yaw = heading;
+    offsetPose(next, covered, 0, yaw - heading, next);
+    if (canMove(next.point, yaw, record)) {
+      copyPose(next, motion);
+      placeAt(object, next);
+      record.yaw = yaw;
+      motion.speed = speed;
+      motion.walkingSpeed = covered / dt;
+      motion.distance += covered;
+      if (covered > 1e-5) record.blockedTime = 0;
+    } else {
+      motion.speed = motion.walkingSpeed = 0;
+      record.blockedTime += dt;
+    }
+    record.speed = motion.speed;
+    if ((reroute || record.reuseSource) && isStuck(record)) searchOnFoot(record);
+    animateCrewFigure(object, motion, record.travel);
+  }
+
+  function searchOnFoot(record: WithdrawalRecord): void {
+    record.route = null;
+    record.blockedTime = 0;
+    record.retryAt = record.travel + RETRY_S;
+    record.search = createEscapeSearch({
+      point: record.motion.point,
+      canMove: (point, yaw) => canMove(point, yaw, record, true),
+      clearance: (point) => clearanceAt(point, record),
+      clock,
+    });
+  }
+
+  function drive(record: WithdrawalRecord, dt: number, isClear: boolean): void {
+    const { route, object } = record;
+    if (route && record.routeIndex >= route.length) {
+      record.route = null;
+      record.retryAt = record.travel;
+      record.routeComplete = isClear;
+      record.speed = 0;
+      return;
+    }
+    record.routeComplete &&= isClear;
+    if (record.routeComplete || record.search) return;
+
+    record.speed = Math.min(DRIVE.speedMs, record.speed + DRIVE.accelerationMs2 * dt);
+    poseOf(object, here);
+    let share = 0;
+    if (route) {
+      const distance = planDistance(here.point, route[record.routeIndex].point);
+      share = distance < 1e-8 ? 1 : Math.min(1, (record.speed * dt) / distance);
+      poseBetween(here, route[record.routeIndex], share, next);
+    } else offsetPose(here, record.direction * record.speed * dt, 0, 0, next);
+
+    const { point, yaw } = next;
+    const isAdmitted = canMove(point, yaw, record) && (route !== null || !reroute || canMove(point, yaw, record, true));
+    if (isAdmitted && moveBaggageTrain(object, point, yaw)) {
+      placeAt(object, next);
+      record.yaw = yaw;
+      record.blockedTime = 0;
+      if (share === 1) record.routeIndex++;
+      return;
+    }
+    record.speed = 0;
+    record.blockedTime += dt;
+    if (reroute && isStuck(record)) searchOnWheels(record);
+  }
+
+  /** Not again in the situation in which it has failed. */
+  function searchOnWheels(record: WithdrawalRecord): void {
+    const pose = poseOf(record.object);
+    const version = [getObstacleVersion(), roughly(referencePose(record.reference)), roughly(pose)].join('|');
+    if (version === record.failedVersion) return;
+    const isTrain = record.kind === 'baggage';
+    record.route = null;
+    record.blockedTime = 0;
+    record.searchVersion = version;
+    record.search = createSteeringSearch({
+      ...pose,
+      direction: record.direction,
+      reverseTurns: !isTrain,
+      canMove: (point, yaw) => canMove(point, yaw, record, true) && (isTrain || canMove(point, yaw, record)),
+      clearance: (point) => clearanceAt(point, record),
+      clock,
+    });
+  }
+
+  return { walk, drive };
+}
+
+const isStuck = ({ search, blockedTime, travel, retryAt }: WithdrawalRecord): boolean =>
+  !search && blockedTime >= STUCK_S && travel >= retryAt;
+
+const roughly = (pose: GroundPose | null): string =>
+  pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
+
+/** Where a person walks to now. Passes the points of a route on the way. */
+function goalOf(record: WithdrawalRecord, isClear: boolean): PlanPoint {
+  const { motion, route } = record;
+  if (isClear || record.search) return motion.point;
+  if (!route) return record.target;
+  while (route[record.routeIndex] && planDistance(motion.point, route[record.routeIndex].point) < ON_FOOT.passedM) {
+    record.routeIndex++;
+  }
+  if (route[record.routeIndex]) return route[record.routeIndex].point;
+  record.route = null;
+  record.blockedTime = 0.5; // searches at once
+  return motion.point;
+}

@@ -1,0 +1,222 @@
+import { type Camera, Group, type Object3D, Vector3 } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import {
+  type AircraftExtent,
+  type AircraftReference,
+  distanceToAircraft,
+  referencePose,
+} from '../routing/aircraft-clearance';
+import { type Clock, createTurns, FRAME_ITERATIONS } from '../routing/search';
+import { copyBaggageTrainState } from '../vehicles/baggage-train';
+import { flashServiceBeacons } from '../vehicles/beacons';
+import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
+import { createMaterialFade } from '../vehicles/material-fade';
+import {
+  clampStep,
+  headingTo,
+  LONGEST_STEP_S,
+  newCrewMotion,
+  offsetPose,
+  planDistance,
+  poseOf,
+} from '../vehicles/motion';
+import { copyServiceModel } from '../vehicles/service-models';
+import {
+  CLEAR_M,
+  createWithdrawalMoves,
+  RETRY_S,
+  type WithdrawalRecord,
+  type WithdrawalRules,
+  withdrawalClearance,
+} from './withdrawal-moves';
+
+export type RetireOptions = {
+  person?: boolean;
+  kind?: ServiceVehicleKind;
+  /** 1 forwards, −1 backwards; by default the way that leads from the aircraft. */
+  exitDirection?: number;
+  /** A way out that is known already. It must begin where the actor stands. */
+  route?: readonly GroundPose[] | null;
+  /** Moves the source itself, and no copy of it. */
+  reuseSource?: boolean;
+  onComplete?(): void;
+};
+
+export type WithdrawalManager = {
+  root: Group;
+  records: ReadonlySet<WithdrawalRecord>;
+  /** Nothing for a source that is hidden, or that was handed over before and has not been resumed. */
+  retire(
+    source: Object3D,
+    reference: AircraftReference,
+    profile: AircraftExtent,
+    options?: RetireOptions,
+  ): WithdrawalRecord | undefined;
+  isRetiring(source: Object3D): boolean;
+  /** Lets a source that is back at work be retired again. */
+  resume(source: Object3D): boolean;
+  /** Returns the iterations that it gave to a search. `enabled` switches the beacons. */
+  update(dt: number, options?: { time?: number; enabled?: boolean; routingBudget?: number }): number;
+  dispose(): void;
+};
+
+export type WithdrawalManagerOptions = Partial<Omit<WithdrawalRules, 'clock'>> & { camera?: Camera; clock?: Clock };
+
+/** How far an actor reaches beyond its reference point. */
+const EXTENT_M: Partial<Record<ServiceVehicleKind, number>> = { baggage: 12, fuel: 5, bus: 6, stairs: 5 };
+const USUAL_EXTENT_M = { person: 0.4, vehicle: 2.5 };
+const FADE_S = 3;
+const PROBE_M = 4;
+const WALK_AWAY_M = 300;
+const ROUTE_FITS = { m: 0.6, rad: 0.1 };
+
+/** Takes actors that are no longer needed away from their aircraft, and fades them only when they are well clear. */
+export function createWithdrawalManager(
+  parent: Object3D,
+  {
+    canMove = () => true,
+    camera,
+    getObstacleVersion = () => '',
+    reroute = false,
+    clock,
+  }: WithdrawalManagerOptions = {},
+): WithdrawalManager {
+  const root = new Group();
+  root.name = 'Ground services withdrawing · 100 m minimum';
+  root.userData.runtimeOverlay = true;
+  parent.add(root);
+  const records = new Set<WithdrawalRecord>();
+  const bySource = new Map<Object3D, WithdrawalRecord>();
+  const handedOver = new WeakSet<Object3D>();
+  const { walk, drive } = createWithdrawalMoves({ canMove, getObstacleVersion, reroute, clock });
+  const nextSearching = createTurns<WithdrawalRecord>(({ search }) => search?.status === 'pending');
+  const place = new Vector3();
+
+  /** Under the root, where the source stood. */
+  function takeOver(source: Object3D, reuseSource: boolean): Object3D {
+    source.getWorldPosition(place);
+    const forward = new Vector3().setFromMatrixColumn(source.matrixWorld, 0);
+    const object = reuseSource ? source : copyServiceModel(source);
+    root.add(object);
+    object.position.copy(root.worldToLocal(place));
+    object.rotation.set(0, Math.atan2(-forward.z, forward.x), 0);
+    copyBaggageTrainState(source, object);
+    return object;
+  }
+
+  const retire: WithdrawalManager['retire'] = (source, reference, profile, options = {}) => {
+    if (handedOver.has(source)) return bySource.get(source);
+    handedOver.add(source);
+    if (!source.visible) return undefined;
+    const { person = false, kind = person ? 'marshal' : 'tug', reuseSource = false, route, onComplete } = options;
+    const object = takeOver(source, reuseSource);
+    const pose = poseOf(object);
+    const middle: PlanPoint = [...(referencePose(reference) ?? pose).point];
+    const record: WithdrawalRecord = {
+      source,
+      object,
+      fade: createMaterialFade(object),
+      reference,
+      profile: { ...profile },
+      reuseSource,
+      onComplete,
+      person,
+      kind,
+      extent: person ? USUAL_EXTENT_M.person : (EXTENT_M[kind] ?? USUAL_EXTENT_M.vehicle),
+      target: offsetPose({ point: pose.point, yaw: headingTo(middle, pose.point) }, WALK_AWAY_M).point,
+      direction: options.exitDirection ?? directionAway(pose, middle, reference, profile),
+      yaw: pose.yaw,
+      speed: 0,
+      travel: 0,
+      fadeTime: 0,
+      motion: { ...newCrewMotion(), ...pose },
+      opacity: 1,
+      blockedTime: 0,
+      retryAt: 0,
+      route: route && beginsAt(route, pose, person) ? route : null,
+      routeIndex: 1,
+      routeComplete: false,
+      search: null,
+    };
+    record.fade.set(1);
+    records.add(record);
+    bySource.set(source, record);
+    return record;
+  };
+
+  function finish(record: WithdrawalRecord): void {
+    record.fade.dispose();
+    record.object.removeFromParent();
+    records.delete(record);
+    bySource.delete(record.source);
+    record.onComplete?.();
+  }
+
+  function advanceSearch(budget: number): number {
+    const record = budget > 0 ? nextSearching(records) : undefined;
+    if (!record?.search) return 0;
+    const { search } = record;
+    record.routingStatus = search.step(budget);
+    record.routingExpanded = search.expanded;
+    if (search.status === 'pending') return budget;
+    record.search = null;
+    record.route = search.path;
+    record.routeIndex = 1;
+    record.failedVersion = search.path ? undefined : record.searchVersion;
+    if (!search.path) record.retryAt = record.travel + RETRY_S;
+    return budget;
+  }
+
+  function advance(record: WithdrawalRecord, dt: number): void {
+    const isClear = withdrawalClearance(record) >= CLEAR_M;
+    record.fadeTime = isClear ? record.fadeTime + dt : 0;
+    record.opacity = 1 - Math.min(1, record.fadeTime / FADE_S);
+    record.fade.set(record.opacity);
+    if (record.opacity === 0) return void finish(record);
+    (record.person ? walk : drive)(record, dt, isClear);
+    record.travel += dt;
+  }
+
+  return {
+    root,
+    records,
+    retire,
+    isRetiring: (source) => bySource.has(source),
+    resume(source) {
+      if (bySource.has(source)) return false;
+      handedOver.delete(source);
+      return true;
+    },
+    update(dt, options) {
+      if (records.size === 0) return 0;
+      const spent = advanceSearch(Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS));
+      for (let left = clampStep(dt, 1); left > 1e-9; left -= LONGEST_STEP_S) {
+        for (const record of records) advance(record, Math.min(left, LONGEST_STEP_S));
+      }
+      flashServiceBeacons(root, options?.time ?? Date.now() / 1000, options);
+      for (const { object } of records) {
+        object.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
+      }
+      return spent;
+    },
+    dispose() {
+      for (const record of records) finish(record);
+      root.removeFromParent();
+    },
+  };
+}
+
+function directionAway(pose: GroundPose, middle: PlanPoint, reference: AircraftReference, profile: AircraftExtent) {
+  const [ahead, behind] = [PROBE_M, -PROBE_M].map((metres) => {
+    const { point } = offsetPose(pose, metres);
+    return distanceToAircraft(point, reference, profile) * 100 + planDistance(point, middle);
+  });
+  return ahead >= behind ? 1 : -1;
+}
+
+const beginsAt = ([first]: readonly GroundPose[], { point, yaw }: GroundPose, person: boolean): boolean =>
+  first !== undefined &&
+  planDistance(first.point, point) <= ROUTE_FITS.m &&
+  (person || Math.abs(wrapAngle(first.yaw - yaw)) <= ROUTE_FITS.rad);

@@ -1,0 +1,149 @@
+import type { Object3D } from 'three';
+import { gearLayoutFor } from '../../aircraft/gear/layout';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
+import type { AircraftFamily } from '../../aircraft/types/families';
+import { aircraftPlanforms } from '../../aircraft/types/planforms';
+import { type AircraftProfile, aircraftProfiles } from '../../aircraft/types/profiles';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { ServiceVehicleKind } from '../vehicles/kinds';
+import { newPose, poseOf } from '../vehicles/motion';
+import { boxOverlapsPolygon, boxRadius, newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from './boxes';
+import { boundsMeet } from './plan-cells';
+
+type Placed = GroundPose | Object3D | null | undefined;
+/** Where an aircraft is: a pose, its placed model, or a function that tells either. */
+export type AircraftReference = Placed | (() => Placed);
+export type AircraftExtent = Pick<AircraftProfile, 'length' | 'span'>;
+
+/** What must fit under a wing; people stoop. */
+const PASSING_HEIGHT_M = {
+  fuel: 3.3,
+  baggage: 2.3,
+  tug: 2.65,
+  patrol: 2.4,
+  marshal: 1.8,
+  wing: 1.8,
+  bus: 3.7,
+  stairs: 8.5,
+} satisfies Record<ServiceVehicleKind, number>;
+const OTHER_HEIGHT_M = 3.5;
+const HEADROOM_M = 0.37; // the apron's surface, and a hand's breadth
+const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
+/** A tug may come up to the nose: to it the fuselage is only this share of its length, from the tail. */
+const BODY_FOR_TUG = 0.7;
+
+const pose = newPose();
+const part = newBox();
+
+/** The same record at every call when the reference is a model. */
+export function referencePose(reference: AircraftReference): GroundPose | null {
+  const placed = typeof reference === 'function' ? reference() : reference;
+  if (!placed) return null;
+  return 'point' in placed ? placed : poseOf(placed, pose);
+}
+
+/** Metres to the rectangle of an aircraft's length and span; 0 inside it, and when there is no aircraft. */
+export function distanceToAircraft(point: PlanPoint, reference: AircraftReference, profile: AircraftExtent): number {
+  const at = referencePose(reference);
+  if (!at) return 0;
+  const dx = point[0] - at.point[0];
+  const dz = point[1] - at.point[1];
+  const cos = Math.cos(at.yaw);
+  const sin = Math.sin(at.yaw);
+  const along = Math.max(0, Math.abs(dx * cos - dz * sin) - profile.length / 2);
+  const across = Math.max(0, Math.abs(dx * sin + dz * cos) - profile.span / 2);
+  return Math.sqrt(along * along + across * across);
+}
+
+const families = new WeakMap<AircraftProfile, AircraftFamily | null>();
+
+/** Also of a copy of a profile. */
+export function aircraftFamilyOfProfile(profile: AircraftProfile): AircraftFamily | null {
+  let family = families.get(profile);
+  if (family === undefined) families.set(profile, (family = findFamily(profile)));
+  return family;
+}
+
+function findFamily(profile: AircraftProfile): AircraftFamily | null {
+  const measures = ['name', 'length', 'span', 'width'] as const;
+  const found = Object.entries(aircraftProfiles).find(
+    ([, known]) => known === profile || (profile.name && measures.every((key) => known[key] === profile[key])),
+  );
+  return found ? (found[0] as AircraftFamily) : null;
+}
+
+/** In the aircraft's own plan. */
+type LowPart = { ahead: number; right: number; halfLength: number; halfWidth: number };
+const lowParts = new WeakMap<AircraftProfile, LowPart[]>();
+
+/** Engines and legs: nothing passes under them. */
+function listLowParts(profile: AircraftProfile, family: AircraftFamily): LowPart[] {
+  const { length, engine, cargo, rearEngines } = profile;
+  const nacelle = profile.nacelleLength ?? engine * (cargo ? 5.2 : rearEngines ? 3.9 : 3.15);
+  const engines = aircraftPlanforms[family].engines.flatMap(([station, lateral]) =>
+    [-lateral, lateral].map((right) => ({
+      ahead: length / 2 - station - 0.54 * nacelle,
+      right,
+      halfLength: 0.6 * nacelle + MARGIN_M.engine,
+      halfWidth: engine + MARGIN_M.engine,
+    })),
+  );
+  const legs = gearLayoutFor(profile, family).map(({ x, z, radius, axle = 0, pair = 0.6 }) => ({
+    ahead: x,
+    right: z,
+    halfLength: radius + axle + MARGIN_M.gear,
+    halfWidth: pair + MARGIN_M.gear,
+  }));
+  return [...engines, ...legs];
+}
+
+/** `own`: the actor serves this aircraft. `moving`: the aircraft taxies, and then counts as one rectangle. */
+export type ClearanceOptions = { own?: boolean; moving?: boolean };
+
+/** Whether an actor's box keeps clear of a placed aircraft; it may pass under what is high enough. */
+export function serviceClearOfAircraft(
+  box: OrientedBox,
+  kind: ServiceVehicleKind,
+  aircraft: Object3D,
+  options?: ClearanceOptions,
+): boolean {
+  const profile: AircraftProfile = aircraft.userData.profile;
+  const { length, span, width } = profile;
+  const x = box.center[0];
+  const z = box.center[1];
+  const radius = boxRadius(box);
+  const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far;
+  if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
+
+  const { point, yaw } = poseOf(aircraft, pose);
+  const family = aircraftFamilyOfProfile(profile);
+  if (!family || options?.moving) {
+    return !orientedBoxesOverlap(
+      box,
+      writeBox(part, point, yaw, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving),
+    );
+  }
+  if (options?.own) {
+    const body = kind === 'tug' ? BODY_FOR_TUG * length : length;
+    writeBox(part, point, yaw, body / 2 + MARGIN_M.fuselage, width / 2 + MARGIN_M.fuselage, (body - length) / 2);
+    if (orientedBoxesOverlap(box, part)) return false;
+  }
+
+  const top = (PASSING_HEIGHT_M[kind] ?? OTHER_HEIGHT_M) + HEADROOM_M;
+  const { parts } = aircraftFootprintOf(aircraft, family);
+  for (let index = options?.own ? 1 : 0; index < parts.length; index++) {
+    const { minY, bounds, polygon } = parts[index];
+    if (minY <= top && boundsMeet(bounds, x, z, radius) && boxOverlapsPolygon(box, polygon)) return false;
+  }
+
+  let low = lowParts.get(profile);
+  if (!low) lowParts.set(profile, (low = listLowParts(profile, family)));
+  const along = (x - point[0]) * Math.cos(yaw) - (z - point[1]) * Math.sin(yaw);
+  const across = (x - point[0]) * Math.sin(yaw) + (z - point[1]) * Math.cos(yaw);
+  for (const { ahead, right, halfLength, halfWidth } of low) {
+    if (Math.abs(along - ahead) > halfLength + radius || Math.abs(across - right) > halfWidth + radius) continue;
+    if (orientedBoxesOverlap(box, writeBox(part, point, yaw, halfLength, halfWidth, ahead, right))) return false;
+  }
+  return true;
+}

@@ -1,0 +1,140 @@
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { type Footprint, footprintPart, unionOf } from '../../aircraft/placement/footprints';
+import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
+import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
+
+type Pair = [number, number];
+
+/** A rectangle of the plan: two perpendicular unit axes, forward and to the right, and its half sizes along them. */
+export type OrientedBox = { center: Pair; axes: [Pair, Pair]; half: Pair };
+
+export const USUAL_MARGIN_M = 0.4;
+const OBSTACLE_FOOT_M = 0.2;
+
+export const newBox = (): OrientedBox => ({
+  center: [0, 0],
+  axes: [
+    [1, 0],
+    [0, 1],
+  ],
+  half: [0, 0],
+});
+
+/** A box whose middle lies `ahead` metres before a point and `right` metres beside it. */
+export function writeBox(
+  into: OrientedBox,
+  point: PlanPoint,
+  yaw: number,
+  halfLength: number,
+  halfWidth: number,
+  ahead = 0,
+  right = 0,
+): OrientedBox {
+  const cos = Math.cos(yaw);
+  const sin = Math.sin(yaw);
+  const { center, axes, half } = into;
+  center[0] = point[0] + ahead * cos + right * sin;
+  center[1] = point[1] - ahead * sin + right * cos;
+  axes[0][0] = axes[1][1] = cos;
+  axes[0][1] = -sin;
+  axes[1][0] = sin;
+  half[0] = halfLength;
+  half[1] = halfWidth;
+  return into;
+}
+
+/** The ground that an actor takes up. */
+export function serviceFootprint(
+  point: PlanPoint,
+  yaw: number,
+  kind: ServiceVehicleKind,
+  margin = USUAL_MARGIN_M,
+  into = newBox(),
+): OrientedBox {
+  const { rear, front, half } = serviceSizeOf(kind);
+  return writeBox(into, point, isCrew(kind) ? 0 : yaw, (front - rear) / 2 + margin, half + margin, (rear + front) / 2);
+}
+
+export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);
+
+/** How far a box reaches from its middle along a unit direction. */
+export const reachAlong = ({ axes, half }: OrientedBox, x: number, z: number): number =>
+  half[0] * Math.abs(axes[0][0] * x + axes[0][1] * z) + half[1] * Math.abs(axes[1][0] * x + axes[1][1] * z);
+
+/** A point of a box; −1 and 1 are its edges. */
+export function boxPoint(
+  { center, axes, half }: OrientedBox,
+  along: number,
+  across: number,
+  into: Pair = [0, 0],
+): Pair {
+  into[0] = center[0] + axes[0][0] * half[0] * along + axes[1][0] * half[1] * across;
+  into[1] = center[1] + axes[0][1] * half[0] * along + axes[1][1] * half[1] * across;
+  return into;
+}
+
+export const boxCorners = (box: OrientedBox): Pair[] => [
+  boxPoint(box, -1, -1),
+  boxPoint(box, 1, -1),
+  boxPoint(box, 1, 1),
+  boxPoint(box, -1, 1),
+];
+
+/** Boxes that only touch do not overlap. */
+export function orientedBoxesOverlap(a: OrientedBox, b: OrientedBox): boolean {
+  const dx = b.center[0] - a.center[0];
+  const dz = b.center[1] - a.center[1];
+  if (dx * dx + dz * dz >= (boxRadius(a) + boxRadius(b)) ** 2) return false;
+  for (let index = 0; index < 4; index++) {
+    const axis = (index < 2 ? a : b).axes[index & 1];
+    const apart = Math.abs(dx * axis[0] + dz * axis[1]);
+    if (apart >= reachAlong(a, axis[0], axis[1]) + reachAlong(b, axis[0], axis[1])) return false;
+  }
+  return true;
+}
+
+/** By separating axes, so a hollow in the polygon may count as part of it. Touching is no overlap. */
+export function boxOverlapsPolygon(box: OrientedBox, polygon: Polyline): boolean {
+  const { axes } = box;
+  if (separates(box, polygon, axes[0][0], axes[0][1]) || separates(box, polygon, axes[1][0], axes[1][1])) return false;
+  for (let i = 0, j = polygon.length - 1; i < polygon.length; j = i++) {
+    const dx = polygon[i][0] - polygon[j][0];
+    const dz = polygon[i][1] - polygon[j][1];
+    const length = Math.sqrt(dx * dx + dz * dz);
+    if (length > 0 && separates(box, polygon, -dz / length, dx / length)) return false;
+  }
+  return true;
+}
+
+function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): boolean {
+  let least = Infinity;
+  let most = -Infinity;
+  for (let index = 0; index < polygon.length; index++) {
+    const along = polygon[index][0] * x + polygon[index][1] * z;
+    if (along < least) least = along;
+    if (along > most) most = along;
+  }
+  const middle = box.center[0] * x + box.center[1] * z;
+  const reach = reachAlong(box, x, z);
+  return middle + reach <= least || middle - reach >= most;
+}
+
+/** An actor as the planners of aircraft see it. A baggage train passes the boxes of its units. */
+export function serviceObstacleFootprint(
+  point: GroundPose['point'],
+  yaw: number,
+  kind: ServiceVehicleKind,
+  boxes: readonly OrientedBox[] = [serviceFootprint(point, yaw, kind)],
+): Footprint {
+  const band = { minY: OBSTACLE_FOOT_M, maxY: serviceSizeOf(kind).height };
+  const parts = boxes.map((box) => footprintPart(boxCorners(box), band, (corner) => corner));
+  const bounds = unionOf(parts);
+  return {
+    model: 'SERVICE',
+    center: [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2],
+    u: [...boxes[0].axes[0]],
+    bounds,
+    wheels: parts.flatMap(({ polygon }) => polygon),
+    parts,
+  };
+}

@@ -1,0 +1,99 @@
+import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { copyPose } from '../vehicles/motion';
+import {
+  type Clock,
+  chainTo,
+  createPathSearch,
+  finishSearch,
+  latticeKey,
+  MOST_EXPANSIONS,
+  type MoveTest,
+  NEIGHBOURS,
+  type PathSearch,
+  pageClock,
+  SEARCH_RADIUS_M,
+} from './search';
+
+/** The yaws of its path are all 0: a walker faces the next point. */
+export type EscapeSearch = PathSearch;
+
+export type EscapeSearchOptions = {
+  point: PlanPoint;
+  canMove: MoveTest;
+  /** Metres from the aircraft that is being left. */
+  clearance(point: PlanPoint): number;
+  limit?: number;
+  clock?: Clock;
+};
+
+type Node = { point: PlanPoint; key: number; cost: number; parent: Node | null };
+
+const STRIDES_M = [2, 1, 0.5];
+const CELL_M = 0.5;
+const POINTS_A_STRIDE = 6;
+const CLEAR_M = 104;
+const GREED = 1.6;
+
+/** A way on foot that leads far enough from an aircraft: A* on a fine lattice. */
+export function createEscapeSearch({
+  point,
+  canMove,
+  clearance,
+  limit = MOST_EXPANSIONS,
+  clock = pageClock,
+}: EscapeSearchOptions): EscapeSearch {
+  const [startX, startZ] = point;
+  const open = createCostQueue<Node>();
+  const bestCosts = new Map<number, number>();
+  const probe: [number, number] = [0, 0];
+  const search = createPathSearch(iterate, 24, clock);
+  queue({ point: [startX, startZ], key: 0, cost: 0, parent: null });
+
+  function queue(node: Node): void {
+    bestCosts.set(node.key, node.cost);
+    open.add(node.cost + GREED * Math.max(0, CLEAR_M - clearance(node.point)), node);
+  }
+
+  function iterate(): undefined {
+    const node = search.expanded < limit ? open.take() : undefined;
+    if (!node) return finishSearch(search, null);
+    if (node.cost !== bestCosts.get(node.key)) return;
+    search.expanded++;
+    if (clearance(node.point) < CLEAR_M) {
+      for (const stride of STRIDES_M) if (expand(node, stride)) break;
+      return;
+    }
+    const path = chainTo(node).map((passed) => copyPose({ point: passed.point, yaw: 0 }));
+    finishSearch(search, path);
+  }
+
+  function expand(node: Node, stride: number): boolean {
+    let accepted = false;
+    for (const neighbour of NEIGHBOURS) {
+      const dx = neighbour[0] * stride;
+      const dz = neighbour[1] * stride;
+      const x = node.point[0] + dx;
+      const z = node.point[1] + dz;
+      const cost = node.cost + Math.hypot(dx, dz);
+      const key = latticeKey((x - startX) / CELL_M, (z - startZ) / CELL_M);
+      if (cost >= (bestCosts.get(key) ?? Infinity) || Math.hypot(x - startX, z - startZ) > SEARCH_RADIUS_M) continue;
+      if (!canWalk(node.point, dx, dz)) continue;
+      accepted = true;
+      queue({ point: [x, z], key, cost, parent: node });
+    }
+    return accepted;
+  }
+
+  function canWalk(from: PlanPoint, dx: number, dz: number): boolean {
+    const heading = Math.atan2(-dz, dx);
+    for (let part = 1; part <= POINTS_A_STRIDE; part++) {
+      probe[0] = from[0] + (dx * part) / POINTS_A_STRIDE;
+      probe[1] = from[1] + (dz * part) / POINTS_A_STRIDE;
+      if (!canMove(probe, heading)) return false;
+    }
+    return true;
+  }
+
+  return search;
+}

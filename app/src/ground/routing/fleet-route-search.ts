@@ -1,0 +1,256 @@
+import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
+import { filletPolyline } from '../../aircraft/motion/ground/path-fillets';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { ServiceVehicleKind } from '../vehicles/kinds';
+import { copyPose, headingTo, offsetPose, planDistance, poseBetween } from '../vehicles/motion';
+import {
+  type Clock,
+  chainTo,
+  createPathSearch,
+  FRAME_ITERATIONS,
+  finishSearch,
+  latticeKey,
+  type MoveTest,
+  NEIGHBOURS,
+  type PathSearch,
+  pageClock,
+  SEARCH_RADIUS_M,
+} from './search';
+import { createSteeringSearch, type SteeringSearch } from './steering-search';
+
+export type FleetRouteSearch = PathSearch & {
+  phase: 'coarse' | 'validation' | 'steering';
+  /** Even attempts drive onto the target forwards; odd ones drive past it and back in. */
+  attempt: number;
+  targetValid: boolean;
+};
+
+export type FleetRouteSearchOptions = {
+  point: PlanPoint;
+  yaw: number;
+  target: GroundPose;
+  canMove: MoveTest;
+  /** A cheaper test, of a point alone. */
+  canPoint?(point: PlanPoint): boolean;
+  kind?: ServiceVehicleKind;
+  clock?: Clock;
+};
+
+/** Metres: the grid's cell, the straight at both ends, the radius of corners, and the berth given to a failed pose. */
+type Handling = { cell: number; lead: number; corner: number; avoid: number };
+const USUAL_HANDLING: Handling = { cell: 6, lead: 8, corner: 7, avoid: 2.5 };
+const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
+  tug: { ...USUAL_HANDLING, cell: 2, lead: 7 },
+  fuel: { ...USUAL_HANDLING, corner: 12 },
+  baggage: { cell: 6, lead: 24, corner: 16, avoid: 4 },
+};
+
+const ATTEMPTS = 4;
+const MOST_GRID_WORK = 8000;
+const MOST_AVOIDED = 8;
+const AVOID_FROM_TARGET_M = 4;
+const BEYOND_TARGET_M = 120;
+const GREED = 1.12;
+const NEWER_FIRST = 1e-9; // of equally good nodes
+const SEGMENT_STEP_M = 2;
+const POSE_STEP_M = 0.5;
+const STRAIGHT_RAD = 0.01;
+const SHARPEST_KINK_RAD = 0.25;
+const TRAIN_RADIUS_M = 10;
+
+type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
+
+/** A vehicle's way to an exact pose: a straight run, else a rounded way over a coarse grid, else the steering search. */
+export function createFleetRouteSearch({
+  point,
+  yaw,
+  target: wanted,
+  canMove,
+  canPoint = (place) => canMove(place, yaw),
+  kind = 'tug',
+  clock = pageClock,
+}: FleetRouteSearchOptions): FleetRouteSearch {
+  const start = copyPose({ point, yaw });
+  const target = copyPose(wanted);
+  const { cell, lead, corner, avoid } = HANDLING[kind] ?? USUAL_HANDLING;
+  const leadOut = offsetPose(start, lead).point;
+  const radius = Math.max(SEARCH_RADIUS_M, planDistance(start.point, target.point) + BEYOND_TARGET_M);
+  const avoided: PlanPoint[] = [];
+  const bestCosts = new Map<number, number>();
+  const probe: [number, number] = [0, 0];
+  let open = createCostQueue<Node>();
+  let queued = 0;
+  let goal: PlanPoint = target.point;
+  let failures = 0;
+  let checking: { poses: GroundPose[]; next: number; straight: boolean } | null = null;
+  let steering: { search: SteeringSearch; backwards: boolean } | null = null;
+
+  const search: FleetRouteSearch = Object.assign(createPathSearch(iterate, FRAME_ITERATIONS, clock), {
+    phase: 'coarse' as const,
+    attempt: 0,
+    targetValid: canMove(target.point, target.yaw),
+  });
+  if (!search.targetValid) finishSearch(search, null);
+  else if (kind === 'tug') startSteering();
+  else {
+    startAttempt(0);
+    if (liesInLine(start, target)) check([start, ...straightRun(start, target)], true);
+  }
+
+  function iterate(): boolean | undefined {
+    if (steering) return steer(steering);
+    return checking ? validate(checking) : searchGrid();
+  }
+
+  // ── The grid ──
+
+  function isFree(x: number, z: number): boolean {
+    probe[0] = x;
+    probe[1] = z;
+    for (const failed of avoided) if (planDistance(probe, failed) <= avoid) return false;
+    const isUnderWay = planDistance(probe, start.point) > lead && planDistance(probe, target.point) > lead;
+    const room = search.attempt >= 2 && isUnderWay ? 2 : 1;
+    if (!canPoint(probe)) return false;
+    for (let side = 0; side < 4; side++) {
+      probe[0] = x + NEIGHBOURS[side][0] * room;
+      probe[1] = z + NEIGHBOURS[side][1] * room;
+      if (!canPoint(probe)) return false;
+    }
+    return true;
+  }
+
+  function isSegmentFree(from: PlanPoint, to: PlanPoint): boolean {
+    const steps = Math.max(1, Math.ceil(planDistance(from, to) / SEGMENT_STEP_M));
+    for (let step = steps; step >= 1; step--) {
+      const share = step / steps;
+      if (!isFree(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share)) return false;
+    }
+    return true;
+  }
+
+  function queue(node: Node): void {
+    bestCosts.set(latticeKey(node.column, node.row), node.cost);
+    open.add(node.cost + GREED * planDistance(node.point, goal) - NEWER_FIRST * queued++, node);
+  }
+
+  function startAttempt(attempt: number): false {
+    search.attempt = attempt;
+    search.phase = 'coarse';
+    if (attempt >= ATTEMPTS) return startSteering();
+    goal = attempt % 2 ? target.point : offsetPose(target, -lead).point;
+    open = createCostQueue();
+    bestCosts.clear();
+    if (isFree(...leadOut) && isFree(...goal)) queue({ column: 0, row: 0, point: leadOut, cost: 0, parent: null });
+    return false;
+  }
+
+  function searchGrid(): boolean | undefined {
+    const node = search.expanded < MOST_GRID_WORK ? open.take() : undefined;
+    if (!node) return startAttempt(search.attempt + 1);
+    if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
+    search.expanded++;
+    if (planDistance(node.point, goal) <= 1.5 * cell && isSegmentFree(node.point, goal)) {
+      const poses = roundOff(shorten([...chainTo(node).map((passed) => passed.point), goal]));
+      return poses ? check(poses, false) : startAttempt(search.attempt + 1);
+    }
+    for (const [right, down] of NEIGHBOURS) {
+      const column = node.column + right;
+      const row = node.row + down;
+      const cost = node.cost + cell * Math.hypot(right, down);
+      if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
+      const place: PlanPoint = [leadOut[0] + column * cell, leadOut[1] + row * cell];
+      if (planDistance(place, start.point) > radius || !isSegmentFree(node.point, place)) continue;
+      queue({ column, row, point: place, cost, parent: node });
+    }
+  }
+
+  /** From each point straight to the farthest that can be reached. */
+  function shorten(points: readonly PlanPoint[]): PlanPoint[] {
+    const kept = [points[0]];
+    for (let from = 0; from < points.length - 1; ) {
+      let to = points.length - 1;
+      while (to > from + 1 && !isSegmentFree(points[from], points[to])) to--;
+      kept.push(points[to]);
+      from = to;
+    }
+    return kept;
+  }
+
+  /** Null where the vehicle could not follow. */
+  function roundOff(corners: readonly PlanPoint[]): GroundPose[] | null {
+    const backsIn = search.attempt % 2 === 1;
+    const end = backsIn ? offsetPose(target, lead) : target;
+    const line = filletPolyline([start.point, ...corners, end.point], { radius: corner, spacing: POSE_STEP_M });
+    if (!line || line.length < 2 || planDistance(line[0], start.point) > 0.01) return null;
+    const poses = line.map((place, index) => {
+      if (index === 0) return start;
+      return index === line.length - 1 ? end : { point: place, yaw: headingTo(line[index - 1], line[index + 1]) };
+    });
+    if (backsIn) poses.push(...straightRun(end, target));
+    const isDrivable = poses.slice(1).every((pose, index) => {
+      const turn = Math.abs(wrapAngle(pose.yaw - poses[index].yaw));
+      const forTrain = planDistance(pose.point, poses[index].point) / TRAIN_RADIUS_M + 0.002;
+      return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= forTrain);
+    });
+    return isDrivable ? poses : null;
+  }
+
+  // ── The full test, pose by pose ──
+
+  function check(poses: GroundPose[], straight: boolean): false {
+    checking = { poses, next: 0, straight };
+    search.phase = 'validation';
+    return false;
+  }
+
+  function validate(list: NonNullable<typeof checking>): boolean | undefined {
+    const pose = list.poses[list.next++];
+    search.expanded++;
+    if (canMove(pose.point, pose.yaw)) return list.next < list.poses.length || finishSearch(search, list.poses);
+    checking = null;
+    search.phase = 'coarse';
+    if (list.straight) return;
+    const canAvoid =
+      failures++ < MOST_AVOIDED &&
+      planDistance(pose.point, start.point) > lead &&
+      planDistance(pose.point, target.point) > AVOID_FROM_TARGET_M;
+    if (canAvoid) avoided.push(pose.point);
+    startAttempt(search.attempt + (canAvoid ? 0 : 1));
+  }
+
+  // ── The exact search ──
+
+  /** From the target, where room is scarce; but a train cannot turn while it reverses, so its way has a direction. */
+  function startSteering(): false {
+    const backwards = kind !== 'baggage';
+    const way = backwards
+      ? { ...target, target: start }
+      : { ...start, target, reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M };
+    steering = { search: createSteeringSearch({ ...way, canMove, clock }), backwards };
+    search.phase = 'steering';
+    return false;
+  }
+
+  function steer({ search: exact, backwards }: NonNullable<typeof steering>): undefined {
+    const before = exact.expanded;
+    exact.step(1);
+    search.expanded += exact.expanded - before;
+    if (exact.status !== 'pending') finishSearch(search, backwards ? (exact.path?.reverse() ?? null) : exact.path);
+  }
+
+  return search;
+}
+
+function liesInLine(start: GroundPose, target: GroundPose): boolean {
+  const bearing = Math.abs(wrapAngle(headingTo(start.point, target.point) - start.yaw));
+  const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || planDistance(start.point, target.point) < 1e-6;
+  return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
+}
+
+/** Without its first pose. */
+function straightRun(from: GroundPose, to: GroundPose): GroundPose[] {
+  const steps = Math.max(1, Math.ceil(planDistance(from.point, to.point) / POSE_STEP_M - 1e-9));
+  return Array.from({ length: steps }, (_, step) => ({ ...poseBetween(from, to, (step + 1) / steps), yaw: from.yaw }));
+}

@@ -1,0 +1,81 @@
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+
+/** Whether an actor may be there. The point is only good during the call. */
+export type MoveTest = (point: PlanPoint, yaw: number) => boolean;
+/** Milliseconds. */
+export type Clock = () => number;
+
+export type SearchStatus = 'pending' | 'ready' | 'blocked';
+
+/** A search for a way that goes on a little in every frame. "ready" and "blocked" are final. */
+export type PathSearch = {
+  status: SearchStatus;
+  /** From the start, once it is ready. */
+  path: GroundPose[] | null;
+  expanded: number;
+  /** Makes at least one iteration, however little time there is. */
+  step(maxIterations?: number, maxMillis?: number): SearchStatus;
+};
+
+export const pageClock: Clock = () => performance.now();
+export const MOST_EXPANSIONS = 16_000;
+export const SEARCH_RADIUS_M = 350;
+/** All searches of one owner together make no more iterations in a frame. */
+export const FRAME_ITERATIONS = 24;
+
+/** `iterate` ends the search by setting its status, and the call by returning false. */
+export function createPathSearch(
+  iterate: () => boolean | undefined,
+  usualIterations: number,
+  clock: Clock,
+): PathSearch {
+  const search: PathSearch = {
+    status: 'pending',
+    path: null,
+    expanded: 0,
+    step(maxIterations = usualIterations, maxMillis = 1) {
+      const start = clock();
+      for (let done = 0; search.status === 'pending'; done++) {
+        if (done > 0 && (done >= maxIterations || clock() - start >= maxMillis)) break;
+        if (iterate() === false) break;
+      }
+      return search.status;
+    },
+  };
+  return search;
+}
+
+export function finishSearch(search: PathSearch, path: GroundPose[] | null): undefined {
+  search.path = path;
+  search.status = path ? 'ready' : 'blocked';
+}
+
+const LATTICE_SIDE = 1 << 13;
+
+/** One number for a place on a lattice, counted in cells from its origin. */
+export const latticeKey = (x: number, z: number): number => Math.round(x) * LATTICE_SIDE + Math.round(z);
+
+/** The nodes from the start of a search to one of them. */
+export function chainTo<Node extends { parent: Node | null }>(last: Node): Node[] {
+  const chain: Node[] = [];
+  for (let node: Node | null = last; node; node = node.parent) chain.push(node);
+  return chain.reverse();
+}
+
+/** Along the axes first, then the diagonals. */
+// biome-ignore format: a ring of steps
+export const NEIGHBOURS = [[1, 0], [-1, 0], [0, 1], [0, -1], [1, 1], [1, -1], [-1, 1], [-1, -1]] as const;
+
+/** Serves those who wait one after the other, a call each. */
+export function createTurns<Entry>(waits: (entry: Entry) => boolean): (entries: Iterable<Entry>) => Entry | undefined {
+  let turn = 0;
+  return (entries) => {
+    let waiting = 0;
+    for (const entry of entries) if (waits(entry)) waiting++;
+    if (waiting === 0) return undefined;
+    let before = turn++ % waiting;
+    for (const entry of entries) if (waits(entry) && before-- === 0) return entry;
+    return undefined;
+  };
+}

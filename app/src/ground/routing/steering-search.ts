@@ -1,0 +1,167 @@
+import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { copyPose, newPose, offsetPose, planDistance, poseBetween, writePose } from '../vehicles/motion';
+import {
+  type Clock,
+  chainTo,
+  createPathSearch,
+  finishSearch,
+  latticeKey,
+  MOST_EXPANSIONS,
+  type MoveTest,
+  type PathSearch,
+  pageClock,
+  SEARCH_RADIUS_M,
+} from './search';
+
+export type SteeringSearch = PathSearch;
+
+export type SteeringSearchOptions = {
+  point: PlanPoint;
+  yaw: number;
+  /** The gear at the start: 1 forward, −1 reverse. */
+  direction?: number;
+  canMove: MoveTest;
+  /** Without a target the search ends far enough from an aircraft: metres from it. */
+  clearance?(point: PlanPoint): number;
+  limit?: number;
+  target?: GroundPose;
+  /** False: reverses only in a straight line. */
+  reverseTurns?: boolean;
+  /** Of the last bit before the target. */
+  minTurnRadius?: number;
+  clock?: Clock;
+};
+
+type Node = GroundPose & {
+  direction: number;
+  /** The arc that led here. */
+  turn: number;
+  distance: number;
+  key: number;
+  cost: number;
+  parent: Node | null;
+};
+
+const ARCS_M = [4, 2, 1];
+const HEADING_STEP = Math.PI / 12; // of the longest arc, which makes a radius of 15.3 m
+const STEERINGS = [0, 1, -1];
+const POSES_AN_ARC = 8;
+const CELL_M = { coarse: 2, fine: 0.5 };
+const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
+const GOAL = { clearM: 103, withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
+
+/** Where a vehicle is after `length` metres (backwards when negative) on an arc that turns it by `turn`. */
+export function steerArc(pose: GroundPose, length: number, turn: number, into = newPose()): GroundPose {
+  if (Math.abs(turn) < 1e-9) return offsetPose(pose, length, 0, turn, into);
+  const yaw = pose.yaw + turn;
+  const radius = length / turn;
+  const x = pose.point[0] + radius * (Math.sin(yaw) - Math.sin(pose.yaw));
+  return writePose(into, x, pose.point[1] + radius * (Math.cos(yaw) - Math.cos(pose.yaw)), yaw);
+}
+
+/** A way that something with steered wheels can drive, forwards and backwards: A* over arcs. */
+export function createSteeringSearch({
+  point,
+  yaw,
+  direction = 1,
+  canMove,
+  clearance = () => 0,
+  limit = MOST_EXPANSIONS,
+  target,
+  reverseTurns = true,
+  minTurnRadius = 0,
+  clock = pageClock,
+}: SteeringSearchOptions): SteeringSearch {
+  const start = copyPose({ point, yaw });
+  const radius = Math.max(SEARCH_RADIUS_M, target ? planDistance(point, target.point) + GOAL.beyondTargetM : 0);
+  const open = createCostQueue<Node>();
+  const bestCosts = new Map<number, number>();
+  const end = newPose();
+  const probe = newPose();
+  const search = createPathSearch(iterate, 48, clock);
+  queue({ ...start, direction, turn: 0, distance: 0, key: keyOf(start, direction, false), cost: 0, parent: null });
+
+  function keyOf(pose: GroundPose, gear: number, fine: boolean): number {
+    const cell = fine ? CELL_M.fine : CELL_M.coarse;
+    const place = latticeKey((pose.point[0] - start.point[0]) / cell, (pose.point[1] - start.point[1]) / cell);
+    const heading = Math.round(wrapAngle(pose.yaw - start.yaw) / HEADING_STEP);
+    return (place * 32 + heading) * 4 + (gear > 0 ? 2 : 0) + (fine ? 1 : 0);
+  }
+
+  function queue(node: Node): void {
+    const estimate = target
+      ? planDistance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
+      : Math.max(0, GOAL.clearM - clearance(node.point));
+    bestCosts.set(node.key, node.cost);
+    open.add(node.cost + COST.greed * estimate, node);
+  }
+
+  function iterate(): undefined {
+    const node = search.expanded < limit ? open.take() : undefined;
+    if (!node) return finishSearch(search, null);
+    if (node.cost !== bestCosts.get(node.key)) return;
+    search.expanded++;
+    if (target ? reaches(node, target) : clearance(node.point) >= GOAL.clearM)
+      return finishSearch(search, pathTo(node));
+    for (const length of ARCS_M) if (expand(node, length)) return;
+  }
+
+  function reaches(node: Node, goal: GroundPose): boolean {
+    const distance = planDistance(node.point, goal.point);
+    if (distance > GOAL.withinM) return false;
+    const error = Math.abs(wrapAngle(goal.yaw - node.yaw));
+    if (error > GOAL.withinRad || (minTurnRadius > 0 && error > distance / minTurnRadius + 0.001)) return false;
+    for (let pose = 1; pose <= POSES_AN_ARC; pose++) {
+      poseBetween(node, goal, pose / POSES_AN_ARC, probe);
+      if (!canMove(probe.point, probe.yaw)) return false;
+    }
+    return true;
+  }
+
+  /** Whether any arc of this length can be driven. */
+  function expand(node: Node, length: number): boolean {
+    let accepted = false;
+    for (let change = 0; change < 2; change++) {
+      const gear = change ? -node.direction : node.direction;
+      for (const steering of STEERINGS) {
+        if (gear < 0 && steering && !reverseTurns) continue;
+        const turn = (steering * HEADING_STEP * length) / ARCS_M[0];
+        steerArc(node, gear * length, turn, end);
+        if (planDistance(end.point, start.point) > radius) continue;
+        const cost = node.cost + length + (steering ? COST.turn : 0) + change * COST.gearChange;
+        const key = keyOf(end, gear, length < ARCS_M[0]);
+        const isBetter = cost < (bestCosts.get(key) ?? Infinity);
+        // An arc that leads nowhere new matters only as long as none has passed.
+        if ((accepted && !isBetter) || !canDrive(node, gear * length, turn)) continue;
+        accepted = true;
+        if (!isBetter) continue;
+        const { point: place, yaw: heading } = copyPose(end);
+        queue({ point: place, yaw: heading, direction: gear, turn, distance: length, key, cost, parent: node });
+      }
+    }
+    return accepted;
+  }
+
+  function canDrive(from: GroundPose, length: number, turn: number): boolean {
+    // From the far end, where an arc most often fails.
+    for (let pose = POSES_AN_ARC; pose >= 1; pose--) {
+      steerArc(from, (length * pose) / POSES_AN_ARC, (turn * pose) / POSES_AN_ARC, probe);
+      if (!canMove(probe.point, probe.yaw)) return false;
+    }
+    return true;
+  }
+
+  function pathTo(last: Node): GroundPose[] {
+    const shares = Array.from({ length: POSES_AN_ARC }, (_, pose) => (pose + 1) / POSES_AN_ARC);
+    const path = chainTo(last).flatMap(({ parent, direction: gear, distance, turn }) =>
+      parent ? shares.map((share) => steerArc(parent, gear * distance * share, turn * share)) : [copyPose(start)],
+    );
+    if (target) path.push(...shares.map((share) => (share < 1 ? poseBetween(last, target, share) : copyPose(target))));
+    return path;
+  }
+
+  return search;
+}

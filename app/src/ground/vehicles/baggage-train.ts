@@ -1,0 +1,151 @@
+import type { Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { type AircraftExtent, type AircraftReference, distanceToAircraft } from '../routing/aircraft-clearance';
+import { boxRadius, newBox, type OrientedBox, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
+import type { ServiceVehicleKind } from './kinds';
+import { copyPose, newPose, offsetPose, placeAt, poseOf } from './motion';
+import {
+  advanceBaggageTrain,
+  type BaggageTrainState,
+  CARTS,
+  followBaggageTrainPath,
+  newTrainBoxes,
+  straightTrain,
+  type TrainMove,
+  trainUnitBoxes,
+} from './train-kinematics';
+
+// The articulation of a baggage train's model. A move is previewed, tested by whoever drives, and only then made.
+
+export type BaggageTrain = {
+  parts: Object3D[];
+  state: BaggageTrainState;
+  preview: { pose: GroundPose; move: TrainMove | null } | null;
+};
+
+const trains = new WeakMap<Object3D, BaggageTrain>();
+
+/** Null for any other model. */
+export function baggageTrainOf(model: Object3D): BaggageTrain | null {
+  if (!model.userData.baggageTrain) return null;
+  let train = trains.get(model);
+  if (!train) trains.set(model, (train = readTrain(model)));
+  return train;
+}
+
+function readTrain(model: Object3D): BaggageTrain {
+  const parts = model.children
+    .filter(({ userData }) => Number.isInteger(userData.baggageCart))
+    .sort((a, b) => a.userData.baggageCart - b.userData.baggageCart);
+  const state = straightTrain(poseOf(model));
+  if (parts.length === CARTS) {
+    state.carts = parts.map(({ position, rotation }) => offsetPose(state.tractor, position.x, position.z, rotation.y));
+  }
+  return { parts, state, preview: null };
+}
+
+/** A pose in the tractor's own frame. */
+function seenFrom(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
+  const dx = point[0] - tractor.point[0];
+  const dz = point[1] - tractor.point[1];
+  const cos = Math.cos(tractor.yaw);
+  const sin = Math.sin(tractor.yaw);
+  return { point: [cos * dx - sin * dz, sin * dx + cos * dz], yaw: yaw - tractor.yaw };
+}
+
+function adopt(train: BaggageTrain, state: BaggageTrainState): void {
+  train.state = state;
+  train.preview = null;
+  for (const [index, part] of train.parts.entries()) placeAt(part, seenFrom(state.tractor, state.carts[index]));
+}
+
+export function resetBaggageTrain(model: Object3D): void {
+  const train = baggageTrainOf(model);
+  if (train) adopt(train, straightTrain(poseOf(model)));
+}
+
+export const baggageTrainState = (model: Object3D): BaggageTrainState | null => baggageTrainOf(model)?.state ?? null;
+
+export const baggageTrainRevision = (model: Object3D): number => baggageTrainState(model)?.revision ?? 0;
+
+export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): TrainMove | null {
+  const train = baggageTrainOf(model);
+  if (!train) return null;
+  const known = train.preview?.pose;
+  if (known?.yaw !== yaw || known.point[0] !== point[0] || known.point[1] !== point[1]) {
+    train.preview = { pose: copyPose({ point, yaw }), move: advanceBaggageTrain(train.state, point, yaw) };
+  }
+  return train.preview!.move;
+}
+
+/** Previews a move along a recorded way, which a `moveBaggageTrain` to the same pose then makes. */
+export function previewBaggageTrainPath(
+  model: Object3D,
+  reference: BaggageTrainState | null | undefined,
+  point: PlanPoint,
+  yaw: number,
+): boolean {
+  const train = baggageTrainOf(model);
+  if (!train) return true;
+  train.preview = { pose: copyPose({ point, yaw }), move: followBaggageTrainPath(train.state, reference, point, yaw) };
+  return train.preview.move !== null;
+}
+
+/** Lets the carts follow, or leaves them and says no. The caller places the model. Any other model can always move. */
+export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): boolean {
+  const train = baggageTrainOf(model);
+  if (!train) return true;
+  const move = previewBaggageTrain(model, point, yaw);
+  if (move && move.state !== train.state) adopt(train, move.state);
+  return move !== null;
+}
+
+/** Bends one train like another, with its tractor at the pose. */
+export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = poseOf(to)): void {
+  const source = baggageTrainState(from);
+  const train = baggageTrainOf(to);
+  if (!source || !train) return;
+  const carts = source.carts.map((cart) => {
+    const { point, yaw } = seenFrom(source.tractor, cart);
+    return offsetPose(pose, point[0], point[1], yaw);
+  });
+  adopt(train, { tractor: copyPose(pose), carts, revision: source.revision });
+}
+
+export function baggageTrainBoxes(model: Object3D, margin = USUAL_MARGIN_M): OrientedBox[] | null {
+  const state = baggageTrainState(model);
+  return state && trainUnitBoxes(state, margin);
+}
+
+const pose = newPose();
+
+/** The ground that any actor takes up. `into` are boxes to write into: four for a train, else one. */
+export function serviceBoxesOf(
+  model: Object3D,
+  kind: ServiceVehicleKind,
+  margin = USUAL_MARGIN_M,
+  into = baggageTrainOf(model) ? newTrainBoxes() : [newBox()],
+): OrientedBox[] {
+  const state = baggageTrainState(model);
+  if (state) return trainUnitBoxes(state, margin, into);
+  poseOf(model, pose);
+  serviceFootprint(pose.point, pose.yaw, kind, margin, into[0]);
+  return into;
+}
+
+const scratch = { train: newTrainBoxes(), single: [newBox()] };
+
+/** Metres between an aircraft and the nearest unit of an actor, rather too few than too many. */
+export function serviceClearance(
+  model: Object3D,
+  kind: ServiceVehicleKind,
+  reference: AircraftReference,
+  profile: AircraftExtent,
+): number {
+  let least = Infinity;
+  for (const box of serviceBoxesOf(model, kind, 0, baggageTrainOf(model) ? scratch.train : scratch.single)) {
+    least = Math.min(least, distanceToAircraft(box.center, reference, profile) - boxRadius(box));
+  }
+  return least;
+}

@@ -1,0 +1,136 @@
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from '../routing/boxes';
+import { copyPose, offsetPose, planDistance, poseBetween } from './motion';
+
+/** Never changed once it is made. */
+export type BaggageTrainState = {
+  tractor: GroundPose;
+  /** From front to back. */
+  carts: GroundPose[];
+  /** Grows with every move. */
+  revision: number;
+};
+/** `swept` are the states on the way, the last of which is `state`. */
+export type TrainMove = { state: BaggageTrainState; swept: BaggageTrainState[] };
+
+export const CARTS = 3;
+// Metres ahead of a unit's reference point. `core` is half the length that no other unit may enter.
+const TRACTOR = { hitch: -1.8, rear: -1.8, front: 1.6, core: 1.3 };
+const CART = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
+const DRAWBAR_M = 2.2;
+const HALF_WIDTH_M = 1.05;
+const WIDEST_JOINT_RAD = Math.PI / 3;
+const LONGEST_MOVE_M = 2;
+const TIGHTEST_RAD_PER_M = 0.5;
+const SUB_STEP = { m: 0.05, rad: 0.02 };
+const SOLVER_ROUNDS = 6;
+const NONE = 1e-9;
+
+const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
+const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
+export const newTrainBoxes = (): OrientedBox[] => Array.from({ length: CARTS + 1 }, newBox);
+
+export function straightTrain(tractor: GroundPose): BaggageTrainState {
+  const carts: GroundPose[] = [];
+  for (let index = 0; index < CARTS; index++) {
+    carts.push(offsetPose(carts[index - 1] ?? tractor, unitSize(index).hitch - DRAWBAR_M));
+  }
+  return { tractor: copyPose(tractor), carts, revision: 0 };
+}
+
+/** A box for the tractor and one for each cart. */
+export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = newTrainBoxes()): OrientedBox[] {
+  for (let index = 0; index <= CARTS; index++) {
+    const { point, yaw } = unitOf(state, index);
+    const { rear, front } = unitSize(index);
+    writeBox(into[index], point, yaw, (front - rear) / 2 + margin, HALF_WIDTH_M + margin, (front + rear) / 2);
+  }
+  return into;
+}
+
+/** The carts follow the tractor to a pose as trailers do. Null when they cannot. */
+export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, yaw: number): TrainMove | null {
+  const move = measure(state, point, yaw);
+  if (!move) return null;
+  if (move.isNone) return { state, swept: [state] };
+  const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m), Math.ceil(move.turn / SUB_STEP.rad));
+  const swept: BaggageTrainState[] = [];
+  let last = state;
+  for (let step = 1; step <= steps; step++) {
+    const next = pull(last, poseBetween(state.tractor, move.to, step / steps), state.revision + 1);
+    if (!next) return null;
+    swept.push((last = next));
+  }
+  return { state: last, swept };
+}
+
+/**
+ * Moves the tractor with the carts as they were when it passed there before: `reference` is the train recorded at the
+ * point that it approaches. So a train can back along its own track.
+ */
+export function followBaggageTrainPath(
+  state: BaggageTrainState,
+  reference: BaggageTrainState | null | undefined,
+  point: PlanPoint,
+  yaw: number,
+): TrainMove | null {
+  const move = reference && measure(state, point, yaw);
+  if (!move) return null;
+  if (move.isNone) return { state, swept: [state] };
+  const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
+  const stride = move.distance / steps;
+  const swept: BaggageTrainState[] = [];
+  let last = state;
+  for (let step = 1; step <= steps; step++) {
+    const tractor = poseBetween(state.tractor, move.to, step / steps);
+    const next = advanceBaggageTrain(reference, tractor.point, tractor.yaw)?.state;
+    const before = last.carts;
+    const jumps = (cart: GroundPose, index: number) =>
+      planDistance(cart.point, before[index].point) > 2 * stride + 0.005 ||
+      Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > 0.8 * stride + 0.003;
+    if (!next || next.carts.some(jumps)) return null;
+    swept.push((last = { ...next, revision: state.revision + 1 }));
+  }
+  return { state: last, swept };
+}
+
+/** Null for a move that no tractor makes. */
+function measure({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
+  const distance = planDistance(tractor.point, point);
+  const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
+  if (!(distance <= LONGEST_MOVE_M && turn <= TIGHTEST_RAD_PER_M * distance + 0.002)) return null;
+  return { to: copyPose({ point, yaw }), distance, turn, isNone: distance < NONE && turn < NONE };
+}
+
+function pull(before: BaggageTrainState, tractor: GroundPose, revision: number): BaggageTrainState | null {
+  const state: BaggageTrainState = { tractor, carts: [], revision };
+  for (let index = 0; index < CARTS; index++) {
+    const leader = unitOf(state, index);
+    const hitch = offsetPose(leader, unitSize(index).hitch);
+    const was = offsetPose(unitOf(before, index), unitSize(index).hitch).point;
+    const dx = hitch.point[0] - was[0];
+    const dz = hitch.point[1] - was[1];
+    const from = before.carts[index].yaw;
+    hitch.yaw = from;
+    for (let round = 0; round < SOLVER_ROUNDS; round++) {
+      const middle = (from + hitch.yaw) / 2;
+      hitch.yaw = from - (dx * Math.sin(middle) + dz * Math.cos(middle)) / DRAWBAR_M;
+    }
+    if (Math.abs(wrapAngle(hitch.yaw - leader.yaw)) > WIDEST_JOINT_RAD) return null;
+    state.carts.push(offsetPose(hitch, -DRAWBAR_M, 0, 0, hitch));
+  }
+  return foldsIntoItself(state) ? null : state;
+}
+
+const cores = newTrainBoxes();
+
+function foldsIntoItself(state: BaggageTrainState): boolean {
+  for (let index = 0; index <= CARTS; index++) {
+    const { point, yaw } = unitOf(state, index);
+    writeBox(cores[index], point, yaw, unitSize(index).core, HALF_WIDTH_M);
+    for (let ahead = 0; ahead < index; ahead++) if (orientedBoxesOverlap(cores[ahead], cores[index])) return true;
+  }
+  return false;
+}
