@@ -182,7 +182,8 @@ export function createFleetRouteSearch({
   function roundOff(corners: readonly PlanPoint[]): GroundPose[] | null {
     const backsIn = search.attempt % 2 === 1;
     const end = backsIn ? offsetPose(target, lead) : target;
-    const line = filletPolyline([start.point, ...corners, end.point], { radius: corner, spacing: POSE_STEP_M });
+    const bends = corners.map(([x, z]): [number, number] => [x, z]);
+    const line = filletPolyline([start.point, ...bends, end.point], { radius: corner, spacing: POSE_STEP_M });
     if (!line || line.length < 2 || planDistance(line[0], start.point) > 0.01) return null;
     const poses = line.map((place, index) => {
       if (index === 0) return start;
