@@ -24,6 +24,7 @@ export const airportsStep: DataStep = {
     'data/records/island',
     'data/records/terrain',
     'app/src/core/capabilities.ts',
+    'app/src/airports/taoyuan/surroundings/sports-park.ts',
     'app/src/airports/taoyuan/terminals/terminal-frames.ts',
     'app/src/aircraft/placement/footprints.ts',
     'app/src/aircraft/types/profiles.ts',

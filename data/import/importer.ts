@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, constants } from 'node:zlib';
 import type { RecordHead } from '../lib/records';
+import { writeCreditsPage } from './credits-page';
 import { openSourceFolder, type SourceFolder } from './source-folder';
 
 /** Reads outside files and names the records that follow from them. It owns the folder `data/records/NAME`. */
@@ -50,6 +51,7 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
     renameSync(join(draft, name), join(to, name));
   }
   rmSync(draft, { recursive: true, force: true });
+  writeCreditsPage(to);
 }
 
 /** JSON in which whatever fits a line stays on one, and so does a list of plain values. */

@@ -1,27 +1,11 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, relative } from 'node:path';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { splitLine } from './core-bounds';
-import { REPOSITORY, readMap, SOURCES } from './sources';
 import { type DataStep, runSteps } from './steps';
 
 const folder = mkdtempSync(join(tmpdir(), 'map-data-'));
-
-test.each([
-  ['cut off', '{"type":"FeatureCollection","features":[{"geom', 'is not complete JSON'],
-  ['empty', '', 'cannot be read'],
-  ['without features', '{"features":[]}', 'holds no map features'],
-  [
-    'in another projection',
-    '{"features":[{"properties":{},"geometry":{"type":"Point","coordinates":[274000,2774000]}}]}',
-    'is not in longitude and latitude of Taiwan',
-  ],
-])('a source file that is %s is named with its fault', (name, content, fault) => {
-  const file = join(folder, `${name}.geojson`);
-  writeFileSync(file, content);
-  expect(() => readMap(relative(join(REPOSITORY, SOURCES), file))).toThrow(new RegExp(`${name}.geojson ${fault}`));
-});
 
 test('a step that fails leaves its last result, and a package lists its files with their request paths', async () => {
   const step: DataStep = {

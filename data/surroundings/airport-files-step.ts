@@ -15,6 +15,7 @@ export const airportFilesStep: DataStep = {
     'data/airports/grounds.ts',
     'data/airports/mapped-buildings.ts',
     'data/records/map',
+    'data/records/city/rctp',
     'app/src/home/runways/geometry.ts',
   ],
   run(output) {

@@ -14,8 +14,11 @@ const NEIGHBOUR_M = 120;
  * Mapped buildings with what the map leaves out, by rule: the type from name, land use and footprint, the height from
  * measured neighbours of the same size, else from the type.
  */
-export function describeBuildings(icao: AirportCode, buildings: readonly MappedBuilding[]): ContextBuilding[] {
-  const landAt = createLandLookup(readLand(icao));
+export function describeBuildings(
+  icao: AirportCode,
+  buildings: readonly MappedBuilding[],
+  landAt = createLandLookup(readLand(icao)),
+): ContextBuilding[] {
   const heightNear = createNeighbourHeights(buildings);
   return buildings.map((building) => {
     const type = guessType(building, landAt(building.center));

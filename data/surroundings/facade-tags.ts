@@ -4,6 +4,7 @@ import { readBuildings } from '../airports/mapped-buildings';
 import { mapRecord } from '../lib/airport-map';
 import { RECORDS, readRecord } from '../lib/records';
 import { typeByName } from './context-buildings';
+import { readTaoyuanBuildings } from './taoyuan-city';
 
 type Tags = Record<string, string>;
 
@@ -14,10 +15,12 @@ export function buildFacadeTags(icao: AirportCode): {
   tags: Record<string, Tags>;
 } {
   const tags: Record<string, Tags> = {};
-  for (const { id, name } of readBuildings(icao)) {
+  // Only the buildings round Taoyuan carry the map's numbers.
+  const numbered = icao === 'RCTP' ? readTaoyuanBuildings() : [];
+  for (const { id, name } of [...readBuildings(icao), ...numbered]) {
     const building = typeByName(name);
     if (!building && !name) continue;
-    tags[`w${id}`] = {
+    tags[/^[wr]/.test(id) ? id : `w${id}`] = {
       ...(building && { building }),
       name,
       ...(/博物館|紀念館|故居|文物館/.test(name) && { tourism: 'museum' }),

@@ -1,69 +1,34 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
-import { intersect, ringArea, widenLine } from '../lib/plan';
-import { placeHouses, type Street } from './houses';
+import type { Door } from '../lib/city-map';
+import { insideRing, intersect, widenLine } from '../lib/plan';
+import { housesAtDoors } from './houses';
 
-const STREETS: Street[] = [
-  {
-    kind: 'residential',
-    width: 6,
-    points: [
-      [0, 0],
-      [400, 20],
-    ],
-  },
-  {
-    kind: 'residential',
-    width: 6,
-    points: [
-      [0, 60],
-      [400, 80],
-    ],
-  },
-  {
-    kind: 'residential',
-    width: 6,
-    points: [
-      [200, -120],
-      [210, 200],
-    ],
-  },
-  {
-    kind: 'motorway',
-    width: 12,
-    points: [
-      [0, -60],
-      [400, -60],
-    ],
-  },
+const STREET: PlanPoint[] = [
+  [0, 0],
+  [400, 0],
 ];
-const POND: PlanPoint[] = [
-  [300, 20],
-  [360, 20],
-  [360, 50],
-  [300, 50],
+const MAPPED: PlanPoint[] = [
+  [300, 6],
+  [330, 6],
+  [330, 25],
+  [300, 25],
 ];
 
-test('houses line the streets without standing on a road, a pond or each other, alike on every run', () => {
-  const plan = {
-    streets: STREETS,
+test('a row of house numbers becomes one terrace behind its street; floors make a block; a mapped house gets no twin', () => {
+  const terrace = (z: number): Door[] => [20, 24.5, 29, 33.5, 38].map((x) => ({ point: [x, z] }));
+  const doors = [...terrace(5), ...terrace(-9), { point: [150, 14], floors: 12 }, { point: [310, 5] }] as Door[];
+  const houses = housesAtDoors({
+    doors,
+    streets: [STREET],
     obstacles: [
-      ...STREETS.map(({ points, width }) => ({ points, clearance: width / 2, closed: false })),
-      { points: POND, clearance: 0, closed: true },
+      { points: STREET, clearance: 3, closed: false },
+      { points: MAPPED, clearance: 1, closed: true },
     ],
-    landAt: ([x]: PlanPoint) => (x < 60 ? 'wood' : 'residential'),
-  };
-  const houses = placeHouses(plan);
-
-  expect(houses.length).toBeGreaterThan(20);
-  expect(placeHouses(plan)).toEqual(houses);
-  const blocked = [...STREETS.map(({ points, width }) => widenLine(points, width)), [[POND]]];
-  houses.forEach((house, index) => {
-    const others = houses.slice(index + 1).map(({ points }) => [[points]]);
-    for (const area of [...blocked, ...others]) expect(intersect([[house.points]], area)).toEqual([]);
-    expect(Math.abs(ringArea(house.points))).toBeGreaterThan(60);
-    expect(house.height).toBeGreaterThan(5);
-    expect(house.tags).toMatchObject({ source: 'illustrative' });
-    expect(house.center[0]).toBeGreaterThan(40); // the wood stays a wood
   });
+
+  expect(houses.map(({ tags }) => tags?.building)).toEqual(['apartments', 'house', 'house']);
+  expect(houses[0].height).toBeCloseTo(39.6);
+  for (const { point } of doors.slice(0, -1)) expect(houses.some(({ points }) => insideRing(point, points))).toBe(true);
+  for (const { points } of houses) expect(intersect([[points]], widenLine(STREET, 6))).toEqual([]);
 });

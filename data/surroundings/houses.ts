@@ -1,131 +1,146 @@
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
-import { roundPoint, simplifyLine } from '../lib/plan';
+import type { Door } from '../lib/city-map';
+import { distance, nearestOnLine, roundPoint } from '../lib/plan';
 import { heightByRule } from './context-buildings';
-import { chance } from './hash';
+import { indexRings } from './land-use';
 import { createObstacles, createTakenLots, type Lot, lotCorners, type Obstacle } from './obstacles';
 
-export type Street = { points: PlanPoint[]; width: number; kind: string };
-
 export type HousePlan = {
-  /** Streets along which people live. */
-  streets: readonly Street[];
-  /** Everything that a house must not stand on, the streets themselves included. */
+  doors: readonly Door[];
+  /** The lines that houses face. */
+  streets: readonly (readonly PlanPoint[])[];
+  /** Everything that a house must not stand on, streets and mapped buildings included. */
   obstacles: readonly Obstacle[];
-  landAt(point: PlanPoint): string;
+  /** The land's use; a door on industrial land is a works' hall. */
+  landAt?(point: PlanPoint): string;
 };
 
-// Streets on which houses stand wall to wall, and those with single houses between fields.
-const LIVED_ON = new Set(['residential', 'living_street', 'unclassified', 'tertiary']);
-const FREE_LAND = new Set(['', 'residential', 'farmland']);
-const CELL_M = 250; // squares in which the length of streets tells a town from the country
-const TOWN_STREETS_M = 1500; // metres of residential street in such a square and its neighbours' share
-const FRONT_M = 2.5; // from the carriageway to the front
-const STRAIGHT_M = 1.2; // bends flatter than this are built over
+type HouseKind = { type: string; margin: number; narrowest: number; depth: number };
 
-type HouseKind = {
-  type: 'house' | 'apartments';
-  width: [number, number];
-  depth: [number, number];
-  gap: [number, number];
-};
-// Rows of narrow town houses, blocks of flats, farm houses with their yards: sizes in metres, by eye from the air.
-const ROW: HouseKind = { type: 'house', width: [14, 34], depth: [12, 16], gap: [1.5, 5] };
-const FLATS: HouseKind = { type: 'apartments', width: [20, 30], depth: [16, 20], gap: [5, 12] };
-const FARM: HouseKind = { type: 'house', width: [10, 18], depth: [9, 13], gap: [12, 70] };
+// Metres, by eye from the air. `margin`: from the outermost door to the side wall.
+const TERRACE: HouseKind = { type: 'house', margin: 2.6, narrowest: 9, depth: 14 };
+const FLATS: HouseKind = { type: 'apartments', margin: 7, narrowest: 20, depth: 20 };
+const WORKS: HouseKind = { type: 'industrial', margin: 12, narrowest: 34, depth: 40 };
+const FLATS_FROM_FLOORS = 6;
+const FLOOR_M = 3.3;
+const ROW = { longest: 70, widestGap: 11, stagger: 5 };
+const STREET_REACH_M = 250;
+const OWN_GROUND_M = 2.5; // a door this near a house is that house's
+// What is tried where a house doesn't fit: metres further from the street, and the share of its depth.
+const SETBACKS_M = [0, 2, 4, 7, -2];
+const DEPTH_SHARES = [1, 0.7, 0.45];
 
-/** Houses where the map knows only the streets: rows along both sides, the same ones on every run. */
-export function placeHouses({ streets, obstacles, landAt }: HousePlan): ContextBuilding[] {
+/** Houses where the map has none but house numbers stand: neighbours along a street become one row or block. */
+export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: HousePlan): ContextBuilding[] {
   const fixed = createObstacles(obstacles);
-  const taken = createTakenLots(1);
-  const townAt = measureTowns(streets);
+  const outlines = createObstacles(
+    obstacles.filter(({ closed }) => closed).map((area) => ({ ...area, clearance: OWN_GROUND_M })),
+  );
+  // Tall houses choose their ground first.
+  const open = doors
+    .filter(({ point }) => outlines.isFree({ center: point, along: [1, 0], width: 0, depth: 0 }))
+    .sort((left, right) => (right.floors ?? 0) - (left.floors ?? 0));
+  const index = indexRings(open.map(({ point }) => [point]));
+  const housed = new Uint8Array(open.length);
+  const frontAt = createFrontFinder(streets);
+  const taken = createTakenLots(0.3);
   const houses: ContextBuilding[] = [];
 
-  for (const street of streets) {
-    if (!LIVED_ON.has(street.kind)) continue;
-    const line = simplifyLine(street.points, STRAIGHT_M);
-    for (let index = 1; index < line.length; index++) {
-      for (const side of [-1, 1]) lineWithHouses(line[index - 1], line[index], side, street);
+  for (const [first, door] of open.entries()) {
+    if (housed[first]) continue;
+    const kind = kindOf(door, landAt(door.point));
+    const along = frontAt(door.point);
+    const row = findRow(door, along);
+    const lot = findLot(door.point, along, row, kind) ?? findLot(door.point, along, [0, 0], kind);
+    if (!lot) continue;
+    taken.take(lot);
+    for (const { at, side, back } of around(lot.center, along, Math.hypot(lot.width, lot.depth) / 2 + OWN_GROUND_M)) {
+      const isOwn = Math.abs(side) < lot.width / 2 + 1 && Math.abs(back) < lot.depth / 2 + OWN_GROUND_M;
+      if (isOwn) housed[at] = 1;
     }
+    houses.push(toBuilding(lot, kind, door.floors));
   }
   return houses;
 
-  function lineWithHouses(from: PlanPoint, to: PlanPoint, side: number, street: Street): void {
-    const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
-    const along: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-    let place = 3;
-    while (place < length - 8) {
-      const seed = `${Math.round(from[0] + along[0] * place)},${Math.round(from[1] + along[1] * place)},${side}`;
-      const spot: PlanPoint = [from[0] + along[0] * place, from[1] + along[1] * place];
-      const land = landAt([spot[0] - side * along[1] * 14, spot[1] + side * along[0] * 14]);
-      const town = land === 'residential' ? 1 : townAt(spot);
-      const kind = town < 0.35 ? FARM : chance(`${seed} kind`) < 0.07 * town ? FLATS : ROW;
-      const width = Math.min(between(kind.width, chance(`${seed} width`)), length - place);
-      const depth = between(kind.depth, chance(`${seed} depth`));
-      const middle = place + width / 2;
-      const away = side * (street.width / 2 + FRONT_M + depth / 2);
-      const lot: Lot = {
-        center: [from[0] + along[0] * middle - along[1] * away, from[1] + along[1] * middle + along[0] * away],
-        along,
-        width,
-        depth,
-      };
-      const wanted = kind === FARM ? 0.3 + town : 0.94;
-      if (
-        width < 8 ||
-        !FREE_LAND.has(land) ||
-        chance(`${seed} built`) > wanted ||
-        !taken.isFree(lot) ||
-        !fixed.isFree(lot)
-      ) {
-        place += kind === FARM ? 25 : 6;
-        continue;
-      }
-      taken.take(lot);
-      houses.push(toBuilding(lot, kind.type));
-      place += width + between(kind.gap, chance(`${seed} gap`));
+  /** The doors still without a house, measured along a street and back from it. */
+  function around([x, z]: PlanPoint, [ux, uz]: PlanPoint, reach: number) {
+    return index
+      .search(x - reach, z - reach, x + reach, z + reach, (at) => !housed[at])
+      .map((at) => {
+        const [dx, dz] = [open[at].point[0] - x, open[at].point[1] - z];
+        return { at, side: dx * ux + dz * uz, back: dz * ux - dx * uz };
+      });
+  }
+
+  /** How far the row of a door runs to either side of it. */
+  function findRow(door: Door, along: PlanPoint): [number, number] {
+    const sides = around(door.point, along, ROW.longest)
+      .filter(({ at, back }) => Math.abs(back) < ROW.stagger && isTall(open[at]) === isTall(door))
+      .map(({ side }) => side)
+      .sort((left, right) => Math.abs(left) - Math.abs(right));
+    let [from, to] = [0, 0];
+    for (const side of sides) {
+      if (side > to && side - to < ROW.widestGap && side - from < ROW.longest) to = side;
+      if (side < from && from - side < ROW.widestGap && to - side < ROW.longest) from = side;
     }
+    return [from, to];
+  }
+
+  function findLot([x, z]: PlanPoint, along: PlanPoint, [from, to]: number[], kind: HouseKind): Lot | undefined {
+    const [ux, uz] = along;
+    const middle = (from + to) / 2;
+    for (const share of DEPTH_SHARES) {
+      const width = Math.max(to - from + 2 * kind.margin * share, kind.narrowest * share);
+      const depth = kind.depth * share;
+      for (const setback of SETBACKS_M) {
+        const back = depth / 4 + setback; // house numbers stand in the front half
+        const lot: Lot = { center: [x + ux * middle - uz * back, z + uz * middle + ux * back], along, width, depth };
+        if (taken.isFree(lot) && fixed.isFree(lot)) return lot;
+      }
+    }
+    return undefined;
   }
 }
 
-function toBuilding(lot: Lot, type: 'house' | 'apartments'): ContextBuilding {
+const isTall = ({ floors = 0 }: Door) => floors >= FLATS_FROM_FLOORS;
+
+function kindOf(door: Door, land: string): HouseKind {
+  if (isTall(door)) return FLATS;
+  return land === 'industrial' ? WORKS : TERRACE;
+}
+
+/** The direction of the nearest street, turned so that a lot's back points away from it. */
+function createFrontFinder(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
+  const pieces = streets
+    .flatMap((line) => line.slice(1).map((point, index) => [line[index], point]))
+    .filter(([from, to]) => distance(from, to) > 0);
+  const index = indexRings(pieces);
+  return (point) => {
+    let nearest = { away: Infinity, along: [1, 0] as PlanPoint };
+    for (const at of index.neighbors(point[0], point[1], 6, STREET_REACH_M)) {
+      const away = nearestOnLine(point, pieces[at]).distance;
+      if (away >= nearest.away) continue;
+      const [[ax, az], [bx, bz]] = pieces[at];
+      const side = (point[1] - az) * (bx - ax) - (point[0] - ax) * (bz - az) < 0 ? -1 : 1;
+      const length = Math.hypot(bx - ax, bz - az) * side;
+      nearest = { away, along: [(bx - ax) / length, (bz - az) / length] };
+    }
+    return nearest.along;
+  };
+}
+
+function toBuilding(lot: Lot, { type }: HouseKind, floors: number | undefined): ContextBuilding {
   const center = roundPoint(lot.center);
   const id = `estimate-${Math.round(center[0])}_${Math.round(center[1])}`;
+  // An address on a floor shows only that the house has at least so many.
+  const height =
+    type === FLATS.type ? floors! * FLOOR_M : Math.max(heightByRule(type, 60, id), (floors ?? 0) * FLOOR_M);
   return {
     id,
     points: lotCorners(lot).map(roundPoint),
     center,
-    height: Math.round(heightByRule(type, type === 'house' ? 60 : lot.width * lot.depth, id) * 10) / 10,
+    height: Math.round(height * 10) / 10,
     tags: { building: type, source: 'illustrative' },
   };
-}
-
-/** How much of a town a place is, 0 to 1, by the length of residential streets around it. */
-function measureTowns(streets: readonly Street[]): (point: PlanPoint) => number {
-  const lengths = new Map<string, number>();
-  const keyOf = (column: number, row: number) => `${column},${row}`;
-  for (const { kind, points } of streets) {
-    if (kind !== 'residential' && kind !== 'living_street') continue;
-    for (let index = 1; index < points.length; index++) {
-      const [ax, az] = points[index - 1];
-      const [bx, bz] = points[index];
-      const key = keyOf(Math.floor((ax + bx) / 2 / CELL_M), Math.floor((az + bz) / 2 / CELL_M));
-      lengths.set(key, (lengths.get(key) ?? 0) + Math.hypot(bx - ax, bz - az));
-    }
-  }
-  return ([x, z]) => {
-    const column = Math.floor(x / CELL_M);
-    const row = Math.floor(z / CELL_M);
-    let length = 0;
-    for (let across = -1; across <= 1; across++) {
-      for (let down = -1; down <= 1; down++) {
-        length += (lengths.get(keyOf(column + across, row + down)) ?? 0) * (across || down ? 0.25 : 1);
-      }
-    }
-    return Math.min(length / TOWN_STREETS_M, 1);
-  };
-}
-
-function between([least, most]: readonly [number, number], share: number): number {
-  return least + (most - least) * share;
 }

@@ -1,5 +1,5 @@
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
-import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
+import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
 import { ringsOf } from '../lib/packing';
@@ -45,12 +45,13 @@ export function readCoast(bounds: PlanRectangle, toleranceM: number): PolygonSet
 /** Ponds, rivers and streams inside a rectangle. */
 export function readInlandWater(bounds: PlanRectangle): PolygonSet {
   const waters: PolygonSet = [];
-  for (const area of readNearWaterAreas(ICAO)) {
+  for (const area of readCityWaterAreas(ICAO)) {
+    if (area.kind === 'sea' || area.kind === 'harbour') continue;
     const [outline, ...islands] = ringsOf(area).map((ring) => thin(ring, 1));
     if (!outline || Math.abs(ringArea(outline)) < SMALLEST_POND_M2) continue;
     waters.push([outline, ...islands.filter((ring) => ring !== null)]);
   }
-  for (const { kind, level, points } of readNearWaterLines(ICAO)) {
+  for (const { kind, level, points } of readCityWaterLines(ICAO)) {
     const width = STREAM_WIDTHS[kind];
     if (width && level !== 'tunnel') waters.push(...widenLine(simplifyLine(points, 2), width));
   }

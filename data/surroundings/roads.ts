@@ -2,7 +2,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { readNearRoads } from '../lib/airport-map';
-import type { CityRoad } from '../lib/city-map';
+import { type CityRoad, readCityRoads } from '../lib/city-map';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
 import { lineLength, simplifyLine } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
@@ -18,13 +18,19 @@ export type MappedLine = {
   points: PlanPoint[];
 };
 
-/** Every road round an airport, whole and exact, in its scene. */
+/** The roads of an airport's own map, whole and exact, in its scene. They have no numbers. */
 export function readRoadLines(icao: AirportCode): MappedLine[] {
-  return readNearRoads(icao).map(({ points, ...road }) => {
-    const { kind, width } = classifyRoad(road)!;
-    const [east, north] = road.id.slice(1).split('-').map(Number);
-    return { road, kind, width, number: (east - 120e5) * 1e6 + north - 21e5, points };
-  });
+  return readNearRoads(icao).map((road) => toMappedLine(road, 0));
+}
+
+/** The roads of the whole city, with the map's way numbers. */
+export function readCityRoadLines(icao: AirportCode): MappedLine[] {
+  return readCityRoads(icao).map((road) => toMappedLine(road, Number(road.id!.slice(1))));
+}
+
+function toMappedLine({ points, ...road }: CityRoad, number: number): MappedLine {
+  const { kind, width } = classifyRoad(road)!;
+  return { road, kind, width, number, points };
 }
 
 /** The roads between the airport's own ground and the edge of the map; tunnels stay unseen. */

@@ -1,47 +1,68 @@
+import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { readGrounds } from '../airports/grounds';
-import { type MappedBuilding, readBuildings } from '../airports/mapped-buildings';
-import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
-import { readCityTracks } from '../lib/city-map';
+import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
+import {
+  readCityBuildings,
+  readCityLand,
+  readCityTracks,
+  readCityWaterAreas,
+  readCityWaterLines,
+  readDoors,
+} from '../lib/city-map';
 import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
+import { once } from '../lib/once';
 import { insideRing } from '../lib/plan';
 import { describeBuildings } from './context-buildings';
-import { placeHouses } from './houses';
-import { boxOf, createLandLookup, readLand } from './land-use';
+import { housesAtDoors } from './houses';
+import { boxOf, createLandLookup, toLandPatch } from './land-use';
 import type { Obstacle } from './obstacles';
-import { readRoadLines } from './roads';
+import { readCityRoadLines } from './roads';
 
 /** How far the surroundings of Taoyuan airport are mapped. */
 export const TAOYUAN_BOUNDS: PlanRectangle = [-9000, 9000, -6000, 8500];
 
 const ICAO = 'RCTP';
+const FLOOR_M = 3.3;
 const RAIL_CLEARANCE_M = 7;
 
 export type City = { mapped: readonly MappedBuilding[]; buildings: ContextBuilding[] };
 
-/** Everything built outside the airport's grounds: what the map knows and houses by rule where it knows only streets. */
-export function buildCity(): City {
+/** Everything built outside the airport's grounds: what the map knows, and houses where only their numbers are known. */
+export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
-  const mapped = readBuildings(ICAO).filter(
-    ({ center }) => !insideRing(center, grounds) && isWithin(center, TAOYUAN_BOUNDS),
-  );
-  const roads = readRoadLines(ICAO);
-  const houses = placeHouses({
-    streets: roads.filter(({ road }) => !road.level).map(({ points, width, kind }) => ({ points, width, kind })),
+  const mapped = readTaoyuanBuildings().filter(({ center }) => !insideRing(center, grounds));
+  const roads = readCityRoadLines(ICAO).filter(({ road }) => road.level !== 'tunnel');
+  const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
+  const houses = housesAtDoors({
+    doors: readDoors(ICAO).filter(({ point }) => isWithin(point, TAOYUAN_BOUNDS)),
+    streets: roads.filter(({ road }) => !road.level && road.kind !== 'motorway').map(({ points }) => points),
     obstacles: [
       { points: grounds, clearance: 15, closed: true },
-      ...mapped.map(({ points }) => ({ points, clearance: 2, closed: true })),
-      ...roads
-        .filter(({ road }) => road.level !== 'tunnel')
-        .map(({ points, width }) => ({ points, clearance: width / 2 + 1, closed: false })),
+      ...taoyuanSportsParkFeatures.map(({ points }) => ({ points, clearance: 2, closed: true })),
+      ...mapped.map(({ points }) => ({ points, clearance: 1, closed: true })),
+      ...roads.map(({ points, width }) => ({ points, clearance: width / 2 + 0.3, closed: false })),
       ...readRailways(),
       ...readWaters(),
     ],
-    landAt: createLandLookup(readLand(ICAO)),
+    landAt,
   });
   const inBounds = houses.filter(({ points }) => points.every((point) => isWithin(point, TAOYUAN_BOUNDS)));
-  return { mapped, buildings: [...describeBuildings(ICAO, mapped), ...inBounds] };
+  return { mapped, buildings: [...describeBuildings(ICAO, mapped, landAt), ...inBounds] };
+});
+
+/** The mapped buildings within the surroundings, under the map's numbers. */
+export function readTaoyuanBuildings(): MappedBuilding[] {
+  const pieces = new Map<string, number>();
+  const shapes = readCityBuildings(ICAO).flatMap(({ id, name, points, height, levels = 0, floors = 0 }) => {
+    if (!id) return [];
+    const piece = pieces.get(id) ?? 0;
+    pieces.set(id, piece + 1);
+    const storeys = levels || (floors > 1 ? floors : 0);
+    return [{ id: piece ? `${id}:${piece}` : id, name, points, height: height ?? storeys * FLOOR_M }];
+  });
+  return measureBuildings(shapes).filter(({ center }) => isWithin(center, TAOYUAN_BOUNDS));
 }
 
 /** The buildings that the airport's own data brings along: those on its ground rectangle, outside the fence. */
@@ -56,8 +77,10 @@ function readRailways(): Obstacle[] {
 }
 
 function readWaters(): Obstacle[] {
-  const ponds = readNearWaterAreas(ICAO).map(({ points }) => ({ points, clearance: 3, closed: true }));
-  const streams = readNearWaterLines(ICAO)
+  const ponds = readCityWaterAreas(ICAO)
+    .filter(({ kind }) => kind !== 'sea')
+    .map(({ points }) => ({ points, clearance: 3, closed: true }));
+  const streams = readCityWaterLines(ICAO)
     .filter(({ level }) => !level)
     .map(({ kind, points }) => ({ points, clearance: kind === 'river' ? 10 : 4, closed: false }));
   // The whole island is one outline: only its stretches near the airport can stand in the way.

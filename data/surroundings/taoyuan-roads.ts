@@ -4,16 +4,24 @@ import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../lib/core-bounds';
 import { distance, roundPoint } from '../lib/plan';
 import { readFarRoads } from './far-roads';
-import { cutRoads, readRoadLines } from './roads';
+import { cutRoads, type MappedLine, readCityRoadLines } from './roads';
 import { TAOYUAN_BOUNDS } from './taoyuan-city';
 
 const APART_M = 1; // from the points that a road has already
 
+/** Viaducts that the map takes for ordinary roads; the scene's patch makes them bridges. The last two are newer than the map. */
+export const PROMOTED_BRIDGES = [291356413, 304360905, 700888092, 1165572963, 1165572966];
+const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
+
 /** The roads round Taoyuan's own ground, with the points that their ramps need. */
 export function taoyuanSurroundingRoads(): RoadSegment[] {
-  const mapped = readRoadLines('RCTP');
+  const mapped = readCityRoadLines('RCTP').filter(isSeenFromAfar);
   const roads = cutRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
   return addRampFeet(levelBorderBridges(roads));
+}
+
+function isSeenFromAfar({ road }: MappedLine): boolean {
+  return !YARD_ROADS.has(road.service ?? '');
 }
 
 /**
@@ -43,9 +51,10 @@ const isOnBorder = (point: PlanPoint) => outsideCore(point) < 0.01;
  * of metres.
  */
 function addRampFeet(roads: readonly RoadSegment[]): RoadSegment[] {
-  const distanceAt = measureFromBridges(roads);
+  const isBridge = (road: RoadSegment) => road.bridge || PROMOTED_BRIDGES.includes(road.source_way!);
+  const distanceAt = measureFromBridges(roads.map((road) => ({ ...road, bridge: isBridge(road) })));
   return roads.map((road) => {
-    if (road.bridge) return road;
+    if (isBridge(road)) return road;
     const points = road.points.flatMap((to, index) => {
       if (index === 0) return [to];
       const from = road.points[index - 1];

@@ -1,16 +1,19 @@
 import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { readGrounds } from '../airports/grounds';
+import { MAP_STATE } from '../airports/sources';
 import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { FRAMES } from '../frames';
+import { cityRecord, readCityLand } from '../lib/city-map';
 import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
+import { sourceLinks } from '../lib/credits';
 import { intersect, nearestOnLine, ringCentre, subtract } from '../lib/plan';
 import type { DataStep } from '../lib/steps';
 import { createGroundHeights } from '../lib/terrain';
 import { type ElevationGrid, sampleGrid } from './elevation';
 import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
-import { insidePolygon, readLand } from './land-use';
+import { insidePolygon, toLandPatch } from './land-use';
 import { cutIntoTiles, findLevelGround } from './level-ground';
 import { listPlaces } from './places';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
@@ -24,8 +27,7 @@ const AIRPORT_ELEVATION_M = 25;
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
 const PARK_MARGIN_M = 150; // more than a cell of the terrain
-const NOTE =
-  '機場周邊依 2021 年 10 月 OpenStreetMap 與內政部 20 公尺網格數值地形模型繪製；地圖未載房屋的街道以示意房屋補足，並非實際建物。建物高度與道路寬度為估計。';
+const NOTE = `機場周邊依 ${MAP_STATE} OpenStreetMap 與內政部 20 公尺網格數值地形模型繪製；地圖未載的房屋依門牌坐標以示意房屋補足，並非實際輪廓。建物高度與道路寬度為估計。`;
 const SOURCE_30M = '內政部 20 公尺網格數值地形模型，重取樣為 100 公尺';
 const SOURCE_180M = '內政部 20 公尺網格數值地形模型，重取樣為 500 公尺';
 
@@ -74,7 +76,7 @@ export function buildTaoyuanSurroundings() {
   const plain = findLevelGround({ meta, elevation, horizon, waterSurface: sea });
   const plainWater = intersect(inland, plain);
   const hillWater = subtract(inland, plain);
-  const landcover = uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
+  const landcover = uniteLandcover(readCityLand('RCTP').map(toLandPatch)).map(({ kind, polygons }) => ({
     kind,
     polygons: subtract(intersect(polygons, near), airport, cuttings, sea, inland),
   }));
@@ -90,6 +92,7 @@ export function buildTaoyuanSurroundings() {
   return {
     meta,
     note: NOTE,
+    sources: sourceLinks(cityRecord('RCTP', 'doors.pack')),
     horizon,
     elevation,
     // A little way under the airport's ground: edges that only touch let the sky shine through.

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/roads/patch';
+import { applyRoadPatch } from '../../app/src/scene/blocks/roads/surfaces';
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
@@ -37,7 +38,10 @@ test('roads and buildings begin where the airport ends, and every bridge has its
   const ids = [...data.roads, ...data.buildings, ...data.places].map(({ id }) => id);
   expect(new Set(ids).size).toBe(ids.length);
   expect(data.buildings.some(({ center }) => isWithin(center, TAOYUAN_CORE))).toBe(false);
-  const bridges = new Set(data.roads.filter(({ bridge }) => bridge).map((road) => road.source_way!));
+  const roads = applyRoadPatch(data.roads, taoyuanRoadPatch);
+  const promoted = roads.filter(({ bridge, source_way }) => bridge && taoyuanRoadPatch.promote.includes(source_way!));
+  expect(new Set(promoted.map((road) => road.source_way)).size).toBe(3);
+  const bridges = new Set(roads.filter(({ bridge }) => bridge).map((road) => road.source_way!));
   expect(taoyuanRoadPatch.railings).toEqual([...bridges].sort((left, right) => left - right));
   const places = new Set(data.places.map(({ id }) => id));
   for (const { selection_id } of data.buildings) if (selection_id) expect(places).toContain(selection_id);

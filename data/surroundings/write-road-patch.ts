@@ -2,30 +2,27 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
-import { taoyuanSurroundingRoads } from './taoyuan-roads';
+import { PROMOTED_BRIDGES, taoyuanSurroundingRoads } from './taoyuan-roads';
 
 // npx tsx data/surroundings/write-road-patch.ts: renews the table of bridges that the Taoyuan scene carries. Needed
-// when the road extract changes; the numbers follow from the places of the bridges.
+// when the road extract changes.
 const FILE = 'app/src/airports/taoyuan/roads/patch.ts';
-
-// Bridges that the open map takes for ordinary roads.
-const PROMOTED = [291356413, 304360905, 700888092, 1165572963, 1165572966];
 
 const bridges = new Set(
   taoyuanSurroundingRoads()
-    .filter(({ bridge }) => bridge)
+    .filter(({ bridge, source_way }) => bridge || PROMOTED_BRIDGES.includes(source_way!))
     .map((road) => road.source_way!),
 );
 const railings = [...bridges].sort((left, right) => left - right);
 
 writeFileSync(
   join(REPOSITORY, FILE),
-  `import type { RoadPatch } from '../../scene/blocks/road-surfaces';
+  `import type { RoadPatch } from '../../../scene/blocks/roads/surfaces';
 
 /** What the mapped roads round Taoyuan airport lack; written by data/surroundings/write-road-patch.ts. */
 export const taoyuanRoadPatch: RoadPatch = {
   add: [],
-  promote: [${PROMOTED.join(', ')}], // numbers of the open map, which our extract does not carry
+  promote: [${PROMOTED_BRIDGES.join(', ')}],
   // biome-ignore format: one long list of way numbers
   railings: [
 ${chunk(railings, 8)

@@ -12,7 +12,7 @@ import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { buildingFeatures } from '../named-buildings';
 import { withoutHoles } from '../pavements';
-import { MAP_SOURCES, TERRAIN_SOURCE } from '../sources';
+import { MAP_SOURCES, MAP_STATE, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
 import { splitAtTurns } from '../taxi-network';
 import { taoyuanBuildings } from './buildings';
@@ -52,7 +52,7 @@ export function buildTaoyuanData(): BuiltAirport {
       icao: ICAO,
       name: '桃園國際機場',
       short_name: '桃園機場',
-      note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋、停車格與多數建築高度為估計，第三航廈依公開規劃推估。',
+      note: `機場平面依 ${MAP_STATE} OpenStreetMap；停機位、空橋、停車格與多數建築高度為估計，第三航廈依公開規劃推估。`,
       ...FRAMES[ICAO],
       bounds: [...TAOYUAN_CORE],
       airport_boundary: { points: grounds },

@@ -18,8 +18,8 @@ export const taoyuanRunwayEndPads: {
   readonly pads: readonly RunwayEndPad[];
 } = {
   provenance: {
-    file: 'data/sources/osm/rctp-aeroway.geojson.gz',
-    sha256: '6235b9c8896119c24a9e26d22b20d109e01b7649afca0342de17cb5be3acaf77',
+    file: 'data/records/map/rctp/airfield.json',
+    sha256: '67f9d1b06dcecfe55bdfa069e9f2de022cf7d637092d109ff6c31a15f0aacd0a',
     note: 'Mapped stopway lines, drawn as approximate paving; no declared stopway and no operational use.',
   },
   pads: [
