@@ -121,6 +121,7 @@ export function createFrameLoop({
     if (!layers.metro) return;
     layers.metro.update(dt);
     layers.cullTrainOverlaps?.(layers.metro.trains);
+    layers.metro.drawTrains?.();
   }
 
   function followTarget(): void {

@@ -94,12 +94,21 @@ export const nationalTrainCard = (name: string): string => `${detailCloseButton(
   <div class="actions"><button type="button" id="follow-national-train" class="primary" aria-pressed="true">${ctaIcon('train')}<span>停止跟隨</span></button>
   <button type="button" id="focus-national-train" class="button">${ctaIcon('plus')} 移至列車</button></div>`;
 
+/** Leaves nothing of the last card in the page's detail element, and answers with that element. */
+export function resetDetailCard(): HTMLElement | null {
+  const detail = document.getElementById('detail');
+  if (!detail) return null;
+  detail.classList.remove('flight-detail', 'is-collapsed'); // the card of a flight can be folded
+  delete detail.dataset['busVehicle'];
+  detail.replaceChildren();
+  detail.scrollTop = 0;
+  return detail;
+}
+
 /** Puts a card into the page's detail element; the buttons that it does not have are left out. */
 export function fillDetail(markup: string, buttons: Readonly<Record<string, () => void>>): void {
-  const detail = document.getElementById('detail');
+  const detail = resetDetailCard();
   if (!detail) return;
-  detail.classList.remove('flight-detail', 'is-collapsed'); // the card of a flight can be folded
   detail.innerHTML = markup;
-  detail.scrollTop = 0;
   for (const [id, press] of Object.entries(buttons)) detail.querySelector(`#${id}`)?.addEventListener('click', press);
 }

@@ -2,13 +2,15 @@ import type { Camera, Object3D, Scene, Vector3, WebGLRenderer } from 'three';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { MetroNetworkData } from './network-data';
+import type { DisplayedTrain } from './trains/train-display';
 
-export type MetroTrain = {
+/** A train of a metro layer; each provider adds fields of its own. */
+export type MetroTrain = DisplayedTrain & {
+  /** Where its label stands and the camera follows it. */
   position: Vector3;
   visible: boolean;
   label?: HTMLElement;
   report?: { vehicle_no?: string; line?: string };
-  [member: string]: unknown;
 };
 
 export type MetroNetworkModel = {
@@ -22,7 +24,7 @@ export type MetroNetworkModel = {
 /** What a page touches of its metro system; a page without one has the layer of `createNullMetroLayer`. */
 export type MetroLayer = {
   network: MetroNetworkModel;
-  trains: Map<string, MetroTrain>;
+  trains: ReadonlyMap<string, MetroTrain>;
   readonly pickables: Object3D[];
   search(): SearchItem[];
   syncFollow(trainId: string | null): void;
@@ -31,6 +33,8 @@ export type MetroLayer = {
   selectTrain(id: string): void;
   selectEntrance?(id: string): void;
   update(dt: number): void;
+  /** After `update` and the culling of overlaps: hands the trains that are left to their display. */
+  drawTrains?(): void;
   updateLabels(show: boolean, categories?: { stations: boolean; trains: boolean }): void;
 };
 

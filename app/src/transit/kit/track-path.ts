@@ -73,3 +73,11 @@ export function trackYaw(path: SampledPath, distance: number, reachM = 1): numbe
   path.sample(distance + reachM, ahead);
   return -Math.atan2(ahead[2] - behind[2], ahead[0] - behind[0]);
 }
+
+/** The share of a way that is done at `progress` of its time, when `ramp` of that goes on starting and on braking. */
+export function easeRun(progress: number, ramp: number): number {
+  const scale = 2 * ramp * (1 - ramp);
+  if (progress < ramp) return progress ** 2 / scale;
+  if (progress > 1 - ramp) return 1 - (1 - progress) ** 2 / scale;
+  return (progress - ramp / 2) / (1 - ramp);
+}

@@ -1,6 +1,92 @@
-// Not built yet: hiding trains that stand inside one another. Every train stays.
+import { Vector3 } from 'three';
 import type { MetroTrain } from './metro-layer';
+import type { TrackPoint } from './network-data';
+import { createTrackOccupancy } from './trains/track-occupancy';
+import type { TrainModel } from './trains/train-model';
 
+const WIDTH_M = { lightRail: 2.7, metro: 3.18 };
+const LIGHT_RAIL_LINE = 'C';
+const USUAL_CAR_M = 14;
+
+/** Estimates may put two trains in one place: hides the one that came second. Call it after every update. */
 export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTrain>) => void {
-  return () => {};
+  const occupancy = createTrackOccupancy();
+  const outline = createTrainOutline();
+  const keptIn = new WeakMap<MetroTrain, number>();
+  let frame = 0;
+
+  function keepOrHide(train: MetroTrain, id: string): void {
+    const { model, ghost, report } = train;
+    if (!train.visible || !model?.root.visible || !outline.trace(model)) return;
+    const width = report?.line === LIGHT_RAIL_LINE ? WIDTH_M.lightRail : WIDTH_M.metro;
+    if (occupancy.reserve(id, outline, outline.length / 2, outline.length, 1, undefined, width)) {
+      keptIn.set(train, frame);
+      return;
+    }
+    train.visible = model.root.visible = false;
+    if (ghost) ghost.visible = false;
+  }
+
+  function trySurvivor(train: MetroTrain, id: string): void {
+    if (keptIn.get(train) === frame - 1) keepOrHide(train, id);
+  }
+
+  function tryNewcomer(train: MetroTrain, id: string): void {
+    if (keptIn.get(train) !== frame) keepOrHide(train, id);
+  }
+
+  return (trains) => {
+    frame++;
+    occupancy.clear();
+    trains.forEach(trySurvivor);
+    trains.forEach(tryNewcomer);
+  };
+}
+
+/** The line through a train's visible cars from front to rear. It must be sampled in that order. */
+function createTrainOutline() {
+  const points: Vector3[] = [];
+  const distances: number[] = [];
+  const rearwards = new Vector3();
+  const probe = new Vector3();
+  let count = 0;
+  let cursor = 0;
+
+  function add(centre: Vector3, offset: number): void {
+    points[count] ??= new Vector3();
+    const point = points[count].copy(centre).addScaledVector(rearwards, offset);
+    if (count > 0)
+      outline.length += probe
+        .subVectors(point, points[count - 1])
+        .setY(0)
+        .length();
+    distances[count++] = outline.length;
+  }
+
+  const outline = {
+    length: 0,
+    /** False when no car is visible. */
+    trace({ cars, spec }: TrainModel): boolean {
+      count = cursor = outline.length = 0;
+      for (let i = 0; i < cars.length; i++) {
+        const car = cars[i];
+        if (!car.visible) continue;
+        // A hidden car is not placed, so it tells no direction.
+        const before = i > 0 && cars[i - 1].visible ? cars[i - 1] : car;
+        const after = before === car && cars[i + 1]?.visible ? cars[i + 1] : car;
+        const apart = probe.copy(rearwards.subVectors(after.position, before.position)).setY(0).length();
+        if (apart > 0) rearwards.divideScalar(apart);
+        else rearwards.set(Math.cos(car.rotation.y), 0, -Math.sin(car.rotation.y));
+        const length: number = spec.cars[i] ?? car.userData['length'] ?? (apart || USUAL_CAR_M);
+        for (let end = -1; end <= 1; end++) add(car.position, (end * length) / 2);
+      }
+      return count > 0;
+    },
+    sample(distance: number, into: TrackPoint = [0, 0, 0]): TrackPoint {
+      while (cursor < count - 2 && distances[cursor + 1] < distance) cursor++;
+      const share = (distance - distances[cursor]) / (distances[cursor + 1] - distances[cursor] || 1);
+      return probe.lerpVectors(points[cursor], points[cursor + 1], share).toArray(into);
+    },
+  };
+  return outline;
 }

@@ -1,0 +1,66 @@
+import { type Fields, fieldsOf, listOf, rowsOf, textOf, timeOf } from '../feed-fields';
+import type { AirportLineArrival, AirportMrtType, MetroReport, MetroTrainReport } from './report';
+
+const serviceOf = (value: unknown): AirportMrtType => (value === 'express' ? 'express' : 'commuter');
+
+/** Skips a train without id or direction. Throws when the trains are no list, or one is of an unknown kind. */
+export function readMetroReport(payload: unknown): MetroReport {
+  const { status, message, trains, arrivals, station_names, observed_at, fetched_at, server_time, source } =
+    fieldsOf(payload);
+  if (!Array.isArray(trains)) throw new Error('The report has no list of trains');
+  const byStation = <Value>(table: unknown, read: (value: unknown) => Value) =>
+    Object.fromEntries(Object.entries(fieldsOf(table)).map(([station, value]) => [station, read(value)]));
+  return {
+    status: textOf(status),
+    message: textOf(message),
+    trains: rowsOf(trains).flatMap(readTrain),
+    arrivals: byStation(arrivals, (rows) => rowsOf(rows).map(readArrival)),
+    station_names: byStation(station_names, textOf),
+    observed_at: timeOf(observed_at),
+    fetched_at: timeOf(fetched_at),
+    server_time: timeOf(server_time),
+    source: textOf(source),
+  };
+}
+
+function readTrain(row: Fields): MetroTrainReport[] {
+  const { id, direction, vehicle_type } = row;
+  if (vehicle_type !== 'commuter' && vehicle_type !== 'express') throw new Error('Unknown train model');
+  if (!textOf(id) || (direction !== 'S' && direction !== 'N')) return [];
+  const [from, to] = listOf(row['segment']);
+  const train: MetroTrainReport = {
+    id: textOf(id),
+    vehicle_type,
+    service_type: serviceOf(row['service_type']),
+    direction,
+    sequence: textOf(row['sequence']),
+    trip_id: textOf(row['trip_id'] ?? row['trip']),
+    vehicle_no: textOf(row['vehicle_no']),
+    destination_name: textOf(row['destination_name']),
+    observed_at: timeOf(row['observed_at']),
+    segment: [textOf(from), textOf(to)],
+    timeline: rowsOf(row['timeline']).map(({ station, arrival, departure }) => ({
+      station: textOf(station),
+      arrival: timeOf(arrival),
+      departure: timeOf(departure),
+    })),
+    origin: textOf(row['origin']),
+    origin_departure: timeOf(row['origin_departure']),
+    position_basis: textOf(row['position_basis']),
+    valid_until: timeOf(row['valid_until']),
+    timetable_fetched_at: timeOf(row['timetable_fetched_at']),
+  };
+  return [train];
+}
+
+const readArrival = (row: Fields): AirportLineArrival => ({
+  direction: textOf(row['direction']),
+  arrival: timeOf(row['arrival']),
+  departure: timeOf(row['departure']),
+  service_type: serviceOf(row['service_type']),
+  destination: textOf(row['destination']),
+  platform: textOf(row['platform']),
+  time_basis: textOf(row['time_basis']),
+  trip_id: textOf(row['trip_id']),
+  vehicle_no: textOf(row['vehicle_no']),
+});

@@ -1,0 +1,23 @@
+import { Group } from 'three';
+import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
+import { carCentreDistances } from '../trains/car-poses';
+import { giveOwnGlass, type TrainModel } from '../trains/train-model';
+import { buildAirportMrtCar } from './cars';
+import type { AirportMrtType } from './report';
+import { type AirportMrtSpec, airportMrtTrainSpecs, STEEL } from './train-specs';
+
+export function createAirportMrtTrain(type: AirportMrtType): TrainModel<AirportMrtSpec> {
+  if (!Object.hasOwn(airportMrtTrainSpecs, type)) throw new Error('Unknown train model');
+  const spec = airportMrtTrainSpecs[type];
+  const root = new Group();
+  root.name = `${spec.name} · ${spec.cars.length} 節`;
+  root.userData = { trainType: type, length: spec.length };
+  const cars = carCentreDistances(spec, spec.length / 2, 'S').map((x, index) => {
+    const car = buildAirportMrtCar(type, index).clone();
+    car.position.x = x;
+    return car;
+  });
+  useBundledGeometry(root.add(...cars), `metro:${type}`);
+  const look = { width: 2.9, height: 3.65, body: STEEL, stripe: spec.stripe };
+  return { root, cars, spec, look, dispose: giveOwnGlass(root) };
+}

@@ -1,0 +1,74 @@
+import { type Camera, Vector3 } from 'three';
+import { viewportSize } from '../../../runtime/page/viewport-size';
+import './transit.css';
+
+/** CSS pixels along the view's edges in which no label stands. */
+export type LabelMargins = { left: number; right: number; top: number; bottom: number };
+
+export const CLEAR_OF_CONTROLS: LabelMargins = { left: 60, right: 15, top: 85, bottom: 65 };
+export const WHOLE_VIEW: LabelMargins = { left: 0, right: 0, top: 0, bottom: 0 };
+
+export type TransitLabelOptions = {
+  /** Beside "map-label". */
+  className: string;
+  camera: Camera;
+  onPress(): void;
+  /** Pixels below the anchor. */
+  offsetY?: number;
+  margins?: LabelMargins;
+  parent?: HTMLElement | null;
+};
+
+const projected = new Vector3();
+
+/** A button that stands over a point of the scene. It touches the page only when its place has changed. */
+export function createTransitLabel({
+  className,
+  camera,
+  onPress,
+  offsetY = 0,
+  margins = CLEAR_OF_CONTROLS,
+  parent = document.getElementById('labels'),
+}: TransitLabelOptions) {
+  const element = document.createElement('button');
+  Object.assign(element, { type: 'button', className: `map-label ${className}`, tabIndex: -1, onclick: onPress });
+  element.style.display = 'none';
+  parent?.append(element);
+
+  const label = {
+    element,
+    shown: false,
+    /** Where it was last shown, CSS pixels. */
+    x: -1,
+    y: -1,
+    hide(): void {
+      if (label.shown) element.style.display = 'none';
+      label.shown = false;
+    },
+    /** Answers whether it shows. `lift` is in metres above the anchor. */
+    place(anchor: Vector3, wanted = true, lift = 0): boolean {
+      if (wanted) projected.set(anchor.x, anchor.y + lift, anchor.z).project(camera);
+      if (!wanted || !(Math.abs(projected.z) <= 1)) {
+        label.hide();
+        return false;
+      }
+      const { width, height } = viewportSize;
+      const x = Math.round((projected.x * 0.5 + 0.5) * width);
+      const y = Math.round((0.5 - projected.y * 0.5) * height + offsetY);
+      if (x < margins.left || x > width - margins.right || y < margins.top || y > height - margins.bottom) {
+        label.hide();
+        return false;
+      }
+      if (x !== label.x) element.style.left = `${x}px`;
+      if (y !== label.y) element.style.top = `${y}px`;
+      if (!label.shown) element.style.display = 'flex';
+      label.x = x;
+      label.y = y;
+      label.shown = true;
+      return true;
+    },
+  };
+  return label;
+}
+
+export type TransitLabel = ReturnType<typeof createTransitLabel>;

@@ -1,0 +1,69 @@
+import { escapeHtml } from '../../../core/text';
+import { ctaIcon, setText } from '../../../runtime/page/page-utilities';
+import { detailGrid } from '../../../scene/selection/detail-card';
+import { type RailSystem, railIdentity } from './identity';
+
+type Text = string | undefined;
+
+export type TrainCardFields = {
+  system: RailSystem;
+  line: string;
+  status: string;
+  destination?: Text;
+  formation?: Text;
+  direction?: Text;
+  next?: Text;
+  arrival?: Text;
+  departure?: Text;
+  quality?: Text;
+  segment?: Text;
+  footnote?: Text;
+  /** Markup: the only value that is not escaped. */
+  extra?: string;
+  following?: boolean;
+  followId?: string;
+  focusId?: string;
+  disabled?: boolean;
+};
+
+const FOLLOW_TRAIN = '跟隨列車';
+const followText = (following: boolean, offer: string) => (following ? '停止跟隨' : offer);
+
+export const cardHeading = (eyebrow: string, title: string, tag: string): string =>
+  `<p class="eyebrow">${escapeHtml(eyebrow)}</p>
+  <h2 class="detail-heading">${escapeHtml(title)} <span class="tag">${escapeHtml(tag)}</span></h2>`;
+
+export const dataNote = (text: string): string =>
+  `<details class="explanation flight-technical"><summary>資料說明</summary><p>${escapeHtml(text)}</p></details>`;
+
+/** Every train's card, without the close button. */
+export function metroDetailMarkup(fields: TrainCardFields): string {
+  const { destination, departure, segment, footnote, extra = '', following = false, disabled = false } = fields;
+  const { followId = 'follow-metro', focusId = 'metro-focus' } = fields;
+  const { english, title } = railIdentity(fields.system, fields.line);
+  const facts: [string, Text][] = [
+    ['車輛編組', fields.formation],
+    ['行駛方向', fields.direction],
+    ['下一停靠站', fields.next],
+    ['預估到站', fields.arrival],
+  ];
+  if (departure) facts.splice(2, 0, ['發車時間', departure]);
+  return `${cardHeading(english, title, fields.status)}
+  <p class="metro-destination">${destination ? `往 ${escapeHtml(destination)}` : '—'}</p>
+  ${detailGrid(facts.map(([label, value]) => [label, value || '—']))}
+  <p class="metro-quality">${escapeHtml(fields.quality)}</p>
+  ${segment ? `<p class="metro-segment">列車區間：${escapeHtml(segment)}</p>` : ''}
+  ${footnote ? dataNote(footnote) : ''}${extra}
+  <div class="actions metro-detail-actions">
+  <button type="button" id="${escapeHtml(followId)}" class="primary" aria-pressed="${following}"${disabled ? ' disabled' : ''}>${ctaIcon('train')}<span>${followText(following, FOLLOW_TRAIN)}</span></button>
+  <button type="button" id="${escapeHtml(focusId)}" class="button">${ctaIcon('plus')}<span>移至列車</span></button></div>`;
+}
+
+/** Keeps a card's follow button, if it has one, in step with the camera. */
+export function syncFollowButton(id: string, following: boolean, offer = FOLLOW_TRAIN): void {
+  const button = document.getElementById(id);
+  const pressed = following ? 'true' : 'false';
+  if (!button || button.getAttribute('aria-pressed') === pressed) return;
+  button.setAttribute('aria-pressed', pressed);
+  setText(button.querySelector('span'), followText(following, offer));
+}

@@ -1,0 +1,19 @@
+// For the parsers of feeds: a field of the wrong kind reads as a missing one.
+
+const LATEST_S = 32_503_680_000; // the year 3000
+
+export type Fields = Record<string, unknown>;
+
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const rowsOf = (value: unknown): Fields[] => listOf(value).filter(isRecord);
+export const textOf = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+export const numberOf = (value: unknown): number =>
+  typeof value === 'number' && Number.isFinite(value) ? value : Number.NaN;
+/** Unix seconds that a clock can show, else NaN. */
+export const timeOf = (value: unknown): number =>
+  typeof value === 'number' && value >= 0 && value < LATEST_S ? value : Number.NaN;

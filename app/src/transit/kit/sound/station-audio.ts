@@ -1,0 +1,146 @@
+import { escapeHtml } from '../../../core/text';
+import { getSoundSettings } from '../../../runtime/settings/sound-settings-store';
+import { type AudioSurroundings, type ClipPlayerState, createClipPlayer } from './clip-player';
+import { type StationClip, type StationClips, type StationEvent, taoyuanStationClips } from './station-clips';
+
+/** One train's call at a station, in Unix seconds. */
+export type ArrivalRow = {
+  arrival: number;
+  departure: number;
+  direction: string | number;
+  trip_id?: string;
+  vehicle_no?: string;
+  /** The row is ignored at other stations. */
+  station?: string;
+  line?: string;
+  /** What the row may set off; absent: everything. */
+  events?: readonly StationEvent[];
+  time_basis?: string;
+};
+
+export type StationAudioUpdate = {
+  station: string | null | undefined;
+  rows?: readonly ArrivalRow[] | undefined;
+  time: number;
+  visible?: boolean;
+};
+
+type NamedClip = StationClip & { key: string; event: StationEvent };
+
+const GAIN = 0.35;
+const REMEMBERED_KEYS = 512;
+const DAY_S = 86_400;
+/** When each sound is due, the most urgent first. */
+const WINDOWS: readonly [StationEvent, (row: ArrivalRow, time: number) => boolean][] = [
+  ['doors', ({ arrival, departure }, time) => arrival <= time + 1 && departure - time >= 1 && departure - time <= 12],
+  ['departure', ({ departure }, time) => time >= departure && time - departure <= 4],
+  ['arrival', ({ arrival, departure }, time) => arrival - time >= -2 && arrival - time <= 25 && departure >= time],
+];
+const STATE_TEXTS: Partial<Record<ClipPlayerState, string>> = {
+  muted: '車站音效已關閉',
+  loading: '載入車站音效',
+  ready: '僅在此站進站／發車時播放',
+  blocked: '請至設定允許車站音效播放',
+  error: '音效暫時無法載入',
+};
+
+const titleOf = ({ title }: StationClip) => title || '車站音效';
+
+/** What a passenger would hear at the selected station, each sound once for a train, by the estimated times. */
+export function createStationAudio({
+  config = taoyuanStationClips,
+  settings = getSoundSettings(),
+  ...surroundings
+}: AudioSurroundings & { config?: StationClips } = {}) {
+  const allClips = Object.entries(config).map(
+    ([key, clip]): NamedClip => ({ event: key as StationEvent, ...clip, key }),
+  );
+  let selected: { id: string; lines: readonly string[] | undefined; clips: NamedClip[] } | undefined;
+  let lastUpdate: StationAudioUpdate | undefined;
+  const player = createClipPlayer<NamedClip>({
+    ...surroundings,
+    settings,
+    gain: GAIN,
+    memory: REMEMBERED_KEYS,
+    onRetried: () => lastUpdate && update(lastUpdate),
+  });
+
+  function cancel(): void {
+    selected = undefined;
+    player.cancel();
+  }
+
+  function selectStation(
+    id: string | null | undefined,
+    { lines }: { lines?: readonly string[] | undefined } = {},
+  ): void {
+    if (!id) {
+      cancel();
+      return;
+    }
+    const clips = allClips.filter((clip) => !lines || !clip.lines || clip.lines.some((line) => lines.includes(line)));
+    selected = { id, lines: lines && [...lines], clips };
+    player.select(`metro:${id}`, clips);
+  }
+
+  function concerns(row: ArrivalRow, clip: NamedClip, { id, lines }: NonNullable<typeof selected>): boolean {
+    return (
+      (!row.events || row.events.includes(clip.event)) &&
+      (!row.station || row.station === id) &&
+      (!lines || !row.line || lines.includes(row.line)) &&
+      (!clip.lines || clip.lines.includes(row.line ?? ''))
+    );
+  }
+
+  /** About once a second. Answers whether a clip started. */
+  function update(request: StationAudioUpdate): boolean {
+    const { station, rows = [], time, visible = true } = request;
+    lastUpdate = request;
+    const here = selected;
+    if (!player.mayPlay(here !== undefined && here.id === station && visible) || !here) return false;
+    for (const [event, isDue] of WINDOWS) {
+      if (player.current && (event === 'arrival' || event === player.current.event)) continue;
+      for (const clip of here.clips) {
+        if (clip.event !== event) continue;
+        const keyOf = ({ direction, trip_id, vehicle_no, departure }: ArrivalRow) =>
+          [clip.key, here.id, direction, trip_id || vehicle_no || departure, Math.floor(departure / DAY_S)].join('/');
+        const due = rows.find((row) => isDue(row, time) && concerns(row, clip, here) && !player.hasPlayed(keyOf(row)));
+        if (due) return player.play(clip, keyOf(due), `${titleOf(clip)} · ${here.id}`);
+      }
+    }
+    return false;
+  }
+
+  function markup(): string {
+    if (!selected) return '';
+    const { state, current } = player;
+    const text = state === 'playing' && current ? `${titleOf(current)} · 播放中` : STATE_TEXTS[state];
+    return `<div class="metro-arrival-audio"><p>${escapeHtml(text)}</p>
+    <small>音效可於設定調整。依到站及發車時刻推估觸發，非即時車門或離站訊號。</small></div>`;
+  }
+
+  function toggle(): void {
+    if (player.state === 'blocked') player.retry();
+    else settings.set('metro', !settings.state.metro);
+  }
+
+  return {
+    selectStation,
+    update,
+    markup,
+    toggle,
+    cancel,
+    pause: player.stop,
+    /** The player also listens to the page's visibility by itself. */
+    visibility: player.visibility,
+    dispose: player.dispose,
+    get state() {
+      return player.state;
+    },
+    get ready() {
+      return player.ready;
+    },
+  };
+}
+
+export type StationAudio = ReturnType<typeof createStationAudio>;

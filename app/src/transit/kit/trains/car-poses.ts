@@ -1,0 +1,139 @@
+import { type Object3D, Quaternion } from 'three';
+import { directionSign, type TrackPoint } from '../network-data';
+import { type SampledPath, type TrackPath, trackYaw } from '../track-path';
+import type { TrainModel, TrainSpec } from './train-model';
+
+export const COUPLING_M = 0.2;
+/** From a car's end to the middle of its bogie. */
+export const BOGIE_INSET_M = 3.1;
+const SAME_BOGIE_M = 0.01;
+
+/** `local` is the bogie's x in its car. */
+export type BogiePose = { local: number; position: TrackPoint; angle: number };
+export type CarPose = { position: TrackPoint; angle: number; pitch: number; bogies: [BogiePose, BogiePose] };
+
+export const createCarPose = (): CarPose => ({
+  position: [0, 0, 0],
+  angle: 0,
+  pitch: 0,
+  bogies: [
+    { local: 0, position: [0, 0, 0], angle: 0 },
+    { local: 0, position: [0, 0, 0], angle: 0 },
+  ],
+});
+
+export const trainLength = (cars: readonly number[]): number =>
+  cars.reduce((sum, length) => sum + length + COUPLING_M, -COUPLING_M);
+
+/** Where the middle of each car is, the front car first. */
+export function carCentreDistances(
+  { cars }: Pick<TrainSpec, 'cars'>,
+  frontDistance: number,
+  direction: string,
+  into: number[] = [],
+): number[] {
+  const sign = directionSign(direction);
+  let behind = 0;
+  for (let i = 0; i < cars.length; i++) {
+    into[i] = frontDistance - sign * (behind + cars[i] / 2);
+    behind += cars[i] + COUPLING_M;
+  }
+  return into;
+}
+
+/** A car's body rides on the chord between its bogies. The last car is turned, so that its cab looks back. */
+export function carPose(
+  path: SampledPath,
+  centre: number,
+  carLength: number,
+  direction: string,
+  isLastCar = false,
+  into: CarPose = createCarPose(),
+): CarPose {
+  const sign = directionSign(direction);
+  const facing = isLastCar ? -sign : sign;
+  const reach = carLength / 2 - BOGIE_INSET_M;
+  for (let i = 0; i < 2; i++) {
+    const bogie = into.bogies[i];
+    bogie.local = i === 0 ? -reach : reach;
+    path.sample(centre + bogie.local * facing, bogie.position);
+    bogie.angle = trackYaw(path, centre + bogie.local * facing);
+  }
+  const first = into.bogies[facing > 0 ? 0 : 1].position;
+  const second = into.bogies[facing > 0 ? 1 : 0].position;
+  for (let axis = 0; axis < 3; axis++) into.position[axis] = (first[axis] + second[axis]) / 2;
+  const dx = second[0] - first[0];
+  const dz = second[2] - first[2];
+  into.angle = -Math.atan2(dz, dx) + (isLastCar ? Math.PI : 0) + (sign < 0 ? Math.PI : 0);
+  into.pitch = Math.atan2(second[1] - first[1], Math.sqrt(dx * dx + dz * dz)) * facing;
+  return into;
+}
+
+const intoCar = new Quaternion();
+
+/** Sets a car, and those of its children whose `bogie` says where they belong. */
+export function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose): void {
+  car.position.fromArray(position);
+  car.rotation.set(0, angle, pitch, 'XYZ');
+  intoCar.copy(car.quaternion).invert();
+  for (let i = 0; i < car.children.length; i++) {
+    const part = car.children[i];
+    const local: number | undefined = part.userData['bogie'];
+    if (local === undefined) continue;
+    const bogie = bogies[local < 0 ? 0 : 1];
+    if (Math.abs(bogie.local - local) > SAME_BOGIE_M) continue;
+    part.position.fromArray(bogie.position).sub(car.position).applyQuaternion(intoCar);
+    part.rotation.set(0, bogie.angle - angle, 0);
+  }
+}
+
+/** The copy of a car in its train's ghost. */
+export const ghostCarOf = (model: TrainModel, ghost: Object3D, car: Object3D): Object3D =>
+  ghost.children[model.root.children.indexOf(car)];
+
+/** Puts a ghost's car and its bogies where the real ones are. */
+export function copyCarPose(ghostCar: Object3D, car: Object3D): void {
+  ghostCar.position.copy(car.position);
+  ghostCar.rotation.copy(car.rotation);
+  for (let i = 0; i < car.children.length; i++) {
+    const part = car.children[i];
+    if (part.userData['bogie'] === undefined) continue;
+    ghostCar.children[i].position.copy(part.position);
+    ghostCar.children[i].rotation.copy(part.rotation);
+  }
+}
+
+/** Whether any car is on the drawn part of the track, and whether any of those is under the ground. */
+export type TrainSighting = { inScene: boolean; underground: boolean };
+
+const centres: number[] = [];
+const pose = createCarPose();
+
+/** Sets every car of a train whose middle is at `centre`. A ghost's car shows only where the track is underground. */
+export function placeTrain(
+  model: TrainModel,
+  ghost: Object3D | undefined,
+  path: TrackPath,
+  centre: number,
+  direction: string,
+  into: TrainSighting,
+): TrainSighting {
+  const { cars, spec } = model;
+  const range = path.visible_range;
+  carCentreDistances(spec, centre + (directionSign(direction) * spec.length) / 2, direction, centres);
+  into.inScene = into.underground = false;
+  for (let i = 0; i < cars.length; i++) {
+    const car = cars[i];
+    const at = centres[i];
+    car.visible = range ? at >= range[0] && at <= range[1] : at >= 0 && at <= path.length;
+    if (car.visible) applyCarPose(car, carPose(path, at, spec.cars[i], direction, i === cars.length - 1, pose));
+    const isBelow = car.visible && path.isUnderground(at);
+    into.inScene ||= car.visible;
+    into.underground ||= isBelow;
+    if (!ghost) continue;
+    const ghostCar = ghostCarOf(model, ghost, car);
+    ghostCar.visible = isBelow;
+    if (isBelow) copyCarPose(ghostCar, car);
+  }
+  return into;
+}

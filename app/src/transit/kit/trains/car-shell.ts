@@ -1,0 +1,93 @@
+// Shapes of rail cars, in the car's frame: x along it, y up from the rail, z across.
+import { BufferGeometry, Float32BufferAttribute, ShapeUtils, Vector2 } from 'three';
+
+/** `width` is half the car's; at the height `shoulder` the roof's arc meets the side, `roof` is its crown. */
+export type CarSection = { x: number; width: number; shoulder: number; roof: number };
+
+/** The height of an elliptic roof at `z`; beside the car it is the shoulder's. */
+export function roofProfileHeight(z: number, halfWidth: number, shoulder: number, roof: number): number {
+  const across = Math.min(1, Math.abs(z) / halfWidth);
+  return shoulder + (roof - shoulder) * Math.sqrt(Math.max(0, 1 - across * across));
+}
+
+function shapeOf(positions: number[], index?: number[]): BufferGeometry {
+  const shape = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
+  if (index) shape.setIndex(index);
+  shape.computeVertexNormals();
+  return shape;
+}
+
+/** A body lofted through sections of increasing x. Body and roof share their corners, so the light has no seam. */
+export function buildCarShell(
+  sections: readonly CarSection[],
+  { bottom = 0.8, segments = 20 } = {},
+): { body: BufferGeometry; roof: BufferGeometry } {
+  const ring = segments + 3;
+  const positions: number[] = [];
+  function addRing({ x, width, shoulder, roof }: CarSection): void {
+    positions.push(x, bottom, -width);
+    for (let k = 0; k <= segments; k++) {
+      const angle = (Math.PI * k) / segments;
+      positions.push(x, shoulder + (roof - shoulder) * Math.sin(angle), -width * Math.cos(angle));
+    }
+    positions.push(x, bottom, width);
+  }
+  [...sections, sections[0], sections[sections.length - 1]].forEach(addRing);
+
+  const body: number[] = [];
+  const roof: number[] = [];
+  for (let i = 0; i + 1 < sections.length; i++) {
+    for (let k = 0; k < ring; k++) {
+      const here = i * ring + k;
+      const next = i * ring + ((k + 1) % ring);
+      (k >= 1 && k <= segments ? roof : body).push(here, next, next + ring, here, next + ring, here + ring);
+    }
+  }
+  const rear = sections.length * ring;
+  const front = rear + ring;
+  for (let j = 1; j + 1 < ring; j++) body.push(rear, rear + j + 1, rear + j, front, front + j, front + j + 1);
+
+  const { position, normal } = shapeOf(positions, [...body, ...roof]).attributes;
+  const part = (index: number[]) =>
+    new BufferGeometry().setAttribute('position', position).setAttribute('normal', normal).setIndex(index);
+  return { body: part(body), roof: part(roof) };
+}
+
+export type CarEndStrip = {
+  y0: number;
+  y1: number;
+  z0: number;
+  z1: number;
+  xAt(y: number): number;
+  topAt(z: number): number;
+  segments?: number;
+};
+
+/** A band across a car's end that stays under the roof and may lean with height. */
+export function buildCarEndStrip({ y0, y1, z0, z1, xAt, topAt, segments = 12 }: CarEndStrip): BufferGeometry {
+  const positions: number[] = [];
+  const index: number[] = [];
+  for (let column = 0; column <= segments; column++) {
+    const z = z0 + ((z1 - z0) * column) / segments;
+    const top = Math.min(y1, topAt(z));
+    const bottom = Math.min(y0, top);
+    positions.push(xAt(bottom), bottom, z, xAt(top), top, z);
+    const at = column * 2;
+    if (column < segments) index.push(at, at + 3, at + 2, at, at + 1, at + 3);
+  }
+  return shapeOf(positions, index);
+}
+
+/** A flat outline of [z, y] on a car's end; it faces +x however it is wound. */
+export function buildCarEndPolygon(
+  points: readonly (readonly [z: number, y: number])[],
+  xAt: (y: number, z: number) => number,
+): BufferGeometry {
+  const outline = points.map(([z, y]) => new Vector2(z, y));
+  const positions = ShapeUtils.triangulateShape(outline, []).flatMap((triangle) => {
+    const corners = triangle.map((corner) => outline[corner]);
+    if (ShapeUtils.area(corners) > 0) corners.reverse(); // from +x, z points to the left
+    return corners.flatMap(({ x: z, y }) => [xAt(y, z), y, z]);
+  });
+  return shapeOf(positions);
+}

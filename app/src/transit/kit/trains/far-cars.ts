@@ -1,0 +1,131 @@
+import {
+  type BufferGeometry,
+  Color,
+  DynamicDrawUsage,
+  Float32BufferAttribute,
+  Group,
+  InstancedBufferAttribute,
+  InstancedMesh,
+  type Material,
+  type Matrix4,
+  MeshBasicMaterial,
+  MeshStandardMaterial,
+  Vector3,
+} from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
+import { buildCarShell } from './car-shell';
+import type { FarLook } from './train-model';
+
+/** Each surface has a colour of its own, or takes the train's: the shares of body, stripe and window. */
+const SURFACES = {
+  body: { color: 0x000000, paint: [1, 0, 0] },
+  stripe: { color: 0x000000, paint: [0, 1, 0] },
+  window: { color: 0x183442, paint: [0, 0, 1] },
+  roof: { color: 0xd8dce0, paint: [0, 0, 0] },
+  under: { color: 0x20282e, paint: [0, 0, 0] },
+};
+const WINDOWS = 6;
+const LIT_WINDOW = 'vec3(1.0, 0.8, 0.55)';
+
+/** Any number of far rail cars, of any line and size, in one draw. `unlit` suits the underground view. */
+export function createFarCars({ capacity = 512, unlit = false } = {}) {
+  const bodies = new InstancedBufferAttribute(new Float32Array(capacity * 3), 3).setUsage(DynamicDrawUsage);
+  const stripes = new InstancedBufferAttribute(new Float32Array(capacity * 4), 4).setUsage(DynamicDrawUsage);
+  const shape = buildUnitCar().setAttribute('bodyColor', bodies).setAttribute('stripeColorAndLight', stripes);
+  const material = createPaint(unlit);
+  const mesh = new InstancedMesh(shape, material, capacity);
+  mesh.name = 'Far rail cars';
+  mesh.instanceMatrix.setUsage(DynamicDrawUsage);
+  mesh.frustumCulled = mesh.visible = false;
+  const size = new Vector3();
+  const color = new Color();
+  let count = 0;
+
+  return {
+    mesh,
+    /** One car of this frame. `place` is its matrix (+x along it, y up from the rail) and is overwritten. */
+    add(place: Matrix4, length: number, look: FarLook, lit: boolean): void {
+      if (count === capacity) return;
+      mesh.setMatrixAt(count, place.scale(size.set(length, look.height, look.width)));
+      color.setHex(look.body);
+      bodies.setXYZ(count, color.r, color.g, color.b);
+      color.setHex(look.stripe);
+      stripes.setXYZW(count++, color.r, color.g, color.b, lit ? 1 : 0);
+    },
+    /** Ends the frame. */
+    commit(): void {
+      mesh.count = count;
+      mesh.visible = count > 0;
+      if (count > 0) mesh.instanceMatrix.needsUpdate = bodies.needsUpdate = stripes.needsUpdate = true;
+      count = 0;
+    },
+    dispose(): void {
+      mesh.removeFromParent().dispose();
+      shape.dispose();
+      material.dispose();
+    },
+  };
+}
+
+/** One metre long, high and wide. */
+function buildUnitCar(): BufferGeometry {
+  const shapes = createMergedShapes(new Group());
+  const [body, stripe, window, roof, under] = Object.keys(SURFACES).map((name) => new MeshBasicMaterial({ name }));
+  const section = { width: 0.5, shoulder: 0.885, roof: 1 };
+  const ends = [-0.49, 0.49].map((x) => ({ x, ...section }));
+  const shell = buildCarShell(ends, { bottom: 0.22, segments: 4 });
+  shapes.add(shell.body, body);
+  shapes.add(shell.roof, roof);
+  shapes.box(0.92, 0.18, 0.76, 0, 0.13, 0, under);
+  shapes.box(0.99, 0.11, 1.04, 0, 0.36, 0, stripe);
+  shapes.box(0.985, 0.045, 1.04, 0, 0.865, 0, stripe);
+  shapes.box(0.99, 0.3, 0.8, 0, 0.68, 0, window);
+  for (const side of [-1, 1]) {
+    shapes.box(0.12, 0.06, 0.56, side * 0.13, 1.02, 0, body);
+    const onSide = (along: number, y: number) => [side * along, y, side * 0.52] as const;
+    for (let i = 0; i < WINDOWS; i++) {
+      const middle = ((i + 0.5) / WINDOWS - 0.5) * 0.92;
+      shapes.mappedQuad(onSide, middle - 0.052, middle + 0.052, 0.54, 0.81, window);
+    }
+  }
+  return mergeGeometries(
+    shapes.finish().map(({ name, geometry }) => {
+      const { color, paint } = SURFACES[name as keyof typeof SURFACES];
+      const everywhere = (value: number[]) =>
+        new Float32BufferAttribute(new Array(geometry.attributes['position'].count).fill(value).flat(), 3);
+      return geometry
+        .setAttribute('color', everywhere(new Color(color).toArray()))
+        .setAttribute('paint', everywhere(paint))
+        .deleteAttribute('uv');
+    }),
+  );
+}
+
+function createPaint(unlit: boolean): Material {
+  const material = unlit
+    ? new MeshBasicMaterial({ vertexColors: true })
+    : new MeshStandardMaterial({ vertexColors: true, roughness: 0.5, metalness: 0.3 });
+  addShaderPatch(material, 'far-rail-car', (shader) => {
+    shader.vertexShader = shader.vertexShader
+      .replace(
+        '#include <common>',
+        /* glsl */ `#include <common>
+        attribute vec3 paint;
+        attribute vec3 bodyColor;
+        attribute vec4 stripeColorAndLight;
+        varying float vLit;`,
+      )
+      .replace(
+        '#include <color_vertex>',
+        /* glsl */ `#include <color_vertex>
+        vLit = paint.z * stripeColorAndLight.a;
+        vColor.rgb = mix(vColor.rgb + paint.x * bodyColor + paint.y * stripeColorAndLight.rgb, ${LIT_WINDOW}, vLit);`,
+      );
+    shader.fragmentShader = shader.fragmentShader
+      .replace('#include <common>', '#include <common>\nvarying float vLit;')
+      .replace('#include <emissivemap_fragment>', `totalEmissiveRadiance += 1.35 * vLit * ${LIT_WINDOW};`);
+  });
+  return material;
+}
