@@ -22,7 +22,7 @@ export type FrameLayers = {
   simulation?: Advancing & Labelled;
   parkingPreview?: Advancing;
   boardingBridges?: Advancing;
-  metro?: Pick<MetroLayer, 'network' | 'trains' | 'update' | 'updateLabels'>;
+  metro?: Pick<MetroLayer, 'network' | 'trains' | 'update' | 'drawTrains' | 'updateLabels'>;
   /** Hides metro trains that would stand in one another. */
   cullTrainOverlaps?(trains: MetroLayer['trains']): void;
   apm?: { update(): void } & Labelled;

@@ -1,7 +1,202 @@
-// Not built yet: the Airport MRT in the scene. No stations and no trains appear.
-import { createNullMetroLayer } from '../../scene/contracts/providers';
+import { escapeHtml } from '../../core/text';
+import { appFetch } from '../../runtime/requests/app-fetch';
+import { applyRailIdentity } from '../kit/cards/identity';
+import { createTransitLabel } from '../kit/cards/labels';
+import { isCardShown, openTransitCard, renderTransitCard } from '../kit/cards/live-card';
+import { nameView } from '../kit/cards/metro-panel';
+import { syncFollowButton } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
+import { buildMetroNetwork } from '../kit/network/metro-network';
+import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
+import { stationCard, trainCard, trainTitle } from './cards';
+import { startMetroFeed } from './feed';
+import { bindMetroPanel } from './panel';
+import { createTrainSet, type TrainFrame } from './trains';
 
-export function createTaoyuanMetroLayer(_options: MetroLayerOptions): MetroLayer {
-  return createNullMetroLayer();
+export type TaoyuanMetroOptions = MetroLayerOptions & {
+  fetcher?: typeof fetch;
+  /** Unix seconds. */
+  clock?(): number;
+  audio?: StationAudio;
+};
+
+const VIEW_M = { station: 380, train: 200, trainFocus: 190, wholeLine: 17_500 };
+const WHOLE_LINE = { point: [1100, 0, 2800], name: '機場捷運 · 往臺北圖界至桃園體育園區' } as const;
+const STATION_LABEL = { aboveM: 10, offsetY: 18 };
+const ALL_LABELS = { stations: true, trains: true };
+
+/** The Airport MRT in Taoyuan's scene: its line, its trains by estimate, their cards and the stations' sounds. */
+export function createTaoyuanMetroLayer({
+  data,
+  scene,
+  camera,
+  moveCamera,
+  isNight,
+  terrainHeight,
+  onClose,
+  onSelect,
+  onFollow,
+  fetcher = appFetch,
+  clock = () => Date.now() / 1000,
+  audio = createStationAudio(),
+}: TaoyuanMetroOptions): MetroLayer {
+  const network = buildMetroNetwork(data, terrainHeight);
+  scene.add(network.root);
+  let selection: { type: 'station' | 'train'; id: string; label: HTMLElement } | undefined;
+  let followed: string | null = null;
+  /** When cards, panel and sound were last brought up to date, on the feed's clock. */
+  let lastTick = 0;
+  const tickSoon = () => {
+    lastTick = 0;
+  };
+
+  const stations = data.stations.map((record) => {
+    const { id, name, operational } = record;
+    const label = createTransitLabel({ className: 'metro-station', camera, offsetY: STATION_LABEL.offsetY, onPress: () => selectStation(id) });
+    applyRailIdentity(label.element, 'taoyuan', 'A');
+    label.element.innerHTML = `<b>${escapeHtml(id)}</b>${escapeHtml(name)}${operational === false ? ' · 示意' : ''}`;
+    return { record, label, position: network.stationObjects.get(id)!.position };
+  });
+  const stationOf = (id: string) => stations.find(({ record }) => record.id === id);
+
+  const trainSet = createTrainSet({
+    network,
+    camera,
+    onPress: selectTrain,
+    onRemoved(id) {
+      if (selection?.type !== 'train' || selection.id !== id) return;
+      clearSelection();
+      onClose();
+    },
+  });
+  const { trains } = trainSet;
+  const feed = startMetroFeed({ stations: data.stations, fetcher, clock, onReport: trainSet.accept, onChange: tickSoon });
+  const frame: TrainFrame = { feed, now: 0, dt: 0, night: false, filter: 'all' };
+
+  const renderPanel = bindMetroPanel({
+    network,
+    stations: data.stations,
+    feed,
+    trains,
+    selectStation,
+    selectTrain,
+    onOpen: onClose,
+    onRefresh: feed.refresh,
+    onHidden: () => selection && onClose(),
+    onOverview() {
+      moveCamera(WHOLE_LINE.point, VIEW_M.wholeLine);
+      nameView(WHOLE_LINE.name);
+    },
+    onFilter(filter) {
+      frame.filter = filter;
+      tickSoon();
+    },
+  });
+
+  function flyToStation(id: string): void {
+    const { x, y, z } = stationOf(id)!.position;
+    moveCamera([x, Math.max(0, y), z], VIEW_M.station);
+  }
+
+  function renderCard(): void {
+    if (!selection || !isCardShown()) return;
+    const { type, id } = selection;
+    if (type === 'station') {
+      const buttons = { 'close-detail': onClose, 'metro-focus': () => flyToStation(id) };
+      renderTransitCard(stationCard(stationOf(id)!.record, feed, audio.markup()), buttons);
+      return;
+    }
+    const train = trains.get(id)!;
+    renderTransitCard(trainCard(train, feed, followed === id), {
+      'close-detail': onClose,
+      'follow-metro': () => onFollow(id),
+      'metro-focus': () => moveCamera(train.position.toArray(), VIEW_M.trainFocus),
+    });
+  }
+
+  function clearSelection(): void {
+    audio.cancel();
+    selection?.label.classList.remove('selected');
+    selection = undefined;
+  }
+
+  function select(type: 'station' | 'train', id: string, label: HTMLElement): void {
+    onSelect(type, id); // first: it takes back every selection, this layer's too
+    clearSelection();
+    selection = { type, id, label };
+    label.classList.add('selected');
+    if (type === 'station') audio.selectStation(id);
+    openTransitCard();
+    renderCard();
+  }
+
+  function selectStation(id: string): void {
+    const station = stationOf(id);
+    if (!station) return;
+    select('station', id, station.label.element);
+    flyToStation(id);
+    nameView(`${id} ${feed.stationName(id)}`);
+  }
+
+  function selectTrain(id: string): void {
+    const train = trains.get(id);
+    if (!train?.visible) return;
+    select('train', id, train.label);
+    moveCamera(train.position.toArray(), VIEW_M.train);
+    nameView(trainTitle(train));
+  }
+
+  function update(dt: number): void {
+    frame.now = feed.now();
+    frame.dt = dt;
+    feed.expire(frame.now);
+    if (isNight() !== frame.night) {
+      frame.night = !frame.night;
+      network.setNight(frame.night);
+    }
+    trainSet.update(frame);
+
+    if (Math.abs(frame.now - lastTick) < 1) return;
+    lastTick = frame.now;
+    const station = selection?.type === 'station' ? selection.id : undefined;
+    const rows = station ? feed.report.arrivals[station] : undefined;
+    audio.update({ station, rows, time: frame.now, visible: network.visible });
+    renderPanel();
+    renderCard();
+  }
+
+  function updateLabels(show: boolean, categories = ALL_LABELS): void {
+    const showsStations = show && categories.stations && network.visible;
+    for (let i = 0; i < stations.length; i++) {
+      const { record, label, position } = stations[i];
+      label.place(position, showsStations && (!record.underground || network.xray), STATION_LABEL.aboveM);
+    }
+    trainSet.placeLabels(show && categories.trains);
+  }
+
+  function dispose(): void {
+    feed.dispose();
+    audio.dispose();
+  }
+  window.addEventListener('pagehide', dispose, { once: true });
+
+  return {
+    network,
+    trains,
+    get pickables() {
+      return [...network.pickables, ...trainSet.pickables()];
+    },
+    search: () =>
+      data.stations.map(({ id, name }) => ({ id, title: name.replace(/站?$/, '站'), code: `${id} 機場捷運`, type: 'metro' })),
+    syncFollow(id) {
+      followed = id;
+      if (selection?.type === 'train') syncFollowButton('follow-metro', id === selection.id);
+    },
+    clearSelection,
+    selectStation,
+    selectTrain,
+    update,
+    drawTrains: trainSet.draw,
+    updateLabels,
+  };
 }

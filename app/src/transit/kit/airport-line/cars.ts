@@ -102,7 +102,7 @@ function addSide({ shapes, paint, half, hasCab, isLuggage }: CarBuild, side: num
     return;
   }
 
-  const widths = SIDE_PATTERN.map((kind) => (kind === 'D' ? DOOR_M : WINDOW_M));
+  const widths = SIDE_PATTERN.map((kind): number => (kind === 'D' ? DOOR_M : WINDOW_M));
   let x = -half + 0.5;
   const gap = (front - 0.5 - x - widths.reduce((sum, width) => sum + width)) / (widths.length - 1);
   widths.forEach((width, i) => {

@@ -12,11 +12,12 @@ export function openTransitCard(): void {
 
 export const isCardShown = (): boolean => document.getElementById('detail')?.hidden === false;
 
-/** Writes the card anew, after its close button; scroll position and focus stay. `buttons` go by their ids. */
+/** Writes the card anew, after its close button; scroll position, focus and an unfolded note stay. `buttons` go by their ids. */
 export function renderTransitCard(markup: string, buttons: Readonly<Record<string, () => void>>): void {
   const detail = document.getElementById('detail');
   if (!detail) return;
-  morphHTML(detail, detailCloseButton() + markup);
+  const isUnfolded = detail.querySelector('details[open]') !== null;
+  morphHTML(detail, detailCloseButton() + (isUnfolded ? markup.replace('<details', '<details open') : markup));
   for (const [id, press] of Object.entries(buttons)) {
     const button = detail.querySelector<HTMLElement>(`#${id}`);
     if (button) button.onclick = press; // the button may be last second's

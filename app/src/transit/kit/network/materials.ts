@@ -1,0 +1,61 @@
+import { type ColorRepresentation, DoubleSide, LineBasicMaterial, MeshBasicMaterial, MeshStandardMaterial } from 'three';
+import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
+import { plainColour } from './still-batches';
+
+/** From the track's middle to a rail, standard gauge. */
+export const RAIL_OFFSET_M = 0.7175;
+const NIGHT_GLOW = { glass: 0.7, platform: 0.26 };
+
+export const matte = (color: number, roughness = 0.8) => plainColour(new MeshStandardMaterial({ color, roughness }));
+const unlit = (color: number) => plainColour(new MeshBasicMaterial({ color }));
+
+/** For the underground view. */
+export const seeThrough = (color: ColorRepresentation, opacity: number) =>
+  new MeshBasicMaterial({ color, opacity, transparent: true, depthWrite: false, side: DoubleSide, forceSinglePass: true });
+
+export function createNetworkMaterials() {
+  const side = DoubleSide;
+  return {
+    bed: withSleepers(new MeshStandardMaterial({ color: 0x6c7376, roughness: 1, side })),
+    rail: new MeshStandardMaterial({ color: 0xc0cbd1, metalness: 0.65, roughness: 0.4, side }),
+    concrete: matte(0xb7c2c3, 0.85),
+    platform: new MeshStandardMaterial({ color: 0xd4d7cf, roughness: 0.8, emissive: 0xffddaa, emissiveIntensity: 0 }),
+    roof: new MeshStandardMaterial({ color: 0x78909a, roughness: 0.5, metalness: 0.25, side }),
+    accent: matte(0xb8b744),
+    glass: new MeshStandardMaterial({ color: 0x3a6d7b, transparent: true, opacity: 0.46, roughness: 0.2, emissive: 0xffdfad, emissiveIntensity: 0 }),
+    yellow: unlit(0xf0ce74),
+    commuter: unlit(0x45bde8),
+    express: unlit(0xc27ad9),
+    lamp: new MeshBasicMaterial({ name: 'lamp', color: 0xffe8bf, visible: false }),
+    ghost: plainColour(seeThrough(0x5fd6d0, 0.22)),
+    tunnelRing: new LineBasicMaterial({ color: 0x87e7df, transparent: true, opacity: 0.3, depthWrite: false }),
+  };
+}
+
+export type NetworkMaterials = ReturnType<typeof createNetworkMaterials>;
+
+export function setNetworkNight({ glass, platform, lamp }: NetworkMaterials, on: boolean): void {
+  glass.emissiveIntensity = on ? NIGHT_GLOW.glass : 0;
+  platform.emissiveIntensity = on ? NIGHT_GLOW.platform : 0;
+  lamp.visible = on;
+}
+
+/** Bright sleeper ends under the rails every 0.65 m; they fade where a pixel covers too much track. */
+function withSleepers(bed: MeshStandardMaterial): MeshStandardMaterial {
+  addShaderPatch(bed, 'rail-sleepers', (shader) => {
+    const declared = '#include <common>\nvarying vec2 vTrackPlace;';
+    shader.vertexShader = shader.vertexShader
+      .replace('#include <common>', declared)
+      .replace('#include <begin_vertex>', '#include <begin_vertex>\nvTrackPlace = uv;');
+    shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declared).replace(
+      '#include <color_fragment>',
+      /* glsl */ `#include <color_fragment>
+      float footprint = fwidth(vTrackPlace.y);
+      float pad = 1.0 - smoothstep(0.14, 0.23, abs(abs(vTrackPlace.x) - ${RAIL_OFFSET_M}));
+      float gap = abs(fract(vTrackPlace.y / 0.65) - 0.5);
+      float tie = 1.0 - smoothstep(0.15, 0.23 + min(0.12, footprint), gap);
+      diffuseColor.rgb *= 1.0 + 0.36 * pad * tie * (1.0 - smoothstep(0.10, 0.42, footprint));`,
+    );
+  });
+  return bed;
+}

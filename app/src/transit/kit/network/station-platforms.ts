@@ -1,0 +1,63 @@
+// In the station's frame: x along the line, z across it, y up from the rails.
+import { BoxGeometry, ExtrudeGeometry, type Material, type Mesh, type Object3D, Shape } from 'three';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { buildRibbonGeometry, ringCorners } from '../../../scene/blocks/geometry/surface-geometry';
+import type { NetworkMaterials } from './materials';
+import type { Platform, PlatformLayout } from './platform-layout';
+import { namedMesh } from './track-parts';
+
+export type StationHall = { length: number; underground: boolean };
+
+const PLATFORM = { top: 0.375, thickness: 0.95 };
+
+function box(name: string, size: [number, number, number], y: number, z: number, material: Material): Mesh {
+  return namedMesh(name, new BoxGeometry(...size).translate(0, y, z), material);
+}
+
+/** Platforms with their warning strips, the floor under them and their lamps; underground also columns and a ceiling. */
+export function addStationPlatforms(
+  station: Object3D,
+  { platforms, width }: PlatformLayout,
+  hall: StationHall,
+  materials: NetworkMaterials,
+): void {
+  const { length, underground } = hall;
+  for (const platform of platforms) addPlatform(station, platform, hall, materials);
+  station.add(box('station-base', [length + 5, 0.55, width], -0.85, 0, materials.concrete));
+  if (underground) {
+    station.add(box('station-ceiling', [length + 4, 0.25, width], 5.4, 0, materials.glass));
+    return;
+  }
+  for (const side of [-1, 1]) {
+    station.add(box('canopy-light', [length - 3, 0.18, 0.08], 5.43, side * (width / 2 + 0.48), materials.lamp));
+  }
+}
+
+function addPlatform(
+  station: Object3D,
+  { type, z, width, edges, points }: Platform,
+  { length, underground }: StationHall,
+  materials: NetworkMaterials,
+): void {
+  const shape = new ExtrudeGeometry(new Shape(ringCorners(points)), { depth: PLATFORM.thickness, bevelEnabled: false })
+    .rotateX(-Math.PI / 2)
+    .translate(0, PLATFORM.top - PLATFORM.thickness, 0);
+  const slab = namedMesh('platform', shape, materials.platform);
+  slab.userData = { platformType: type, platformNumbers: edges.map(({ number }) => number) };
+  station.add(slab);
+
+  for (const edge of edges) {
+    station.add(namedMesh('platform-edge', buildRibbonGeometry(edge.points, 0.22, 0.39), materials.yellow));
+    if (edge.service !== 'commuter' && edge.service !== 'express') continue;
+    const inwards = Math.sign(z - edge.z) * 0.3; // 0.48 m from the edge, and curved like it
+    const line = edge.points.map(([x, across]): [number, number] => [x, across + inwards]);
+    station.add(namedMesh('service-band', buildRibbonGeometry(line, 0.28, 0.41), materials[edge.service]));
+  }
+  for (const offset of type === 'island' ? [-0.3 * width, 0.3 * width] : [0]) {
+    station.add(box('platform-light', [length - 5, 0.12, 0.24], 5.38, z + offset, materials.lamp));
+  }
+  if (!underground) return;
+  const columns = createMergedShapes(station);
+  for (let x = -length / 2 + 7; x < length / 2; x += 15) columns.box(0.36, 5.6, 0.36, x, 2.6, z, materials.concrete);
+  columns.finish();
+}

@@ -1,0 +1,90 @@
+import { PlaneGeometry } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { Platform } from './platform-layout';
+import { every, isFlatRoof, SIDES, type StationSite, sideOf } from './station-site';
+import { TALL_PANEL_FACADES } from './station-tables';
+
+const OVERHANG_M = 2.1;
+const COLUMN_M = 5.3;
+
+export function addRoofs(site: StationSite): void {
+  const { structure, length, width, concourse, platforms, shapes, paint } = site;
+  if (structure.roof === 'xihu') {
+    // The concourse lies above the tracks, under one vault.
+    shapes.box(length + 2, 0.45, width, 0, concourse, 0, paint.concrete);
+    for (const side of SIDES) shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
+    addVault(site, 0, width + 2, concourse + 3.7);
+    return;
+  }
+  for (const platform of platforms) {
+    if (structure.roof === 'offset-wings') addWing(site, platform);
+    else addRoofOnColumns(site, platform);
+  }
+}
+
+function addRoofOnColumns(site: StationSite, platform: Platform): void {
+  const { structure, length, shapes, paint } = site;
+  const isFlat = isFlatRoof(structure.roof);
+  if (isFlat) shapes.box(length + 4, 0.38, platform.width + OVERHANG_M, 0, 5.6, platform.z, paint.roof);
+  else addVault(site, platform.z, platform.width + OVERHANG_M, 4.95);
+
+  const back = platform.z + sideOf(platform) * (platform.width / 2 - 0.25);
+  for (const x of every(isFlat ? 8 : 12, -length / 2 + 3, length / 2)) {
+    shapes.box(0.32, COLUMN_M, 0.32, x, 0.2 + COLUMN_M / 2, back, paint.concrete);
+  }
+  if (structure.roof === 'flat-louvres') {
+    for (const y of every(0.32, 1.6, 4.8)) shapes.box(length - 8, 0.12, 0.28, 0, y, back, paint.roof);
+  }
+  if (structure.roof === 'flat-screens') {
+    for (const x of every(1.15, -length / 2 + 3, length / 2 - 3)) shapes.box(0.095, 2.85, 0.14, x, 1.8, back, paint.roof);
+  }
+}
+
+/** A curved sheet: `along` is 0 or 1, `across` goes from 0 to 1. */
+function addSheet({ shapes, paint }: StationSite, steps: number, at: (along: number, across: number) => Point): void {
+  const sheet = new PlaneGeometry(1, 1, 1, steps);
+  const { position, uv } = sheet.attributes;
+  for (let i = 0; i < position.count; i++) position.setXYZ(i, ...at(uv.getX(i), uv.getY(i)));
+  sheet.computeVertexNormals();
+  shapes.add(sheet, paint.roof);
+}
+
+function addVault(site: StationSite, z: number, span: number, base: number): void {
+  const { length, shapes, paint } = site;
+  const arch = (x: number, across: number, drop = 0): Point => [
+    x,
+    base + 1.8 * Math.cos((across - 0.5) * Math.PI) - drop,
+    z + (across - 0.5) * span,
+  ];
+  addSheet(site, 16, (along, across) => arch((along - 0.5) * (length + 4), across));
+  for (const x of every(12, -length / 2 + 3, length / 2)) {
+    const rib = every(1 / 8, 0, 1).map((across) => arch(x, across, 0.16));
+    shapes.rail(rib, 0.11, paint.concrete);
+  }
+}
+
+/** A warped wing that rises towards the tracks; those of the two sides are shifted against each other. */
+function addWing(site: StationSite, platform: Platform): void {
+  const { structure, length, shapes, paint } = site;
+  const side = sideOf(platform);
+  const span = platform.width + 2.15;
+  const heightAt = (across: number) => 5.1 + 2.26 * (1 - across) - 0.75 * Math.sin(Math.PI * across);
+  addSheet(site, 8, (along, across) => [
+    4 * side + (along - 0.5) * (length + 8 - 5 * across) + side * (across - 0.5) * 10,
+    heightAt(across),
+    platform.z + side * (across - 0.5) * span,
+  ]);
+
+  const outwards = platform.width / 2 - 0.18;
+  const back = platform.z + side * outwards;
+  const top = heightAt(0.5 + outwards / span) - 0.05;
+  for (const x of every(8, -length / 2 + 4, length / 2 - 3)) {
+    shapes.box(0.3, top - 0.2, 0.3, x, (top + 0.2) / 2, back, paint.concrete);
+    shapes.strut([x, 3.6, back], [x, heightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
+  }
+  shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, back, paint.concrete);
+  const panelHeight = TALL_PANEL_FACADES.includes(structure.facade ?? '') ? 1.9 : 1.18;
+  for (const end of SIDES) {
+    shapes.box(0.24 * length, panelHeight, 0.16, 4 * side + end * 0.34 * length, 1.31, back + side * 0.24, paint.facade);
+  }
+}

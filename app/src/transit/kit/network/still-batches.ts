@@ -1,0 +1,55 @@
+import { BufferAttribute, BufferGeometry, InstancedMesh, type Material, Mesh, type MeshBasicMaterial, type Object3D } from 'three';
+import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { groupBy } from '../../../scene/render/plain-meshes';
+import { holdStill } from '../../../scene/render/resting-matrices';
+
+/** Says that a material never changes and is nothing but a colour: then it shares a draw with the others of its kind. */
+export function plainColour<Paint extends Material>(material: Paint): Paint {
+  material.userData['plainColour'] = true;
+  return material;
+}
+
+const isPlain = ({ userData }: Material): boolean => userData['plainColour'] === true;
+
+function drawKey({ material, renderOrder }: Mesh): string {
+  const { type, transparent, side, uuid } = material as Material;
+  return `${renderOrder}|${isPlain(material as Material) ? [type, transparent, side] : uuid}`;
+}
+
+/**
+ * Draws all meshes under `root` with one draw for each material, or each kind of plain colour, however many stations
+ * they are. Each can still be tapped, but none moved or hidden alone: hide `root`, or a material by its `visible`.
+ */
+export function batchStillMeshes(root: Object3D): void {
+  const meshes: Mesh[] = [];
+  root.traverse((part) => {
+    if (part instanceof Mesh && !(part instanceof InstancedMesh) && !Array.isArray(part.material)) meshes.push(part);
+  });
+  for (const members of groupBy(meshes, drawKey).values()) {
+    if (members.length < 2) continue;
+    if (isPlain(members[0].material as Material)) bakeColours(members);
+    const together = createDrawnTogether(root, members[0].name);
+    members.forEach(together.add);
+    together.refresh();
+    root.children.at(-1)!.renderOrder = members[0].renderOrder;
+  }
+  holdStill(root);
+}
+
+function bakeColours(members: readonly Mesh[]): void {
+  const shared = (members[0].material as MeshBasicMaterial).clone();
+  shared.setValues({ color: 0xffffff, opacity: 1, vertexColors: true });
+  for (const mesh of members) {
+    const { color, opacity } = mesh.material as MeshBasicMaterial;
+    const paint = shared.transparent ? [...color.toArray(), opacity] : color.toArray();
+    const { attributes, index } = mesh.geometry;
+    const colours = new Float32Array(attributes['position'].count * paint.length);
+    for (let at = 0; at < colours.length; at += paint.length) colours.set(paint, at);
+    mesh.geometry = new BufferGeometry() // the old one may be a ghost's, too
+      .setIndex(index)
+      .setAttribute('position', attributes['position'])
+      .setAttribute('color', new BufferAttribute(colours, paint.length));
+    if (attributes['normal']) mesh.geometry.setAttribute('normal', attributes['normal']);
+    mesh.material = shared;
+  }
+}

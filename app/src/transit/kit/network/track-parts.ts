@@ -1,0 +1,134 @@
+import { BoxGeometry, BufferGeometry, Float32BufferAttribute, Group, InstancedMesh, LineSegments, type Material, MathUtils, Mesh, Object3D } from 'three';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import type { TrackPoint } from '../network-data';
+import { createTrackPath, type TrackPath, type TrackRecord, trackYaw } from '../track-path';
+import { type NetworkMaterials, RAIL_OFFSET_M, seeThrough } from './materials';
+import { plainColour } from './still-batches';
+import { buildTrackRibbon } from './track-ribbon';
+import { GHOST_ORDER } from './underground-view';
+
+/** A box of a viaduct's supports: its size and its middle. */
+export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
+
+export const PIER_SPACING_M = 42;
+const VIADUCT_FROM_M = 2;
+/** Across the track, and up from it. */
+const TUNNEL_PROFILE = [[-2.5, 0], [-2.5, 4.3], [-1.7, 5.1], [1.7, 5.1], [2.5, 4.3], [2.5, 0]];
+const INNER_TRACK = { leavesOverM: 140, stepM: 2 };
+
+/** A path whose heights were given above the local ground. What is underground is judged before it is lifted. */
+export function layOnTerrain<Source extends TrackRecord>(track: Source, terrainHeight: GroundHeight): TrackPath<Source> {
+  const points = track.points.map(([x, y, z]): TrackPoint => [x, y + terrainHeight(x, z), z]);
+  return { ...createTrackPath({ ...track, points }), isUnderground: createTrackPath(track).isUnderground };
+}
+
+export function namedMesh(name: string, geometry: BufferGeometry, material: Material, renderOrder = 0): Mesh {
+  return Object.assign(new Mesh(geometry, material), { name, renderOrder });
+}
+
+/** The bed with its sleepers, and two rails. */
+export function buildRails(
+  path: TrackPath,
+  { bed, rail }: { bed: Material; rail: Material },
+  { width = 4.1, lift = -0.12 } = {},
+): Mesh[] {
+  return [
+    namedMesh('Track bed', buildTrackRibbon(path, width, 0, lift), bed),
+    ...[-1, 1].map((side) => namedMesh('Rail', buildTrackRibbon(path, 0.09, side * RAIL_OFFSET_M, 0.1), rail)),
+  ];
+}
+
+function pierPlaces(path: TrackPath, first = 0): number[] {
+  const [start, end] = path.visible_range ?? [0, path.length];
+  const count = Math.max(0, Math.ceil((end - start - first) / PIER_SPACING_M));
+  return Array.from({ length: count }, (_, i) => start + first + i * PIER_SPACING_M);
+}
+
+function heightAbove(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number {
+  return y - terrainHeight(x, z);
+}
+
+/** The deck and its supports, wherever the track stands clear of the ground. */
+export function buildViaduct(path: TrackPath, concrete: Material, terrainHeight: GroundHeight) {
+  const isRaised = (distance: number) => heightAbove(terrainHeight, path.sample(distance)) > VIADUCT_FROM_M;
+  const deck = namedMesh('Continuous viaduct deck', buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.7, isRaised), concrete);
+  const piers = pierPlaces(path)
+    .filter(isRaised)
+    .flatMap((distance): Pier[] => {
+      const [x, y, z] = path.sample(distance);
+      const height = y - terrainHeight(x, z) - 0.65;
+      const yaw = trackYaw(path, distance);
+      return [
+        { size: [2.1, height, 2.1], position: [x, y - 0.65 - height / 2, z], yaw },
+        { size: [2.5, 0.7, 4.7], position: [x, y - 0.55, z], yaw },
+      ];
+    });
+  return { deck, piers };
+}
+
+/** The tunnel as the underground view shows it: its floor, and a ring now and then. */
+export function buildTunnelGhost(path: TrackPath, { ghost, tunnelRing }: Pick<NetworkMaterials, 'ghost' | 'tunnelRing'>): Object3D[] {
+  const corners = pierPlaces(path)
+    .filter(path.isUnderground)
+    .flatMap((distance) => {
+      const [x, y, z] = path.sample(distance);
+      const yaw = trackYaw(path, distance);
+      const ring = TUNNEL_PROFILE.map(([side, up]) => [x + side * Math.sin(yaw), y + up, z + side * Math.cos(yaw)]);
+      return ring.slice(1).flatMap((corner, i) => [...ring[i], ...corner]);
+    });
+  const lines = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
+  return [
+    namedMesh('Tunnel floor', buildTrackRibbon(path, 4.5, 0, 0.08, true), ghost, GHOST_ORDER.track),
+    Object.assign(new LineSegments(lines, tunnelRing), { name: 'Tunnel rings' }),
+  ];
+}
+
+export function buildSiding(name: string, path: TrackPath, materials: NetworkMaterials, terrainHeight: GroundHeight) {
+  const group = new Group().add(
+    ...buildRails(path, materials),
+    namedMesh('Siding deck', buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.52), materials.concrete),
+  );
+  group.name = name;
+  const piers = pierPlaces(path, 10).flatMap((distance): Pier[] => {
+    const [x, y, z] = path.sample(distance);
+    const height = y - terrainHeight(x, z) - 0.65;
+    const yaw = trackYaw(path, distance);
+    return height > 0 ? [{ size: [1.6, height, 1.6], position: [x, y - 0.65 - height / 2, z], yaw }] : [];
+  });
+  return { group, piers };
+}
+
+/** A track that leaves the main one before a station, runs `shift` metres to its right, and joins it again. */
+export function buildInnerTrack(main: TrackPath, centre: number, stationLength: number, shift: number, materials: NetworkMaterials) {
+  const reach = stationLength / 2 + INNER_TRACK.leavesOverM;
+  const points: TrackPoint[] = [];
+  for (let offset = -reach; offset <= reach; offset += INNER_TRACK.stepM) {
+    const [x, y, z] = main.sample(centre + offset);
+    const yaw = trackYaw(main, centre + offset);
+    const aside = shift * MathUtils.smoothstep(reach - Math.abs(offset), 0, INNER_TRACK.leavesOverM);
+    points.push([x + aside * Math.sin(yaw), y, z + aside * Math.cos(yaw)]);
+  }
+  const group = new Group().add(...buildRails(createTrackPath({ points }), materials, { width: 3.1, lift: -0.1 }));
+  group.name = 'A14 illustrative inner track';
+  const ghost = group.clone();
+  for (const part of ghost.children as Mesh[]) {
+    const isBed = part.material === materials.bed;
+    part.material = plainColour(isBed ? seeThrough(0x143c48, 0.4) : seeThrough(0xa4d9df, 0.85));
+    part.renderOrder = GHOST_ORDER.track;
+  }
+  return { group, ghost };
+}
+
+export function instancePiers(piers: readonly Pier[], material: Material): InstancedMesh {
+  const mesh = new InstancedMesh(new BoxGeometry(), material, piers.length);
+  mesh.name = 'Viaduct piers';
+  const box = new Object3D();
+  piers.forEach(({ size, position, yaw = 0 }, i) => {
+    box.position.fromArray(position);
+    box.scale.fromArray(size);
+    box.rotation.y = yaw;
+    box.updateMatrix();
+    mesh.setMatrixAt(i, box.matrix);
+  });
+  return mesh;
+}

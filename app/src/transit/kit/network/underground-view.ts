@@ -1,0 +1,102 @@
+import { type Camera, Group, type Material, Mesh, type MeshBasicMaterial, type MeshStandardMaterial, type Object3D, Scene, type WebGLRenderer } from 'three';
+import { seeThrough } from './materials';
+import { plainColour } from './still-batches';
+
+/** Draws a second scene over the finished picture, as if the ground were glass. */
+export function drawOverPicture(renderer: WebGLRenderer, overlay: Scene, camera: Camera): void {
+  const { autoClear } = renderer;
+  renderer.autoClear = false;
+  try {
+    renderer.clearDepth();
+    renderer.render(overlay, camera);
+  } finally {
+    renderer.autoClear = autoClear;
+  }
+}
+
+/** What every metro's model has: its group in the scene, its underground view, and the two switches. Both start on. */
+export function createNetworkFrame(name: string) {
+  const root = new Group();
+  root.name = name;
+  const ghostStructure = new Group();
+  const ghostTrains = new Group();
+  const overlay = new Scene().add(ghostStructure, ghostTrains);
+  let xray = true;
+
+  function showGhosts(): void {
+    ghostStructure.visible = ghostTrains.visible = root.visible && xray;
+  }
+
+  return {
+    root,
+    overlay,
+    ghostStructure,
+    ghostTrains,
+    // Extend this record with Object.assign: a spread would freeze these two.
+    get visible() {
+      return root.visible;
+    },
+    get xray() {
+      return xray;
+    },
+    setVisible(on: boolean): void {
+      root.visible = on;
+      showGhosts();
+    },
+    setXray(on: boolean): void {
+      xray = on;
+      showGhosts();
+    },
+    render(renderer: WebGLRenderer, camera: Camera): void {
+      if (root.visible && xray) drawOverPicture(renderer, overlay, camera);
+    },
+  };
+}
+
+export const GHOST_ORDER = { track: 1, station: 2, lamp: 3 };
+const OPACITIES: Record<string, number> = { 'station-base': 0.06, 'station-ceiling': 0.035, platform: 0.72 };
+const OPACITY = { lamp: 0.95, glass: 0.09, other: 0.48 };
+
+const isLamp = ({ material }: Mesh) => (material as Material).name === 'lamp';
+
+function stationOpacity(mesh: Mesh): number {
+  if (isLamp(mesh)) return OPACITY.lamp;
+  return OPACITIES[mesh.name] ?? ((mesh.material as Material).transparent ? OPACITY.glass : OPACITY.other);
+}
+
+/** Makes see-through copies of stations. The copies of all stations share their materials. */
+export function createStationGhosts() {
+  const copies = new Map<string, { source: MeshStandardMaterial; ghost: MeshBasicMaterial }>();
+
+  function ghostOf(source: MeshStandardMaterial, opacity: number): Material {
+    const key = `${source.uuid}|${opacity}`;
+    if (!copies.has(key)) {
+      const ghost = seeThrough(source.color, opacity);
+      ghost.visible = source.visible;
+      copies.set(key, { source, ghost: source.userData['plainColour'] ? plainColour(ghost) : ghost });
+    }
+    return copies.get(key)!.ghost;
+  }
+
+  return {
+    /** Call it before the station is batched. The copy has the station's picking keys. */
+    copy(station: Object3D, opacityOf = stationOpacity): Object3D {
+      const copy = station.clone(true);
+      copy.traverse((part) => {
+        if (!(part instanceof Mesh)) return;
+        part.renderOrder = isLamp(part) ? GHOST_ORDER.lamp : GHOST_ORDER.station;
+        part.material = ghostOf(part.material, opacityOf(part));
+        part.castShadow = part.receiveShadow = false;
+      });
+      return copy;
+    },
+    /** After the sources were switched for night or day: the copies take their glow, and lamps come and go. */
+    followSources(): void {
+      for (const { source, ghost } of copies.values()) {
+        ghost.visible = source.visible;
+        ghost.color.copy(source.color);
+        if (source.emissive) ghost.color.add(source.emissive.clone().multiplyScalar(source.emissiveIntensity));
+      }
+    },
+  };
+}

@@ -1,0 +1,197 @@
+import { type Camera, Group, type Object3D, Vector3 } from 'three';
+import { type AirportMrtType, isTrainReportValid, type MetroReport, type MetroTrainReport, segmentAt, type TrainSegment } from '../kit/airport-line/report';
+import { trainLabelText } from '../kit/airport-line/report-texts';
+import { estimateTrainPosition, type TrainEstimate, type TrainProgress } from '../kit/airport-line/train-estimate';
+import { createAirportMrtTrain } from '../kit/airport-line/train-models';
+import { applyRailIdentity } from '../kit/cards/identity';
+import { createTransitLabel, type TransitLabel } from '../kit/cards/labels';
+import { type GuidedMotionState, guidedMotionProfiles, sampleWithSpeed, stepGuidedMotion } from '../kit/guided-motion';
+import type { BuiltMetroNetwork } from '../kit/network/metro-network';
+import { directionSign, type TrackPoint } from '../kit/network-data';
+import type { TrackPath } from '../kit/track-path';
+import { placeTrain } from '../kit/trains/car-poses';
+import { createTrainDisplay } from '../kit/trains/train-display';
+import { cloneOpaqueGhost, type GhostMaterials, setTrainCabinLights } from '../kit/trains/train-model';
+import type { MetroFeed } from './feed';
+
+export type TrainFilter = 'all' | AirportMrtType;
+
+export type AirportMrtTrain = {
+  report: MetroTrainReport;
+  model: ReturnType<typeof createAirportMrtTrain>;
+  ghost: Object3D;
+  ghostMaterials: GhostMaterials;
+  label: HTMLElement;
+  mapLabel: TransitLabel;
+  position: Vector3;
+  /** Null while nobody can say where the train is. */
+  estimate: TrainEstimate | null;
+  motion: GuidedMotionState | undefined;
+  /** Names the trip for the motion. */
+  motionKey: string;
+  visible: boolean;
+  inScene: boolean;
+  underground: boolean;
+  cabinLit: boolean;
+};
+
+export type TrainSetOptions = {
+  network: BuiltMetroNetwork;
+  camera: Camera;
+  onPress(id: string): void;
+  onRemoved(id: string): void;
+};
+
+export type TrainFrame = { feed: MetroFeed; now: number; dt: number; night: boolean; filter: TrainFilter };
+
+const LABEL = { aboveRailsM: 6, offsetY: -11 };
+
+/** The trains of the last report: their models and labels, and where they are in each frame. */
+export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSetOptions) {
+  const trains = new Map<string, AirportMrtTrain>();
+  const group = new Group();
+  group.name = 'Official MRT trains · estimated positions';
+  network.root.add(group);
+  const display = createTrainDisplay({ parent: group, ghostParent: network.ghostTrains, camera });
+  /** The same trains as a list, which a frame walks without allocating. */
+  let listed: AirportMrtTrain[] = [];
+
+  function create(report: MetroTrainReport): AirportMrtTrain {
+    const model = createAirportMrtTrain(report.vehicle_type);
+    model.root.userData['metroTrain'] = report.id;
+    const ghostMaterials: GhostMaterials = new Map();
+    const ghost = cloneOpaqueGhost(model.root, { materials: ghostMaterials });
+    setTrainCabinLights(ghost, true);
+    const mapLabel = createTransitLabel({ className: 'metro-train', camera, offsetY: LABEL.offsetY, onPress: () => onPress(report.id) });
+    return {
+      report,
+      model,
+      ghost,
+      ghostMaterials,
+      label: applyRailIdentity(mapLabel.element, 'taoyuan', 'A'),
+      mapLabel,
+      position: new Vector3(),
+      estimate: null,
+      motion: undefined,
+      motionKey: '',
+      visible: false,
+      inScene: false,
+      underground: false,
+      cabinLit: false,
+    };
+  }
+
+  function remove(id: string, train: AirportMrtTrain): void {
+    trains.delete(id);
+    display.remove(train);
+    train.label.remove();
+    for (const material of train.ghostMaterials.values()) material.dispose();
+    train.model.dispose?.();
+    onRemoved(id);
+  }
+
+  function take(report: MetroTrainReport, now: number): void {
+    const train = trains.get(report.id) ?? create(report);
+    trains.set(report.id, train);
+    if (train.report.observed_at > report.observed_at) return;
+    train.report = report;
+    train.motionKey = `${report.direction}/${report.sequence}/${report.trip_id}`;
+    train.label.textContent = trainLabelText(report, now);
+    train.label.classList.remove('commuter', 'express');
+    train.label.classList.add(report.service_type);
+  }
+
+  function accept({ trains: reports }: MetroReport, now: number): void {
+    const types = new Map(reports.map(({ id, vehicle_type }) => [id, vehicle_type]));
+    try {
+      for (const [id, train] of trains) if (types.get(id) !== train.report.vehicle_type) remove(id, train);
+      for (const report of reports) take(report, now);
+    } finally {
+      listed = [...trains.values()];
+    }
+  }
+
+  const estimator = createEstimator();
+  const target = { distance: 0, speed: 0, active: true, sign: 1, key: '', now: 0, end: 0 };
+  const point: TrackPoint = [0, 0, 0];
+
+  /** Answers whether any of the train is on the drawn part of the line. */
+  function move(train: AirportMrtTrain, isValid: boolean, { now, dt, night }: TrainFrame): boolean {
+    const { report, model } = train;
+    const path = network.paths.get(report.direction);
+    const sample = path ? estimator(report, path, now) : null;
+    if (!path || !sample) {
+      train.estimate = null;
+      return false;
+    }
+    target.distance = sample.distance;
+    target.speed = sample.speed;
+    target.active = isValid;
+    target.sign = directionSign(report.direction);
+    target.key = train.motionKey;
+    target.now = now;
+    target.end = target.sign > 0 ? path.length : 0;
+    train.motion = stepGuidedMotion(train.motion, target, dt, guidedMotionProfiles.airportRail);
+    const { distance, correcting } = train.motion!;
+    train.estimate = Object.assign(train.estimate ?? { ...sample }, sample);
+    if (correcting) train.estimate.state = '位置推估 · 漸進校正';
+
+    placeTrain(model, train.ghost, path, distance, report.direction, train);
+    const isLit = night || train.underground;
+    if (isLit !== train.cabinLit) setTrainCabinLights(model, isLit);
+    train.cabinLit = isLit;
+    train.position.fromArray(path.sample(distance, point)).setY(Math.max(0, point[1]) + LABEL.aboveRailsM);
+    return train.inScene;
+  }
+
+  function update(frame: TrainFrame): void {
+    const { feed, now, filter } = frame;
+    const deviceNow = feed.clock();
+    for (let i = 0; i < listed.length; i++) {
+      const train = listed[i];
+      const isValid = isTrainReportValid(train.report, feed.report, now, feed.fetchedAt, deviceNow);
+      const isWanted = network.visible && (filter === 'all' || filter === train.report.service_type);
+      train.visible = move(train, isValid, frame) && isValid && isWanted;
+      train.model.root.visible = train.ghost.visible = train.visible;
+    }
+  }
+
+  function draw(): void {
+    listed.forEach(display.show);
+    display.commit();
+  }
+
+  function placeLabels(show: boolean): void {
+    for (let i = 0; i < listed.length; i++) {
+      const { mapLabel, position, visible, underground } = listed[i];
+      mapLabel.place(position, show && visible && (!underground || network.xray));
+    }
+  }
+
+  return { trains, accept, update, draw, placeLabels, pickables: () => display.pickablesOf(listed, network.xray) };
+}
+
+/** A train's estimate with its speed. The answer is one record, written anew by each call. */
+function createEstimator() {
+  const scratch: TrainSegment = ['', ''];
+  const progress: TrainProgress = { segment: scratch, timeline: [], observed_at: 0, direction: 'S' };
+  const sample = { distance: 0, state: '', next: '', speed: 0 };
+  let train: MetroTrainReport;
+  let track: TrackPath;
+
+  function estimateAt(time: number): TrainEstimate | null {
+    const segment = segmentAt(train, time, scratch);
+    if (!segment) return null;
+    progress.segment = segment;
+    return estimateTrainPosition(progress, track, time, sample);
+  }
+
+  return (report: MetroTrainReport, path: TrackPath, now: number) => {
+    train = report;
+    track = path;
+    progress.timeline = report.timeline;
+    progress.observed_at = report.observed_at;
+    progress.direction = report.direction;
+    return sampleWithSpeed(estimateAt, now, directionSign(report.direction));
+  };
+}
