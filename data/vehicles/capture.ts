@@ -13,6 +13,7 @@ import {
 } from '../../app/src/runtime/packages/vehicle-bundle';
 import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
 import { createCoachFleet } from '../../app/src/transit/buses/coach-fleet';
+import { createAirportMrtTrain } from '../../app/src/transit/kit/airport-line/train-models';
 
 const CARS = 12; // enough for both types
 const ALIGNMENT = 4; // bytes: the widest numbers
@@ -38,6 +39,7 @@ export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer }
       Array.from({ length: CARS }, (_, x) => ({ x, z: 0, angle: 0 })),
     );
     createCoachFleet({ parent: new Group() });
+    for (const type of ['commuter', 'express'] as const) createAirportMrtTrain(type);
     for (const { model } of Object.values(SERVICE_KINDS)) buildServiceTemplate(model);
   } finally {
     globalThis.airportVehicleAssetCapture = undefined;

@@ -115,8 +115,8 @@ export async function composeScene({
   addAircraft(context, standLayout);
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings && taoyuanTerrainPair(taoyuanSurroundings.data);
-  addMetro(context, terrainPair);
-  addPeopleMover(context);
+  await addMetro(context, terrainPair);
+  await addPeopleMover(context);
 
   window.addEventListener('pagehide', context.labelLayout.dispose, { once: true });
   addFeatureLabels(context);

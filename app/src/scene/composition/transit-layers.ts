@@ -1,12 +1,8 @@
 import type { TaoyuanTerrainPair } from '../../airports/taoyuan/surroundings/terrain';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { createCoachLayer } from '../../transit/buses/coach-layer';
-import { createKaohsiungMetroLayer } from '../../transit/kaohsiung-metro/layer';
 import type { MetroSelectionKind } from '../../transit/kit/metro-layer';
 import { createTrainOverlapCuller } from '../../transit/kit/train-overlaps';
-import { createApmLayer } from '../../transit/people-mover/layer';
-import { createWenhuMetroLayer } from '../../transit/taipei-metro/layer';
-import { createTaoyuanMetroLayer } from '../../transit/taoyuan-metro/layer';
 import type { FollowKind } from '../camera/follow';
 import { selectMetroLayer } from '../contracts/providers';
 import type { SceneContext } from '../start/scene-context';
@@ -14,10 +10,11 @@ import { lighting } from './aircraft-layers';
 import { followCallbacks } from './follows';
 import { selectFromLayer } from './selections';
 
+/** A page loads only its own metro's code. */
 const METRO_PROVIDERS = {
-  taoyuan: createTaoyuanMetroLayer,
-  wenhu: createWenhuMetroLayer,
-  kaohsiung: createKaohsiungMetroLayer,
+  taoyuan: async () => (await import('../../transit/taoyuan-metro/layer')).createTaoyuanMetroLayer,
+  wenhu: async () => (await import('../../transit/taipei-metro/layer')).createWenhuMetroLayer,
+  kaohsiung: async () => (await import('../../transit/kaohsiung-metro/layer')).createKaohsiungMetroLayer,
 };
 const METRO_FOLLOWS = {
   train: 'metro',
@@ -47,10 +44,12 @@ export function addCoaches(context: SceneContext): void {
   });
 }
 
-export function addMetro(context: SceneContext, terrain: TaoyuanTerrainPair | undefined): void {
+export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPair | undefined): Promise<void> {
   const { airport, capabilities, metroData, model, scene, camera, layers, motion, selection } = context;
   const departureRoad = airport === 'RCKH' ? model.features.get('DEPARTURE-ROAD') : undefined;
-  layers.metro = selectMetroLayer(capabilities, METRO_PROVIDERS, {
+  const name = capabilities.ready.includes('metro') ? capabilities.metro_provider : null;
+  const providers = name ? { [name]: await METRO_PROVIDERS[name]?.() } : {};
+  layers.metro = selectMetroLayer(capabilities, providers, {
     data: metroData,
     scene,
     camera,
@@ -71,9 +70,10 @@ export function addMetro(context: SceneContext, terrain: TaoyuanTerrainPair | un
   layers.cullTrainOverlaps = createTrainOverlapCuller();
 }
 
-export function addPeopleMover(context: SceneContext): void {
+export async function addPeopleMover(context: SceneContext): Promise<void> {
   const { capabilities, scene, camera, layers, motion, selection } = context;
   if (!capabilities.apm) return;
+  const { createApmLayer } = await import('../../transit/people-mover/layer');
   layers.apm = createApmLayer({
     scene,
     camera,

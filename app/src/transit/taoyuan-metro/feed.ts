@@ -41,7 +41,12 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
   }
 
   const feed = {
-    report: readMetroReport({ status: 'loading', trains: [], station_names: names, message: '正在取得官方列車與到站資訊' }),
+    report: readMetroReport({
+      status: 'loading',
+      trains: [],
+      station_names: names,
+      message: '正在取得官方列車與到站資訊',
+    }),
     /** The last good poll, on the device's clock. */
     fetchedAt: Number.NaN,
     clock,

@@ -52,7 +52,12 @@ export function createTaoyuanMetroLayer({
 
   const stations = data.stations.map((record) => {
     const { id, name, operational } = record;
-    const label = createTransitLabel({ className: 'metro-station', camera, offsetY: STATION_LABEL.offsetY, onPress: () => selectStation(id) });
+    const label = createTransitLabel({
+      className: 'metro-station',
+      camera,
+      offsetY: STATION_LABEL.offsetY,
+      onPress: () => selectStation(id),
+    });
     applyRailIdentity(label.element, 'taoyuan', 'A');
     label.element.innerHTML = `<b>${escapeHtml(id)}</b>${escapeHtml(name)}${operational === false ? ' · 示意' : ''}`;
     return { record, label, position: network.stationObjects.get(id)!.position };
@@ -70,7 +75,13 @@ export function createTaoyuanMetroLayer({
     },
   });
   const { trains } = trainSet;
-  const feed = startMetroFeed({ stations: data.stations, fetcher, clock, onReport: trainSet.accept, onChange: tickSoon });
+  const feed = startMetroFeed({
+    stations: data.stations,
+    fetcher,
+    clock,
+    onReport: trainSet.accept,
+    onChange: tickSoon,
+  });
   const frame: TrainFrame = { feed, now: 0, dt: 0, night: false, filter: 'all' };
 
   const renderPanel = bindMetroPanel({
@@ -187,7 +198,12 @@ export function createTaoyuanMetroLayer({
       return [...network.pickables, ...trainSet.pickables()];
     },
     search: () =>
-      data.stations.map(({ id, name }) => ({ id, title: name.replace(/站?$/, '站'), code: `${id} 機場捷運`, type: 'metro' })),
+      data.stations.map(({ id, name }) => ({
+        id,
+        title: name.replace(/站?$/, '站'),
+        code: `${id} 機場捷運`,
+        type: 'metro',
+      })),
     syncFollow(id) {
       followed = id;
       if (selection?.type === 'train') syncFollowButton('follow-metro', id === selection.id);

@@ -37,12 +37,21 @@ function trainRow(train: AirportMrtTrain): string {
 
 function updatedText({ report: { status, observed_at, fetched_at }, now }: MetroFeed): string {
   if (!Number.isFinite(observed_at)) return '每 20 秒更新';
-  const source = status === 'timetable_estimated' ? `時刻擷取 ${timeText(fetched_at)}` : `來源 ${timeText(observed_at)}`;
+  const source =
+    status === 'timetable_estimated' ? `時刻擷取 ${timeText(fetched_at)}` : `來源 ${timeText(observed_at)}`;
   return `${source} · ${Math.max(0, Math.round(now() - observed_at))} 秒前`;
 }
 
 /** The Airport MRT's part of the metro panel. The answer renders it, if it is open. */
-export function bindMetroPanel({ stations, feed, trains, onFilter, selectStation, selectTrain, ...controls }: MetroPanelOptions): () => void {
+export function bindMetroPanel({
+  stations,
+  feed,
+  trains,
+  onFilter,
+  selectStation,
+  selectTrain,
+  ...controls
+}: MetroPanelOptions): () => void {
   const stationList = byId('metro-stations');
   const trainList = byId('metro-trains');
   if (stationList) applyRailIdentity(stationList, 'taoyuan', 'A').innerHTML = stations.map(stationRow).join('');

@@ -1,5 +1,12 @@
 import { type Camera, Group, type Object3D, Vector3 } from 'three';
-import { type AirportMrtType, isTrainReportValid, type MetroReport, type MetroTrainReport, segmentAt, type TrainSegment } from '../kit/airport-line/report';
+import {
+  type AirportMrtType,
+  isTrainReportValid,
+  type MetroReport,
+  type MetroTrainReport,
+  segmentAt,
+  type TrainSegment,
+} from '../kit/airport-line/report';
 import { trainLabelText } from '../kit/airport-line/report-texts';
 import { estimateTrainPosition, type TrainEstimate, type TrainProgress } from '../kit/airport-line/train-estimate';
 import { createAirportMrtTrain } from '../kit/airport-line/train-models';
@@ -62,7 +69,12 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
     const ghostMaterials: GhostMaterials = new Map();
     const ghost = cloneOpaqueGhost(model.root, { materials: ghostMaterials });
     setTrainCabinLights(ghost, true);
-    const mapLabel = createTransitLabel({ className: 'metro-train', camera, offsetY: LABEL.offsetY, onPress: () => onPress(report.id) });
+    const mapLabel = createTransitLabel({
+      className: 'metro-train',
+      camera,
+      offsetY: LABEL.offsetY,
+      onPress: () => onPress(report.id),
+    });
     return {
       report,
       model,

@@ -15,7 +15,8 @@ export function bindMetroPanelFrame(
   render: () => void,
 ): () => void {
   const panel = document.getElementById('metro-panel');
-  const onClick = (id: string, press: () => void) => document.getElementById(id)?.addEventListener('click', () => press());
+  const onClick = (id: string, press: () => void) =>
+    document.getElementById(id)?.addEventListener('click', () => press());
   function onSwitch(id: string, change: (on: boolean) => void): void {
     const box = document.getElementById(id) as HTMLInputElement | null;
     box?.addEventListener('change', () => change(box.checked));

@@ -1,4 +1,10 @@
-import { type ColorRepresentation, DoubleSide, LineBasicMaterial, MeshBasicMaterial, MeshStandardMaterial } from 'three';
+import {
+  type ColorRepresentation,
+  DoubleSide,
+  LineBasicMaterial,
+  MeshBasicMaterial,
+  MeshStandardMaterial,
+} from 'three';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { plainColour } from './still-batches';
 
@@ -11,7 +17,14 @@ const unlit = (color: number) => plainColour(new MeshBasicMaterial({ color }));
 
 /** For the underground view. */
 export const seeThrough = (color: ColorRepresentation, opacity: number) =>
-  new MeshBasicMaterial({ color, opacity, transparent: true, depthWrite: false, side: DoubleSide, forceSinglePass: true });
+  new MeshBasicMaterial({
+    color,
+    opacity,
+    transparent: true,
+    depthWrite: false,
+    side: DoubleSide,
+    forceSinglePass: true,
+  });
 
 export function createNetworkMaterials() {
   const side = DoubleSide;
@@ -22,7 +35,14 @@ export function createNetworkMaterials() {
     platform: new MeshStandardMaterial({ color: 0xd4d7cf, roughness: 0.8, emissive: 0xffddaa, emissiveIntensity: 0 }),
     roof: new MeshStandardMaterial({ color: 0x78909a, roughness: 0.5, metalness: 0.25, side }),
     accent: matte(0xb8b744),
-    glass: new MeshStandardMaterial({ color: 0x3a6d7b, transparent: true, opacity: 0.46, roughness: 0.2, emissive: 0xffdfad, emissiveIntensity: 0 }),
+    glass: new MeshStandardMaterial({
+      color: 0x3a6d7b,
+      transparent: true,
+      opacity: 0.46,
+      roughness: 0.2,
+      emissive: 0xffdfad,
+      emissiveIntensity: 0,
+    }),
     yellow: unlit(0xf0ce74),
     commuter: unlit(0x45bde8),
     express: unlit(0xc27ad9),

@@ -8,7 +8,16 @@ import { layoutStationPlatforms, type PlatformLayout, UNDERGROUND_STATION_M } fr
 import { addStationPlatforms } from './station-platforms';
 import { buildStationStructure } from './station-structure';
 import { batchStillMeshes } from './still-batches';
-import { buildInnerTrack, buildRails, buildSiding, buildTunnelGhost, buildViaduct, instancePiers, layOnTerrain, type Pier } from './track-parts';
+import {
+  buildInnerTrack,
+  buildRails,
+  buildSiding,
+  buildTunnelGhost,
+  buildViaduct,
+  instancePiers,
+  layOnTerrain,
+  type Pier,
+} from './track-parts';
 import { createNetworkFrame, createStationGhosts } from './underground-view';
 
 const ELEVATED_STATION_M = 104;
@@ -31,7 +40,9 @@ export function buildMetroNetwork(
   frame.root.add(structure);
   const materials = createNetworkMaterials();
   const ghosts = createStationGhosts();
-  const paths = new Map<string, TrackPath<MetroTrack>>(tracks.map((track) => [track.id, layOnTerrain(track, terrainHeight)]));
+  const paths = new Map<string, TrackPath<MetroTrack>>(
+    tracks.map((track) => [track.id, layOnTerrain(track, terrainHeight)]),
+  );
   const stationObjects = new Map<string, Object3D>();
   const pickables: Object3D[] = [];
   const piers: Pier[] = [];
@@ -70,7 +81,12 @@ export function buildMetroNetwork(
     pickables.push(group);
 
     for (const siding of station.auxiliary_tracks ?? []) {
-      const built = buildSiding(`${id} mapped siding ${siding.id}`, layOnTerrain(siding, terrainHeight), materials, terrainHeight);
+      const built = buildSiding(
+        `${id} mapped siding ${siding.id}`,
+        layOnTerrain(siding, terrainHeight),
+        materials,
+        terrainHeight,
+      );
       structure.add(built.group);
       piers.push(...built.piers);
     }
@@ -81,7 +97,13 @@ export function buildMetroNetwork(
     for (const inner of layout.tracks.filter(({ mapped }) => !mapped)) {
       const outer = layout.tracks.find(({ mapped, direction }) => mapped && direction === inner.direction)!;
       const main = paths.get(inner.direction)!;
-      const { group, ghost } = buildInnerTrack(main, main.stations[stationId].distance, length, inner.z - outer.z, materials);
+      const { group, ghost } = buildInnerTrack(
+        main,
+        main.stations[stationId].distance,
+        length,
+        inner.z - outer.z,
+        materials,
+      );
       group.userData['platformNumber'] = inner.number;
       structure.add(group);
       ghostStructure.add(ghost);

@@ -17,7 +17,13 @@ export type StationTrack = {
 };
 /** A track as a platform sees it: `z` is the platform's edge, `points` the line of its warning strip. */
 export type PlatformEdge = StationTrack & { points: FramePoint[] };
-export type Platform = { type: 'side' | 'island'; z: number; width: number; edges: PlatformEdge[]; points: FramePoint[] };
+export type Platform = {
+  type: 'side' | 'island';
+  z: number;
+  width: number;
+  edges: PlatformEdge[];
+  points: FramePoint[];
+};
 export type PlatformLayout = { kind: PlatformLayoutKind; tracks: StationTrack[]; platforms: Platform[]; width: number };
 
 const TRACK_HALF_WIDTH_M = 1.65;
@@ -34,7 +40,12 @@ export function layoutStationPlatforms(
   tracks: readonly Pick<MetroTrack, 'id' | 'points' | 'stations'>[],
   heading: number,
 ): PlatformLayout {
-  const { position, platform_layout: kind, platform_numbers: numbers = [1, 2], auxiliary_tracks: sidings = [] } = station;
+  const {
+    position,
+    platform_layout: kind,
+    platform_numbers: numbers = [1, 2],
+    auxiliary_tracks: sidings = [],
+  } = station;
   const half = station.track_half_width ?? TRACK_HALF_WIDTH_M;
   const cos = Math.cos(heading);
   const sin = Math.sin(heading);

@@ -36,7 +36,8 @@ function addRoofOnColumns(site: StationSite, platform: Platform): void {
     for (const y of every(0.32, 1.6, 4.8)) shapes.box(length - 8, 0.12, 0.28, 0, y, back, paint.roof);
   }
   if (structure.roof === 'flat-screens') {
-    for (const x of every(1.15, -length / 2 + 3, length / 2 - 3)) shapes.box(0.095, 2.85, 0.14, x, 1.8, back, paint.roof);
+    for (const x of every(1.15, -length / 2 + 3, length / 2 - 3))
+      shapes.box(0.095, 2.85, 0.14, x, 1.8, back, paint.roof);
   }
 }
 
@@ -85,6 +86,14 @@ function addWing(site: StationSite, platform: Platform): void {
   shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, back, paint.concrete);
   const panelHeight = TALL_PANEL_FACADES.includes(structure.facade ?? '') ? 1.9 : 1.18;
   for (const end of SIDES) {
-    shapes.box(0.24 * length, panelHeight, 0.16, 4 * side + end * 0.34 * length, 1.31, back + side * 0.24, paint.facade);
+    shapes.box(
+      0.24 * length,
+      panelHeight,
+      0.16,
+      4 * side + end * 0.34 * length,
+      1.31,
+      back + side * 0.24,
+      paint.facade,
+    );
   }
 }

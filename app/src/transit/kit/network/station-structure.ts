@@ -7,7 +7,15 @@ import type { PlatformLayout } from './platform-layout';
 import { addRoofs } from './station-roofs';
 import { every, isFlatRoof, SIDES, type StationSite, type StructureMaterials } from './station-site';
 import { addStairs } from './station-stairs';
-import { CONCOURSE_DOORS, FACADE_COLOURS, GLAZED_BASE_STATION, HIGH_SPEED_LINK, HIGH_SPEED_STATION, NAME_BOARD_COLOUR, NAME_BOARDS_M } from './station-tables';
+import {
+  CONCOURSE_DOORS,
+  FACADE_COLOURS,
+  GLAZED_BASE_STATION,
+  HIGH_SPEED_LINK,
+  HIGH_SPEED_STATION,
+  NAME_BOARD_COLOUR,
+  NAME_BOARDS_M,
+} from './station-tables';
 
 const HALF_DECK_M = 0.225;
 const HALF_DOOR_M = 2.5;
@@ -35,7 +43,17 @@ export function buildStationStructure(
   const colour = FACADE_COLOURS[structure.facade ?? ''];
   const paint = { ...materials, facade: colour === undefined ? materials.accent : matte(colour) };
   const shapes = createMergedShapes(group);
-  const site: StationSite = { id, structure, length: structure.length, width, platforms, concourse, ground, shapes, paint };
+  const site: StationSite = {
+    id,
+    structure,
+    length: structure.length,
+    width,
+    platforms,
+    concourse,
+    ground,
+    shapes,
+    paint,
+  };
 
   addPiers(site);
   if (concourse < -0.5) addConcourse(site);
@@ -58,7 +76,8 @@ function addPiers({ structure, length, width, ground, shapes, paint }: StationSi
     for (const side of SIDES) {
       const z = side * (width / 2 - 0.8);
       const foot = ground(x, z);
-      if (foot < PIER_TOP_Y) shapes.box(along, PIER_TOP_Y - foot, across, x, (PIER_TOP_Y + foot) / 2, z, paint.concrete);
+      if (foot < PIER_TOP_Y)
+        shapes.box(along, PIER_TOP_Y - foot, across, x, (PIER_TOP_Y + foot) / 2, z, paint.concrete);
     }
   }
 }
@@ -85,7 +104,8 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
     addWall(-0.41 * length, -0.12 * length, 1.74, 0.97, faceZ, paint.facade);
     addWall(0.12 * length, 0.41 * length, 1.74, 0.97, faceZ, paint.facade);
     for (const x of every(4, -0.34 * length, 0.38 * length)) {
-      if (Math.abs(x - doorX) > HALF_DOOR_M) shapes.box(0.105, 3.1, 0.16, x, concourse + 1.9, faceZ + side * 0.04, paint.roof);
+      if (Math.abs(x - doorX) > HALF_DOOR_M)
+        shapes.box(0.105, 3.1, 0.16, x, concourse + 1.9, faceZ + side * 0.04, paint.roof);
     }
     const board = NAME_BOARDS_M[structure.facade ?? ''];
     if (board) shapes.box(board, 0.19, 3.8, 2, concourse + 3.34, faceZ + side * 1.95, matte(NAME_BOARD_COLOUR, 0.7));
@@ -114,7 +134,9 @@ function addFootbridge({ structure: { overpass_offset: y }, length, width, shape
 }
 
 function buildHighSpeedPassage(station: Object3D, groundY: number, concrete: Material): Group {
-  const { x, z } = new Vector3(HIGH_SPEED_STATION.x, 0, HIGH_SPEED_STATION.z).applyMatrix4(station.matrix.clone().invert());
+  const { x, z } = new Vector3(HIGH_SPEED_STATION.x, 0, HIGH_SPEED_STATION.z).applyMatrix4(
+    station.matrix.clone().invert(),
+  );
   const slab = new Mesh(new BoxGeometry(0.93 * Math.hypot(x, z), 0.32, 5.3), concrete);
   slab.position.set(0.49 * x, groundY - 4.6, 0.49 * z);
   slab.rotation.y = -Math.atan2(z, x);

@@ -19,7 +19,10 @@ export const ENTRANCE_STAIRS: Record<string, [x: number, z: number][]> = {
   A15: [],
   A16: [],
   A17: [],
-  A18: [[0, -28], [0, 22]],
+  A18: [
+    [0, -28],
+    [0, 22],
+  ],
   A19: [[0, 13]],
 };
 

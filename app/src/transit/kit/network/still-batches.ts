@@ -1,4 +1,12 @@
-import { BufferAttribute, BufferGeometry, InstancedMesh, type Material, Mesh, type MeshBasicMaterial, type Object3D } from 'three';
+import {
+  BufferAttribute,
+  BufferGeometry,
+  InstancedMesh,
+  type Material,
+  Mesh,
+  type MeshBasicMaterial,
+  type Object3D,
+} from 'three';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import { groupBy } from '../../../scene/render/plain-meshes';
 import { holdStill } from '../../../scene/render/resting-matrices';

@@ -1,4 +1,15 @@
-import { BoxGeometry, BufferGeometry, Float32BufferAttribute, Group, InstancedMesh, LineSegments, type Material, MathUtils, Mesh, Object3D } from 'three';
+import {
+  BoxGeometry,
+  BufferGeometry,
+  Float32BufferAttribute,
+  Group,
+  InstancedMesh,
+  LineSegments,
+  type Material,
+  MathUtils,
+  Mesh,
+  Object3D,
+} from 'three';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../network-data';
 import { createTrackPath, type TrackPath, type TrackRecord, trackYaw } from '../track-path';
@@ -13,11 +24,21 @@ export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
 export const PIER_SPACING_M = 42;
 const VIADUCT_FROM_M = 2;
 /** Across the track, and up from it. */
-const TUNNEL_PROFILE = [[-2.5, 0], [-2.5, 4.3], [-1.7, 5.1], [1.7, 5.1], [2.5, 4.3], [2.5, 0]];
+const TUNNEL_PROFILE = [
+  [-2.5, 0],
+  [-2.5, 4.3],
+  [-1.7, 5.1],
+  [1.7, 5.1],
+  [2.5, 4.3],
+  [2.5, 0],
+];
 const INNER_TRACK = { leavesOverM: 140, stepM: 2 };
 
 /** A path whose heights were given above the local ground. What is underground is judged before it is lifted. */
-export function layOnTerrain<Source extends TrackRecord>(track: Source, terrainHeight: GroundHeight): TrackPath<Source> {
+export function layOnTerrain<Source extends TrackRecord>(
+  track: Source,
+  terrainHeight: GroundHeight,
+): TrackPath<Source> {
   const points = track.points.map(([x, y, z]): TrackPoint => [x, y + terrainHeight(x, z), z]);
   return { ...createTrackPath({ ...track, points }), isUnderground: createTrackPath(track).isUnderground };
 }
@@ -51,7 +72,11 @@ function heightAbove(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number
 /** The deck and its supports, wherever the track stands clear of the ground. */
 export function buildViaduct(path: TrackPath, concrete: Material, terrainHeight: GroundHeight) {
   const isRaised = (distance: number) => heightAbove(terrainHeight, path.sample(distance)) > VIADUCT_FROM_M;
-  const deck = namedMesh('Continuous viaduct deck', buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.7, isRaised), concrete);
+  const deck = namedMesh(
+    'Continuous viaduct deck',
+    buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.7, isRaised),
+    concrete,
+  );
   const piers = pierPlaces(path)
     .filter(isRaised)
     .flatMap((distance): Pier[] => {
@@ -67,7 +92,10 @@ export function buildViaduct(path: TrackPath, concrete: Material, terrainHeight:
 }
 
 /** The tunnel as the underground view shows it: its floor, and a ring now and then. */
-export function buildTunnelGhost(path: TrackPath, { ghost, tunnelRing }: Pick<NetworkMaterials, 'ghost' | 'tunnelRing'>): Object3D[] {
+export function buildTunnelGhost(
+  path: TrackPath,
+  { ghost, tunnelRing }: Pick<NetworkMaterials, 'ghost' | 'tunnelRing'>,
+): Object3D[] {
   const corners = pierPlaces(path)
     .filter(path.isUnderground)
     .flatMap((distance) => {
@@ -99,7 +127,13 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
 }
 
 /** A track that leaves the main one before a station, runs `shift` metres to its right, and joins it again. */
-export function buildInnerTrack(main: TrackPath, centre: number, stationLength: number, shift: number, materials: NetworkMaterials) {
+export function buildInnerTrack(
+  main: TrackPath,
+  centre: number,
+  stationLength: number,
+  shift: number,
+  materials: NetworkMaterials,
+) {
   const reach = stationLength / 2 + INNER_TRACK.leavesOverM;
   const points: TrackPoint[] = [];
   for (let offset = -reach; offset <= reach; offset += INNER_TRACK.stepM) {

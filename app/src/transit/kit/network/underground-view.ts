@@ -1,4 +1,14 @@
-import { type Camera, Group, type Material, Mesh, type MeshBasicMaterial, type MeshStandardMaterial, type Object3D, Scene, type WebGLRenderer } from 'three';
+import {
+  type Camera,
+  Group,
+  type Material,
+  Mesh,
+  type MeshBasicMaterial,
+  type MeshStandardMaterial,
+  type Object3D,
+  Scene,
+  type WebGLRenderer,
+} from 'three';
 import { seeThrough } from './materials';
 import { plainColour } from './still-batches';
 
