@@ -50,7 +50,15 @@ export function createDialogs(document: Document) {
     row.className = 'actions';
     dialog.setAttribute('aria-label', title);
     form.append(heading, ...(text ? [element('p', text)] : []), ...parts, status, row);
-    dialog.append(form);
+    const close = element('button', '✕');
+    close.className = 'close';
+    close.setAttribute('aria-label', '關閉');
+    close.addEventListener('click', () => dialog.close());
+    // The form fills the dialog, so only the backdrop is the dialog itself. A drag out of a field is no press on it.
+    dialog.addEventListener('pointerdown', ({ target }) => {
+      if (target === dialog) dialog.addEventListener('click', () => dialog.close(), { once: true });
+    });
+    dialog.append(form, close);
 
     return new Promise((resolve) => {
       let result: Result | undefined;
@@ -102,5 +110,12 @@ export function createDialogs(document: Document) {
 
   const isOpen = () => Boolean(root?.querySelector('dialog[open]'));
 
-  return { open, ask, isOpen, layer, element, isDark };
+  /** What the back button does first; false when no dialog is open. */
+  function closeTopmost(): boolean {
+    const topmost = [...(root?.querySelectorAll<HTMLDialogElement>('dialog[open]:has(> .close)') ?? [])].at(-1);
+    topmost?.close();
+    return topmost !== undefined;
+  }
+
+  return { open, ask, isOpen, closeTopmost, layer, element, isDark };
 }

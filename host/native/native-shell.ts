@@ -35,7 +35,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
   const source = createLocationSource({ page, device, storage });
   const app = createAppService({ page, fetcher, isCovered: dialogs.isOpen });
   const journeys = createFlightJourneys({ page, host, device, dialogs, fetcher });
-  const screens = createMemberScreens({ host, dialogs, onClose: app.reportState });
+  const screens = createMemberScreens({ host, dialogs, storage, onClose: app.reportState });
 
   let config: Promise<{ apiBaseUrl: string }> | undefined;
   const apiBaseUrl = async () => {
@@ -59,7 +59,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
       createLocationPermission({ device, dialogs }),
       createMapPackages({ page, host, device, dialogs, files, storage, apiBaseUrl, autoInstall }),
       createMembers({ host, screens }),
-      createShare({ page, dialogs, files, fetcher }),
+      createShare({ page, dialogs, files, fetcher, apiBaseUrl }),
       createSystemBars(device),
       ...createUnavailablePlugins(),
     ],
@@ -67,7 +67,10 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
   );
 
   followDeviceNetwork(page, device);
-  onPanelCommand(page, { back: app.pressBack, journey: () => void journeys.tapNotification() });
+  onPanelCommand(page, {
+    back: () => dialogs.closeTopmost() || app.pressBack(),
+    journey: () => void journeys.tapNotification(),
+  });
   Object.assign(page, {
     CapacitorCustomPlatform: { name: 'desktop', plugins: {} },
     Capacitor: bridge,

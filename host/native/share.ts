@@ -2,12 +2,18 @@ import type { DialogAction, Dialogs } from './dialogs';
 import type { DeviceFiles } from './packages/device-files';
 import { nativeError, type StandIn } from './stand-in';
 
-export type ShareOptions = { page: Window; dialogs: Dialogs; files: DeviceFiles; fetcher: typeof fetch };
+export type ShareOptions = {
+  page: Window;
+  dialogs: Dialogs;
+  files: DeviceFiles;
+  fetcher: typeof fetch;
+  apiBaseUrl(): Promise<string>;
+};
 
 const CANCELED = 'Share canceled';
 
 /** The browser's share sheet, or a dialog of our own where it has none. Backing out of either rejects. */
-export function createShare({ page, dialogs, files, fetcher }: ShareOptions): StandIn {
+export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: ShareOptions): StandIn {
   async function readFile(uri: string, index: number): Promise<File> {
     const response = await fetcher(files.toPageUrl(uri));
     if (!response.ok) throw nativeError('找不到要分享的檔案。', 'FILE_NOT_FOUND');
@@ -65,10 +71,13 @@ export function createShare({ page, dialogs, files, fetcher }: ShareOptions): St
         if (!title && !text && !url && !(uris as unknown[]).length)
           throw nativeError('沒有可以分享的內容。', 'INVALID_ARGUMENT');
         const pictures = await Promise.all((uris as string[]).map(readFile));
+        // Nothing answers at the API server's origin but this host, under its own address.
+        const origin = await apiBaseUrl();
+        const atHost = (words: unknown) => String(words).replaceAll(origin, page.location.origin);
         const data: ShareData = {
           ...(title ? { title: String(title) } : {}),
-          ...(text ? { text: String(text) } : {}),
-          ...(url ? { url: String(url) } : {}),
+          ...(text ? { text: atHost(text) } : {}),
+          ...(url ? { url: atHost(url) } : {}),
           ...(pictures.length ? { files: pictures } : {}),
         };
         if (!(await shareByBrowser(data))) await shareByDialog(String(dialogTitle || title || '分享'), data);

@@ -14,6 +14,7 @@ export type PanelOptions = {
 type Choices = readonly (readonly [value: string, label: string])[];
 type ClockSettings = { hour?: number; date?: string; weather?: string; speed?: number; marked?: boolean };
 
+const NARROW_PX = 900;
 const HIDDEN_KEY = 'host:panel-hidden';
 const MAX_TRACK_LENGTH = 2_000_000;
 
@@ -86,9 +87,11 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     strip.classList.toggle('is-hidden', isHidden);
     toggle.textContent = isHidden ? '‹' : '隱藏控制列 ›';
     toggle.setAttribute('aria-label', isHidden ? '顯示控制列' : '隱藏控制列');
-    storage.setItem(HIDDEN_KEY, String(isHidden));
+    if (!isNarrow()) storage.setItem(HIDDEN_KEY, String(isHidden));
   }
-  showHidden(storage.getItem(HIDDEN_KEY) === 'true');
+  // In a narrow window the open strip lies over the page (panel.css), so there it always starts closed.
+  const isNarrow = () => document.defaultView!.innerWidth < NARROW_PX;
+  showHidden(isNarrow() || storage.getItem(HIDDEN_KEY) === 'true');
 
   const press = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
     frame.contentWindow && sendPanelCommand(frame.contentWindow, command);

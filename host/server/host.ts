@@ -11,6 +11,7 @@ import { BodyError, findFile, readBody, safePath, send, sendFile, sendText } fro
 import { mountNativeServices } from './native-services';
 import { createBuiltPages, createSourcePages } from './pages';
 import { createRouter, type HostAnswer } from './router';
+import { serverPage } from './server-pages';
 
 const ROOT = resolve(import.meta.dirname, '../..');
 const ADDRESS = '127.0.0.1';
@@ -93,6 +94,8 @@ export async function startHost(options: HostOptions) {
               : undefined;
     if (file) return sendFile(request, response, file);
     if (!path.startsWith('/static/') && (await pages.answer(request, response, path))) return;
+    const elsewhere = serverPage(path);
+    if (elsewhere) return sendText(response, '.html', elsewhere);
     if (path === '/favicon.ico') return send(response, { status: 204 });
     send(response, refusal(404, `${path} does not exist`));
   }

@@ -40,7 +40,7 @@ export type Flight = {
   /** Since when and until when it is heard at its stands, if that is longer than usual. */
   sendsFrom?: number;
   /** When it was heard there before, without its crew. */
-  stood?: { from: number; to: number };
+  stood?: { from: number; to: number; callsign: string };
   sendsUntil?: number;
   track(): Track;
 };

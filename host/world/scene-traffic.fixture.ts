@@ -15,12 +15,17 @@ export type TrafficOptions = {
   start: number;
   /** Landings whose reports end with the first one from the ground. */
   isLostOnGround?(id: string): boolean;
+  /** Changes every answer on its way to the page. */
+  spoil?(answer: unknown): unknown;
 };
 type Report = { id: string; on_ground: boolean };
 type Snapshot = { aircraft: Report[]; last_seen: Report[] };
 
 /** The page's traffic layer over the host's answers, without anything that draws. */
-export function openTraffic(icao: string, { start, isLostOnGround = () => false }: TrafficOptions) {
+export function openTraffic(
+  icao: string,
+  { start, isLostOnGround = () => false, spoil = (answer) => answer }: TrafficOptions,
+) {
   const window = new Window({ width: 1200, height: 800 });
   const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
   for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
@@ -50,7 +55,7 @@ export function openTraffic(icao: string, { start, isLostOnGround = () => false 
       const { pathname: path, searchParams: query } = new URL(String(asked), 'http://host');
       const request = { method: 'GET', path, query, body: undefined, headers: {}, weather: 'day' as const };
       const { json } = await answerApi({ ...request, now: now * 1000 });
-      return Response.json(path.endsWith('/flights') ? loseLanded(json as Snapshot) : json);
+      return Response.json(spoil(path.endsWith('/flights') ? loseLanded(json as Snapshot) : json));
     },
     deviceNow: () => now,
     wallClock: () => now * 1000,

@@ -41,18 +41,16 @@ export const OUTSIDE_PAGES = {
   openData: 'https://data.gov.tw/',
   openStreetMap: 'https://www.openstreetmap.org/copyright',
   airportMetro: 'https://www.tymetro.com.tw/',
-  kaohsiungFlights: 'https://www.kia.gov.tw/',
-  kaohsiungOpenData: 'https://data.gov.tw/dataset/161167',
+  kaohsiungFlights: 'https://www.kia.gov.tw/InstantScheduleC001110.aspx?ArrDep=2',
+  kaohsiungOpenData: 'https://www.kia.gov.tw/opendata.html',
 } as const;
 
 /** What the airport models and their marks were made from, apart from the map data. */
 export const REFERENCE_PAGES = {
-  airlineMarks: 'https://github.com/anhthang/soaring-symbols',
-  airlineIcons: 'https://github.com/Jxck-S/airline-logos',
   solarEquations: 'https://gml.noaa.gov/grad/solcalc/solareqns.PDF',
   airportLighting: 'https://www.faa.gov/air_traffic/publications/atpubs/aim_html/chap2_section_1.html',
   taichungCity: 'https://www.taichung.gov.tw/',
-  nanshanPlaza: 'https://www.mjd.co.jp/',
+  nanshanPlaza: 'https://www.mjd.co.jp/en/projects/27998/',
   taipeiTwinTowers: 'https://www.dorts.gov.taipei/',
   taipeiMetro: 'https://www.metro.taipei/',
 } as const;

@@ -77,7 +77,8 @@ test.each<[string, ScheduleRow, Parameters<typeof flightStatusMarkup>[1], (strin
     undefined,
     ['取消', 'cancelled', undefined],
   ],
-  ['markup from outside', { remark: '<b>改' }, undefined, ['<>改', 'unknown', undefined]],
+  // without Latin letters, which the label's filter would take out before they could do harm
+  ['markup from outside', { remark: '改&#60;期<!' }, undefined, ['改&#60;期<!', 'unknown', undefined]],
 ])('the pill of %s', (_name, row, options, expected) => {
   expect(show(row, options)).toEqual(expected);
 });

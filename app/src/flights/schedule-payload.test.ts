@@ -173,7 +173,7 @@ describe('the board that a page keeps', () => {
     expect(shown.payload?.status).toBe('live');
 
     const later = NOW + 8 * 60_000; // the kept board is 11 minutes old by then
-    expect(acceptSchedulePayload(shown, answer, 'RCTP', later).payload).toBe(answer);
+    expect(acceptSchedulePayload(shown, answer, 'RCTP', later).payload).toEqual(answer);
   });
 
   test('without a usable board a failure is a failure', () => {

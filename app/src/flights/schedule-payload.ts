@@ -2,6 +2,7 @@ import { OUTSIDE_PAGES } from '../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { escapeHtml } from '../core/text';
 import { currentRuntime } from '../runtime/runtime-object';
+import { readSchedulePayload } from './schedule-reader';
 
 export type ScheduleKind = 'departure' | 'arrival';
 export type RouteType = 'domestic' | 'international';
@@ -377,9 +378,9 @@ export function acceptSchedulePayload(
   airport: string,
   now = Date.now(),
 ): ScheduleState {
-  const board = (payload ?? {}) as SchedulePayload;
-  const rows = board.rows ?? board.services ?? board.flights;
-  if (isLookupOnlySchedule(board) || board.airport !== airport || !Array.isArray(rows))
+  const board = readSchedulePayload(payload);
+  const { rows, services, flights } = (payload ?? {}) as SchedulePayload;
+  if (isLookupOnlySchedule(board) || board?.airport !== airport || !Array.isArray(rows ?? services ?? flights))
     throw new Error('Invalid schedule');
 
   const kept = state?.payload;

@@ -89,3 +89,12 @@ test('of more than 5000 remembered flights the first one listed leaves, also whe
     'data-j-action="flight" data-ref="RCTP%7C%22&#39;%3C%7C"',
   );
 });
+
+test('rows of one minute on a display board have keys of their own', () => {
+  const rows = [
+    { flight_display: 'AE765', direction: 'departure' },
+    { flight_display: 'AE731', direction: 'departure' },
+    { flight_display: 'AE731', direction: 'arrival' },
+  ] as const;
+  expect(new Set(rows.map((row) => journeyFlightKey({ ...row, scheduled_clock: '08:10' }, 'RCMQ'))).size).toBe(3);
+});

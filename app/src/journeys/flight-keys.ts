@@ -109,11 +109,12 @@ export function upcomingTracks<Track extends WithFlight>(tracks: readonly Track[
 
 // ── Flights that pages have listed ──
 
-/** Under which a listed flight can be opened later. */
-export const journeyFlightKey = (row: ScheduleRow, icao: string): string =>
-  encodeURIComponent(
-    [icao, row.service_id || row.id || row.code || '', row.scheduled || row.scheduled_clock || ''].join('|'),
-  );
+/** Under which a listed flight can be opened later. A row of a display board has no id: its codes and direction tell. */
+export function journeyFlightKey(row: ScheduleRow, icao: string): string {
+  const shown = row.flight_display && row.direction ? `${row.flight_display}|${row.direction}` : '';
+  const name = row.service_id || row.id || shown || row.code || '';
+  return encodeURIComponent([icao, name, row.scheduled || row.scheduled_clock || ''].join('|'));
+}
 
 /** Remembers the flights that pages list. Of more than 5000 the first one listed goes first. */
 export function createRememberedFlights(isSupported: (icao: string) => boolean) {

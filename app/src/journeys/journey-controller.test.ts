@@ -48,6 +48,16 @@ describe('whose trips', () => {
     expect([view().ready, view().owner]).toEqual([true, 'a@a.tw']);
   });
 
+  test('an airport opened while the member service is still answering is noted for whoever that names', async () => {
+    const page = openHomePage({ owner: null });
+    const noted = page.controller.recent('RCSS');
+    await page.settle();
+    await page.report('a@a.tw');
+    await noted;
+    expect(page.asked[0]).toBe('scope {"owner":"a@a.tw"}');
+    expect(page.asked).toContain('update {"action":"recent","data":{"airport":"RCSS"}}');
+  });
+
   test('after two quick changes only the last owner counts, and a late failure of another one is not told', async () => {
     const page = openHomePage({ owner: null });
     let fail: (cause: Error) => void = () => undefined;

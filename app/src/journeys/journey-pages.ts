@@ -26,8 +26,6 @@ export type JourneyPages = {
   dispose(): void;
 };
 
-type NamedMember = { name?: string };
-
 /** Fills the pages of the trips, whose frames the home navigation has built. */
 export function bindJourneyPages({ config, navigation, view, members }: JourneyPagesOptions): JourneyPages {
   const { airports } = config;
@@ -57,7 +55,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
 
   function greetingName(): string {
     const { member } = members.state;
-    return member ? readMemberProfile().name || (member as NamedMember).name || '旅人' : '';
+    return member ? readMemberProfile().name || member.name || '旅人' : '';
   }
 
   function presentAirport(): string {

@@ -43,6 +43,9 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   let mapRows: readonly MapUpdateRow[] | undefined;
   let lastRefresh = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
+  let markMemberKnown = () => {};
+  /** Until the member service has answered or failed, nobody knows whose trips a change belongs to. */
+  const memberKnown = new Promise<void>((resolve) => (markMemberKnown = resolve));
   let refreshing: { epoch: number; done: Promise<void> } | undefined;
 
   const isCurrent = (asked: number) => !disposed && asked === epoch;
@@ -121,6 +124,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   function onMember({ ready: isKnown, available, member }: MemberState): void {
     if (!isKnown || disposed) return;
+    markMemberKnown();
     if (available) {
       const next = member?.email ?? '';
       if (next !== scoped) setOwner(next);
@@ -162,6 +166,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     action: Action,
     data: JourneyChanges[Action],
   ): Promise<JourneyState> {
+    if (!members.state.ready) await memberKnown;
     await run(async (applyAnswer) => applyAnswer(await journeys.update({ action, data })));
     return state;
   }

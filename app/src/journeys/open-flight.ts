@@ -1,7 +1,7 @@
+import { isRecord } from '../core/shape';
 import { parseTaipeiTime } from '../core/taipei-time';
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { HomeNavigation } from '../home/shell/navigation';
-import { isRecord } from '../runtime/member/client';
 import { JOURNEY_KEY, type JourneyHandoff } from '../runtime/page/handoffs';
 import { readStoredJson, removeStored } from '../runtime/settings/storage';
 import { findTrackForFlight, isServiceDateVerified, matchFlightIndex } from './flight-keys';

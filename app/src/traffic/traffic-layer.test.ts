@@ -173,7 +173,8 @@ test('frames filter no track again and build no model; only another family repla
 });
 
 test('when the feed goes silent, an aircraft coasts on, stands still, fades, and is forgotten', async () => {
-  const { layer, poll, play, only } = open();
+  const onGone = vi.fn();
+  const { layer, poll, play, only } = open({ onGone });
   await poll([flying(START - 5), parked(START, { id: '899002' })]);
   await poll([flying(START)]);
   const [moving, standing] = [...layer.flights.values()];
@@ -196,6 +197,7 @@ test('when the feed goes silent, an aircraft coasts on, stands still, fades, and
   expect(layer.flights.size).toBe(2);
   play(2, 1);
   expect(layer.flights.size).toBe(0);
+  expect(onGone.mock.calls).toEqual([['899001'], ['899002']]); // a camera that follows one lets go
   expect(document.getElementById('labels')!.children).toHaveLength(0);
   await poll([flying(START + 303)]);
   only();

@@ -68,6 +68,8 @@ export type TrafficLayerOptions = {
   onGate(gate: string): void;
   onSelect(id: string, options?: { trackable?: boolean }): void;
   onFollow(id: string): void;
+  /** An aircraft has left the scene for good; a parked one is named "PARKED-" and its key. */
+  onGone?(id: string): void;
 
   fetcher?: typeof fetch;
   /** The device's clock, Unix seconds. */
@@ -189,6 +191,7 @@ export function createTrafficLayer({
   function forget(aircraft: TrafficAircraft): void {
     lifecycle.forget(aircraft);
     continuation?.reset(aircraft.id);
+    callbacks.onGone?.(aircraft.id);
     if (panel.selectedAircraft !== aircraft.id) return;
     panel.clearSelection();
     callbacks.onClose();

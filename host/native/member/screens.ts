@@ -1,3 +1,5 @@
+import { startAccountProfileSync } from '../../../app/src/runtime/member/account-profile-sync';
+import { writeMemberProfile } from '../../../app/src/runtime/member/profile';
 import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
 import type { MemberView } from './members';
@@ -8,7 +10,7 @@ type State = { csrf: string; member?: Member };
 type Next = MemberView | 'done';
 
 export type MemberScreens = ReturnType<typeof createMemberScreens>;
-export type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; onClose: () => void };
+export type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; storage: Storage; onClose: () => void };
 
 const AVATAR_PX = 192;
 const MAX_NAME_LENGTH = 32;
@@ -31,16 +33,15 @@ const ENTRY = {
 } as const;
 
 /** The account screens that a phone shows over the app: sign in, register, and the member's own page. */
-export function createMemberScreens({ host, dialogs, onClose }: MemberScreensOptions) {
+export function createMemberScreens({ host, dialogs, storage, onClose }: MemberScreensOptions) {
   const state = () => host.call<State>('members/state');
 
   /** Sends with the session's token; the service's own sentence becomes the error. */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
     const { csrf } = await state();
     const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
-    if (answer.ok) return answer.data;
     const { conflict, message } = (answer.data ?? {}) as { conflict?: boolean; message?: string };
-    if (conflict) throw new Error('個人資料已在其他裝置更新，請重新開啟此頁後再儲存。');
+    if (answer.ok || conflict) return answer.data;
     throw new Error(message ?? '會員服務暫時無法使用。');
   }
 
@@ -74,7 +75,35 @@ export function createMemberScreens({ host, dialogs, onClose }: MemberScreensOpt
     });
   }
 
-  async function showAccount({ email, settings, settings_version: version }: Member): Promise<Next | undefined> {
+  /** Puts the profile on the device and, through the account page's sync, on the account. Throws what the sync says. */
+  async function saveProfile(member: Member, profile: Profile): Promise<void> {
+    const events = new EventTarget(); // of this screen alone: the page below learns of the change from the account
+    const current = { ready: true, available: true, member };
+    let isSaved = false;
+    let said = '';
+    events.addEventListener('airport-member-sync', (event) => (said = (event as CustomEvent).detail.text));
+    const sync = startAccountProfileSync({
+      events,
+      storage: () => storage,
+      client: {
+        state: current,
+        subscribe(listener) {
+          listener(current);
+          return () => {};
+        },
+        request: (path, body) => send(path.slice(1), 'PUT', body),
+        changed: () => (isSaved = true),
+      },
+    });
+    writeMemberProfile(profile, storage, events);
+    await sync.flush().finally(sync.dispose);
+    if (isSaved) return;
+    Object.assign(member, (await state()).member); // the next try builds on what the account has now
+    throw new Error(said);
+  }
+
+  async function showAccount(member: Member): Promise<Next | undefined> {
+    const { email, settings } = member;
     const profile = settings.profile ?? {};
     const name = field('顯示名稱', { maxlength: String(MAX_NAME_LENGTH), autocomplete: 'nickname' });
     name.input.value = profile.name ?? '';
@@ -98,7 +127,7 @@ export function createMemberScreens({ host, dialogs, onClose }: MemberScreensOpt
             const file = picture.input.files?.[0];
             const avatar = file ? await squareJpeg(file, dialogs.element('canvas')) : profile.avatar;
             const next = { name: name.input.value.trim(), ...(avatar ? { avatar } : {}) };
-            await send('preferences', 'PUT', { version, settings: { ...settings, profile: next } });
+            await saveProfile(member, next);
             return 'done';
           },
         },

@@ -121,7 +121,7 @@ export function createMapPackages(options: MapPackagesOptions): StandIn {
       },
       async copyAirportLink({ airport }) {
         await inspect({ airport }); // an airport that nobody knows has no link
-        const link = new URL('/', await apiBaseUrl());
+        const link = new URL('/', page.location.origin); // the API server's origin is this host
         link.searchParams.set('airport', String(airport));
         await page.navigator.clipboard.writeText(link.href).catch((cause) => {
           throw nativeError('瀏覽器不允許複製。', 'CLIPBOARD', cause);

@@ -34,7 +34,7 @@ export function listenTo(legs: readonly Leg[], date: string, tonight: ReadonlyMa
       const from = wait.from + POWER_AFTER_S;
       const to = flight.start - QUIET_BEFORE_NEXT_S;
       if (!isOnBoard(departure)) flight.sendsFrom = Math.min(from, flight.start - SEEN_PARKED_S.beforePushback);
-      else if (from < to) flight.stood = { from, to };
+      else if (from < to) flight.stood = { from, to, callsign: lastCallsign(leg) };
     }
     if (!arrival || stay?.isTight || !isFree(arrival)) continue;
     const quiet = isOnBoard(arrival) ? QUIET_BEFORE_NEXT_S : SEEN_PARKED_S.beforePushback + MINUTE / 2;
@@ -43,6 +43,10 @@ export function listenTo(legs: readonly Leg[], date: string, tonight: ReadonlyMa
     flight.sendsUntil = Math.max(off, flight.end + SEEN_PARKED_S.afterArrival);
   }
 }
+
+/** A transponder keeps the call sign of its last flight. One that was towed in from the hangar sends its registration. */
+const lastCallsign = ({ before, lastNight, aircraft }: Leg): string =>
+  (before?.service ?? lastNight)?.callsign ?? aircraft.registration?.replace('-', '') ?? '';
 
 /** When the aircraft leaves its stand as another flight, if it does. */
 function nextPushback(leg: Leg, { stand }: AirportCall, date: string, tonight: ReadonlyMap<Service, NightStop>) {

@@ -153,7 +153,7 @@ function observation(icao: AirportCode, { transponder, fixes }: Heard, now: numb
   };
 }
 
-/** The flight that an aircraft flies or has just flown. Left alone, it sends its registration for a call sign. */
+/** The flight that an aircraft flies or has just flown. */
 function flightNow({ flight, isIdle }: Transponder, now: number): Flight | undefined {
   if (isIdle) return undefined;
   if (!flight || now < flight.end + SEEN_PARKED_S.afterArrival) return flight;
@@ -166,7 +166,7 @@ function identityOf(transponder: Transponder, now: number) {
   const isKnown = !flight || flightNow(transponder, now) !== undefined;
   return {
     id: address,
-    callsign: isKnown ? transponder.callsign : (registration?.replace('-', '') ?? ''),
+    callsign: transponder.callsign,
     ...(registration && { registration }),
     model: type,
     model_source: AIRCRAFT_DATABASE.source,

@@ -22,6 +22,8 @@ export type Leg = {
   /** The flight that brings its aircraft, and the one that its aircraft makes next. */
   before?: Leg;
   next?: Leg;
+  /** The flight that brought its aircraft the evening before. */
+  lastNight?: Service;
   flight?: Flight;
   waiting?: Leg[];
   /** From which it leaves, when it did not come with `before`. */

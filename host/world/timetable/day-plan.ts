@@ -49,6 +49,7 @@ export function planDay(date: string): Flight[] {
     if (slept) {
       leg.aircraft = slept.aircraft;
       leg.stand = slept.stand;
+      leg.lastNight = slept.arrival;
       stands.get(leg.from!)!.hold(slept.stand, leg.performance, start, Number.POSITIVE_INFINITY);
       agenda.add(wantedTime(leg), () => settle(leg));
       continue;

@@ -10,7 +10,7 @@ const SIDES: readonly Side[] = [-1, 1];
 
 export function addWingBodyFairing({ profile, parts }: AirframeBuild): void {
   const { middle, radii } = wingBodyFairing(profile);
-  // Fine enough for the gear doors, which follow the true curve, to lie flush, and for a smooth seam along the body.
+  // With fewer faces the gear doors stand off, and the wheel wells of the wide-bodies show through from above.
   parts.add('secondary', () => new SphereGeometry(1, 64, 32), { position: middle, scale: radii });
 }
 

@@ -129,7 +129,7 @@ test('the full day lists every flight, with codeshares; a board without dates ha
   expect(texts('.home-flight > :first-child')).toEqual(['18:00']);
 });
 
-test("the official display's rows show their codes, airlines and gates", async () => {
+test("the official display's rows show their codes and airlines", async () => {
   await open((icao) =>
     board(icao, [], {
       contract: 'official-display-schedule-v1',
@@ -152,6 +152,6 @@ test("the official display's rows show their codes, airlines and gates", async (
     }),
   );
   expect(texts('.home-flight-carrier')).toEqual(['AE767 · 華信航空 +1', 'B78959 · 立榮航空']);
-  expect(texts('.home-flight-gate')).toEqual(['登機門 4']);
+  expect(texts('.home-flight').join()).not.toContain('登機門');
   expect(byId('departure-total').textContent).toBe('2');
 });

@@ -7,6 +7,7 @@ import {
   airlineNameMarkup,
   flightCodes,
   isOfficialDisplaySchedule,
+  type OfficialDisplayRow,
   type ScheduleFreshness,
   type ScheduleKind,
   type SchedulePayload,
@@ -107,10 +108,10 @@ export function readBoard(
 // ── One flight ──
 
 /** An official display board prints all codes of a flight as one text; lists, badges and searches need them apart. */
-export function withCodes(row: ScheduleRow): ScheduleRow {
+export function withCodes(row: ScheduleRow & Partial<OfficialDisplayRow>): ScheduleRow {
   if (row.operating_code || row.code || !row.flight_display) return row;
   const { code, aliases } = parseFlightDisplay(row);
-  return { ...row, code, aliases };
+  return { ...row, code, aliases, kind: row.direction, gate: row.gate ?? row.boarding_gate_display };
 }
 
 export const codeOf = (row: ScheduleRow): string => row.operating_code || row.code || '';
@@ -137,13 +138,6 @@ function timeMarkup(row: ScheduleRow, clockOnly: boolean): string {
 const carrierMarkup = (row: ScheduleRow): string =>
   `<span class="home-flight-carrier">${airlineTailBadge(row)}<span><b>${escapeHtml(codeOf(row))}</b> · ${airlineNameMarkup(row, chineseAirlineName)}</span></span>`;
 
-/** Where to go, until the flight has left. */
-function gateMarkup(row: ScheduleRow & { boarding_gate_display?: string }): string {
-  const gate = row.gate || row.boarding_gate_display;
-  const leaves = (row.kind ?? row.direction) === 'departure' && !row.completed && !row.cancelled;
-  return gate && leaves ? `<span class="home-flight-gate">登機門 <b>${escapeHtml(gate)}</b></span>` : '';
-}
-
 export type FlightRowOptions = { icao: string; board: BoardReading; now: number; withCodeshares: boolean };
 
 /** A flight of an airport's board as a button; a tap opens its details. */
@@ -155,10 +149,10 @@ export function flightRowMarkup(
   const { payload, freshness } = board;
   const codeshares = withCodeshares ? codesharesText(row) : '';
   const line = (...parts: string[]) => `<span class="home-flight-line">${parts.join('')}</span>`;
-  return `<button type="button" class="home-flight" ${journeyAttributes(published, icao, payload)} data-schedule="${escapeHtml(`${icao}|${rowKey(row)}`)}">${[
+  return `<button type="button" class="home-flight" ${journeyAttributes(row, icao, payload)} data-schedule="${escapeHtml(`${icao}|${rowKey(row)}`)}">${[
     timeMarkup(row, board.clockOnly),
     line(routePlaceMarkup(row), flightStatusMarkup(row, { payload, state: freshness }, now)),
-    line(carrierMarkup(row), gateMarkup(row)),
+    line(carrierMarkup(row)),
     codeshares && `<span class="home-flight-codeshares">${escapeHtml(codeshares)}</span>`,
   ].join('')}</button>`;
 }

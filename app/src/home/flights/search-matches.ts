@@ -20,8 +20,6 @@ import { clockOf, isClockOnly, rowsOfToday, withCodes } from './rows';
 export type SearchDirection = 'all' | ScheduleKind;
 
 export type FlightMatch = {
-  /** As the board published it. */
-  published: ScheduleRow;
   flight: ScheduleRow;
   airport: Partial<AirportInfo>;
   kind: ScheduleKind;
@@ -77,7 +75,7 @@ export function createFlightFinder() {
         });
         const terms = flightSearchTerms(flight, chineseAirlineName).map(compact);
         const time = clockOnly ? flight.scheduled_clock || NO_CLOCK : clockOf(serviceEventTime(flight));
-        return { published, flight, kind, payload, clockOnly, time, source, text, terms };
+        return { flight, kind, payload, clockOnly, time, source, text, terms };
       }),
     );
     indexes.set(payload, { day, flights });

@@ -23,7 +23,7 @@ function matchMarkup(match: FlightMatch, now: number): string {
   const codeshares = codesharesText(flight);
   const hasClock = time !== NO_CLOCK && time !== '—';
   const status = flightStatusMarkup(flight, { payload, state, showFreshness: true }, now);
-  return `<button type="button" class="app-national-flight" ${journeyAttributes(match.published, airport.icao!, payload)} data-schedule="${escapeHtml(key)}">${[
+  return `<button type="button" class="app-national-flight" ${journeyAttributes(flight, airport.icao!, payload)} data-schedule="${escapeHtml(key)}">${[
     `<span class="home-flight-line"><b class="app-national-code">${escapeHtml(codeOf(flight) || '航班資訊')}</b>${status}</span>`,
     `<span class="app-national-route"><span>${escapeHtml(airport.short_name)} · ${TOWARDS[kind]}</span>${cleanPlaceholder(place) && routePlaceMarkup(flight)}</span>`,
     hasAirline &&

@@ -1,4 +1,4 @@
-import { isRecord } from '../../aircraft/motion/track/position-snapshot';
+import { isRecord } from '../../core/shape';
 import { taipeiDate } from '../../core/taipei-time';
 
 export type RunwayAircraftModel = { model: string; model_source: string };

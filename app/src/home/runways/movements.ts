@@ -1,7 +1,7 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { runwayEndInUse } from '../../aircraft/motion/runway/end';
-import { isRecord } from '../../aircraft/motion/track/position-snapshot';
+import { isRecord } from '../../core/shape';
 import { type RunwayAircraftModel, resolveRunwayAircraftModel } from './aircraft-model';
 import { type RunwayGeometry, runwayGeometry } from './geometry';
 

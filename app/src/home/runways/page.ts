@@ -1,4 +1,4 @@
-import { isRecord } from '../../aircraft/motion/track/position-snapshot';
+import { isRecord } from '../../core/shape';
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import type { RunwayFocusHandoff } from '../../runtime/page/handoffs';
 import { morphHTML } from '../../runtime/page/morph-html';

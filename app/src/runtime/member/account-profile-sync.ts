@@ -1,5 +1,7 @@
-import { isRecord, type MemberClient, type MemberSettings, type MemberState, readSettings } from './client';
+import { isRecord } from '../../core/shape';
+import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
+import { type MemberSettings, readSettings } from './settings';
 
 export type AccountProfileSyncOptions = {
   client: MemberClient;

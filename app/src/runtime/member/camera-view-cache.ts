@@ -1,4 +1,5 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
+import { isRecord } from '../../core/shape';
 import {
   type CameraPreset,
   cameraPresetsKey,
@@ -7,7 +8,7 @@ import {
   MAX_CAMERA_PRESETS,
 } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
-import { isRecord, type MemberSettings } from './client';
+import type { MemberSettings } from './settings';
 
 /** Airport to its saved views. */
 export type CameraViews = Record<string, CameraPreset[]>;

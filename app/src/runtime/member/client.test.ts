@@ -88,3 +88,10 @@ test('only the member service is reached through the native side', async () => {
   await expect(fetcher('/api/member/state', { signal: AbortSignal.abort() })).rejects.toThrow('aborted');
   expect(request).toHaveBeenCalledTimes(1);
 });
+
+test("the member's name is kept for the greeting", async () => {
+  const member = { email: 'a@a.tw', name: '小安' };
+  const client = createMemberClient({ fetch: async () => Response.json({ member }) });
+  expect((await client.refresh()).member).toMatchObject(member);
+  client.dispose();
+});

@@ -1,11 +1,11 @@
+import { isRecord, text } from '../../core/shape';
 import { createForegroundInterval } from '../native/foreground';
 import { nativeApp, registerPlugin } from '../native/native-bridge';
 import { jsonResponse, requestPath, withNativeTimeout } from '../requests/app-fetch';
 import { writeStored } from '../settings/storage';
+import { type MemberSettings, readSettings } from './settings';
 
-/** What the account keeps, also keys that this version of the app does not know. */
-export type MemberSettings = Readonly<Record<string, unknown>>;
-export type Member = { email: string; settings?: MemberSettings; settings_version?: number };
+export type Member = { email: string; name?: string; settings?: MemberSettings; settings_version?: number };
 
 export type MemberState = {
   /** A first answer or failure has arrived. */
@@ -148,22 +148,16 @@ export function createMemberClient({
   } satisfies MemberClient & Record<string, unknown>;
 }
 
-export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-/** The settings and the version that they have reached, out of an answer or of a member's record. */
-export function readSettings(source: unknown): { settings: MemberSettings; version: number } {
-  const { settings, settings_version: version } = (source ?? {}) as Record<string, unknown>;
-  return { settings: isRecord(settings) ? settings : {}, version: Number.isInteger(version) ? (version as number) : 0 };
-}
-
 function parseState(body: unknown): Omit<MemberState, 'ready' | 'available'> {
   if (!isRecord(body)) throw new Error('The state is no record');
   const { member, pending, csrf } = body;
   const state = { pending: pending === true, ...(typeof csrf === 'string' ? { csrf } : {}) };
   if (!isRecord(member) || typeof member['email'] !== 'string') return state;
   const { settings, version } = readSettings(member);
-  return { ...state, member: { email: member['email'], settings, settings_version: version } };
+  return {
+    ...state,
+    member: { email: member['email'], name: text(member['name']), settings, settings_version: version },
+  };
 }
 
 /** The native side holds the session; no page ever sees a password. */

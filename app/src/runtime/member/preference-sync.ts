@@ -1,19 +1,13 @@
+import { isRecord } from '../../core/shape';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { PRESETS_KEY_START } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';
 import { getSoundSettings, type SoundKey, type SoundSettings } from '../settings/sound-settings-store';
 import { readStored, writeStored } from '../settings/storage';
 import { createCameraViewCache } from './camera-view-cache';
-import {
-  getMemberClient,
-  isRecord,
-  type Member,
-  type MemberClient,
-  type MemberSettings,
-  type MemberState,
-  readSettings,
-} from './client';
+import { getMemberClient, type Member, type MemberClient, type MemberState } from './client';
 import { writeMemberProfile } from './profile';
+import { type MemberSettings, readSettings } from './settings';
 import { createUnsyncedChoices } from './unsynced-choices';
 
 export type PreferenceSyncOptions = {

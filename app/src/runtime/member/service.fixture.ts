@@ -1,4 +1,4 @@
-import type { MemberSettings } from './client';
+import type { MemberSettings } from './settings';
 
 type Account = { settings: MemberSettings; version: number };
 

@@ -1,5 +1,5 @@
+import { isRecord } from '../../core/shape';
 import { readStoredJson, removeStored, writeStored } from '../settings/storage';
-import { isRecord } from './client';
 
 /** The display mode and the sound switches, in the form in which the account keeps them. */
 export type Choices = { mode: unknown; sounds: Readonly<Record<string, unknown>> };

@@ -1,4 +1,5 @@
 import { isLookupOnlySchedule } from '../../flights/schedule-payload';
+import { readSchedulePayload } from '../../flights/schedule-reader';
 import type { NativeHttpRequest, NativeHttpResult } from '../native/native-bridge';
 
 /** How one path of the API server is asked. */
@@ -22,5 +23,6 @@ export const SLOW_POSITIONS: LivePath = { readTimeoutMs: 45_000, limitMs: 60_000
 export function announceSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
   if (pathname !== '/api/schedule' || status !== 200) return;
   if (searchParams.get('view') === 'lookup' || isLookupOnlySchedule(data)) return;
-  document.dispatchEvent(new CustomEvent('airport-app-schedule', { detail: data }));
+  const detail = readSchedulePayload(data);
+  if (detail) document.dispatchEvent(new CustomEvent('airport-app-schedule', { detail }));
 }

@@ -70,6 +70,10 @@ export function addAircraft(context: SceneContext, layout: StandPlacer | null): 
       });
     },
     onFollow: followCallbacks(context, 'traffic').onFollow,
+    onGone(id) {
+      const target = trafficFollowTarget(id);
+      if (target && context.follow.isFollowing(target.kind, target.id)) motion.asRuntimeChange(motion.stopFollow);
+    },
   });
 
   const { isFollowing, onFollow } = followCallbacks(context, 'apronContext');

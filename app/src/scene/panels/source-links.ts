@@ -8,26 +8,13 @@ const PEOPLE_MOVER: SourceLink[] = [
   {
     title: '桃園國際機場 · 航廈電車 APM',
     url: OFFICIAL_PAGES.RCTP,
-    date: '2026-10-06 官方更新；2026-10-12 查閱',
-  },
-  {
-    title: '航空公司標誌 · Soaring Symbols',
-    url: REFERENCE_PAGES.airlineMarks,
-    date: '2026-10-10',
-    license: 'MIT；商標屬航空公司',
-  },
-  {
-    title: '航空公司辨識圖示 · airline-logos',
-    url: REFERENCE_PAGES.airlineIcons,
-    date: '2026-10-10',
-    license: '航空辨識用途；商標屬原權利人',
   },
 ];
 const TAICHUNG_MODEL: SourceLink[] = [
   {
     title: '進場燈與 PAPI 一般型式 · FAA AIM（台中實際燈位未校準）',
     url: REFERENCE_PAGES.airportLighting,
-    date: '2026-10-22 查閱；僅用於示意型式',
+    date: '僅用於示意型式',
   },
   {
     title: '臺中市府2017年專案報告 · 塔台管轄歷史說明',
@@ -40,7 +27,7 @@ const TAIPEI_BUILDINGS: SourceLink[] = [
   {
     title: '臺北南山廣場 · 三菱地所設計',
     url: REFERENCE_PAGES.nanshanPlaza,
-    date: '2026-10-23 外觀核對；輪廓與立面為估計',
+    date: '輪廓與立面為估計',
   },
   {
     title: '台北雙星 · 臺北市政府工程進度',
@@ -51,7 +38,7 @@ const TAIPEI_BUILDINGS: SourceLink[] = [
 const SONGSHAN_STATION: SourceLink = { title: '松山機場站B1連通層與各樓層資訊圖', url: REFERENCE_PAGES.taipeiMetro };
 const ALWAYS: SourceLink[] = [
   { title: '交通部 TDX · 航班與公路客運資料', url: OUTSIDE_PAGES.transportExchange },
-  { title: 'App 資料來源與說明', url: '/#more/sources' },
+  { title: 'App 資料來源與說明', url: '/#more/sources', date: '機尾圖樣為本 App 自行繪製的示意；商標屬航空公司' },
 ];
 const KAOHSIUNG_TIMETABLES = [
   { line: 'R', title: '高捷紅橘線各站時刻表（列車位置為推估）' },

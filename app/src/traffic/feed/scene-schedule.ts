@@ -1,5 +1,5 @@
-import { isRecord } from '../../aircraft/motion/track/position-snapshot';
 import type { SchedulePayload } from '../../flights/schedule-payload';
+import { readSchedulePayload } from '../../flights/schedule-reader';
 import { isAppForeground } from '../../runtime/native/foreground';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';
@@ -63,9 +63,9 @@ export function createSceneSchedule({
   async function ask(): Promise<SchedulePayload> {
     const response = await fetcher(url, { cache: 'no-store' });
     if (!response.ok) throw new Error('unavailable');
-    const body: unknown = await response.json();
-    if (!isRecord(body)) throw new Error('no schedule in the answer');
-    return { airport: icao, ...body };
+    const board = readSchedulePayload(await response.json());
+    if (!board) throw new Error('no schedule in the answer');
+    return { ...board, airport: board.airport ?? icao };
   }
 
   const unavailable = (): SchedulePayload => ({

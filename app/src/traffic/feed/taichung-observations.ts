@@ -1,6 +1,7 @@
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { isNumber } from '../../aircraft/motion/motion-units';
-import { isRecord, type PositionFeedStatus } from '../../aircraft/motion/track/position-snapshot';
+import type { PositionFeedStatus } from '../../aircraft/motion/track/position-snapshot';
+import { isRecord } from '../../core/shape';
 import { POSITION_SOURCES } from '../../core/sources';
 import type { ObservedIdentity } from '../../flights/flight-identity';
 import type { PlanPoint } from '../../scene/contracts/scene-data';

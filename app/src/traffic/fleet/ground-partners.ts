@@ -29,6 +29,7 @@ export type GroundPartnersOptions = {
   isLightingEnabled(): boolean;
   onSelect(id: string, options?: { trackable?: boolean }): void;
   onClose(): void;
+  onGone?: ((id: string) => void) | undefined;
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
 };

@@ -175,7 +175,7 @@ function parkedRow(key: string, parked: ParkedAircraft, isSongshan: boolean): st
       airlineLine(flight),
       small(equipmentLabel || model || '機型未提供'),
     ],
-    state: groundPlan?.phase ?? '停靠推估',
+    state: groundPlan?.phase ?? '停靠推定',
     stateNote: isSongshan ? '依航線與機型示意' : '依登機門示意',
   });
 }

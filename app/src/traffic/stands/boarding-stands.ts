@@ -118,6 +118,7 @@ export type BoardingStandsOptions = {
   /** Gets "PARKED-" and the key. */
   onSelect(id: string): void;
   onClose(): void;
+  onGone?: ((id: string) => void) | undefined;
   /** After each walk over the stands, which may take several frames. */
   onSync?(): void;
   onGate(gate: string): void;
@@ -162,6 +163,7 @@ export function createBoardingStands({
   camera,
   onSelect,
   onClose,
+  onGone,
   onSync,
   onGate,
   moveCamera,
@@ -468,6 +470,7 @@ export function createBoardingStands({
     occupancy?.release(ownerOf(aircraft));
     preparation.cancel(key);
     parked.delete(key);
+    onGone?.(`PARKED-${key}`);
     object.removeFromParent();
     label.remove();
     disposeAircraftModel(object);

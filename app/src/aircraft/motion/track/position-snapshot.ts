@@ -1,6 +1,8 @@
+import { flag, isRecord, listOf, number } from '../../../core/shape';
 import { safeLink } from '../../../core/text';
 import type { ObservedIdentity } from '../../../flights/flight-identity';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
+import { readOfficialDisplayRow, readScheduleRow } from '../../../flights/schedule-reader';
 import type { ScenePoint } from '../aircraft-pose';
 import { isNumber } from '../motion-units';
 import type { ObservationSample, PositionReport } from './observed-aircraft';
@@ -46,11 +48,7 @@ export type TrafficSnapshot = {
 };
 
 type Raw = Record<string, unknown>;
-export const isRecord = (value: unknown): value is Raw =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
-const number = (value: unknown): number | undefined => (isNumber(value) ? value : undefined);
-const flag = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined);
 const place = (value: unknown): ScenePoint | undefined =>
   Array.isArray(value) && value.length === 3 && value.every(isNumber) ? (value as ScenePoint) : undefined;
 
@@ -122,8 +120,8 @@ function readObservation(raw: unknown): AircraftObservation | null {
     altitude_reference: text(raw['altitude_reference']),
     position_kind: text(raw['position_kind']),
     predicted: flag(raw['predicted']),
-    schedule_candidates: Array.isArray(candidates) ? candidates.filter(isRecord) : undefined,
-    board_match: isRecord(match) ? (match as AircraftObservation['board_match']) : undefined,
+    schedule_candidates: listOf(readScheduleRow)(candidates),
+    board_match: readOfficialDisplayRow(match),
   };
   for (const field of IDENTITY_FIELDS) {
     const value = text(raw[field]);

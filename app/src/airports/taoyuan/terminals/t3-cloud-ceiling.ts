@@ -22,8 +22,7 @@ const FIRST_LAMP = [columnX(GRID.lampAt), rowZ(GRID.lampAt)] as const;
 const LOWEST_DISC = 23.2;
 const LAMP_DROP = 0.8;
 const DISC = { top: 1.06, bottom: 0.97, height: 0.18, sides: 10 };
-// From the middle of the hall, which is 460 m long: what is thin goes first.
-const THIN_SEEN_M = 450;
+const THIN_SEEN_M = 700;
 const SEEN_M = 700;
 const HYSTERESIS = 0.1;
 const BETWEEN_LAMPS = 0.12; // how much light is left half way between the lamps

@@ -1,0 +1,150 @@
+import { either, type FieldReaders, flag, listOf, number, type Reader, recordOf, text } from '../core/shape';
+import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from './schedule-payload';
+
+// A board is read here once, when it arrives. What is no record is skipped, and a field of the wrong type is absent.
+
+const relatedFlights = listOf(
+  either(text, recordOf({ code: text, airline: text, airline_zh: text, airline_en: text, airline_code: text })),
+);
+
+const SPOKEN_FIELDS = [
+  'airport',
+  'code',
+  'airline',
+  'airline_en',
+  'destination',
+  'destination_en',
+  'gate',
+  'stage',
+  'lounge',
+  'lounge_en',
+  'boarding_location_type',
+  'scheduled',
+  'scheduled_time',
+  'route_type',
+];
+const announcementSpec = recordOf(Object.fromEntries(SPOKEN_FIELDS.map((name) => [name, text]))) as Reader<
+  ScheduleRow['announcement_spec']
+>;
+
+const ROW: FieldReaders<ScheduleRow> = {
+  service_id: text,
+  id: text,
+  source_service_id: text,
+  airport: text,
+  kind: text,
+  direction: text,
+  date: text,
+  service_date_status: text,
+  code: text,
+  operating_code: text,
+  flight_display: text,
+  aliases: listOf(text),
+  related_flights: relatedFlights,
+  codeshares: relatedFlights,
+  airline: text,
+  airline_zh: text,
+  airline_en: text,
+  operating_airline: text,
+  operating_airline_zh: text,
+  operating_airline_en: text,
+  airline_code: text,
+  airline_icao: text,
+  operator_iata: text,
+  operator_status: text,
+  airline_display: text,
+  airlines: listOf(text),
+  scheduled: text,
+  estimated: text,
+  actual: text,
+  scheduled_clock: text,
+  estimated_clock: text,
+  source_actual: text,
+  remark: text,
+  completed: flag,
+  cancelled: flag,
+  status_code: text,
+  is_cargo: flag,
+  IsCargo: flag,
+  boarding_eligible: flag,
+  other: text,
+  other_name: text,
+  route_place: recordOf({ city: text, airport_name: text, iata: text }),
+  announcement_destination: recordOf({ name: text, iata: text }),
+  destination_display: text,
+  origin_display: text,
+  destination_en: text,
+  destination_iata: text,
+  destination: text,
+  route_type: text,
+  terminal: text,
+  cargo_terminal: text,
+  gate: text,
+  lounge: text,
+  lounge_en: text,
+  boarding_location_type: text,
+  check_in_counter: text,
+  baggage_claim: text,
+  baggage_floor: text,
+  baggage_claim_location: text,
+  source_feed: text,
+  model: text,
+  models: listOf(text),
+  source_model: text,
+  aircraft_model: text,
+  destination_arrival_verified: flag,
+  destination_scheduled_arrival: text,
+  destination_time_zone: text,
+  announcement_spec: announcementSpec,
+  airport_name: text,
+  airport_iata: text,
+  airport_icao: text,
+};
+
+export const readScheduleRow = recordOf(ROW);
+
+const displayRow = recordOf<Partial<OfficialDisplayRow>>({
+  ...ROW,
+  expected_or_actual_clock: text,
+  status_display: text,
+  boarding_gate_display: text,
+  service_date: text,
+  service_date_verified: flag,
+  source: text,
+  source_status: text,
+});
+
+/** Such a row is nothing without its codes and its direction. */
+export const readOfficialDisplayRow: Reader<OfficialDisplayRow> = (value) => {
+  const row = displayRow(value);
+  return row?.flight_display && row.direction ? (row as OfficialDisplayRow) : undefined;
+};
+
+/** Whose board it is, the caller checks. */
+export const readSchedulePayload = recordOf<SchedulePayload>({
+  airport: text,
+  status: text,
+  fetched_at: text,
+  service_date: text,
+  service_date_verified: flag,
+  service_date_status: text,
+  normalization_status: text,
+  source: either(text, recordOf({ title: text, name: text, url: text })),
+  source_url: text,
+  contract: text,
+  services: listOf(readScheduleRow),
+  flights: listOf(readScheduleRow),
+  rows: listOf(readOfficialDisplayRow),
+  complete: flag,
+  message: text,
+  coverage_note: text,
+  refresh_after_seconds: number,
+  refresh_seconds: number,
+  identity_eligible: flag,
+  boarding_eligible: flag,
+  feeds: listOf(
+    recordOf({ feed: text, status: text, age_seconds: number, last_attempt_ok: flag, rows: number, fetched_at: text }),
+  ),
+  lookup_only: flag,
+  schedule_scope: text,
+});

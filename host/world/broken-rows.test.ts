@@ -1,0 +1,64 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { isRecord } from '../../app/src/core/shape';
+import { acceptSchedulePayload } from '../../app/src/flights/schedule-payload';
+import { flightRowMarkup, readBoard } from '../../app/src/home/flights/rows';
+import { readIslandFlights } from '../../app/src/home/map/island-tracks';
+import { answerApi } from './answers/answers';
+import { chance } from './random';
+import { openTraffic } from './scene-traffic.fixture';
+
+const START = Date.parse('2026-12-23T10:00:00+08:00') / 1000;
+const WRONG = [null, 7, { a: null }, [null], 'x'];
+
+/** One value in twenty of an answer's rows, or a row itself, becomes something else. The envelope stays whole. */
+function createSpoiler(seed: number) {
+  let draws = 0;
+  function spoil(value: unknown, isInRow: boolean): unknown {
+    if (isInRow && chance(seed, draws++) < 0.05) return WRONG[draws % WRONG.length];
+    if (Array.isArray(value)) return value.map((item) => spoil(item, true));
+    if (!isRecord(value)) return value;
+    return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, spoil(field, isInRow)]));
+  }
+  return (answer: unknown) => spoil(answer, false);
+}
+
+async function ask(path: string, airport: string): Promise<unknown> {
+  const query = new URLSearchParams({ airport });
+  const request = { method: 'GET', path, query, body: undefined, headers: {}, weather: 'day' as const };
+  return (await answerApi({ ...request, now: START * 1000 })).json;
+}
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+test.each(['RCTP', 'RCSS'])('%s: broken rows stop neither a poll nor a frame', async (icao) => {
+  const warn = vi.spyOn(console, 'warn');
+  const { layer, play } = openTraffic(icao, { start: START, spoil: createSpoiler(1) });
+  await play(90, 1, () => {});
+  const { aircraft } = (await ask('/api/flights', icao)) as { aircraft: unknown[] };
+  expect(warn).not.toHaveBeenCalled();
+  expect(layer.flights.size).toBeGreaterThanOrEqual(aircraft.length * 0.8);
+});
+
+test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])('%s: the board lists its sound rows beside broken ones', async (icao) => {
+  const now = START * 1000;
+  const listed = (answer: unknown) => {
+    const board = readBoard(acceptSchedulePayload(undefined, answer, icao, now), {
+      now,
+      source: { label: '', url: '' },
+    });
+    return board.today.map((row) => flightRowMarkup(row, { icao, board, now, withCodeshares: true }));
+  };
+  const answer = await ask('/api/schedule', icao);
+  const rows = listed(createSpoiler(2)(answer));
+  expect(rows.length).toBeGreaterThan(listed(answer).length * 0.7);
+  expect(rows.join()).not.toMatch(/\[object|undefined|NaN/);
+});
+
+test('the island keeps its sound aircraft', async () => {
+  const answer = await ask('/api/island-flights', 'RCTP');
+  const { aircraft } = readIslandFlights(createSpoiler(3)(answer));
+  expect(aircraft.length).toBeGreaterThan(readIslandFlights(answer).aircraft.length * 0.5);
+});
