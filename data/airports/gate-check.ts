@@ -1,7 +1,12 @@
 import { aircraftFootprint, type Footprint, type PlanBox } from '../../app/src/aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
+import { isEnclosed } from '../../app/src/airports/kaohsiung/airfield/enclosed-bridge';
+import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
+import { frameToScene } from '../../app/src/airports/kaohsiung/terminals/detail-frame';
+import { LOUNGE, planLounges } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { distance, insideRing, nearestOnLine } from '../lib/plan';
+import { distance, insideRing, nearestOnLine, widenLine } from '../lib/plan';
+import { lotCorners } from '../surroundings/obstacles';
 import { crossing } from './taxi-network';
 
 /** A gate's or stand's nose wheel stop with its heading, as the aircraft of the scene will use it. */
@@ -29,6 +34,7 @@ const LANDING_ROLL_M = 1100;
 export function checkGates(data: AirportSceneData, parked: readonly ParkedGate[]): GateReport {
   const faults: string[] = [];
   const obstacles = collectObstacles(data);
+  const lounges = enclosedObstacles(data).filter(({ minY }) => minY === 0);
   const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
@@ -51,7 +57,9 @@ export function checkGates(data: AirportSceneData, parked: readonly ParkedGate[]
     }
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
     const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => along(stop, heading, nose + metres));
-    if (ahead.some((point) => isBuilt(data, point))) fault('has no room for a tug ahead of the nose');
+    const isBlocked = (point: PlanPoint) =>
+      isBuilt(data, point) || lounges.some(({ polygon }) => insideRing(point, polygon));
+    if (ahead.some(isBlocked)) fault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPlace(data, gate, gate.stand)) fault('has no free place for a lamp mast');
     for (const end of routes.ends) {
       if (end.arrives(stop)) report.arrivals++;
@@ -94,7 +102,32 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
     ];
     return [{ name: id, polygon: joint, box: boxAround(joint), minY: 0, maxY: 10 }];
   });
-  return [...buildings, ...bridges];
+  return [...buildings, ...bridges, ...enclosedObstacles(data)];
+}
+
+/** Kaohsiung's lounges, which stand out from the piers, and the fixed tubes from there to the joints. */
+function enclosedObstacles({ features, bridges }: KaohsiungSceneData): Obstacle[] {
+  const block = (name: string, polygon: PlanPoint[], minY: number, maxY: number): Obstacle => ({
+    name,
+    polygon,
+    box: boxAround(polygon),
+    minY,
+    maxY,
+  });
+  const lounges = features.flatMap(({ concourse_detail: detail }) => {
+    if (!detail) return [];
+    return planLounges(detail, bridges).map(({ bridgeId, u, v }) => {
+      const center = frameToScene(detail.frame, u, v);
+      const outline = lotCorners({ center, along: detail.frame.u_axis, width: LOUNGE.acrossM, depth: LOUNGE.alongM });
+      return block(`the lounge of ${bridgeId}`, outline, 0, LOUNGE.heightM);
+    });
+  });
+  const tubes = bridges
+    .filter(isEnclosed)
+    .flatMap(({ id, points, width, height, base_height: base }) =>
+      widenLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),
+    );
+  return [...lounges, ...tubes];
 }
 
 function firstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {

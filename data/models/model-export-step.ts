@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
 import { SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
@@ -7,7 +8,10 @@ import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { writeGlb } from './glb';
 
-const AIRPORTS = [{ icao: 'RCTP', build: buildTaoyuan }] as const;
+const AIRPORTS = [
+  { icao: 'RCTP', build: buildTaoyuan },
+  { icao: 'RCKH', build: buildKaohsiung },
+] as const;
 const dataOf = (icao: string) => `build/packages/${icao}/airport.json`;
 
 /** The airports' own models, which their pages offer for download. */
@@ -15,6 +19,7 @@ export const modelExportStep: DataStep = {
   name: 'model-export',
   inputs: [
     'data/models',
+    'app/src/airports/kaohsiung',
     'app/src/airports/taoyuan',
     'app/src/scene/blocks',
     ...AIRPORTS.map(({ icao }) => dataOf(icao)),

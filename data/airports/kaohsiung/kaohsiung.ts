@@ -1,10 +1,19 @@
+import type { KaohsiungFeature, KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { readRivers } from '../rivers';
-import { detailKaohsiungBuilding, kaohsiungParking, kaohsiungSights } from './landside';
+import { bridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
+import { kaohsiungParking, parkingFeatures } from './car-parks';
+import { departureRoad } from './departure-road';
+import { DOMESTIC_TERMINAL } from './domestic-terminal';
+import { detailFacility, furtherFacilities } from './facilities';
+import { INTERNATIONAL_TERMINAL, TERMINAL_REVISIONS } from './international-terminal';
+import { MODEL_WINDOW, readAirportRoads, toSceneRoad } from './roads';
 import { kaohsiungStands } from './stands';
 import { kaohsiungTaxiways, kaohsiungWays } from './taxiways';
 
 const CONTACT = { INTERNATIONAL: range(21, 32), DOMESTIC: ['4', '5', '6', '7', '8', '12', '13'] };
+
+const TERMINALS: Record<string, Partial<KaohsiungFeature>> = { INT: INTERNATIONAL_TERMINAL, DOM: DOMESTIC_TERMINAL };
 
 const plan: AirportPlan = {
   icao: 'RCKH',
@@ -15,8 +24,8 @@ const plan: AirportPlan = {
   ways: kaohsiungWays,
   runways: { 'RWY-09-27': { thresholdsAt: [160, 450] } }, // 525 and 1477 ft
   buildings: [
-    { at: [-1011, 620], id: 'INT', kind: 'terminal', name: '高雄國際機場 國際航廈', height: 22 },
-    { at: [-555, 667], id: 'DOM', kind: 'terminal', name: '高雄國際機場 國內航廈', height: 16 },
+    { at: [-1011, 620], id: 'INT', kind: 'terminal', name: '高雄國際機場 國際航廈' },
+    { at: [-555, 667], id: 'DOM', kind: 'terminal', name: '高雄國際機場 國內航廈' },
     { at: [-849, -494], id: 'FACILITY-526614961', kind: 'tower', name: '小港機場新塔台', height: 60 },
     { at: [-1394, 467], id: 'FACILITY-350949403', kind: 'facility', name: '飛機維修棚廠', height: 14 },
     { at: [51, 369], id: 'FACILITY-350949405', kind: 'facility', name: '直升機庫', height: 10 },
@@ -25,8 +34,8 @@ const plan: AirportPlan = {
     { at: [-19, 354], id: 'FACILITY-527699045', kind: 'facility', name: '辦公建物', height: 8 },
     { at: [-1253, 609], id: 'PARKING-OSM-119613280', kind: 'parking', name: '立體停車場', height: 14 },
   ],
-  detail: detailKaohsiungBuilding,
-  sights: ({ roads }) => kaohsiungSights(roads),
+  detail: (building) => ({ ...detailFacility(building), ...TERMINALS[building.id] }),
+  sights: () => [departureRoad(), ...furtherFacilities, ...parkingFeatures],
   stands: () => kaohsiungStands,
   gates: [
     ...CONTACT.INTERNATIONAL.map((ref) => ({ ref, terminal: '國際航廈', stands: [ref] })),
@@ -38,8 +47,24 @@ function range(first: number, last: number): string[] {
   return Array.from({ length: last - first + 1 }, (_, index) => String(first + index));
 }
 
-export function buildKaohsiungData(): BuiltAirport {
+export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData } {
   const { data, parked } = buildAirport(plan);
-  const site = { ...data, parking: [...kaohsiungParking], waterSurface: readRivers('RCKH') };
+  const bridges = data.bridges.map(encloseBridge);
+  const site: KaohsiungSceneData = {
+    ...data,
+    meta: { ...data.meta, bounds: MODEL_WINDOW },
+    features: [...data.features, bridgesFeature(bridges)],
+    bridges,
+    roads: readAirportRoads().map(toSceneRoad),
+    parking: [...kaohsiungParking],
+    context: [], // the houses round the airport are a table of the page
+    waterSurface: readRivers('RCKH'),
+    bridge_visual_details: describeBridgeEnds(bridges),
+    ...TERMINAL_REVISIONS,
+    domestic_integration_audit: {
+      status: 'visual-estimate',
+      note: 'Road ids, car parks and the domestic terminal fit the landside layout of the page; nothing is surveyed',
+    },
+  };
   return { data: site, parked };
 }

@@ -1,6 +1,6 @@
 import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import type { RouteType, StandRow } from '../stand-rows';
-import { TERMINAL_AXES } from './landside';
+import { TERMINAL_AXES } from './international-terminal';
 
 const { u: EAST, v: SOUTH } = TERMINAL_AXES;
 const WEST: PlanPoint = [-EAST[0], -EAST[1]];
@@ -79,6 +79,7 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['36', -1480, 406],
     ],
   ),
+  // The domestic terminal's fingers are walkways on the ground: it has no bridges.
   {
     refs: ['4', '5', '6', '7', '8', '12', '13'],
     from: [-694, 590],
@@ -86,7 +87,6 @@ export const kaohsiungStands: readonly StandRow[] = [
     facing: SOUTH,
     largest: NARROW,
     routes: ['domestic'],
-    bridgeFrom: FROM_PIER_M,
   },
   // East of the domestic terminal's taxiway.
   ...stands(

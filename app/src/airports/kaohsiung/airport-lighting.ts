@@ -1,7 +1,148 @@
-// Not built yet: the lamps of Kaohsiung's airfield and apron. None are lit.
-import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { SceneModel } from '../../scene/contracts/scene-model';
+import type { Group, Material, MeshStandardMaterial } from 'three';
+import {
+  type ApronFloodlightPool,
+  applyApronIllumination,
+  buildApronMasts,
+  findApronMastSpot,
+  nearestOnOutline,
+} from '../../scene/blocks/lights/apron-floodlight-pools';
+import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
+import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/soft-lights';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import { chainLighting, type SceneModel } from '../../scene/contracts/scene-model';
+import { planNavigationLights } from './airfield/navigation-lights';
+import { addGroup } from './kit/meshes';
+import { isFinitePoint, planLine } from './kit/plan-lines';
 
-export function addKaohsiungAirportLighting(_model: SceneModel, _data: AirportSceneData): unknown {
-  return undefined;
+type FrontagePool = Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>;
+
+export type KaohsiungAirportLighting = {
+  root: Group;
+  navigation: SoftLights;
+  masts: Group;
+  pools: ApronFloodlightPool[];
+  frontage: FrontagePool[];
+  night(on: boolean): void;
+  readonly enabled: boolean;
+  lampCount: number;
+  glassCount: number;
+};
+
+const NAVIGATION_LOOK = { size: 3, minPixels: 1.6, maxPixels: 9, brightness: 2.2 };
+const MASTS = { most: 16, heightM: 26, cellM: [120, 110], leastFromWallM: 1 };
+const APRON_POOL = { length: 115, width: 65, tint: [1, 0.88, 0.68] } as const;
+const FRONTAGE_POOL = { length: 105, width: 28, tint: [1, 0.72, 0.4] } as const;
+const GLASS = { keys: ['terminalGlass', 'domesticGlass', 'concourseGlass'], color: 0xffdba6, intensity: 0.5 };
+const LIT_FROM_STREET_LEVEL = 0.1;
+
+/** Lights runway, taxiways, aprons, forecourts and the terminals' glass, on top of the builder's runway lights. */
+export function addKaohsiungAirportLighting(model: SceneModel, data: AirportSceneData): KaohsiungAirportLighting {
+  if (data.meta.icao !== 'RCKH') throw new Error('KHH airport lighting scope required');
+  if (model.airportLighting) return model.airportLighting as KaohsiungAirportLighting;
+  const root = addGroup(model.groups.airfield, 'Kaohsiung airport night lighting', {
+    runtimeLighting: true,
+    accuracy: 'Mapped runways, taxiways and stand areas; lamp positions and brightness are visual estimates',
+  });
+
+  const lamps = planNavigationLights(data);
+  const navigation = createSoftLights(lamps, NAVIGATION_LOOK);
+  navigation.name = 'KHH runway and taxiway light sources';
+  navigation.userData.runtimeLighting = true;
+  root.add(navigation);
+
+  const terminals = data.features.filter(({ kind }) => kind === 'terminal');
+  const pools = planMastPools(data, terminals);
+  const masts = buildApronMasts(root, pools);
+  masts.root.name = 'KHH illustrative apron floodlight masts';
+  masts.root.userData.runtimeLighting = true;
+  const frontage = planFrontagePools(data, terminals);
+  const glass = [...new Set(GLASS.keys.flatMap((key) => model.materials[key] ?? []))];
+  const switches = [
+    masts.night,
+    applyApronIllumination(model.materials.concrete, pools, APRON_POOL),
+    applyApronIllumination(model.materials.asphalt, frontage, FRONTAGE_POOL),
+    ...glass.map(createGlassGlow),
+  ];
+
+  let isOn: boolean | undefined;
+  function night(on: boolean): void {
+    if (on === isOn) return;
+    isOn = on;
+    navigation.visible = on;
+    model.groundLook?.light(on ? 1 : 0);
+    for (const turn of switches) turn(on);
+  }
+  chainLighting(model, (input) => night(computeCityLighting(input).street > LIT_FROM_STREET_LEVEL), night);
+  night(false);
+
+  const lighting: KaohsiungAirportLighting = {
+    root,
+    navigation,
+    masts: masts.root,
+    pools,
+    frontage,
+    night,
+    get enabled() {
+      return isOn === true;
+    },
+    lampCount: lamps.length,
+    glassCount: glass.length,
+  };
+  model.airportLighting = lighting;
+  return lighting;
+}
+
+/** One mast for each cell of the apron that holds a stand, at the nearest wall of a terminal. */
+function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
+  const pools = new Map<string, ApronFloodlightPool>();
+  for (const { kind, id, center } of data.features) {
+    if (kind !== 'stand' || !isFinitePoint(center)) continue;
+    const [x, z] = center;
+    const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
+    if (pools.has(cell)) continue;
+    const walls = terminals.flatMap(({ points }) => (points?.length ? [nearestOnOutline(points, x, z)] : []));
+    const wall = nearestOf(walls, center);
+    if (!wall) continue;
+    const { length, ux: dx, uz: dz } = planLine(wall, center);
+    const spot = length >= MASTS.leastFromWallM && freeMastSpot(data, wall, dx, dz);
+    if (!spot) continue;
+    pools.set(cell, { gate: id, x, z, dx, dz, source: [spot[0], MASTS.heightM, spot[1]] });
+    if (pools.size === MASTS.most) break;
+  }
+  return [...pools.values()];
+}
+
+function freeMastSpot(...search: Parameters<typeof findApronMastSpot>): PlanPoint | undefined {
+  try {
+    return findApronMastSpot(...search);
+  } catch {
+    return undefined; // the next stand of the cell may have room for it
+  }
+}
+
+function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly SceneFeature[]): FrontagePool[] {
+  const roadPoints = roads.flatMap(({ points }) => points.filter(isFinitePoint));
+  return terminals.flatMap(({ center }) => {
+    const nearest = nearestOf(roadPoints, center);
+    return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];
+  });
+}
+
+function nearestOf(points: readonly PlanPoint[], [x, z]: PlanPoint): PlanPoint | undefined {
+  const away = (point: PlanPoint) => Math.hypot(point[0] - x, point[1] - z);
+  return points.reduce<PlanPoint | undefined>(
+    (best, point) => (best && away(best) <= away(point) ? best : point),
+    undefined,
+  );
+}
+
+/** A warm glow by night; by day the glass has its own emissive colour back. */
+function createGlassGlow(material: Material): (on: boolean) => void {
+  const glass = material as MeshStandardMaterial;
+  const own = { color: glass.emissive.clone(), intensity: glass.emissiveIntensity };
+  return (on) => {
+    const { color, intensity } = on ? GLASS : own;
+    glass.emissive.set(color);
+    glass.emissiveIntensity = intensity;
+  };
 }

@@ -1,8 +1,131 @@
-// Not built yet: the Kaohsiung scene. Without a builder, its page says so.
+import { CircleGeometry, Group, Mesh, MeshBasicMaterial, type Object3D } from 'three';
+import { buildRunwayEndPaving } from '../../scene/blocks/airfield/runway-end-paving';
+import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
+import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { SceneBuilder } from '../../scene/contracts/scene-model';
-import type { MetroEntrance } from '../../transit/kit/network-data';
+import type { SceneModel } from '../../scene/contracts/scene-model';
+import { buildEnclosedBridges, buildOpenBridges } from './airfield/bridges';
+import { buildKaohsiungRunwayLights } from './airfield/runway-lights';
+import { buildGroundSteps } from './ground';
+import { addGroup, addRibbon } from './kit/meshes';
+import { isFinitePoint } from './kit/plan-lines';
+import { buildElevatedRoads } from './landside/elevated-road';
+import { createKaohsiungMaterials } from './materials';
+import type { KaohsiungFeature, KaohsiungSceneData } from './scene-data';
+import type { KaohsiungSite } from './site';
+import { buildCoveredLink } from './terminals/not-built-yet';
+import { buildVolumeSteps } from './volumes';
 
-export const buildKaohsiung = undefined as
-  | SceneBuilder<AirportSceneData, { metroEntrances?: MetroEntrance[] }>
-  | undefined;
+export type KaohsiungOptions = Partial<Pick<KaohsiungSite, 'metroEntrances'>>;
+
+const MARKER = { radiusM: 4, sides: 12, color: 0x4d95bb, opacity: 0.5 };
+
+/** The airport as it stands today: ground, runway, roads, buildings and gates. Surroundings and lamps are attached. */
+export const buildKaohsiung = atOnce(buildKaohsiungSteps);
+
+/** The same build for a page that has to go on moving meanwhile. */
+export function* buildKaohsiungSteps(
+  source: AirportSceneData,
+  { metroEntrances = [] }: KaohsiungOptions = {},
+): BuildSteps<SceneModel> {
+  const data: KaohsiungSceneData = source;
+  if (data.meta.icao !== 'RCKH') throw new Error('小港建模器收到其他機場資料');
+  const { bounds } = data.meta;
+  if (!Array.isArray(bounds) || bounds.length !== 4 || !bounds.every(Number.isFinite)) {
+    throw new Error('小港模型缺少有效範圍');
+  }
+  const root = new Group();
+  root.name = 'Kaohsiung · source scene preview';
+  const groups = {
+    terrain: addGroup(root, 'terrain'),
+    airfield: addGroup(root, 'airfield'),
+    roads: addGroup(root, 'roads'),
+    buildings: addGroup(root, 'buildings'),
+    gates: addGroup(root, 'gates'),
+  };
+  const materials = createKaohsiungMaterials();
+  const hasDomesticDetail = data.features.some(({ id, domestic_detail }) => id === 'DOM' && domestic_detail);
+  const isIntegrated = Boolean(data.domestic_integration_audit) && hasDomesticDetail;
+  const site: KaohsiungSite = { data, groups, materials, metroEntrances, isIntegrated };
+
+  const groundLook = yield* buildGroundSteps(site);
+  const features = yield* buildFeatureSteps(site);
+  buildOpenBridges(groups.gates, data.bridges, materials);
+  if (isIntegrated) buildCoveredLink(groups.buildings, materials);
+  yield;
+  const runways = data.features.filter(({ kind }) => kind === 'runway');
+  const { night, update } = buildKaohsiungRunwayLights(groups.airfield, runways);
+
+  return {
+    root,
+    groups,
+    features,
+    selectables: [...features.values()].filter(({ children }) => children.length > 0),
+    materials,
+    planned: [],
+    scenario(name) {
+      if (name !== 'current') throw new Error('小港目前只提供現況場景');
+    },
+    night,
+    update,
+    groundLook,
+  };
+}
+
+function* buildFeatureSteps(site: KaohsiungSite): BuildSteps<Map<string, Object3D>> {
+  const { data, groups, materials } = site;
+  const built = new Map<string, Object3D>();
+  const addMarker = createMarkers();
+  for (const feature of [...data.features, ...furtherCarParks(data)]) {
+    const groupIn = (parent: Object3D) => {
+      const group = addGroup(parent, feature.name || feature.id, { featureId: feature.id });
+      built.set(feature.id, group);
+      return group;
+    };
+    switch (feature.kind) {
+      case 'runway':
+        buildRunway(groupIn(groups.airfield), feature, site);
+        break;
+      case 'road':
+        buildElevatedRoads(groupIn(groups.roads), feature, site);
+        break;
+      case 'jet_bridge_paths':
+        buildEnclosedBridges(groupIn(groups.gates), feature, data, materials);
+        break;
+      case 'gate':
+      case 'stand':
+        addMarker(groupIn(groups.gates), feature);
+        break;
+      default:
+        yield* buildVolumeSteps(groupIn(feature.kind === 'parking' ? groups.roads : groups.buildings), feature, site);
+    }
+    yield;
+  }
+  return built;
+}
+
+function furtherCarParks({ features, parking = [] }: KaohsiungSceneData): KaohsiungFeature[] {
+  return parking
+    .filter((area) => !features.some(({ id }) => id === area.id))
+    .map(({ id, name, points, type }) => ({ id, name, points, type, kind: 'parking', center: points[0] }));
+}
+
+function buildRunway(group: Object3D, runway: KaohsiungFeature, { materials }: KaohsiungSite): void {
+  addRibbon(group, 'runway-surface', runway, surfaceLayerHeights.runway, materials.asphalt);
+  buildRunwayEndPaving(group, runway, surfaceLayerHeights.runway);
+  buildRunwayMarkings(group, runway, materials.paint, { height: surfaceLayerHeights.runwayPaint });
+}
+
+/** The discs on which gates and stands are tapped. */
+function createMarkers() {
+  const { radiusM, sides, color, opacity } = MARKER;
+  const disc = new CircleGeometry(radiusM, sides).rotateX(-Math.PI / 2);
+  const material = new MeshBasicMaterial({ color, opacity, transparent: true, depthWrite: false });
+  return (group: Object3D, { center }: KaohsiungFeature): void => {
+    if (!isFinitePoint(center)) return;
+    const marker = new Mesh(disc, material);
+    marker.position.set(center[0], surfaceLayerHeights.gatePaint, center[1]);
+    group.add(marker);
+  };
+}

@@ -1,9 +1,9 @@
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { addKaohsiungAirportLighting } from '../../airports/kaohsiung/airport-lighting';
 import { addTaoyuanParkingLighting } from '../../airports/taoyuan/parking/lighting';
 import { createKaohsiungStandLayout } from '../../ground/kaohsiung/stand-layout';
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
+import { type BuildSteps, finishInSlices } from '../blocks/geometry/build-steps';
 import { addMotorwayLighting } from '../blocks/lights/motorway-lighting';
 import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
 import type { PlanPoint, SceneFeature } from '../contracts/scene-data';
@@ -15,18 +15,21 @@ import { releaseOnLeave } from './leaving';
 type Attaching = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
 /** What the airport itself gets besides its builder's work: facades, its city, its lamps. */
-export function attachToModel(scene: Attaching): { standLayout: StandPlacer | null } {
+export async function attachToModel(scene: Attaching): Promise<{ standLayout: StandPlacer | null }> {
   const { airport, data, model, featureIndex } = scene;
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   applyFacilityFacades(model, data);
   const standLayout = airport === 'RCKH' ? createKaohsiungStandLayout(data, model) : null;
-  attachKaohsiung(scene);
+  if (scene.kaohsiung) await finishInSlices(attachKaohsiungSteps(scene, scene.kaohsiung));
   return { standLayout };
 }
 
-function attachKaohsiung({ data, model, featureIndex, kaohsiung }: Attaching): void {
-  if (!kaohsiung) return;
-  kaohsiung.attachKaohsiungSurroundings(model, data);
+function* attachKaohsiungSteps(
+  { data, model, featureIndex }: Attaching,
+  kaohsiung: NonNullable<Attaching['kaohsiung']>,
+): BuildSteps<void> {
+  yield* kaohsiung.drawKaohsiungTogetherSteps(model);
+  yield* kaohsiung.attachKaohsiungSurroundingSteps(model, data);
   if (!kaohsiung.files) return;
   const { city, elevation, horizon } = kaohsiung.files;
   const attached = kaohsiung.attachKaohsiungCity(model, data, city, elevation, horizon);
@@ -38,7 +41,7 @@ function attachKaohsiung({ data, model, featureIndex, kaohsiung }: Attaching): v
 }
 
 /** Lamps, the heights of the roads and the bus stops, once the model stands in the scene. */
-export function addLandside({ airport, data, model, featureIndex, busStops }: Attaching): void {
+export function addLandside({ airport, data, model, featureIndex, busStops, kaohsiung }: Attaching): void {
   if (airport === 'RCMQ') {
     for (const feature of model.surroundings?.features ?? []) {
       featureIndex.set(feature.id, feature);
@@ -46,7 +49,7 @@ export function addLandside({ airport, data, model, featureIndex, busStops }: At
     }
   }
   if (airport === 'RCTP') addTaoyuanParkingLighting(model, data);
-  if (airport === 'RCKH') addKaohsiungAirportLighting(model, data);
+  kaohsiung?.addKaohsiungAirportLighting(model, data);
 
   const roads = { centers: roadCenters(busStops) };
   if (airport === 'RCTP') {

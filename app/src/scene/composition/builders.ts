@@ -22,8 +22,8 @@ export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
       return buildSongshan!(data, options);
     },
     async kaohsiung(data, options) {
-      const { buildKaohsiung } = await import('../../airports/kaohsiung/build-kaohsiung');
-      return buildKaohsiung!(data, options);
+      const { buildKaohsiungSteps } = await import('../../airports/kaohsiung/build-kaohsiung');
+      return finishInSlices(buildKaohsiungSteps(data, options));
     },
     taichung: inputs.taichung?.buildTaichung,
   };

@@ -82,7 +82,7 @@ export async function composeScene({
 
   const model = await build();
   const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };
-  const { standLayout } = attachToModel(foundation);
+  const { standLayout } = await attachToModel(foundation);
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
   if (terminalAmbience) layers.ambience = terminalAmbience;

@@ -56,7 +56,7 @@ export type SceneFeature = {
   aliases?: string[];
   osm_id?: string;
   source_way?: string;
-  source?: { way?: string };
+  source?: { type?: string; way?: string | number };
   tags?: Record<string, unknown>;
   landmarkReview?: Record<string, unknown>;
   /** The notch in the roof of a forked link: both ends of its base, then its tip. */

@@ -199,12 +199,14 @@ async function loadTaoyuanSurroundings(load: SceneDataLoader) {
 }
 
 async function loadKaohsiungModules() {
-  const [surroundings, city, { expandKaohsiungMetroData }] = await Promise.all([
-    import('../../airports/kaohsiung/surroundings'),
+  const [together, surroundings, lighting, city, { expandKaohsiungMetroData }] = await Promise.all([
+    import('../../airports/kaohsiung/draw-together'),
+    import('../../airports/kaohsiung/surroundings/surroundings'),
+    import('../../airports/kaohsiung/airport-lighting'),
     import('../../airports/kaohsiung/city'),
     import('../../transit/kaohsiung-metro/rail-data'),
   ]);
-  return { ...surroundings, ...city, expandKaohsiungMetroData };
+  return { ...together, ...surroundings, ...lighting, ...city, expandKaohsiungMetroData };
 }
 
 /** City, elevation and horizon belong together: without one of them there is none of the city. */

@@ -46,6 +46,7 @@ export function createDrawnTogether(parent: Object3D, name: string) {
     const [first] = members;
     drawn = new Mesh(geometry, first!.material);
     drawn.name = name;
+    drawn.userData.drawnTogether = true; // whoever measures the scene reads the members, and not this copy
     drawn.castShadow = first!.castShadow;
     drawn.receiveShadow = first!.receiveShadow;
     parent.add(drawn);

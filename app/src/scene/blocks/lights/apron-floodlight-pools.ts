@@ -46,7 +46,7 @@ type IlluminationOptions = {
 /** Lets the pools glow on a ground material; returns their switch, off at first. */
 export function applyApronIllumination(
   material: Material,
-  pools: readonly ApronFloodlightPool[],
+  pools: readonly Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>[],
   { length = 58, width = 32, tint = [1, 0.86, 0.65] }: IlluminationOptions = {},
 ): (on: boolean) => void {
   const night = { value: 0 };
@@ -151,7 +151,7 @@ export function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeatur
   };
 }
 
-function nearestOnOutline(outline: readonly PlanPoint[], x: number, z: number): PlanPoint {
+export function nearestOnOutline(outline: readonly PlanPoint[], x: number, z: number): PlanPoint {
   let nearest = outline[0];
   let shortest = Number.POSITIVE_INFINITY;
   outline.forEach((b, i) => {

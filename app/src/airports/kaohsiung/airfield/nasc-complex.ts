@@ -1,0 +1,113 @@
+import { type Group, MathUtils, type Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
+import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
+import { clipAlong, type PlanLine, planLine } from '../kit/plan-lines';
+import { type KaohsiungMaterials, sharedMaterial } from '../materials';
+import type { KaohsiungFeature } from '../scene-data';
+
+/** The base of the National Airborne Service Corps: metres along its apron side, and heights. All are estimates. */
+export const nascComplexSpec = Object.freeze({
+  featureId: 'FACILITY-1004866372',
+  way: 1004866372,
+  warehouseEnd: 35,
+  hangarEnd: 95,
+  warehouseLow: 5,
+  warehouseHigh: 10.7,
+  hangarTop: 12,
+  officeLow: 18,
+  officeTop: 21,
+  doorBottom: 0.3,
+  doorTop: 9.2,
+});
+
+export type NascSection = {
+  name: 'warehouse' | 'hangar' | 'duty';
+  /** In the base frame: along, across. */
+  points: Polyline;
+  heightAt(along: number): number;
+  frame: PlanLine;
+};
+
+const CORNERS = 6;
+const LOOKS = {
+  nascRed: { color: 0xb94d44, roughness: 0.84 },
+  nascGreenRoof: { color: 0x78866a, roughness: 0.95 },
+  nascGlass: { color: 0x45616a, roughness: 0.46 },
+};
+const DOOR_Y = (nascComplexSpec.doorBottom + nascComplexSpec.doorTop) / 2;
+const DOOR_HEIGHT_M = nascComplexSpec.doorTop - nascComplexSpec.doorBottom;
+const SEAMS = { count: 9, fromM: 36.4, everyM: 5.72, across: -0.08, size: [0.07, DOOR_HEIGHT_M, 0.22] as Point };
+
+/** `centre` is along, height and across. */
+type Fitting = readonly [name: string, centre: Point, size: Point, look: keyof typeof LOOKS];
+const APRON_SIDE: readonly Fitting[] = [
+  ['nasc-apron-sliding-door-band', [65, DOOR_Y, -0.08], [57.2, DOOR_HEIGHT_M, 0.16], 'nascGlass'],
+  ['nasc-red-apron-header', [65, 10.5, -0.1], [60, 2.5, 0.3], 'nascRed'],
+  ...[35.6, 94.4].map((along): Fitting => ['nasc-red-door-jamb', [along, 5.2, -0.12], [1.2, 10.4, 0.35], 'nascRed']),
+  ...[3, 6.5, 10, 13.5].map(
+    (y): Fitting => ['nasc-duty-apron-window-band', [108.2, y, -0.08], [22.5, 1.5, 0.18], 'nascGlass'],
+  ),
+];
+
+/** Along the footprint's first edge, which faces the apron. */
+export const nascBaseFrame = ({ points = [] }: KaohsiungFeature): PlanLine => planLine(points[0], points[1]);
+
+export function splitNascSections(feature: KaohsiungFeature): NascSection[] {
+  const { warehouseEnd, hangarEnd, warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
+  const frame = nascBaseFrame(feature);
+  const ring = feature.points!.map(frame.toLocal);
+  const alongs = ring.map(([along]) => along);
+  const section = (name: NascSection['name'], from: number, to: number, low: number, high: number): NascSection => ({
+    name,
+    points: clipAlong(ring, from, to),
+    heightAt: (along) => MathUtils.lerp(low, high, MathUtils.clamp((along - from) / (to - from), 0, 1)),
+    frame,
+  });
+  return [
+    section('warehouse', Math.min(...alongs), warehouseEnd, warehouseLow, warehouseHigh),
+    section('hangar', warehouseEnd, hangarEnd, hangarTop, hangarTop),
+    section('duty', hangarEnd, Math.max(...alongs), officeLow, officeTop),
+  ];
+}
+
+/** Warehouse, hangar and duty block in a row; null unless the feature is the very outline that they were fitted to. */
+export function buildNascComplex(
+  parent: Object3D,
+  feature: KaohsiungFeature,
+  materials: KaohsiungMaterials,
+): Group | null {
+  const { featureId, way, hangarTop } = nascComplexSpec;
+  const { id, source, points, height } = feature;
+  if (id !== featureId || source?.way !== way || points?.length !== CORNERS || height !== hangarTop) return null;
+  const group = addGroup(parent, 'nasc-source-matched-complex');
+  const material = (key: keyof typeof LOOKS) => sharedMaterial(materials, key, LOOKS[key]);
+  const { toWorld, toLocal, yaw } = nascBaseFrame(feature);
+
+  for (const { name, points: outline, heightAt } of splitNascSections(feature)) {
+    const roof = name === 'warehouse' ? material('nascGreenRoof') : materials.roof;
+    const ring = outline.map((corner) => toWorld(...corner));
+    const volume = extrudeFootprint(ring, 1, 0, [roof, materials.building]);
+    const position = volume.geometry.getAttribute('position');
+    for (let i = 0; i < position.count; i++) {
+      const [along] = toLocal([position.getX(i), position.getZ(i)]);
+      position.setY(i, Math.round(position.getY(i)) * heightAt(along)); // the top, one metre up, rises to the roof
+    }
+    volume.geometry.computeVertexNormals();
+    volume.name = `nasc-${name}-closed-volume`;
+    volume.userData.section = name;
+    group.add(volume);
+  }
+
+  const place = ([along, y, across]: Point): Point => {
+    const [x, z] = toWorld(along, across);
+    return [x, y, z];
+  };
+  for (const [name, centre, size, look] of APRON_SIDE) addBox(group, name, size, place(centre), yaw, material(look));
+  const seams = Array.from({ length: SEAMS.count }, (_, k) =>
+    boxInstanceMatrix(...place([SEAMS.fromM + SEAMS.everyM * (k + 1), DOOR_Y, SEAMS.across]), ...SEAMS.size, yaw),
+  );
+  addInstancedMesh(group, 'nasc-estimated-sliding-panel-seams', UNIT_BOX, materials.building, seams);
+  return group;
+}

@@ -1,0 +1,59 @@
+import { type BufferGeometry, InstancedMesh, type Material, Mesh, type Object3D } from 'three';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { createDrawnTogether, type DrawnTogether, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
+import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
+import type { SceneModel } from '../../scene/contracts/scene-model';
+
+/** What carries one of these is switched, replaced or batched by somebody else, with all that it holds. */
+const KEPT_APART = [
+  'runtimeLighting',
+  'cityContext',
+  'contextOnly',
+  'drawnTogether',
+  'boardingSegment',
+  'genericFacadeCandidate',
+];
+
+/**
+ * Draws the thousand still meshes of the airport with one call for each layer and material. They all stay where they
+ * are, to be tapped and tinted, and the box of each still keeps parked aircraft away.
+ */
+export function* drawKaohsiungTogetherSteps({ groups }: Pick<SceneModel, 'groups'>): BuildSteps<void> {
+  for (const layer of [groups.airfield, groups.roads, groups.buildings, groups.gates]) {
+    const batches = new Map<string, DrawnTogether>();
+    for (const mesh of stillMeshes(layer).flatMap(singleMaterialMeshes)) {
+      const key = [(mesh.material as Material).uuid, mesh.castShadow, mesh.receiveShadow].join();
+      if (!batches.has(key)) batches.set(key, createDrawnTogether(layer, `Still meshes of ${layer.name}`));
+      batches.get(key)!.add(mesh);
+    }
+    for (const batch of batches.values()) {
+      yield;
+      batch.refresh();
+    }
+  }
+}
+
+function stillMeshes(object: Object3D): Mesh[] {
+  if (!object.visible || KEPT_APART.some((mark) => object.userData[mark])) return [];
+  const isStill = object instanceof Mesh && !(object instanceof InstancedMesh) && !object.layers.isEnabled(TAP_LAYER);
+  return [...(isStill ? [object] : []), ...object.children.flatMap(stillMeshes)];
+}
+
+/** The mesh itself, or for one of several materials a stand-in for each of them, placed as it is in the scene. */
+function singleMaterialMeshes(mesh: Mesh): Mesh[] {
+  const { geometry, material } = mesh;
+  if (!Array.isArray(material)) return [mesh];
+  mesh.layers.set(TAP_LAYER);
+  mesh.updateWorldMatrix(true, false);
+  return geometry.groups.map(({ start, count, materialIndex = 0 }) => {
+    const standIn = new Mesh(cornersOf(geometry, start, count).applyMatrix4(mesh.matrixWorld), material[materialIndex]);
+    standIn.castShadow = mesh.castShadow;
+    standIn.receiveShadow = mesh.receiveShadow;
+    return standIn;
+  });
+}
+
+function cornersOf(geometry: BufferGeometry, start: number, count: number): BufferGeometry {
+  const order = Array.from({ length: count }, (_, i) => geometry.index?.getX(start + i) ?? start + i);
+  return copyGeometry(geometry).setIndex(order);
+}

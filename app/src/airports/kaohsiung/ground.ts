@@ -1,0 +1,80 @@
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
+import { pictureAroundSteps, pictureWear } from '../../scene/blocks/geometry/ground-pictures';
+import {
+  addOuterGround,
+  buildPolygonGeometry,
+  type Polyline,
+  surfaceLayerHeights,
+} from '../../scene/blocks/geometry/surface-geometry';
+import { registerDrivingSurface } from '../../scene/blocks/roads/surfaces';
+import { buildEndcapClosure } from './airfield/endcap-closure';
+import { isPaved } from './airfield/paved-taxiways';
+import { addFlatRing, addRibbon, addSurface } from './kit/meshes';
+import { planLine } from './kit/plan-lines';
+import { buildLandsideRoadNetwork, kaohsiungLandsideRoadIds } from './landside/road-network';
+import { plainMaterial } from './materials';
+import type { KaohsiungSite } from './site';
+
+const GROUND_Y = -0.04;
+const WATER = { y: -0.02, color: 0x497d86 };
+const ROADS_PER_STEP = 50;
+
+/** Everything flat that is no feature: grass, water, aprons, taxiways and roads. */
+export function* buildGroundSteps(site: KaohsiungSite): BuildSteps<GroundLook> {
+  const look = yield* dressGroundSteps(site);
+  buildTerrain(site, look);
+  yield;
+  buildPavements(site);
+  yield* buildRoadSteps(site);
+  return look;
+}
+
+/** Gives the ground its grain and wear, and keeps its layers apart when they are seen from afar. */
+function* dressGroundSteps({ data, materials }: KaohsiungSite): BuildSteps<GroundLook> {
+  const ends = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
+  const { ux, uz } = ends.length > 1 ? planLine(ends[0], ends[1]) : { ux: 1, uz: 0 };
+  const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: [ux, uz] });
+  look.dress(materials.grass, 'open');
+  look.dress(materials.concrete, 'concrete');
+  for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt]) look.dress(material, 'paving');
+  yield;
+  const leadIns = data.stands.map(({ points }) => points);
+  const wear = pictureWear({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadIns);
+  if (wear) look.showWear(wear);
+  yield;
+  look.showSurroundings(yield* pictureAroundSteps(data, { bounds: data.meta.bounds, water: [], lamps: [] }));
+  return look;
+}
+
+function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, look: GroundLook): void {
+  const [minX, maxX, minZ, maxZ] = data.meta.bounds;
+  // biome-ignore format: four corners
+  const window: Polyline = [[minX, minZ], [maxX, minZ], [maxX, maxZ], [minX, maxZ]];
+  addFlatRing(terrain, 'ground', window, GROUND_Y, materials.grass);
+  addOuterGround(terrain, materials.grass, data.meta.bounds, GROUND_Y);
+  if (!data.waterSurface?.length) return;
+  const water = look.dress(plainMaterial(WATER.color), 'water');
+  addSurface(terrain, 'water', buildPolygonGeometry(data.waterSurface, WATER.y), water);
+}
+
+function buildPavements({ data, groups: { airfield }, materials, isIntegrated }: KaohsiungSite): void {
+  for (const { points } of data.aprons) {
+    addFlatRing(airfield, 'apron', points, surfaceLayerHeights.apron, materials.concrete);
+  }
+  for (const taxiway of data.taxiways.filter(isPaved)) {
+    addRibbon(airfield, 'taxiway', taxiway, surfaceLayerHeights.taxiway, materials.taxi);
+  }
+  if (isIntegrated) buildEndcapClosure(airfield, data, materials.taxi);
+}
+
+function* buildRoadSteps({ data, groups: { roads }, materials, isIntegrated }: KaohsiungSite): BuildSteps<void> {
+  for (const [i, road] of data.roads.entries()) {
+    if (i % ROADS_PER_STEP === 0) yield;
+    if (isIntegrated && kaohsiungLandsideRoadIds.has(String(road.id))) continue;
+    const surface = addRibbon(roads, 'mapped-road', road, surfaceLayerHeights.road, materials.asphalt);
+    if (surface) registerDrivingSurface(roads, surface.geometry, road);
+  }
+  yield;
+  if (isIntegrated) buildLandsideRoadNetwork(roads, materials);
+}

@@ -1,0 +1,120 @@
+import { BoxGeometry, BufferGeometry, Float32BufferAttribute, Group, type Material, Mesh, type Object3D } from 'three';
+import { prism } from '../../../scene/blocks/buildings/landmark-parts';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import {
+  buildPolygonGeometry,
+  buildRibbonGeometry,
+  type Polyline,
+} from '../../../scene/blocks/geometry/surface-geometry';
+
+export function addGroup(parent: Object3D, name: string, userData: Record<string, unknown> = {}): Group {
+  const group = new Group();
+  group.name = name;
+  group.userData = userData;
+  parent.add(group);
+  return group;
+}
+
+/** Something flat: it takes shadows and casts none. */
+export function addSurface(parent: Object3D, name: string, geometry: BufferGeometry, material: Material): Mesh {
+  const mesh = addSolid(parent, name, geometry, material);
+  mesh.castShadow = false;
+  return mesh;
+}
+
+/** Something that casts and takes shadows. */
+export function addSolid(
+  parent: Object3D,
+  name: string,
+  geometry: BufferGeometry,
+  material: Material | Material[],
+): Mesh {
+  const mesh = new Mesh(geometry, material);
+  mesh.name = name;
+  mesh.castShadow = mesh.receiveShadow = true;
+  parent.add(mesh);
+  return mesh;
+}
+
+/** `size` is width, height and depth before the box is turned about the vertical axis. */
+export function addBox(
+  parent: Object3D,
+  name: string,
+  size: Point,
+  centre: Point,
+  yaw: number,
+  material: Material,
+): Mesh {
+  const mesh = addSolid(parent, name, new BoxGeometry(...size), material);
+  mesh.position.set(...centre);
+  mesh.rotation.y = yaw;
+  return mesh;
+}
+
+/** Nothing for fewer than three corners. */
+export function addFlatRing(
+  parent: Object3D,
+  name: string,
+  ring: Polyline,
+  height: number,
+  material: Material,
+): Mesh | undefined {
+  return ring.length < 3 ? undefined : addSurface(parent, name, buildPolygonGeometry([[ring]], height), material);
+}
+
+/** Nothing for a single point, or without a width. */
+export function addRibbon(
+  parent: Object3D,
+  name: string,
+  { points = [], width = 0 }: { points?: Polyline; width?: number },
+  height: number,
+  material: Material,
+): Mesh | undefined {
+  if (points.length < 2 || !Number.isFinite(width) || width <= 0) return undefined;
+  return addSurface(parent, name, buildRibbonGeometry(points, width, height), material);
+}
+
+/** The ring raised by `depth` from `base`. Of two materials the first is for top and bottom, the second for the walls. */
+export function extrudeFootprint(
+  ring: Polyline,
+  depth: number,
+  base: number,
+  material: Material | [caps: Material, walls: Material],
+): Mesh {
+  const mesh = new Mesh(prism(ring, depth, base), material);
+  mesh.castShadow = mesh.receiveShadow = true;
+  return mesh;
+}
+
+/** Flat-shaded triangles: every three corners are one, counter-clockwise from outside. */
+export function triangleGeometry(corners: readonly Point[]): BufferGeometry {
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(corners.flat(), 3));
+  geometry.computeVertexNormals();
+  return geometry;
+}
+
+/** The two triangles of a quad. */
+export const quadCorners = (a: Point, b: Point, c: Point, d: Point): Point[] => [a, b, c, a, c, d];
+
+/** A closed solid that follows a ribbon, from `top` to `bottom` metres below it. */
+export function slabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: number): BufferGeometry {
+  const position = ribbon.getAttribute('position');
+  const at = (i: number, below: number): Point => [position.getX(i), position.getY(i) - below, position.getZ(i)];
+  const corners: Point[] = [];
+  const order = ribbon.index!.array;
+  for (let i = 0; i < order.length; i += 3) {
+    const triangle = [order[i], order[i + 1], order[i + 2]];
+    corners.push(
+      ...triangle.map((corner) => at(corner, top)),
+      ...triangle.reverse().map((corner) => at(corner, bottom)),
+    );
+  }
+  const oneSide = Array.from({ length: position.count / 2 }, (_, i) => 2 * i);
+  const outline = [...oneSide, ...oneSide.map((i) => i + 1).reverse()];
+  outline.forEach((from, i) => {
+    const to = outline[(i + 1) % outline.length];
+    corners.push(...quadCorners(at(from, bottom), at(to, bottom), at(to, top), at(from, top)));
+  });
+  return triangleGeometry(corners);
+}

@@ -1,0 +1,87 @@
+import { type Group, IcosahedronGeometry, MathUtils, type Matrix4, type Object3D } from 'three';
+import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
+import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
+import { addFlatRing, addGroup } from '../kit/meshes';
+import { edgesOf } from '../kit/plan-lines';
+import { type KaohsiungMaterials, sharedMaterial } from '../materials';
+import type { KaohsiungFeature } from '../scene-data';
+import type { KaohsiungSite } from '../site';
+import type { KaohsiungLandsideLayout, ParkingIsland } from './layout';
+import { kaohsiungLandsideLayout } from './layout-table';
+
+const PLANTING = { parkingGreen: 0x638052, treeGreen: 0x3d6747, treeTrunk: 0x766758 };
+const ENTRANCE_CLEAR_M = { always: 5, stall: 3, tree: 2.25 };
+const STRIPE = { y: 0.06, widthM: 0.105 };
+const EVERY_NTH_EMPTY = 5;
+const CAR_Y = -0.1;
+const ISLAND = { curbY: 0.16, plantedY: 0.19, plantedShare: 0.91 };
+const ROW_TREES = [0.22, 0.5, 0.78]; // shares of the first edge
+const ROUND_TREES = { turns: [0.15, 0.35, 0.55, 0.75], radiusXM: 6, radiusZM: 5 };
+const TRUNK = { y: 1.25, size: [0.28, 2.1, 0.28] } as const;
+const CROWN = { y: 3.2, size: [2.25, 2.5, 2.25] } as const;
+
+/** The stalls, cars, islands and trees of the layout that lie in one surface car park. */
+export function buildParkingBays(
+  parent: Object3D,
+  { type, points: outline = [] }: KaohsiungFeature,
+  materials: KaohsiungMaterials,
+  metroEntrances: KaohsiungSite['metroEntrances'] = [],
+  layout: KaohsiungLandsideLayout = kaohsiungLandsideLayout,
+): Group | undefined {
+  if (type !== 'surface') return undefined;
+  const group = addGroup(parent, 'parking-bays-and-landscape', { accuracy: layout.accuracy });
+  const [green, leaves, bark] = Object.entries(PLANTING).map(([key, color]) =>
+    sharedMaterial(materials, key, { color, roughness: 1 }),
+  );
+  const isAtEntrance = ([x, z]: PlanPoint, margin: number) =>
+    metroEntrances.some(
+      ({ position }) => Math.hypot(position[0] - x, position[2] - z) < ENTRANCE_CLEAR_M.always + margin,
+    );
+
+  const stripes: Matrix4[] = [];
+  const cars: ParkedCarSpot[] = [];
+  layout.stalls.forEach(({ center, points, yaw }, numberInLayout) => {
+    if (!pointInPolygon(outline, ...center) || isAtEntrance(center, ENTRANCE_CLEAR_M.stall)) return;
+    for (const [from, to] of edgesOf(points)) pushPaintStrip(stripes, from, to, STRIPE.y, STRIPE.widthM);
+    if (numberInLayout % EVERY_NTH_EMPTY !== 0) cars.push({ x: center[0], y: CAR_Y, z: center[1], angle: yaw });
+  });
+
+  const trees: PlanPoint[] = [];
+  for (const island of layout.islands) {
+    const middle = meanOf(island.points);
+    if (!pointInPolygon(outline, ...middle)) continue;
+    const planted = island.points.map((corner) => between(middle, corner, ISLAND.plantedShare));
+    addFlatRing(group, 'parking-raised-island-curb', island.points, ISLAND.curbY, materials.concrete);
+    addFlatRing(group, 'parking-planted-island', planted, ISLAND.plantedY, green);
+    trees.push(...treeSpots(island, middle).filter((spot) => !isAtEntrance(spot, ENTRANCE_CLEAR_M.tree)));
+  }
+
+  const onEachTree = ({ y, size: [sx, sy, sz] }: typeof TRUNK | typeof CROWN) =>
+    trees.map(([x, z]) => boxInstanceMatrix(x, y, z, sx, sy, sz));
+  addInstancedMesh(group, 'parking-bay-stripes', UNIT_BOX, materials.paint, stripes);
+  addParkedCars(group, cars);
+  addInstancedMesh(group, 'parking-tree-trunks', UNIT_BOX, bark, onEachTree(TRUNK));
+  addInstancedMesh(group, 'parking-tree-crowns', new IcosahedronGeometry(1, 1), leaves, onEachTree(CROWN));
+  return group;
+}
+
+function treeSpots({ kind, points }: ParkingIsland, [x, z]: PlanPoint): PlanPoint[] {
+  if (kind === 'parking-row') return ROW_TREES.map((share) => between(points[0], points[1], share));
+  const { turns, radiusXM, radiusZM } = ROUND_TREES;
+  return turns.map((turn) => [
+    x + radiusXM * Math.cos(2 * Math.PI * turn),
+    z + radiusZM * Math.sin(2 * Math.PI * turn),
+  ]);
+}
+
+const between = (a: PlanPoint, b: PlanPoint, share: number): PlanPoint => [
+  MathUtils.lerp(a[0], b[0], share),
+  MathUtils.lerp(a[1], b[1], share),
+];
+
+const meanOf = (points: Polyline): PlanPoint => [
+  points.reduce((sum, [x]) => sum + x, 0) / points.length,
+  points.reduce((sum, [, z]) => sum + z, 0) / points.length,
+];

@@ -1,0 +1,93 @@
+import type { Group, Matrix4, Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import {
+  buildPolygonGeometry,
+  type PlanPoint,
+  surfaceLayerHeights,
+} from '../../../scene/blocks/geometry/surface-geometry';
+import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
+import { addInstancedMesh, pushPaintStrip, UNIT_BOX } from '../kit/instances';
+import { addGroup, addSurface, triangleGeometry } from '../kit/meshes';
+import { type PlanLine, segmentsOf } from '../kit/plan-lines';
+import type { KaohsiungMaterials } from '../materials';
+import type { KaohsiungLandsideLayout, LandsideRoad } from './layout';
+import { kaohsiungLandsideLayout } from './layout-table';
+
+export const kaohsiungLandsideRoadIds: ReadonlySet<string> = new Set(kaohsiungLandsideLayout.road_ids);
+
+// Metres.
+const LAYERS = { asphalt: surfaceLayerHeights.road, edges: 0.115, curbs: 0.15 };
+const NARROWEST_DRIVEN = 3.5;
+const DASH = { first: 6, every: 10, length: 4, beforeEnd: 3, y: 0.12, width: 0.14 };
+const ARROW = { fromSegment: 50, y: 0.125, shaft: 0.25 };
+const CROSSWALK = {
+  way: 119613283,
+  near: [-558, 731] as PlanPoint,
+  bars: [-2.5, -1.65, -0.8, 0.05, 0.9, 1.75],
+  reach: 4.6,
+  y: 0.13,
+  width: 0.42,
+};
+
+/** The roads before the terminals as one surface, with edge lines, kerbs, lane marks, arrows and the crosswalk. */
+export function buildLandsideRoadNetwork(
+  roads: Object3D,
+  { asphalt, paint, concrete }: KaohsiungMaterials,
+  layout: KaohsiungLandsideLayout = kaohsiungLandsideLayout,
+): Group {
+  const group = addGroup(roads, 'continuous-landside-road-network', { accuracy: layout.accuracy });
+  const surface = buildPolygonGeometry(layout.asphalt, LAYERS.asphalt);
+  addSurface(group, 'road-asphalt', surface, asphalt);
+  registerDrivingSurface(roads, surface);
+  for (const { id, width, oneway, points } of layout.roads) {
+    if (!(width >= NARROWEST_DRIVEN)) continue;
+    const profile = { profilePoints: points, profileElevations: points.map(() => LAYERS.asphalt) };
+    registerDrivingSurface(roads, surface, { id, width, oneway: oneway ?? undefined, ...profile });
+  }
+  addSurface(group, 'road-edge-lines', buildPolygonGeometry(layout.edges, LAYERS.edges), paint);
+  addSurface(group, 'road-curb-borders', buildPolygonGeometry(layout.curbs, LAYERS.curbs), concrete);
+
+  const marks: Matrix4[] = [];
+  const arrowheads: Point[] = [];
+  for (const road of layout.roads) {
+    if (road.service === 'parking_aisle') continue;
+    for (const segment of segmentsOf(road.points)) {
+      pushDashes(marks, segment);
+      if (road.oneway === 'yes' && segment.length > ARROW.fromSegment) pushArrow(marks, arrowheads, segment);
+    }
+  }
+  const crossed = layout.roads.find(({ source }) => source.way === CROSSWALK.way);
+  if (crossed) pushCrosswalk(marks, crossed);
+  addInstancedMesh(group, 'road-lane-dashes-and-crosswalk', UNIT_BOX, paint, marks);
+  addSurface(group, 'road-direction-arrows', triangleGeometry(arrowheads), paint);
+  return group;
+}
+
+function pushDashes(marks: Matrix4[], { length, toWorld }: PlanLine): void {
+  for (let from = DASH.first; from < length - DASH.length; from += DASH.every) {
+    const to = Math.min(from + DASH.length, length - DASH.beforeEnd);
+    pushPaintStrip(marks, toWorld(from), toWorld(to), DASH.y, DASH.width);
+  }
+}
+
+function pushArrow(marks: Matrix4[], heads: Point[], { length, toWorld }: PlanLine): void {
+  const at = (along: number, across = 0) => toWorld(length / 2 + along, across);
+  pushPaintStrip(marks, at(-2), at(1), ARROW.y, ARROW.shaft);
+  for (const [x, z] of [at(2), at(-1, -1), at(-1, 1)]) heads.push([x, ARROW.y, z]);
+}
+
+function pushCrosswalk(marks: Matrix4[], { points }: LandsideRoad): void {
+  let nearest: { segment: PlanLine; along: number; away: number } | undefined;
+  for (const segment of segmentsOf(points)) {
+    const [foot, across] = segment.toLocal(CROSSWALK.near);
+    const along = Math.min(segment.length, Math.max(0, foot));
+    const away = Math.hypot(foot - along, across);
+    if (away < (nearest?.away ?? Infinity)) nearest = { segment, along, away };
+  }
+  if (!nearest) return;
+  const { bars, reach, y, width } = CROSSWALK;
+  const { segment, along } = nearest;
+  for (const offset of bars) {
+    pushPaintStrip(marks, segment.toWorld(along + offset, -reach), segment.toWorld(along + offset, reach), y, width);
+  }
+}

@@ -1,0 +1,99 @@
+import type {
+  AirportSceneData,
+  BridgeLine,
+  PlanPoint,
+  PolygonSet,
+  SceneFeature,
+} from '../../scene/contracts/scene-data';
+import type {
+  ConcourseDetail,
+  ConnectorRevision,
+  DomesticDetail,
+  TerminalDetail,
+  TerminalFacadeRevision,
+  WingShellRevision,
+} from './terminals/records';
+
+/** The status of every record that is drawn; with any other its builder builds nothing. */
+export const VISUAL_ESTIMATE = 'visual-estimate';
+
+/** One volume of a building. */
+export type FeaturePart = {
+  points: PlanPoint[];
+  name?: string;
+  height?: number;
+  base_height?: number;
+  render_profile?: string;
+};
+
+/** A road in the air, with the height of its deck at each point. */
+export type ElevatedRoadPath = {
+  id: string;
+  points: PlanPoint[];
+  width: number;
+  elevations_m: number[];
+  height_status: string;
+  oneway?: string;
+  source?: { type?: string; way?: number };
+};
+
+/** Heights in metres above the ground; a scale is a factor on the footprint, about the feature's centre. */
+export type TowerDetail = {
+  profile: string;
+  status: string;
+  base_top: number;
+  shaft_top: number;
+  shaft_bottom_scale: number;
+  shaft_top_scale: number;
+  strip_bottom: number;
+  strip_top: number;
+  service_scale: number;
+  cabin_bottom: number;
+  cabin_top: number;
+  cabin_bottom_scale: number;
+  cabin_top_scale: number;
+  roof_top: number;
+  roof_scale: number;
+};
+
+export type KaohsiungFeature = Omit<SceneFeature, 'parts'> & {
+  parts?: FeaturePart[];
+  paths?: ElevatedRoadPath[];
+  bridge_ids?: string[];
+  tower_detail?: TowerDetail;
+  domestic_detail?: DomesticDetail;
+  concourse_detail?: ConcourseDetail;
+  terminal_detail?: TerminalDetail;
+};
+
+/** `width` and `height` are the tube's outer section; its floor lies at `base_height`. */
+export type KaohsiungBridge = BridgeLine & {
+  geometry?: string;
+  width?: number;
+  height?: number;
+  width_status?: string;
+  height_status?: string;
+};
+
+/** A place where bridges end or branch. */
+export type BridgeNode = { node: number; point: PlanPoint; bridge_ids: string[]; role: string };
+
+export type BridgeVisualDetails = {
+  status: string;
+  model: { status: string; seal_depth: number; frame_width: number; junction_width: number };
+  free_ends: (BridgeNode & { direction: PlanPoint })[];
+  junctions: BridgeNode[];
+};
+
+/** What Kaohsiung's airport data has beyond that of any airport. */
+export type KaohsiungSceneData = Omit<AirportSceneData, 'features' | 'bridges'> & {
+  features: KaohsiungFeature[];
+  bridges: KaohsiungBridge[];
+  waterSurface?: PolygonSet;
+  /** Only its presence is read: the data fits the landside layout that the app carries. */
+  domestic_integration_audit?: Record<string, unknown>;
+  bridge_visual_details?: BridgeVisualDetails;
+  wing_shell_revision?: WingShellRevision;
+  connector_revision?: ConnectorRevision;
+  terminal_facade_revision?: TerminalFacadeRevision;
+};

@@ -1,0 +1,33 @@
+import type { SourceLink } from '../../../core/capabilities';
+import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
+import type { PlanBounds } from '../../../scene/blocks/geometry/surface-geometry';
+import type { MappedLampRecord } from '../../../scene/blocks/lights/regional-road-lights';
+
+export type SurroundingBuilding = ContextBuilding & {
+  height_status: string;
+  source_height: number | null;
+  source_levels: string | null;
+  building_kind: string;
+};
+
+/** The mapped buildings and the street lamps right round the airport. */
+export type KaohsiungSurroundingsData = {
+  meta: {
+    airport: string;
+    phase: string;
+    /** Digests of the airport's roads and outline, and of the mapped buildings, that the record was made from. */
+    source_scene_sha256: string;
+    osm_sha256: string;
+    osm_base: string;
+    bounds: PlanBounds;
+    scope: string;
+    mapped_lamp_nodes: number;
+    lamp_placement: string;
+  };
+  buildings: SurroundingBuilding[];
+  lamps: MappedLampRecord[];
+  /** How many mapped buildings were left out, by reason. */
+  skipped_buildings: Record<string, number>;
+  sources: SourceLink[];
+  limitations: string[];
+};

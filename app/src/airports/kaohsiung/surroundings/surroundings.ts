@@ -1,0 +1,80 @@
+import {
+  buildContextBuildingSteps,
+  type ContextBuildingGroup,
+} from '../../../scene/blocks/buildings/context-buildings';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import {
+  type CityLightingInput,
+  type CityLightingState,
+  computeCityLighting,
+} from '../../../scene/blocks/lights/city-lighting';
+import {
+  addRegionalRoadLightSteps,
+  convertLegacyStreetLights,
+} from '../../../scene/blocks/lights/regional-road-lights';
+import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import { chainLighting, type SceneModel } from '../../../scene/contracts/scene-model';
+import type { KaohsiungSurroundingsData } from './record';
+import { kaohsiungSurroundingsData } from './surroundings-table';
+
+export type KaohsiungSurroundings = {
+  root: RoadLampNetwork['root'];
+  context: ContextBuildingGroup;
+  roadLights: RoadLampNetwork;
+  glow: RoadLampNetwork['glow'];
+  buildingCount: number;
+  lampCount: number;
+  readonly lightingState: CityLightingState;
+  source: KaohsiungSurroundingsData['meta'];
+};
+
+export const kaohsiungSurroundingSources = kaohsiungSurroundingsData.sources;
+export const kaohsiungSurroundingNote =
+  '周邊白模沿用 OSM 輪廓；高度標記未核實，缺高度時以 9m 示意。道路路燈位置、高度與照明時序為估計，不代表現場燈具或開關狀態。';
+
+const DAYLIGHT: CityLightingInput = { altitude: 48, enabled: true };
+
+/** The mapped houses and the street lamps right round the airport, once for each model. They need no city files. */
+export const attachKaohsiungSurroundings = atOnce(attachKaohsiungSurroundingSteps);
+
+export function* attachKaohsiungSurroundingSteps(
+  model: SceneModel,
+  airport: AirportSceneData,
+  { data = kaohsiungSurroundingsData }: { data?: KaohsiungSurroundingsData } = {},
+): BuildSteps<KaohsiungSurroundings> {
+  if (airport.meta.icao !== 'RCKH' || data.meta.airport !== 'RCKH') throw new Error('KHH context scope required');
+  if (model.surroundings) return model.surroundings as KaohsiungSurroundings;
+
+  const context = yield* buildContextBuildingSteps(model.groups.buildings, data.buildings, { sparseLighting: true });
+  context.name = 'KHH mapped surrounding white buildings';
+  context.userData.contextOnly = true;
+  const roadLights = yield* addRegionalRoadLightSteps(model, airport, data, () => 0, {
+    name: 'KHH immediate mapped road layout',
+    sites: convertLegacyStreetLights(data.lamps),
+  });
+
+  let state: CityLightingState;
+  function light(input: CityLightingInput): void {
+    state = computeCityLighting(input);
+    context.lighting(state);
+    roadLights.lighting(state);
+  }
+  chainLighting(model, light);
+  light(DAYLIGHT);
+
+  const surroundings: KaohsiungSurroundings = {
+    root: roadLights.root,
+    context,
+    roadLights,
+    glow: roadLights.glow,
+    buildingCount: data.buildings.length,
+    lampCount: data.lamps.length,
+    get lightingState() {
+      return state;
+    },
+    source: data.meta,
+  };
+  model.surroundings = surroundings;
+  return surroundings;
+}

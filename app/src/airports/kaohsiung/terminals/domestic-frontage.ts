@@ -1,0 +1,75 @@
+import type { Group, Material, Matrix4, Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
+import { addBox, addGroup } from '../kit/meshes';
+import { planLine } from '../kit/plan-lines';
+import { type KaohsiungMaterials, sharedMaterial } from '../materials';
+import { VISUAL_ESTIMATE } from '../scene-data';
+import type { DomesticDetail } from './records';
+
+// Metres; an offset is measured from the wall towards the road.
+const PANE = { gap: 0.55, depth: 0.1, offset: 0.07 };
+const FRAME = { section: 0.18, offset: 0.16 };
+const LIP = { height: 0.32, depth: 0.18 };
+
+export const domesticGlass = (materials: KaohsiungMaterials) =>
+  sharedMaterial(materials, 'domesticGlass', { color: 0x49757b, roughness: 0.32, metalness: 0.2 });
+
+export const domesticMetal = (materials: KaohsiungMaterials) =>
+  sharedMaterial(materials, 'domesticMetal', { color: 0xaeb9bd, roughness: 0.5, metalness: 0.3 });
+
+/** Places along the domestic terminal's front: at a share of its length, `offset` metres towards the road. */
+export function frontageFrame([from, to]: DomesticDetail['frontage']) {
+  const { length, yaw, toWorld } = planLine(from, to);
+  function place(share: number, offset: number, height: number): Point {
+    const [x, z] = toWorld(share * length, -offset);
+    return [x, height, z];
+  }
+  return { length, yaw, place };
+}
+
+/** Two bands of glass in their frames, and the canopy over the kerb. */
+export function buildDomesticLandsideDetail(
+  parent: Object3D,
+  detail: DomesticDetail,
+  materials: KaohsiungMaterials,
+): Group | undefined {
+  if (detail.status !== VISUAL_ESTIMATE || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
+  const group = addGroup(parent, 'domestic-landside-detail');
+  const { length, yaw, place } = frontageFrame(detail.frontage);
+  const box = (name: string, size: Point, centre: Point, material: Material) =>
+    addBox(group, name, size, centre, yaw, material);
+  const bays = Math.ceil(length / detail.bay_spacing);
+  const frames: Matrix4[] = [];
+
+  for (const [band, bottom, top] of [
+    ['lower', detail.glass_bottom, detail.glass_top],
+    ['clerestory', detail.clerestory_bottom, detail.clerestory_top],
+  ] as const) {
+    const [height, middle] = [top - bottom, (top + bottom) / 2];
+    for (let i = 0; i < bays; i++) {
+      const centre = place((i + 0.5) / bays, PANE.offset, middle);
+      box(
+        `domestic-${band}-pane-${i}`,
+        [length / bays - PANE.gap, height, PANE.depth],
+        centre,
+        domesticGlass(materials),
+      );
+    }
+    for (let i = 0; i <= bays; i++) {
+      const centre = place(i / bays, FRAME.offset, middle);
+      frames.push(boxInstanceMatrix(...centre, detail.frame_width, height, FRAME.section, yaw));
+    }
+    for (const level of [bottom, top]) {
+      frames.push(boxInstanceMatrix(...place(0.5, FRAME.offset, level), length, FRAME.section, FRAME.section, yaw));
+    }
+  }
+
+  const { canopy_projection: reach, canopy_top: top, canopy_thickness: thickness } = detail;
+  const metal = domesticMetal(materials);
+  box('domestic-curb-canopy', [length, thickness, reach], place(0.5, reach / 2, top - thickness / 2), metal);
+  box('domestic-canopy-lip', [length, LIP.height, LIP.depth], place(0.5, reach, top - LIP.height / 2), metal);
+  const frameMesh = addInstancedMesh(group, 'domestic-window-frames', UNIT_BOX, materials.building, frames)!;
+  frameMesh.castShadow = frameMesh.receiveShadow = false;
+  return group;
+}

@@ -1,0 +1,42 @@
+import type { Object3D } from 'three';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { KaohsiungFeature } from '../scene-data';
+import type { KaohsiungSite } from '../site';
+import {
+  buildCentralHallDetail,
+  buildConcourseLounges,
+  buildConcourseWings,
+  buildConnectorBarrel,
+  buildHallSideProjections,
+  buildRearSideFacades,
+  buildTerminalPhotoExterior,
+  resolveHallDimensions,
+} from './not-built-yet';
+
+/** What stands on the plain volumes of the international terminal. Later builders use the materials of earlier ones. */
+export function* buildInternationalDetailSteps(
+  group: Object3D,
+  feature: KaohsiungFeature,
+  { data, materials }: KaohsiungSite,
+): BuildSteps<void> {
+  const { concourse_detail: concourse, terminal_detail: hall } = feature;
+  const { connector_revision: connector } = data;
+  if (concourse) {
+    buildConcourseWings(group, concourse, materials, data.wing_shell_revision);
+    buildConcourseLounges(group, concourse, data.bridges, materials);
+    yield;
+  }
+  const dimensions = hall && resolveHallDimensions(hall, data.terminal_facade_revision, connector?.v_max);
+  if (dimensions) {
+    group.userData.terminalVisualDimensions = dimensions;
+    buildCentralHallDetail(group, dimensions.detail, materials, dimensions.revision);
+    yield;
+  }
+  if (feature.id !== 'INT') return;
+  buildConnectorBarrel(group, hall?.frame, connector, materials, dimensions, concourse);
+  if (!hall) return;
+  yield;
+  buildHallSideProjections(group, hall, materials);
+  buildRearSideFacades(group, feature, materials);
+  buildTerminalPhotoExterior(group, feature, connector, dimensions);
+}

@@ -1,0 +1,33 @@
+import { MathUtils } from 'three';
+import type { BridgeLine } from '../../../scene/contracts/scene-data';
+import { sceneToFrame } from './detail-frame';
+import type { ConcourseDetail } from './records';
+
+/** A lounge's body in metres; its middle lies `outM` beyond the wing's side line. */
+export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, outM: 4.4 };
+
+/** `side` is the u of the wing's side line and `sign` the way out from it; (u, v) is the lounge's middle. */
+export type LoungeSite = { bridgeId: string; side: number; sign: -1 | 1; u: number; v: number };
+
+const ROOT_M = { fromSide: 0.6, beforeStart: 1, beyondEnd: 6 };
+
+/** A lounge stands wherever a bridge begins on a wing's side. */
+export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly BridgeLine[]): LoungeSite[] {
+  const roots = bridges.map(({ id, points }) => ({ id, root: sceneToFrame(frame, points[0]) }));
+  const half = LOUNGE.alongM / 2;
+  return wings.flatMap(({ u_min, u_max, v_min, v_max }) =>
+    ([-1, 1] as const).flatMap((sign) => {
+      const side = sign < 0 ? u_min : u_max;
+      return roots
+        .filter(({ root: [u] }) => Math.abs(u - side) < ROOT_M.fromSide)
+        .filter(({ root: [, v] }) => v >= v_min - ROOT_M.beforeStart && v <= v_max + ROOT_M.beyondEnd)
+        .map(({ id, root: [, v] }) => ({
+          bridgeId: id,
+          side,
+          sign,
+          u: side + sign * LOUNGE.outM,
+          v: MathUtils.clamp(v, v_min + half, v_max - half),
+        }));
+    }),
+  );
+}

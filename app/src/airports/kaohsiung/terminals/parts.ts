@@ -1,0 +1,19 @@
+import { type FeaturePart, VISUAL_ESTIMATE } from '../scene-data';
+import type { TerminalFacadeRevision } from './records';
+
+/** The `render_profile` of the domestic terminal's covered walkways. */
+export const WALKWAY_PROFILE = 'roof-envelope-only';
+
+const DOMESTIC_HALL = { name: 'domestic-main-hall', heightM: 7.6 };
+
+/** The hall's flat roof is lower than the height that the data gives for the whole building. */
+export function withDomesticHallHeight(part: FeaturePart): FeaturePart {
+  return part.name === DOMESTIC_HALL.name ? { ...part, height: DOMESTIC_HALL.heightM } : part;
+}
+
+/** Whether the revision replaces the international terminal's upper hall and frieze. */
+export function isPhotoCorrection(revision: TerminalFacadeRevision | undefined): revision is TerminalFacadeRevision {
+  return (
+    revision?.status === VISUAL_ESTIMATE && revision.profile === 'central-arch-four-per-side' && revision.face === 'S'
+  );
+}

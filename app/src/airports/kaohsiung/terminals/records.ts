@@ -1,0 +1,134 @@
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+
+// What the airport's data says of the two terminals. Heights are metres above the ground; u and v are metres in the
+// international terminal's frame.
+
+/** The point (u, v) lies at origin + u · u_axis + v · v_axis; u runs east and v towards the road. */
+export type DetailFrame = { origin: PlanPoint; u_axis: PlanPoint; v_axis: PlanPoint };
+
+/** A pier: u runs across it, v along it. */
+export type ConcourseWing = {
+  name: string;
+  u_min: number;
+  u_max: number;
+  v_min: number;
+  v_max: number;
+  eaves_height: number;
+  roof_rise: number;
+  roof_profile: string;
+  roof_bays: number;
+  mullion_spacing: number;
+  glazing_bottom: number;
+  glazing_height: number;
+};
+
+export type ConcourseDetail = { status: string; frame: DetailFrame; wings: ConcourseWing[] };
+
+/** Shares of a wing's length, from its northern end. */
+export type WingInterval = [from: number, to: number];
+
+export type WingShellRevision = {
+  status: string;
+  profile: string;
+  eaves_height: number;
+  roof_rise: number;
+  glass_intervals: WingInterval[];
+  roof_glass_intervals: WingInterval[];
+  mullion_spacing: number;
+  frame_width: number;
+  porthole_height: number;
+  porthole_spacing: number;
+  porthole_radius: number;
+};
+
+export type ConnectorRevision = {
+  status: string;
+  profile: string;
+  u_min: number;
+  u_max: number;
+  v_min: number;
+  v_max: number;
+  spring_height: number;
+  roof_rise: number;
+  frame_width: number;
+  rib_spacing: number;
+  window_bottom: number;
+  end_inset: number;
+};
+
+export type TerminalDetail = {
+  status: string;
+  frame: DetailFrame;
+  hall_height: number;
+  upper_height: number;
+  upper_u_min: number;
+  upper_u_max: number;
+  upper_v_min: number;
+  upper_v_max: number;
+  hall_split_v: number;
+  connector_height: number;
+  upper_louver_spacing: number;
+  upper_fin_spacing: number;
+  connector_glazing: { u_min: number; u_max: number; v: number; bottom: number; top: number };
+  /** In scene coordinates, from west to east. */
+  frontage: [PlanPoint, PlanPoint];
+  frontage_glazing: { bottom: number; top: number }[];
+  frieze_u_min: number;
+  frieze_u_max: number;
+  frieze_v: number;
+  frieze_height: number;
+  frieze_bays: number;
+};
+
+/** A cladding beside the upper hall, with `count` triangular windows. */
+export type FacadeRegion = {
+  side: 'left' | 'right';
+  u_min: number;
+  u_max: number;
+  v: number;
+  bottom: number;
+  top: number;
+  count: number;
+  window_bottom: number;
+  window_top: number;
+};
+
+export type TerminalFacadeRevision = {
+  status: string;
+  face: string;
+  profile: string;
+  frame_width: number;
+  face_offset?: number;
+  upper_profile: string;
+  upper_front_v: number;
+  rounded_front_depth: number;
+  side_roof_rise?: number;
+  crown_rise?: number;
+  front_bow?: number;
+  louver_spacing: number;
+  fin_spacing: number;
+  canopy_bow: number;
+  louver_rows: number;
+  blade_height: number;
+  blade_projection: number;
+  central_canopy_height: number;
+  side_canopy_height: number;
+  /** The left one first. */
+  regions: FacadeRegion[];
+};
+
+export type DomesticDetail = {
+  status: string;
+  profile: string;
+  /** In scene coordinates, from east to west: the road then lies on the side of (dz, −dx). */
+  frontage: [PlanPoint, PlanPoint];
+  bay_spacing: number;
+  glass_bottom: number;
+  glass_top: number;
+  clerestory_bottom: number;
+  clerestory_top: number;
+  frame_width: number;
+  canopy_projection: number;
+  canopy_top: number;
+  canopy_thickness: number;
+};

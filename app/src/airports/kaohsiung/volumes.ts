@@ -1,0 +1,98 @@
+import type { Mesh, Object3D } from 'three';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
+import type { VisualDescription } from '../../scene/contracts/scene-model';
+import { buildControlTower } from './airfield/control-tower';
+import { buildMaintenanceHangar } from './airfield/maintenance-hangar';
+import { buildNascComplex } from './airfield/nasc-complex';
+import {
+  domesticTerminalDescription,
+  kaohsiungFacilityDescriptions,
+  maintenanceHangarDescription,
+  nascDescription,
+  parkingVisualDescription,
+} from './descriptions';
+import { addFlatRing, extrudeFootprint } from './kit/meshes';
+import { buildEastGarageWorksite, GARAGE_WORKSITE_ID } from './landside/garage-worksite';
+import { buildParkingBays } from './landside/parking-bays';
+import type { FeaturePart, KaohsiungFeature } from './scene-data';
+import type { KaohsiungSite } from './site';
+import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
+import { buildInternationalDetailSteps } from './terminals/international-details';
+import { buildDomesticPhotoRebuild } from './terminals/not-built-yet';
+import { isPhotoCorrection, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
+
+/** Kinds that get their windows from the facades that all airports share. */
+const ORDINARY_KINDS = new Set(['facility', 'building']);
+
+/** A building, car park or worksite: its own model or its plain volumes, then whatever detail belongs to it. */
+export function* buildVolumeSteps(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): BuildSteps<void> {
+  const { materials, isIntegrated } = site;
+  /** A later description replaces an earlier one. */
+  const describe = (description: VisualDescription | null | undefined) => {
+    if (description) group.userData.visualDescription = description;
+  };
+  if (isIntegrated) describe(kaohsiungFacilityDescriptions[feature.id]);
+
+  const tower = buildControlTower(group, feature, materials);
+  const hangar = isIntegrated && buildMaintenanceHangar(group, feature, materials);
+  const nasc = isIntegrated && buildNascComplex(group, feature, materials);
+  if (hangar) describe(maintenanceHangarDescription);
+  if (nasc) describe(nascDescription);
+  if (!tower && !hangar && !nasc) buildPlainVolumes(group, feature, site);
+
+  if (feature.domestic_detail) buildDomesticLandsideDetail(group, feature.domestic_detail, materials);
+  if (isIntegrated) {
+    if (feature.id === 'DOM') {
+      buildDomesticPhotoRebuild(group, feature, materials);
+      describe(domesticTerminalDescription);
+    }
+    if (feature.kind === 'parking') buildParkingBays(group, feature, materials, site.metroEntrances);
+    if (feature.id === GARAGE_WORKSITE_ID) buildEastGarageWorksite(group, feature, materials);
+    describe(parkingVisualDescription(feature));
+  }
+  yield* buildInternationalDetailSteps(group, feature, site);
+}
+
+function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {
+  const isRebuilt = site.isIntegrated && feature.id === 'DOM';
+  const { points = [], height, base_height, name } = feature;
+  for (const part of feature.parts ?? [{ points, height, base_height, name }]) {
+    const isDrawnElsewhere =
+      (isRebuilt && part.render_profile === WALKWAY_PROFILE) ||
+      (feature.id === 'INT' && part.name === 'departure-portico') ||
+      (part.render_profile === 'bowed-louver-block' && isPhotoCorrection(site.data.terminal_facade_revision));
+    if (isDrawnElsewhere) continue;
+    const mesh = addVolume(group, isRebuilt ? withDomesticHallHeight(part) : part, feature, site);
+    if (mesh?.castShadow && !feature.parts && ORDINARY_KINDS.has(feature.kind)) {
+      Object.assign(mesh.userData, { featureId: feature.id, genericFacadeCandidate: true });
+    }
+  }
+}
+
+function addVolume(
+  group: Object3D,
+  part: FeaturePart,
+  feature: KaohsiungFeature,
+  site: KaohsiungSite,
+): Mesh | undefined {
+  if (part.points.length < 3) return undefined;
+  const [height, base] = [finiteOrZero(part.height), finiteOrZero(part.base_height)];
+  const name = part.name || 'source-volume';
+  const walls = wallMaterial(feature, site);
+  if (height <= 0) {
+    const lift = feature.kind === 'parking' ? surfaceLayerHeights.apron : surfaceLayerHeights.road;
+    return addFlatRing(group, name, part.points, base + lift, walls);
+  }
+  const mesh = extrudeFootprint(part.points, height, base, [site.materials.roof, walls]);
+  mesh.name = name;
+  group.add(mesh);
+  return mesh;
+}
+
+function wallMaterial({ kind, type }: KaohsiungFeature, { materials, isIntegrated }: KaohsiungSite) {
+  if (kind === 'parking') return isIntegrated && type === 'surface' ? materials.parkingAsphalt : materials.concrete;
+  return kind === 'construction' ? materials.works : materials.building;
+}
+
+const finiteOrZero = (value: number | undefined): number => (Number.isFinite(value) ? value! : 0);

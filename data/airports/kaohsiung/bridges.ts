@@ -1,0 +1,61 @@
+import { ENCLOSED_GEOMETRY } from '../../../app/src/airports/kaohsiung/airfield/enclosed-bridge';
+import type {
+  BridgeVisualDetails,
+  KaohsiungBridge,
+  KaohsiungFeature,
+} from '../../../app/src/airports/kaohsiung/scene-data';
+import { sceneToFrame } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
+import type { BridgeLine } from '../../../app/src/scene/contracts/scene-data';
+import { distance, roundPoint } from '../../lib/plan';
+import { CONCOURSES, inTerminalFrame, TERMINAL_FRAME } from './international-terminal';
+
+const STATUS = 'visual-estimate';
+const TUBE = { width: 3, height: 2.9, base_height: 4.2 }; // metres, by eye
+
+/** A stand's bridge as a closed tube that begins on the nearest side of a pier. */
+export function encloseBridge(bridge: BridgeLine): KaohsiungBridge {
+  const [root, ...rest] = bridge.points;
+  const [u, v] = sceneToFrame(TERMINAL_FRAME, root);
+  const sides = CONCOURSES.wings.flatMap(({ u_min, u_max }) => [u_min, u_max]);
+  const side = sides.reduce((best, other) => (Math.abs(other - u) < Math.abs(best - u) ? other : best));
+  return {
+    ...bridge,
+    points: [inTerminalFrame(side, v), ...rest],
+    geometry: ENCLOSED_GEOMETRY,
+    ...TUBE,
+    width_status: STATUS,
+    height_status: STATUS,
+  };
+}
+
+/** Each bridge ends free, and none of them branches. */
+export function describeBridgeEnds(bridges: readonly BridgeLine[]): BridgeVisualDetails {
+  return {
+    status: STATUS,
+    model: { status: STATUS, seal_depth: 0.3, frame_width: 0.22, junction_width: 3.2 },
+    free_ends: bridges.map(({ id, points }, index) => {
+      const [joint, tip] = points.slice(-2);
+      const length = distance(joint, tip);
+      return {
+        node: index + 1,
+        point: tip,
+        bridge_ids: [id],
+        role: 'unassigned-free-path-end',
+        direction: roundPoint([(tip[0] - joint[0]) / length, (tip[1] - joint[1]) / length]),
+      };
+    }),
+    junctions: [],
+  };
+}
+
+export function bridgesFeature(bridges: readonly BridgeLine[]): KaohsiungFeature {
+  const [west, east] = CONCOURSES.wings;
+  return {
+    id: 'JET-BRIDGES',
+    kind: 'jet_bridge_paths',
+    name: '國際航廈空橋',
+    center: inTerminalFrame((west.u_max + east.u_min) / 2, west.v_max / 2),
+    bridge_ids: bridges.map(({ id }) => id),
+    accuracy: '空橋位置依航廈輪廓推估；斷面、高度與支撐為外觀估計',
+  };
+}

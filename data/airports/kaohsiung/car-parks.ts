@@ -1,0 +1,117 @@
+import type { ParkingIsland, ParkingStall } from '../../../app/src/airports/kaohsiung/landside/layout';
+import type { KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
+import type { ParkingArea, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { distance, insideRing, nearestOnLine, ringCentre, roundPoint, simplifyLine } from '../../lib/plan';
+import { createObstacles, createTakenLots, type Lot, lotCorners } from '../../surroundings/obstacles';
+import type { NumberedRoad } from './roads';
+
+/** The car parks between the terminals and the road along the airport, read off the mapped lanes. */
+export const kaohsiungParking: readonly ParkingArea[] = [
+  {
+    id: 'PARKING-WEST',
+    name: '國際航廈停車場',
+    type: 'surface',
+    // biome-ignore format: one outline
+    points: [[-1258, 675], [-900, 684], [-900, 765], [-1150, 759], [-1225, 748], [-1258, 716]],
+  },
+  {
+    id: 'PARKING-EAST',
+    name: '國內航廈停車場',
+    type: 'surface',
+    // biome-ignore format: one outline
+    points: [[-888, 686], [-848, 688], [-826, 710], [-768, 728], [-654, 734], [-372, 743], [-372, 784], [-888, 766]],
+  },
+];
+
+export const parkingFeatures: readonly KaohsiungFeature[] = kaohsiungParking.map(({ id, name, type, points }) => ({
+  id,
+  kind: 'parking',
+  name,
+  type,
+  center: roundPoint(ringCentre(points)),
+  points,
+  height: 0,
+  architecture: '平面停車場；範圍依車道目測繪製。',
+}));
+
+// Metres.
+const STALL = { width: 2.5, depth: 5, fromKerb: 0.35 };
+const ROW_ISLAND = { length: 25, gap: 5, depth: 1.8, behindStalls: 0.1 };
+const ROUND_ISLAND = { fromKerb: 1, sides: 24 };
+const STRAIGHT = 0.8;
+const SHORTEST_ROW = 12;
+const TOUCHING = -0.05; // neighbours share a stripe
+
+type Row = { from: PlanPoint; to: PlanPoint; halfWidth: number };
+
+/** Stalls along both sides of every aisle, and planted strips behind them, wherever no lane or building is. */
+export function fillCarParks(
+  roads: readonly NumberedRoad[],
+  buildings: readonly PlanPoint[][],
+): { stalls: ParkingStall[]; islands: ParkingIsland[] } {
+  const aisles = roads.filter(({ service }) => service === 'parking_aisle');
+  const islands = aisles.flatMap(roundabout);
+  const fixed = createObstacles([
+    ...roads.map(({ points, width }) => ({ points, clearance: width / 2, closed: false })),
+    ...[...buildings, ...islands.map(({ points }) => points)].map((points) => ({
+      points,
+      clearance: 0.5,
+      closed: true,
+    })),
+  ]);
+  const taken = createTakenLots(TOUCHING);
+  function claim(lot: Lot): boolean {
+    const isInside = ({ points }: ParkingArea) => lotCorners(lot).every((corner) => insideRing(corner, points));
+    if (!kaohsiungParking.some(isInside) || !fixed.isFree(lot) || !taken.isFree(lot)) return false;
+    taken.take(lot);
+    return true;
+  }
+
+  const rows = aisles.flatMap(straightRows).sort((a, b) => distance(b.from, b.to) - distance(a.from, a.to));
+  const stalls = rows.flatMap((row) => lotsBeside(row, STALL.fromKerb, STALL.width, STALL.depth, 0)).filter(claim);
+  const behind = STALL.fromKerb + STALL.depth + ROW_ISLAND.behindStalls;
+  const strips = rows.flatMap((row) => lotsBeside(row, behind, ROW_ISLAND.length, ROW_ISLAND.depth, ROW_ISLAND.gap));
+  return {
+    stalls: stalls.map((lot) => ({
+      center: roundPoint(lot.center),
+      points: lotCorners(lot).map(roundPoint),
+      yaw: Math.round(Math.atan2(-lot.along[1], lot.along[0]) * 1000) / 1000, // a car's length lies along its z axis
+    })),
+    islands: [
+      ...islands,
+      ...strips.filter(claim).map((lot) => ({ kind: 'parking-row', points: lotCorners(lot).map(roundPoint) })),
+    ],
+  };
+}
+
+function straightRows({ points, width }: NumberedRoad): Row[] {
+  const line = simplifyLine(points, STRAIGHT);
+  const rows = line.slice(1).map((to, i) => ({ from: line[i], to, halfWidth: width / 2 + STRAIGHT / 2 }));
+  return rows.filter(({ from, to }) => distance(from, to) >= SHORTEST_ROW);
+}
+
+/** Lots one after the other on each side of a row. On the left they are turned round, so all begin at the lane. */
+function lotsBeside({ from, to, halfWidth }: Row, fromKerb: number, width: number, depth: number, gap: number): Lot[] {
+  const length = distance(from, to);
+  const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+  return [-1, 1].flatMap((side) =>
+    Array.from({ length: Math.floor((length + gap) / (width + gap)) }, (_, i): Lot => {
+      const [along, away] = [i * (width + gap) + width / 2, side * (halfWidth + fromKerb + depth / 2)];
+      const center: PlanPoint = [from[0] + ux * along - uz * away, from[1] + uz * along + ux * away];
+      return { center, along: [ux * side, uz * side], width, depth };
+    }),
+  );
+}
+
+/** The lawn inside an aisle that runs in a circle. */
+function roundabout({ points, width }: NumberedRoad): ParkingIsland[] {
+  if (distance(points[0], points.at(-1)!) > 0 || points.length < ROUND_ISLAND.sides / 2) return [];
+  const [x, z] = ringCentre(points.slice(1));
+  if (!kaohsiungParking.some((park) => insideRing([x, z], park.points))) return [];
+  const radius = nearestOnLine([x, z], points).distance - width / 2 - ROUND_ISLAND.fromKerb;
+  const outline = Array.from({ length: ROUND_ISLAND.sides }, (_, i) => {
+    const turn = (2 * Math.PI * i) / ROUND_ISLAND.sides;
+    return roundPoint([x + radius * Math.cos(turn), z + radius * Math.sin(turn)]);
+  });
+  return [{ kind: 'roundabout', points: outline }];
+}

@@ -1,0 +1,76 @@
+import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
+import type { ElevatedRoadPath, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { cityRecord, readCityPaths } from '../../lib/city-map';
+import { lineLength, nearestOnLine, round2 } from '../../lib/plan';
+import { HALL, inTerminalFrame } from './international-terminal';
+import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
+
+// The map knows that these ways are bridges, not how high: metres, by the floors that they serve.
+const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
+
+/** The deck's height at some points of a way; between them it rises evenly. */
+type Profile = { way: number; width: number; points: number; levels: [point: number, height: number][] };
+
+// biome-ignore format: one way a line
+const PROFILES: readonly Profile[] = [
+  { way: ELEVATED_WAYS.ramp, width: 12, points: 20, levels: [[0, LEVELS.ground], [1, LEVELS.domestic], [3, LEVELS.domestic], [15, LEVELS.departures], [17, LEVELS.departures], [19, LEVELS.ground]] },
+  { way: ELEVATED_WAYS.exit, width: 6, points: 3, levels: [[0, LEVELS.domestic], [2, LEVELS.domestic]] },
+  { way: ELEVATED_WAYS.exitFoot, width: 6, points: 2, levels: [[0, LEVELS.domestic], [1, LEVELS.ground]] },
+];
+
+const LINK_WAY = 'w119613288';
+const LINK_BEHIND_FRONT_M = 4; // the map ends it on the very corner of the hall
+
+export const departurePaths = (): ElevatedRoadPath[] => PROFILES.map(elevate);
+
+export function departureRoad(): KaohsiungFeature {
+  return {
+    id: 'DEPARTURE-ROAD',
+    kind: 'road',
+    name: '國際航廈出境高架道路',
+    center: [-1010, 656],
+    height: LEVELS.departures,
+    accuracy: '位置依開放地圖；尺寸與高度為估計',
+    paths: departurePaths(),
+  };
+}
+
+function elevate({ way, width, points: count, levels }: Profile): ElevatedRoadPath {
+  const points = readKaohsiungRoads().find((road) => road.way === way)?.points;
+  if (points?.length !== count) throw new Error(`${cityRecord('RCKH', 'roads.pack')} has another way ${way}`);
+  const along = (point: number) => lineLength(points.slice(0, point + 1));
+  const stations = levels.map(([point]) => along(point));
+  const heights = levels.map(([, height]) => height);
+  return {
+    id: roadId({ way }),
+    points,
+    width,
+    oneway: 'yes',
+    elevations_m: points.map((_, point) => heightAt(stations, heights, along(point))),
+    height_status: 'visual-estimate',
+    source: { type: 'OSM', way },
+  };
+}
+
+function heightAt(stations: readonly number[], heights: readonly number[], along: number): number {
+  const next = stations.findIndex((station, i) => i > 0 && station >= along);
+  const share = (along - stations[next - 1]) / (stations[next] - stations[next - 1]);
+  return round2(heights[next - 1] + (heights[next] - heights[next - 1]) * share);
+}
+
+/** The mapped footbridge from the domestic terminal to the international hall; its floor climbs with the road. */
+export function coveredLink(): { linkPoints: PlanPoint[]; linkHeights: number[] } {
+  const mapped = readCityPaths('RCKH').find(({ id }) => id === LINK_WAY);
+  if (!mapped) throw new Error(`${cityRecord('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
+  const { points, elevations_m: heights } = correctRampElevations(elevate(PROFILES[0]));
+  const stations = points.map((_, point) => lineLength(points.slice(0, point + 1)));
+  const beside = mapped.points.slice(0, -1);
+  return {
+    linkPoints: [...beside, inTerminalFrame(HALL.toU, HALL.toV - LINK_BEHIND_FRONT_M)],
+    linkHeights: [
+      ...beside.map((point) => heightAt(stations, heights, nearestOnLine(point, points).along)),
+      LEVELS.landing,
+    ],
+  };
+}

@@ -1,0 +1,117 @@
+import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { distance, ringCentre, roundPoint } from '../../lib/plan';
+
+// Heights in metres; the shaft narrows below the cabin.
+const TOWER = {
+  profile: 'source-anchored-faceted-tower',
+  status: 'visual-estimate',
+  base_top: 8,
+  shaft_top: 44,
+  shaft_bottom_scale: 0.62,
+  shaft_top_scale: 0.5,
+  strip_bottom: 10,
+  strip_top: 42,
+  service_scale: 0.72,
+  cabin_bottom: 49,
+  cabin_top: 55,
+  cabin_bottom_scale: 0.72,
+  cabin_top_scale: 0.86,
+  roof_top: 57,
+  roof_scale: 0.9,
+};
+
+const TOLL_GATE = { name: /^[出入]口\d$/, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
+
+/** What the page's builders look for in the buildings beside the terminals. */
+export function detailFacility(feature: KaohsiungFeature): KaohsiungFeature {
+  const way = Number(/^FACILITY-(\d+)$/.exec(feature.id)?.[1]);
+  return {
+    ...feature,
+    ...(way && { source: { type: 'OSM', way } }),
+    ...(feature.kind === 'tower' && { tower_detail: TOWER }),
+    ...(feature.id === 'PARKING-OSM-119613280' && { type: 'multi-storey' }),
+    ...(feature.id === HANGAR.id && { points: HANGAR.points }),
+    ...(TOLL_GATE.name.test(feature.name ?? '') && { parts: roofOnPosts(feature.points!) }),
+  };
+}
+
+/** The map draws the gates of the car parks as buildings, but the lanes run through them. */
+function roofOnPosts(outline: readonly PlanPoint[]): FeaturePart[] {
+  const { roofY, roofM, postShare } = TOLL_GATE;
+  const posts = outline.map(([x, z]) => ({
+    name: 'toll-gate-post',
+    points: outline.map((corner) => roundPoint([x + (corner[0] - x) * postShare, z + (corner[1] - z) * postShare])),
+    height: roofY,
+  }));
+  return [{ name: 'toll-gate-roof', points: [...outline], base_height: roofY, height: roofM }, ...posts];
+}
+
+/** The maintenance hangar: its doors are the first edge, and the vault's span runs from the sixth corner to the fifth. */
+const HANGAR = {
+  id: 'FACILITY-350949403',
+  points: subdivide(
+    [
+      [-1450.12, 429.41],
+      [-1337.57, 433.86],
+      [-1342.61, 436.65],
+      [-1346.41, 505],
+      [-1426.89, 503.88],
+      [-1445.7, 481.29],
+      [-1445.7, 432.75],
+    ],
+    16,
+  ),
+};
+
+/** More corners on straight edges after the sixth, until there are as many as asked. */
+function subdivide(ring: PlanPoint[], corners: number): PlanPoint[] {
+  const points = [...ring];
+  // the southern wall has both corners that give the direction of the vault
+  points.splice(4, 0, roundPoint([-1386.65, 504.44]));
+  while (points.length < corners) {
+    let longest = 6;
+    const after = (index: number) => points[(index + 1) % points.length];
+    for (let index = 7; index < points.length; index++) {
+      if (distance(points[index], after(index)) > distance(points[longest], after(longest))) longest = index;
+    }
+    const [a, b] = [points[longest], after(longest)];
+    points.splice(longest + 1, 0, roundPoint([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]));
+  }
+  return points;
+}
+
+// The first edge faces the apron. The map has five corners: the third one here is by eye, and lengthens that edge by
+// five metres, so that the windows of the duty block have a wall behind them.
+// biome-ignore format: one outline
+const NASC: PlanPoint[] = [
+  [-1590.12, 202.32], [-1515.19, 290.48], [-1511.76, 294.52], [-1544.9, 312.52], [-1562.06, 311.97], [-1625.48, 229.81],
+];
+
+// The garage that is being built east of the domestic terminal; no map has it yet.
+// biome-ignore format: one outline
+const WORKSITE: PlanPoint[] = [[-346, 740], [-279, 742], [-280, 790], [-347, 788]];
+
+/** What belongs to the airport, though the map has it outside the grounds or not at all. */
+export const furtherFacilities: readonly KaohsiungFeature[] = [
+  {
+    id: 'FACILITY-1004866372',
+    kind: 'facility',
+    name: '內政部空中勤務總隊',
+    center: roundPoint(ringCentre(NASC)),
+    points: NASC,
+    height: 12,
+    source: { type: 'OSM', way: 1004866372 },
+    accuracy: '外形依開放地圖輪廓，東南角目測補繪；高度為估計',
+  },
+  {
+    id: 'WORKS-119613298',
+    kind: 'construction',
+    name: '東側立體停車場工程',
+    center: [-313, 765],
+    points: WORKSITE,
+    height: 0,
+    architecture: '工地輪廓為目測繪製，開放地圖尚未收錄。',
+    accuracy: '位置、尺寸與高度為估計',
+  },
+];

@@ -1,0 +1,200 @@
+import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
+import { frameToScene } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
+import type {
+  ConcourseDetail,
+  ConnectorRevision,
+  DetailFrame,
+  FacadeRegion,
+  TerminalDetail,
+  TerminalFacadeRevision,
+  WingShellRevision,
+} from '../../../app/src/airports/kaohsiung/terminals/records';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { roundPoint } from '../../lib/plan';
+
+// The plan follows the mapped outline, squared and without the stubs of the bridges. All heights are by eye.
+
+/** The axes of the international terminal: u along its front to the east, v towards the city. */
+export const TERMINAL_AXES = { u: [0.99946, 0.03298] as PlanPoint, v: [-0.03298, 0.99946] as PlanPoint };
+
+/** From the north-western corner of the western pier. */
+export const TERMINAL_FRAME: DetailFrame = {
+  origin: [-1155.3, 372.2],
+  u_axis: TERMINAL_AXES.u,
+  v_axis: TERMINAL_AXES.v,
+};
+
+const STATUS = 'visual-estimate';
+const PIERS = { west: [0, 31], east: [267.77, 298.77], eaves: 6.4, rise: 6 };
+const CONNECTOR = { fromU: PIERS.west[0], toU: PIERS.east[1], fromV: 189, toV: 216, height: 12 };
+/** The front stands so far from the departure road's line that the kerb and five lanes fill the deck. */
+export const HALL = { fromU: 85.5, toU: 220.5, fromV: 219, toV: 264, height: 18, upperHeight: 10 };
+const UPPER = { fromU: 135, toU: 171, shoulderM: 32 };
+const PORTICO = { toV: 294.7, base: 17, height: 1 };
+
+export const inTerminalFrame = (u: number, v: number): PlanPoint => roundPoint(frameToScene(TERMINAL_FRAME, u, v));
+
+const ring = (...corners: PlanPoint[]) => corners.map(([u, v]) => inTerminalFrame(u, v));
+const box = (fromU: number, toU: number, fromV: number, toV: number) =>
+  ring([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
+
+/** The connector's wall towards the road, from east to west, with a bay that reaches to `v`. */
+const landside = (v: number): PlanPoint[] => [
+  [CONNECTOR.toU, CONNECTOR.toV],
+  [HALL.toU, CONNECTOR.toV],
+  [HALL.toU, v],
+  [HALL.fromU, v],
+  [HALL.fromU, CONNECTOR.toV],
+  [CONNECTOR.fromU, CONNECTOR.toV],
+];
+
+const OUTLINE = ring(
+  [PIERS.west[0], 0],
+  [PIERS.west[1], 0],
+  [PIERS.west[1], CONNECTOR.fromV],
+  [PIERS.east[0], CONNECTOR.fromV],
+  [PIERS.east[0], 0],
+  [PIERS.east[1], 0],
+  ...landside(HALL.toV),
+);
+
+export const CONCOURSES: ConcourseDetail = {
+  status: STATUS,
+  frame: TERMINAL_FRAME,
+  wings: (['west', 'east'] as const).map((name) => ({
+    name,
+    u_min: PIERS[name][0],
+    u_max: PIERS[name][1],
+    v_min: 0,
+    v_max: CONNECTOR.fromV,
+    eaves_height: PIERS.eaves,
+    roof_rise: PIERS.rise,
+    roof_profile: 'estimated-continuous-transverse-arch',
+    roof_bays: 12,
+    mullion_spacing: 6,
+    glazing_bottom: 3.4,
+    glazing_height: 2.6,
+  })),
+};
+
+const PARTS: FeaturePart[] = [
+  ...CONCOURSES.wings.map((wing) => ({
+    name: `${wing.name}-wing`,
+    points: box(wing.u_min, wing.u_max, wing.v_min, wing.v_max),
+    height: wing.eaves_height,
+  })),
+  {
+    name: 'transverse-connector',
+    points: ring([CONNECTOR.fromU, CONNECTOR.fromV], [CONNECTOR.toU, CONNECTOR.fromV], ...landside(HALL.fromV)),
+    height: CONNECTOR.height,
+  },
+  { name: 'central-hall', points: box(HALL.fromU, HALL.toU, HALL.fromV, HALL.toV), height: HALL.height },
+  {
+    name: 'departure-portico',
+    points: box(HALL.fromU, HALL.toU, HALL.toV, PORTICO.toV),
+    base_height: PORTICO.base,
+    height: PORTICO.height,
+  },
+];
+
+const HALL_DETAIL: TerminalDetail = {
+  status: STATUS,
+  frame: TERMINAL_FRAME,
+  hall_height: HALL.height,
+  upper_height: HALL.upperHeight,
+  upper_u_min: UPPER.fromU,
+  upper_u_max: UPPER.toU,
+  upper_v_min: 242,
+  upper_v_max: HALL.toV,
+  hall_split_v: HALL.fromV,
+  connector_height: CONNECTOR.height,
+  upper_louver_spacing: 1.2,
+  upper_fin_spacing: 6,
+  connector_glazing: { u_min: PIERS.west[1], u_max: PIERS.east[0], v: CONNECTOR.fromV - 0.1, bottom: 6.5, top: 11 },
+  frontage: [inTerminalFrame(HALL.fromU, HALL.toV), inTerminalFrame(HALL.toU, HALL.toV)],
+  // Arrivals, the floor between, and departures above the deck.
+  frontage_glazing: [
+    { bottom: 0.6, top: 5 },
+    { bottom: 6.6, top: 10.2 },
+    { bottom: 12.4, top: 16.6 },
+  ],
+  frieze_u_min: UPPER.fromU - UPPER.shoulderM,
+  frieze_u_max: UPPER.toU + UPPER.shoulderM,
+  frieze_v: HALL.toV,
+  frieze_height: 6.5,
+  frieze_bays: 12,
+};
+
+const shoulder = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
+  side,
+  u_min: fromU,
+  u_max: fromU + UPPER.shoulderM,
+  v: HALL.toV,
+  bottom: HALL.height,
+  top: 24.5,
+  count: 4,
+  window_bottom: 18.7,
+  window_top: 23.4,
+});
+
+/** What the airport's data says of the terminal beside its feature. */
+export const TERMINAL_REVISIONS: {
+  wing_shell_revision: WingShellRevision;
+  connector_revision: ConnectorRevision;
+  terminal_facade_revision: TerminalFacadeRevision;
+} = {
+  wing_shell_revision: {
+    status: STATUS,
+    profile: 'photo-informed-elliptical-shell',
+    eaves_height: PIERS.eaves,
+    roof_rise: PIERS.rise,
+    // biome-ignore format: three stretches
+    glass_intervals: [[0.13, 0.25], [0.46, 0.56], [0.8, 0.96]],
+    roof_glass_intervals: [[0.92, 0.96]],
+    mullion_spacing: 3.2,
+    frame_width: 0.16,
+    porthole_height: 8.4,
+    porthole_spacing: 6,
+    porthole_radius: 0.65,
+  },
+  connector_revision: {
+    status: STATUS,
+    profile: 'barrel-roof-arched-gabled-ends',
+    u_min: CONNECTOR.fromU,
+    u_max: CONNECTOR.toU,
+    v_min: CONNECTOR.fromV,
+    v_max: CONNECTOR.toV,
+    spring_height: CONNECTOR.height,
+    roof_rise: 7.5,
+    frame_width: 0.2,
+    rib_spacing: 9,
+    window_bottom: 6,
+    end_inset: 0.8,
+  },
+  terminal_facade_revision: {
+    status: STATUS,
+    face: 'S',
+    profile: 'central-arch-four-per-side',
+    frame_width: 0.22,
+    upper_profile: 'flat-roof-rounded-nose',
+    upper_front_v: HALL.toV,
+    rounded_front_depth: 9,
+    louver_spacing: 1.2,
+    fin_spacing: 4.5,
+    canopy_bow: 10,
+    louver_rows: 7,
+    blade_height: 0.42,
+    blade_projection: 0.55,
+    central_canopy_height: 18.3,
+    side_canopy_height: 17.2,
+    regions: [shoulder('left', UPPER.fromU - UPPER.shoulderM), shoulder('right', UPPER.toU)],
+  },
+};
+
+export const INTERNATIONAL_TERMINAL: Partial<KaohsiungFeature> = {
+  points: OUTLINE,
+  height: HALL.height + HALL.upperHeight,
+  parts: PARTS,
+  concourse_detail: CONCOURSES,
+  terminal_detail: HALL_DETAIL,
+};

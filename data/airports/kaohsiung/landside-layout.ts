@@ -1,0 +1,83 @@
+import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/airports/kaohsiung/landside/layout';
+import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
+import type { PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import { grow, ribbons, without } from '../../lib/offset';
+import { simplifyRing } from '../../lib/plan';
+import { fillCarParks } from './car-parks';
+import { coveredLink, departurePaths } from './departure-road';
+import { digestOf } from './digest';
+import { isLandside, type NumberedRoad, readAirportRoads, readKaohsiungRoads, roadId } from './roads';
+
+// Metres from the edge of the asphalt, outward.
+const EDGE_LINE = { from: -0.45, to: -0.3 };
+const CURB_M = 0.3;
+const CORNER_M = 1.5; // the radius of the corners between two roads
+const EXACT_M = 0.04;
+const RAMP_FOOT = { belowY: 1, lengthM: 16 };
+
+/** The roads before the terminals as continuous surfaces, with the stalls between them and the link beside them. */
+export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>): KaohsiungLandsideLayout {
+  const roads = readAirportRoads().filter(isLandside);
+  const ways = new Set(roads.map(({ way }) => way));
+  const asphalt = grow(grow(ribbons(roads), CORNER_M), -CORNER_M);
+  // No kerb or line runs across the mouth of another road, or of a ramp.
+  const junctions = new Set(roads.flatMap(({ points }) => points.map(String)));
+  const joining = readKaohsiungRoads().filter(
+    ({ way, level, points }) => !ways.has(way) && !level && points.some((point) => junctions.has(String(point))),
+  );
+  const mouths = grow(ribbons([...joining, ...rampFeet()]), CURB_M * 2);
+  const buildings = features.flatMap(({ kind, type, points }) =>
+    points && kind !== 'runway' && type !== 'surface' ? [points] : [],
+  );
+  return {
+    source_sha256: digestOf(roads),
+    accuracy:
+      'Photo-informed visual layout; widths, bay counts and planting are illustrative, not surveyed or live availability',
+    road_ids: roads.map(roadId),
+    roads: roads.map(toLandsideRoad),
+    ...fillCarParks(roads, buildings),
+    asphalt: closed(asphalt),
+    edges: closed(without(grow(asphalt, EDGE_LINE.to), grow(asphalt, EDGE_LINE.from), mouths)),
+    curbs: closed(without(grow(asphalt, CURB_M), asphalt, mouths)),
+    ...coveredLink(),
+  };
+}
+
+/** The first metres of each ramp that leaves the ground. */
+function rampFeet() {
+  return departurePaths().flatMap(({ points, width, elevations_m: heights }) =>
+    [0, points.length - 1]
+      .filter((end) => heights[end] < RAMP_FOOT.belowY)
+      .map((end) => {
+        const [[x, z], [nextX, nextZ]] = [points[end], points[end === 0 ? 1 : end - 1]];
+        const share = RAMP_FOOT.lengthM / Math.hypot(nextX - x, nextZ - z);
+        return { width, points: [points[end], [x + (nextX - x) * share, z + (nextZ - z) * share] as [number, number]] };
+      }),
+  );
+}
+
+function toLandsideRoad(road: NumberedRoad): LandsideRoad {
+  return {
+    id: roadId(road),
+    name: road.name ?? '機場陸側道路',
+    points: road.points,
+    width: road.width,
+    width_source: 'visual-estimate-not-measured',
+    highway: road.highway,
+    service: road.service === 'parking_aisle' ? 'parking_aisle' : null,
+    oneway: road.oneway ? 'yes' : null,
+    scope: road.name ? 'context' : 'airport-landside',
+    source: { type: 'OSM', way: road.way },
+    source_tags: {},
+    height: 0,
+    height_status: 'ground-reference-not-surveyed',
+  };
+}
+
+/** Thinned, with the first point of each ring repeated at its end. */
+function closed(polygons: PolygonSet): PolygonSet {
+  return polygons.flatMap((rings) => {
+    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, EXACT_M));
+    return outline ? [[outline, ...holes.filter((hole) => hole !== null)].map((ring) => [...ring, ring[0]])] : [];
+  });
+}

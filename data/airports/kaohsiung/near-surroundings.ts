@@ -1,0 +1,179 @@
+import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
+import type {
+  KaohsiungSurroundingsData,
+  SurroundingBuilding,
+} from '../../../app/src/airports/kaohsiung/surroundings/record';
+import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
+import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { type CityBuilding, cityRecord, readCityBuildings } from '../../lib/city-map';
+import { sourceLinks } from '../../lib/credits';
+import { distance, insideRing, ringArea, ringCentre, round2, roundPoint } from '../../lib/plan';
+import { sourcesOf } from '../../lib/records';
+import { typeByName } from '../../surroundings/context-buildings';
+import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
+import { departurePaths } from './departure-road';
+import { digestOf } from './digest';
+import { isLandside, isWithin, MODEL_WINDOW, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
+
+type Airport = Pick<KaohsiungSceneData, 'meta' | 'features'>;
+
+const RECORD = cityRecord('RCKH', 'buildings.pack');
+const ROAD_BAND_M = 180;
+const AREA_M2 = { least: 12, most: 60_000 };
+const HEIGHT_M = { unknown: 9, level: 3.2 };
+const LAMP = { everyM: 80, apartM: 45, fromKerbM: 0.9 };
+const DECK_HALF_WIDTH_M = 13;
+const FLATS_FROM_FLOORS = 4;
+const LARGEST_HOUSE_M2 = 300;
+const NEVER_LIT = 4;
+const WINDOW_USE: Record<string, number> = {
+  house: 0,
+  apartments: 0,
+  residential: 0,
+  office: 1,
+  retail: 2,
+  commercial: 2,
+};
+
+/** The mapped buildings and the street lamps inside the airport's window. */
+export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsData {
+  const mapped = readCityBuildings('RCKH');
+  const whyNot = createBuildingTest(airport);
+  const skipped: Record<string, number> = {};
+  const buildings = mapped.flatMap((building) => {
+    const reason = whyNot(building);
+    if (reason) skipped[reason] = (skipped[reason] ?? 0) + 1;
+    return reason ? [] : describe(building);
+  });
+  return {
+    meta: {
+      airport: 'RCKH',
+      phase: 'near-airport-surroundings',
+      source_scene_sha256: digestOf([airport.meta.airport_boundary, readAirportRoads()]),
+      osm_sha256: digestOf(mapped),
+      osm_base: sourcesOf(RECORD)[0].date,
+      bounds: MODEL_WINDOW,
+      scope:
+        'Closed, current mapped building outlines within 180 m of mapped public roads, inside the model window, outside the airport, its facilities and airside; not a complete city',
+      mapped_lamp_nodes: 0,
+      lamp_placement:
+        'Lamps sampled every 80 m, de-duplicated within 45 m and placed outside the road edges; estimated fixtures and light pools, not a street-light survey',
+    },
+    buildings,
+    lamps: placeLamps(airport, buildings),
+    skipped_buildings: skipped,
+    sources: [
+      ...sourceLinks(RECORD),
+      { title: '高雄航空站交通資訊', url: OFFICIAL_PAGES.RCKH, date: '僅供查詢交通資訊，非路燈或建物調查' },
+    ],
+    limitations: [
+      'Only mapped outlines are shown; most houses of the district are not mapped.',
+      'Heights are estimates: mapped levels or floors with an address times 3.2 m, else 9 m.',
+      'Facades and lit windows are illustrative.',
+      'The map holds no lamp positions; all lamps are placed by rule.',
+      'Lighting times follow the sun, not the real switching.',
+      'Nothing built or removed since the date of the map is known.',
+    ],
+  };
+}
+
+const isPublic = ({ highway, restricted }: NumberedRoad) => highway !== 'service' && !restricted;
+const spot = (center: PlanPoint): Lot => ({ center, along: [1, 0], width: 0, depth: 0 });
+const area = (points: readonly PlanPoint[]): Obstacle => ({ points, clearance: 0, closed: true });
+const outlinesOf = ({ features }: Airport) =>
+  features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
+
+/** Gives the reason for which a building is left out, if there is one. */
+function createBuildingTest(airport: Airport): (building: CityBuilding) => string | undefined {
+  const near = readKaohsiungRoads().filter(
+    (road) => isPublic(road) && road.points.some((p) => isWithin(p, MODEL_WINDOW)),
+  );
+  const bands = createObstacles(near.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })));
+  const own = createObstacles([airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(area));
+  return ({ id, points, minHeight }) => {
+    const center = ringCentre(points);
+    const size = Math.abs(ringArea(points));
+    if (!points.every((point) => isWithin(point, MODEL_WINDOW))) return 'outside-current-model-window';
+    if (!own.isFree(spot(center))) return 'airport-facility-or-airside-exclusion';
+    if (!id?.startsWith('w') || minHeight) return 'non-current-or-unsupported-structure';
+    if (points.length < 3 || size < AREA_M2.least || size > AREA_M2.most) return 'degenerate-or-outside-size-scope';
+    return bands.isFree(spot(center)) ? 'outside-public-road-context-band' : undefined;
+  };
+}
+
+function describe({ id, points, name = '', use, height, levels, floors }: CityBuilding): SurroundingBuilding {
+  const way = Number(id!.slice(1));
+  const kind = use ?? typeByName(name) ?? homeKind(points, levels ?? floors) ?? 'yes';
+  const [status, known] = Object.entries({
+    'OSM-levels-times-estimated-3.2m': levels && levels * HEIGHT_M.level,
+    'OSM-height-unverified': height,
+    'address-floors-times-estimated-3.2m': floors && floors >= FLATS_FROM_FLOORS && floors * HEIGHT_M.level,
+    'visual-estimate-unknown-height': HEIGHT_M.unknown,
+  }).find(([, metres]) => metres) as [string, number];
+  return {
+    id: `OSM-WAY-${way}`,
+    source_way: way,
+    points,
+    center: roundPoint(ringCentre(points)),
+    height: round2(known),
+    height_status: status,
+    source_height: height ?? null,
+    source_levels: levels ? String(levels) : null,
+    building_kind: kind,
+    lighting_use: WINDOW_USE[kind] ?? NEVER_LIT,
+  };
+}
+
+/** The map seldom says what a building is: many floors are taken for flats, a small outline for a house. */
+function homeKind(points: readonly PlanPoint[], floors = 0): string | undefined {
+  if (floors >= FLATS_FROM_FLOORS) return 'apartments';
+  return Math.abs(ringArea(points)) < LARGEST_HOUSE_M2 ? 'house' : undefined;
+}
+
+/** Along public roads and those before the terminals, the widest first; none on the airfield, a road or a roof. */
+function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[]): MappedLampRecord[] {
+  const inWindow = readKaohsiungRoads().filter(({ points }) => points.some((point) => isWithin(point, MODEL_WINDOW)));
+  const blocked = createObstacles([
+    ...[...inWindow, ...readAirportRoads()].map(({ points, width }) => ({
+      points,
+      clearance: width / 2,
+      closed: false,
+    })),
+    ...departurePaths().map(({ points }) => ({ points, clearance: DECK_HALF_WIDTH_M, closed: false })),
+    ...[...outlinesOf(airport), ...buildings.map(({ points }) => points)].map(area),
+  ]);
+  const lit = readAirportRoads().filter((road) => isPublic(road) || isLandside(road));
+  const lamps: MappedLampRecord[] = [];
+  for (const road of lit.sort((a, b) => b.width - a.width || a.way - b.way)) {
+    for (const { center, direction } of sample(road.points)) {
+      if (!isLandside(road) && insideRing(center, airport.meta.airport_boundary.points)) continue;
+      if (lamps.some((lamp) => distance(lamp.road_center, center) < LAMP.apartM)) continue;
+      const away = road.width / 2 + LAMP.fromKerbM;
+      const foot = [away, -away]
+        .map((offset) => roundPoint([center[0] - direction[1] * offset, center[1] + direction[0] * offset]))
+        .find((place) => blocked.isFree(spot(place)));
+      if (!foot) continue;
+      lamps.push({
+        position: [foot[0], 0, foot[1]],
+        road_center: roundPoint(center),
+        direction: roundPoint(direction),
+        road_width: road.width,
+        source_road: road.id,
+      });
+    }
+  }
+  return lamps;
+}
+
+function* sample(points: readonly PlanPoint[]): Generator<{ center: PlanPoint; direction: PlanPoint }> {
+  let ahead = LAMP.everyM / 4;
+  for (let i = 1; i < points.length; i++) {
+    const [[x, z], length] = [points[i - 1], distance(points[i - 1], points[i])];
+    const direction: PlanPoint = [(points[i][0] - x) / length, (points[i][1] - z) / length];
+    for (; ahead < length; ahead += LAMP.everyM) {
+      yield { center: [x + direction[0] * ahead, z + direction[1] * ahead], direction };
+    }
+    ahead -= length;
+  }
+}

@@ -1,0 +1,49 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { REPOSITORY } from '../lib/sources';
+
+export type Table = {
+  /** Below app/src/airports/kaohsiung. */
+  file: string;
+  about: string;
+  imports: string;
+  /** What stands between `export const` and the equals sign. */
+  declaration: string;
+  content: unknown;
+};
+
+const FOLDER = 'app/src/airports/kaohsiung';
+const ONE_LINE = 100; // characters
+
+export function writeTable({ file, about, imports, declaration, content }: Table): void {
+  const text = [
+    '// Written by data/kaohsiung-city/write-tables.ts; change that, and not this file.',
+    imports,
+    '',
+    `/** ${about} */`,
+    '// biome-ignore format: one row a line',
+    `export const ${declaration} = ${print(content, '')};`,
+    '',
+  ];
+  writeFileSync(join(REPOSITORY, FOLDER, file), text.join('\n'));
+}
+
+/** Records are opened down to the first list, whose rows get a line each. */
+function print(value: unknown, indent: string): string {
+  const compact = JSON.stringify(value);
+  if (compact.length <= ONE_LINE || typeof value !== 'object' || value === null) return compact;
+  const inner = `${indent}  `;
+  if (!Array.isArray(value)) {
+    const fields = Object.entries(value).map(
+      ([key, field]) => `${inner}${JSON.stringify(key)}: ${print(field, inner)},`,
+    );
+    return `{\n${fields.join('\n')}\n${indent}}`;
+  }
+  const lines = [''];
+  for (const row of value) {
+    const text = `${JSON.stringify(row)},`;
+    if (lines.at(-1) && lines.at(-1)!.length + text.length > ONE_LINE) lines.push('');
+    lines[lines.length - 1] += text;
+  }
+  return `[\n${lines.map((line) => inner + line).join('\n')}\n${indent}]`;
+}
