@@ -1,8 +1,10 @@
 import { airportsStep } from './airports/airports-step';
+import { busStep } from './bus/bus-step';
 import { homeMapStep } from './home-map/home-map-step';
 import type { DataStep } from './lib/steps';
 import { modelExportStep } from './models/model-export-step';
 import { railStep } from './rail/rail-step';
+import { streetsStep } from './streets/streets-step';
 import { airportFilesStep } from './surroundings/airport-files-step';
 import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
 import { vehiclesStep } from './vehicles/vehicles-step';
@@ -13,6 +15,8 @@ export const steps: readonly DataStep[] = [
   taoyuanSurroundingsStep,
   airportFilesStep,
   railStep,
+  streetsStep,
+  busStep,
   homeMapStep,
   modelExportStep,
   vehiclesStep,

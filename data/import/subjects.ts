@@ -1,3 +1,4 @@
+import { busesSubject } from './buses';
 import { calendarSubject } from './calendar';
 import { citySubject } from './city';
 import { flightsSubject } from './flights';
@@ -17,5 +18,6 @@ export const subjects: readonly Subject[] = [
   terrainSubject,
   railSubject,
   calendarSubject,
+  busesSubject,
   worldSubject,
 ];

@@ -28,6 +28,8 @@ export type StepOutput = {
     content: Content,
     revision?: { engineRevision: string },
   ): void;
+  /** A file below build/host/, which only the desktop host and later steps read. */
+  hostFile(path: string, content: Content): void;
   /** A result worth reading in the terminal. */
   note(text: string): void;
 };
@@ -46,6 +48,7 @@ type WrittenFile = {
 type StepRecord = { inputs: string; files: WrittenFile[] };
 
 const SHARED_INPUTS = ['data/lib', 'data/frames.ts'];
+export const HOST_FILES = 'build/host';
 const RECORDS = 'build/data-steps';
 
 // The contract that the pages expect of each package.
@@ -105,6 +108,7 @@ function collectOutput(log: (line: string) => void) {
     staticFile: (path, content) => add(`build/static/${path}`, content),
     packageFile: (icao, path, apiPath, content, revision) =>
       add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }), ...revision }),
+    hostFile: (path, content) => add(`${HOST_FILES}/${path}`, content),
     note: (text) => log(`  ${text}`),
   };
   return { output, contents, files };

@@ -25,7 +25,6 @@ export const railStep: DataStep = {
     output.staticFile('data/taipei-rail.json', taipeiRegionalRail());
     output.staticFile('data/kaohsiung-timetable.json', kaohsiungTimetable());
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
-      output.packageFile(icao, 'bus.json', '/api/bus', { airport: icao, stops: [], sources: [] });
       output.staticFile(`data/national-rail-${icao}.json`, railwaysRound(icao));
     }
   },

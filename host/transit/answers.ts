@@ -1,5 +1,6 @@
 import { type Handler, Refusal, sceneAirport } from '../world/answers/asked';
 import { airportMrtAnswer } from './live/airport-mrt';
+import { busAnswer } from './live/buses';
 import { kaohsiungMetroAnswer } from './live/kaohsiung-metro';
 import { railwayAnswer } from './live/railways';
 import { taipeiMetroAnswer } from './live/taipei-metro';
@@ -18,6 +19,7 @@ export const TRANSIT_ANSWERS: Record<string, Handler> = {
     if (!answer) throw new Refusal('unknown airport');
     return answer(seconds);
   },
+  'GET /api/bus': ({ query, seconds }) => busAnswer(sceneAirport(query), seconds),
   'GET /api/transit/national-rail': ({ query, seconds }) =>
     railwayAnswer(sceneAirport(query), query.get('station') ?? '', seconds),
 };

@@ -24,3 +24,6 @@ export const clockAt = (seconds: number): string => localText(seconds).slice(11,
 /** Seconds after midnight of "07:05". */
 export const clockSeconds = (clock: string): number =>
   Number(clock.slice(0, 2)) * HOUR + Number(clock.slice(3, 5)) * MINUTE;
+
+/** 2026-03-09T07:05:09+08:00. */
+export const isoSecond = (seconds: number): string => `${localText(seconds).slice(0, 19)}+08:00`;

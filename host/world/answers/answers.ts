@@ -1,9 +1,6 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
-import { REPOSITORY } from '../../../data/lib/sources';
 import { VOICE_ENGINE } from '../../speech/synthesiser';
 import { TRANSIT_ANSWERS } from '../../transit/answers';
 import { AIRPORTS } from '../movement/airfield';
@@ -53,9 +50,6 @@ const ANSWERS: Record<string, Handler> = {
   'GET /api/airline-brands': () => ({ airlines: BRANDS }),
   // accounts belong to the host's stand-in for the native member service; here everybody is a guest
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
-  // no live buses yet: the stops as the map package has them
-  'GET /api/bus': ({ query }) =>
-    JSON.parse(readFileSync(join(REPOSITORY, 'build/packages', sceneAirport(query), 'bus.json'), 'utf8')),
   'GET /api/voice': ({ query }) => {
     sceneAirport(query);
     return voiceAnswer();

@@ -1,3 +1,4 @@
+import { popCheapest, pushByCost } from '../../../data/lib/cost-heap';
 import { apart, courseBetween, type RegionPoint, turnBetween } from '../region';
 import type { RunwayEnd } from './airfield';
 
@@ -114,32 +115,4 @@ export function placeOnRunway({ from, to, length }: RunwayEnd, [east, north]: Re
   const u = [(to[0] - from[0]) / apart(from, to), (to[1] - from[1]) / apart(from, to)];
   const [dx, dy] = [east - from[0], north - from[1]];
   return { along: ((dx * u[0] + dy * u[1]) * length) / apart(from, to), aside: Math.abs(dx * u[1] - dy * u[0]) };
-}
-
-function pushByCost<Item extends { cost: number }>(heap: Item[], item: Item): void {
-  let index = heap.push(item) - 1;
-  while (index) {
-    const parent = (index - 1) >> 1;
-    if (heap[parent].cost <= item.cost) break;
-    heap[index] = heap[parent];
-    index = parent;
-  }
-  heap[index] = item;
-}
-
-function popCheapest<Item extends { cost: number }>(heap: Item[]): Item {
-  const top = heap[0];
-  const last = heap.pop()!;
-  if (!heap.length) return top;
-  let index = 0;
-  for (;;) {
-    let child = 2 * index + 1;
-    if (child >= heap.length) break;
-    if (child + 1 < heap.length && heap[child + 1].cost < heap[child].cost) child++;
-    if (heap[child].cost >= last.cost) break;
-    heap[index] = heap[child];
-    index = child;
-  }
-  heap[index] = last;
-  return top;
 }

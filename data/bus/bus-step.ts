@@ -1,0 +1,26 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { FRAMES } from '../frames';
+import type { DataStep } from '../lib/steps';
+import { streetsStep } from '../streets/streets-step';
+import { packagedBusNetwork } from './packaged-network';
+import { routeSceneShapes, shapesFile } from './shapes';
+import { taichungGuide } from './taichung-guide';
+
+/** The airports' bus stops and the ways of their routes. It drives on what the step "streets" has made. */
+export const busStep: DataStep = {
+  name: 'buses',
+  inputs: [
+    'data/bus',
+    'data/records/buses',
+    'app/src/airports/taoyuan/terminals/terminal-frames.ts',
+    ...streetsStep.inputs,
+  ],
+  run(output) {
+    for (const icao of Object.keys(FRAMES) as AirportCode[]) {
+      const shapes = routeSceneShapes(icao);
+      output.packageFile(icao, 'bus.json', '/api/bus', packagedBusNetwork(icao, shapes));
+      output.hostFile(shapesFile(icao), shapes);
+    }
+    output.staticFile('airports/RCMQ/transport-guide.json', taichungGuide());
+  },
+};

@@ -1,0 +1,82 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { unprojectorOf } from '../frames';
+import { sourceLinks } from '../lib/credits';
+import { sourcesOf } from '../lib/records';
+import { roundLonLat } from '../rail/lon-lat';
+import { BUS_RECORD, type BusLine, callingLinesOf, isCoach } from './lines';
+import type { SceneShape } from './shapes';
+import { BUS_PAGES, coachPageOf } from './stop-table';
+import { type AirportStop, airportStopsOf } from './stops';
+
+const NOTICE = '站位與路線依公開資料；樓層、站區名稱與場景中的行車路徑為估計。班次請向業者查詢。';
+
+export type PackagedBusNetwork = ReturnType<typeof packagedBusNetwork>;
+
+/** /api/bus as an airport's package has it: stops and shapes, and nothing that moves. */
+export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShape[]) {
+  const stops = airportStopsOf(icao);
+  const [credit] = sourceLinks(BUS_RECORD);
+  const sources = [
+    { id: 'tdx', ...credit },
+    { id: 'airport', title: '機場官方交通資訊', url: BUS_PAGES[icao].airport },
+  ];
+  return {
+    airport: icao,
+    // At Taichung the guide's places are the stops.
+    stops: icao === 'RCMQ' ? [] : stops.map((stop) => ({ ...describe(stop), source_ids: sources.map(({ id }) => id) })),
+    sources,
+    notice: NOTICE,
+    verified_on: icao === 'RCMQ' ? oldestDate(callingLinesOf(icao)) : sourcesOf(BUS_RECORD)[0].date,
+    route_paths: routePaths(icao, shapes),
+    station_anchors: stops.map(({ position: [longitude, latitude] }) => ({ latitude, longitude })),
+  };
+}
+
+export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ date }) => date).sort()[0];
+
+/** The scene matches every shape to its roads, so variants that drive the same way share their route's. */
+function routePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
+  const toMap = unprojectorOf(icao);
+  const seen = new Set<string>();
+  return callingLinesOf(icao).flatMap(({ id, routeId, direction }, index) => {
+    const { points } = shapes[index];
+    const key = `${routeId} ${direction} ${points}`;
+    if (seen.has(key)) return [];
+    seen.add(key);
+    const path = points.map((point) => roundLonLat(toMap(point)));
+    return [{ route_uid: routeId, subroute_uid: id, direction, estimated: true, points: path }];
+  });
+}
+
+function describe({ id, name, layout, floor, location, position: [longitude, latitude], calls }: AirportStop) {
+  const leaving = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
+  return {
+    id,
+    name,
+    layout,
+    coordinate: { latitude, longitude },
+    floor,
+    location,
+    accuracy: '由公開資料的多個停靠點合併，月台與樓層為估計。',
+    position_quality: 'schematic_area',
+    live_stop_names: [name],
+    routes: (leaving.length ? leaving : calls)
+      .map(({ line }) => routeOf(line))
+      .sort((left, right) => left.number.localeCompare(right.number, 'en', { numeric: true })),
+  };
+}
+
+const endsAtAirport = ({ stops, destination }: BusLine): boolean =>
+  stops.some(({ atAirport, name }) => atAirport && name === destination);
+
+function routeOf(line: BusLine) {
+  const pages: { airport: string; city?: string } = BUS_PAGES[line.airport];
+  return {
+    number: line.name,
+    direction: line.destination,
+    operator: line.operator,
+    note: endsAtAirport(line) ? '本班以機場為終點' : undefined,
+    url: isCoach(line) ? coachPageOf(line.name) : (pages.city ?? pages.airport),
+    timetable: '查詢官方班次',
+  };
+}

@@ -1,0 +1,84 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+
+/** A stop of the scene. It gathers the mapped stopping places that are nearer to `near` than to any other stop's. */
+export type StopPlan = { id: string; name: string; near: PlanPoint; floor: string; location: string; layout?: string };
+
+export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
+  RCTP: [
+    {
+      id: 'BUS-TPE-T1',
+      name: '第一航廈客運站',
+      near: [635, -50],
+      floor: 'B1',
+      location: '第一航廈西側地下客運月台',
+      layout: 'T1-B1',
+    },
+    { id: 'BUS-TPE-T1-ALIGHT', name: '第一航廈下客站', near: [840, -100], floor: '1F', location: '第一航廈東側車道' },
+    { id: 'BUS-TPE-T2', name: '第二航廈客運站', near: [160, -20], floor: '1F', location: '第二航廈東側客運月台' },
+  ],
+  RCSS: [
+    {
+      id: 'BUS-TSA-WEST',
+      name: '松山機場公車站（西側）',
+      near: [-118, 715],
+      floor: '1F',
+      location: '航廈前公車道西段',
+    },
+    { id: 'BUS-TSA-EAST', name: '松山機場公車站（東側）', near: [-48, 712], floor: '1F', location: '航廈前公車道東段' },
+  ],
+  RCKH: [
+    { id: 'BUS-KHH-INT', name: '高雄國際機場（國際）', near: [-890, 670], floor: '1F', location: '國際航廈前車道' },
+    { id: 'BUS-KHH-DOM', name: '高雄國際機場（國內）', near: [-645, 705], floor: '1F', location: '國內航廈前車道' },
+    {
+      id: 'BUS-KHH-PARK',
+      name: '高雄公園（捷運高雄國際機場站）',
+      near: [-690, 905],
+      floor: '路側',
+      location: '中山四路南側，高雄公園旁',
+    },
+  ],
+  // Taichung's stops are the places of its guide.
+  RCMQ: [
+    { id: 'RCMQ-BUS-TERMINAL', name: '臺中國際機場客運站', near: [1198, 2275], floor: '1F', location: '航廈前客運站' },
+    { id: 'RCMQ-BUS-ROAD', name: '中航路往北（西勢十巷口）', near: [893, 2158], floor: '路側', location: '中航路一段' },
+  ],
+};
+
+/** Where a bus whose route is not known comes from and goes to, for directions 0 and 1: the airport's main road. */
+export const GATEWAYS: Partial<Record<AirportCode, [from: PlanPoint, to: PlanPoint][]>> = {
+  RCTP: [
+    [
+      [-1940, 134],
+      [-2030, 124],
+    ],
+  ],
+  RCSS: [
+    [
+      [-350, 1850],
+      [-382, 1850],
+    ],
+  ],
+  RCKH: [
+    [
+      [-1750, 190],
+      [470, 1485],
+    ],
+    [
+      [484, 1483],
+      [-1730, 170],
+    ],
+  ],
+};
+
+/** The authorities' pages, as others quote them; nobody here has opened them. */
+export const BUS_PAGES = {
+  RCTP: { airport: 'https://www.taoyuan-airport.com/transportation?lang=ch', city: 'https://ebus.tycg.gov.tw/ebus' },
+  RCSS: { airport: 'https://www.tsa.gov.tw/layout2?id=4a638fb9-805b-4b40-8ac5-2ec522280088' },
+  RCKH: { airport: 'https://www.kia.gov.tw/TRANS.html', city: 'https://ibus.tbkc.gov.tw/ibus' },
+  RCMQ: { airport: 'https://www.tca.gov.tw/', city: 'https://citybus.taichung.gov.tw/ebus/driving-map' },
+} satisfies Record<AirportCode, { airport: string; city?: string }>;
+
+/** The highway bureau's page of a coach route: its number and 0, or its letter. */
+export const coachPageOf = (route: string): string =>
+  `https://www.taiwanbus.tw/eBUSPage/Query/QueryResult.aspx?rno=${/\d$/.test(route) ? `${route}0` : route}&lan=C`;

@@ -1,0 +1,87 @@
+import { sourcesOf } from '../lib/records';
+import { BUS_RECORD, type BusLine, callingLinesOf } from './lines';
+import { oldestDate } from './packaged-network';
+import { airportStopsOf } from './stops';
+
+// The ids by which the guide's page knows the three platforms and the stop by the road.
+const BAYS = [
+  { label: '1', stopId: '1117' },
+  { label: '2', stopId: '1120' },
+  { label: '3', stopId: '1134' },
+  { label: '7', stopId: '67' },
+];
+const ROAD_BAY = 3;
+const KNOWN_BAYS: Record<string, number> = { 555: 0, '91延': 2 };
+// The other routes by rule: to the city with 555, inland with 91延, and the coast's routes between them.
+const TO_THE_CITY = /高鐵|臺中公園|圖書館|龍潭里|捷運/;
+const INLAND = /豐原|慈濟|大雅/;
+
+/** Each place with what the names of its stops begin with. */
+const DESTINATIONS: Record<string, Record<string, string>> = {
+  高鐵與捷運: { 高鐵臺中站: '高鐵臺中站', 捷運文華高中站: '捷運文華高中站', 捷運文心中清站: '捷運文心中清站' },
+  臺鐵車站: {
+    臺中車站: '臺中車站',
+    潭子車站: '潭子車站',
+    沙鹿車站: '沙鹿車站',
+    大甲車站: '大甲車站',
+    大肚車站: '大肚車站',
+  },
+  臺中市區: { 市政府: '市政府', 秋紅谷: '秋紅谷', 臺中公園: '臺中公園', 水湳轉運中心: '水湳轉運中心' },
+  海線: { 清水: '清水', 梧棲觀光漁港: '梧棲觀光漁港', 臺中港: '臺中港郵局', 苑裡: '國立苑裡高中' },
+  豐原與大雅: { 豐原轉運中心: '豐原轉運中心', 大雅: '大雅', 中興嶺: '中興嶺' },
+  學校與醫院: { 靜宜大學: '靜宜大學', 東海大學: '榮總/東海大學', 臺中榮總: '臺中榮總', 慈濟醫院: '慈濟醫院' },
+};
+
+const stopsAhead = ({ stops }: BusLine) => stops.slice(stops.findIndex(({ atAirport }) => atAirport) + 1);
+
+function bayOf({ name, destination }: BusLine): number {
+  return KNOWN_BAYS[name] ?? (TO_THE_CITY.test(destination) ? 0 : INLAND.test(destination) ? 2 : 1);
+}
+
+/** The guide to Taichung's buses: which route leaves where, and what it reaches. */
+export function taichungGuide() {
+  const lines = callingLinesOf('RCMQ').filter((line) => stopsAhead(line).length);
+  const date = oldestDate(lines);
+  const stops = airportStopsOf('RCMQ').map(({ id, name, position: [longitude, latitude], calls }) => {
+    const isRoad = id.endsWith('ROAD');
+    return {
+      id,
+      name,
+      coordinate: { latitude, longitude },
+      note: isRoad ? '以客運站北側的下一站標示，站位編號為估計。' : '三個月台共用一個公開座標。',
+      services: calls
+        .filter(({ line }) => lines.includes(line))
+        .map(({ line }) => ({
+          stop_id: BAYS[isRoad ? ROAD_BAY : bayOf(line)].stopId,
+          route: line.name,
+          destination: line.destination,
+        })),
+    };
+  });
+  const services = stops.flatMap((stop) => stop.services);
+  const platforms = BAYS.map(({ label, stopId }) => [
+    label,
+    [...new Set(services.filter(({ stop_id }) => stop_id === stopId).map(({ route }) => route))].join('、'),
+  ]);
+  const destinations = Object.entries(DESTINATIONS).map(([title, places]) => ({
+    title,
+    rows: Object.entries(places).flatMap(([place, stopName]) =>
+      lines.flatMap((line) => {
+        const count = stopsAhead(line).findIndex(({ name }) => name.startsWith(stopName)) + 1;
+        return count ? [[place, line.name, `往 ${line.destination} · 第 ${count} 站`]] : [];
+      }),
+    ),
+  }));
+  return {
+    airport: 'RCMQ',
+    display_only: true,
+    eta_enabled: false,
+    stops,
+    groups: [{ title: '月台', rows: platforms }, ...destinations],
+    source: { page_updated: '未核對', retrieved_at: date },
+    stop_source: { url: sourcesOf(BUS_RECORD)[0].url, retrieved_at: date },
+    realtime: {
+      message: `僅 ${Object.keys(KNOWN_BAYS).join(' 與 ')} 的月台有資料，其他路線的月台為估計，請以現場站牌為準。`,
+    },
+  };
+}

@@ -1,0 +1,90 @@
+import type { BusLine, BusLineStop } from '../bus/lines';
+import { metresBetween, roundLonLat } from '../rail/lon-lat';
+import type { Subject } from './importer';
+import { BUS_AUTHORITIES } from './origins';
+import type { SourceFolder } from './source-folder';
+
+const PLACES = 'bus/airport-stops.json';
+const ROUTES = 'bus/routes.json.gz';
+const SAME_STOP_M = 150;
+
+type Call = { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string; operator?: string };
+type Place = { airport: BusLine['airport']; name: string; position: number[]; as_of: string; calls: Call[] };
+type Route = Pick<Call, 'route' | 'route_uid' | 'operator'> & {
+  airport: BusLine['airport'];
+  direction: 0 | 1 | null;
+  as_of: string;
+  stops?: [name: string, english: string, longitude: number | null, latitude: number | null][];
+  shape?: number[][];
+};
+
+/** Joins the lists of who calls at the airports' stops with the routes whose stops are known. */
+export const busesSubject: Subject = {
+  name: 'buses',
+  run(from, write) {
+    const lines = readRoutes(from);
+    const places = from.json<Place[]>(PLACES);
+    if (!places.length) throw from.broken(PLACES, 'holds no stops');
+    for (const place of places) {
+      from.checkPosition(PLACES, place.position);
+      for (const call of place.calls) addCall(lines, place, call);
+    }
+    for (const line of lines) {
+      line.stops.sort((left, right) => left.sequence - right.sequence);
+      const back = lines.find((other) => other.id === line.id && other.airport === line.airport && other !== line);
+      line.origin = line.stops[0].sequence === 1 ? line.stops[0].name : back?.destination;
+    }
+    const about = 'Each direction of the bus routes at the airports, with the stops and the shape that are known.';
+    write.packed('lines', { about, sources: [BUS_AUTHORITIES] }, lines);
+  },
+};
+
+const namesOf = ({ route, route_uid }: Call | Route) => ({
+  id: `${route_uid}-${route}`,
+  routeId: route_uid,
+  name: route,
+});
+
+/** A shape without a direction is left out: it cannot be told which half of it a bus drives. */
+function readRoutes(from: SourceFolder): BusLine[] {
+  return from.json<Route[]>(ROUTES).flatMap((route): BusLine[] => {
+    const { airport, direction, operator, as_of: date, shape } = route;
+    if (direction === null || !route.stops?.length) return [];
+    const stops = route.stops.map(([name, , longitude, latitude], index): BusLineStop => {
+      if (longitude === null || latitude === null) return { name, sequence: index + 1 };
+      from.checkPosition(ROUTES, [longitude, latitude]);
+      return { name, sequence: index + 1, position: roundLonLat([longitude, latitude]) };
+    });
+    const destination = stops[stops.length - 1].name;
+    return [
+      { airport, ...namesOf(route), direction, operator, destination, date, stops, shape: shape?.map(roundLonLat) },
+    ];
+  });
+}
+
+function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Place, call: Call): void {
+  const { direction, operator, sequence } = call;
+  const sameWay = lines.filter((line) => line.airport === airport && line.direction === direction);
+  // Kaohsiung has renamed its routes since their shapes were taken, but kept their numbers.
+  let line =
+    sameWay.find((other) => other.name === call.route) ??
+    sameWay.find((other) => other.shape && other.routeId === call.route_uid);
+  if (!line) {
+    line = { airport, ...namesOf(call), direction, operator, destination: call.to, date, stops: [] };
+    lines.push(line);
+  }
+  if (line.stops.every(({ atAirport }) => atAirport)) {
+    line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
+    return;
+  }
+  const stop = findStop(line, name, position);
+  if (stop) Object.assign(stop, { position: stop.position ?? roundLonLat(position), atAirport: true });
+}
+
+/** In a list of stops: the nearest one, or where it has no positions, the one named after the same terminal. */
+function findStop({ stops }: BusLine, name: string, place: number[]): BusLineStop | undefined {
+  const awayM = ({ position }: BusLineStop) => (position ? metresBetween(position, place) : Infinity);
+  const [nearest] = stops.filter((stop) => awayM(stop) < SAME_STOP_M).sort((left, right) => awayM(left) - awayM(right));
+  const terminal = /第.航廈/.exec(name)?.[0];
+  return nearest ?? stops.find((stop) => terminal && stop.name.includes(terminal));
+}

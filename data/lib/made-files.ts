@@ -1,0 +1,12 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { REPOSITORY } from './sources';
+
+/** A file that a step has made, by its path from the repository's root. */
+export function readMade(path: string): Buffer {
+  try {
+    return readFileSync(join(REPOSITORY, path));
+  } catch (cause) {
+    throw new Error(`${path} is missing; make it with "npm run data"`, { cause });
+  }
+}

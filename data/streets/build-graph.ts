@@ -1,0 +1,106 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { type CityRoad, readCityPaths, readCityRoads } from '../lib/city-map';
+import { classifyRoad } from '../lib/road-classes';
+import { arcsByNode, BY_CAR, ON_FOOT, STREET_KINDS, type StreetGraph, type StreetKind } from './graph';
+
+const MAIN_ROADS = ['motorway', 'trunk', 'primary', 'secondary', 'tertiary'];
+const NARROW_SERVICES = ['alley', 'driveway', 'parking_aisle'];
+const FOR_CARS_ONLY: StreetKind[] = ['motorway', 'trunk', 'ramp'];
+const FOR_FEET_ONLY: StreetKind[] = ['path', 'steps'];
+
+/** The open streets and paths of an airport's city that come within a distance of the airport. */
+export function buildStreetGraph(icao: AirportCode, reachM: number): StreetGraph {
+  const roads = readCityRoads(icao).filter((road) => classifyRoad(road));
+  const ways = [...roads, ...readCityPaths(icao)].filter(
+    ({ restricted, points }) => !restricted && points.some(([x, z]) => Math.hypot(x, z) < reachM),
+  );
+  return joinWays(ways);
+}
+
+export function joinWays(ways: readonly CityRoad[]): StreetGraph {
+  const keyOf = createNodeKeys(ways);
+  const nodes = new Map<string, number>();
+  const [places, starts, kinds, uses]: number[][] = [[], [], [], []];
+  for (const way of ways) {
+    const kind = kindOf(way);
+    const walked = FOR_CARS_ONLY.includes(kind) ? 0 : ON_FOOT;
+    const driven = FOR_FEET_ONLY.includes(kind) ? 0 : BY_CAR;
+    const line = way.points.map((point, index) => {
+      const key = keyOf(way, index);
+      if (!nodes.has(key)) nodes.set(key, places.push(...point) / 2 - 1);
+      return nodes.get(key) as number;
+    });
+    for (let index = 1; index < line.length; index++) {
+      if (line[index - 1] === line[index]) continue;
+      starts.push(line[index - 1], line[index]);
+      kinds.push(STREET_KINDS.indexOf(kind));
+      uses.push(walked | driven, walked | (way.oneway ? 0 : driven));
+    }
+  }
+  const graph = {
+    places: Float32Array.from(places),
+    starts: Uint32Array.from(starts),
+    kinds: Uint8Array.from(kinds),
+    uses: Uint8Array.from(uses),
+  };
+  for (const use of [ON_FOOT, BY_CAR]) keepLargestPiece(graph, use);
+  return graph;
+}
+
+function kindOf({ kind, ramp, service = '' }: CityRoad): StreetKind {
+  if (ramp && (kind === 'motorway' || kind === 'trunk')) return 'ramp';
+  if (MAIN_ROADS.includes(kind) || kind === 'steps') return kind as StreetKind;
+  if (kind === 'service') return NARROW_SERVICES.includes(service) ? 'lane' : 'service';
+  if (kind === 'living_street') return 'lane';
+  return kind === 'residential' || kind === 'unclassified' ? 'street' : 'path';
+}
+
+/**
+ * Ways meet where they share a point, but on the map's grid a bridge can share one with the road below it. So the
+ * inner points of bridges, tunnels and motorways are kept apart, and only a way that ends there can join them.
+ */
+function createNodeKeys(ways: readonly CityRoad[]) {
+  const layerOf = (way: CityRoad): string => way.level ?? (way.kind === 'motorway' ? 'motorway' : '');
+  const isEnd = (way: CityRoad, index: number) => !index || index === way.points.length - 1;
+  const layersAt = new Map<string, string[]>();
+  for (const way of ways.filter(layerOf)) {
+    for (const point of way.points.slice(1, -1)) {
+      layersAt.set(String(point), [...(layersAt.get(String(point)) ?? []), layerOf(way)]);
+    }
+  }
+  return (way: CityRoad, index: number): string => {
+    const place = String(way.points[index]);
+    if (!isEnd(way, index)) return place + layerOf(way);
+    const layers = layersAt.get(place) ?? [];
+    if (layers.includes(layerOf(way))) return place + layerOf(way);
+    const canClimb = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
+    return place + ((canClimb && layers[0]) || '');
+  };
+}
+
+/** Takes a use from every arc that one cannot both reach and leave from the main part of the network. */
+function keepLargestPiece(graph: StreetGraph, use: number): void {
+  const { starts, uses } = graph;
+  const { first, arcs } = arcsByNode(graph);
+  function reachedFrom(seed: number, backwards: 0 | 1): Set<number> {
+    const reached = new Set([seed]);
+    for (const node of reached) {
+      for (let at = first[node]; at < first[node + 1]; at++) {
+        if (uses[arcs[at] ^ backwards] & use) reached.add(starts[arcs[at] ^ 1]);
+      }
+    }
+    return reached;
+  }
+  const used = new Set(starts.filter((_, arc) => uses[arc] & use));
+  let largest = new Set<number>();
+  for (const seed of used) {
+    if (largest.size >= used.size) break; // what is left cannot be larger
+    const [onwards, back] = [reachedFrom(seed, 0), reachedFrom(seed, 1)];
+    const piece = new Set([...onwards].filter((node) => back.has(node)));
+    for (const node of piece) used.delete(node);
+    if (piece.size > largest.size) largest = piece;
+  }
+  uses.forEach((_, arc) => {
+    if (!largest.has(starts[arc]) || !largest.has(starts[arc ^ 1])) uses[arc] &= ~use;
+  });
+}

@@ -1,0 +1,102 @@
+import Flatbush from 'flatbush';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { nearestOnLine } from '../lib/plan';
+
+/**
+ * Streets and paths in an airport's frame, cut into straight edges. An edge is travelled as an arc: arc 2e runs along
+ * edge e from its first end, arc 2e + 1 back.
+ */
+export type StreetGraph = {
+  /** x and z of each node. */
+  places: Float32Array;
+  /** The node at which each arc begins. */
+  starts: Uint32Array;
+  /** Of each edge: its place in `STREET_KINDS`. */
+  kinds: Uint8Array;
+  /** Of each arc: `ON_FOOT` and `BY_CAR`, set only within the piece of the network that hangs together. */
+  uses: Uint8Array;
+};
+
+export const ON_FOOT = 1;
+export const BY_CAR = 2;
+
+export const STREET_KINDS = [
+  'motorway',
+  'trunk',
+  'ramp',
+  'primary',
+  'secondary',
+  'tertiary',
+  'street',
+  'service',
+  'lane',
+  'path',
+  'steps',
+] as const;
+export type StreetKind = (typeof STREET_KINDS)[number];
+
+export function packGraph({ places, starts, kinds, uses }: StreetGraph): Buffer {
+  const lists = [Uint32Array.of(places.length, kinds.length), places, starts, kinds, uses];
+  return Buffer.concat(lists.map((list) => Buffer.from(list.buffer, list.byteOffset, list.byteLength)));
+}
+
+export function unpackGraph(file: Uint8Array): StreetGraph {
+  const { buffer } = new Uint8Array(file); // a copy, whose numbers are aligned
+  const [numbers, edges] = new Uint32Array(buffer, 0, 2);
+  const places = new Float32Array(buffer, 8, numbers);
+  const starts = new Uint32Array(buffer, places.byteOffset + places.byteLength, 2 * edges);
+  const kinds = new Uint8Array(buffer, starts.byteOffset + starts.byteLength, edges);
+  return { places, starts, kinds, uses: new Uint8Array(buffer, kinds.byteOffset + edges, 2 * edges) };
+}
+
+/** The arcs that leave node n are `arcs[first[n]]` to `arcs[first[n + 1] - 1]`. */
+export function arcsByNode({ places, starts }: StreetGraph) {
+  const first = new Uint32Array(places.length / 2 + 1);
+  for (const node of starts) first[node + 1]++;
+  for (let node = 1; node < first.length; node++) first[node] += first[node - 1];
+  const filled = first.slice();
+  const arcs = new Uint32Array(starts.length);
+  starts.forEach((node, arc) => {
+    arcs[filled[node]++] = arc;
+  });
+  return { first, arcs };
+}
+
+/** A place on an arc, `share` of the way along it, and how far it is from the place that was asked for. */
+export type Foothold = { arc: number; share: number; point: PlanPoint; awayM: number };
+
+export type Streets = ReturnType<typeof openStreets>;
+
+/** A graph with what a search needs of it. */
+export function openStreets(graph: StreetGraph) {
+  const { places, starts, kinds, uses } = graph;
+  const pointOf = (node: number): PlanPoint => [places[2 * node], places[2 * node + 1]];
+  const lengths = new Float32Array(kinds.length);
+  const headings = new Float32Array(starts.length);
+  const index = new Flatbush(kinds.length);
+  for (let edge = 0; edge < kinds.length; edge++) {
+    const [ax, az] = pointOf(starts[2 * edge]);
+    const [bx, bz] = pointOf(starts[2 * edge + 1]);
+    lengths[edge] = Math.hypot(bx - ax, bz - az);
+    headings[2 * edge] = Math.atan2(bz - az, bx - ax);
+    headings[2 * edge + 1] = Math.atan2(az - bz, ax - bx);
+    index.add(Math.min(ax, bx), Math.min(az, bz), Math.max(ax, bx), Math.max(az, bz));
+  }
+  index.finish();
+
+  /** The places within reach on arcs that pass a test, the nearest first. */
+  function footholdsNear([x, z]: PlanPoint, reachM: number, isUsable: (arc: number) => boolean): Foothold[] {
+    return index
+      .search(x - reachM, z - reachM, x + reachM, z + reachM)
+      .flatMap((edge) => [2 * edge, 2 * edge + 1])
+      .filter(isUsable)
+      .map((arc) => {
+        const { point, along, distance } = nearestOnLine([x, z], [pointOf(starts[arc]), pointOf(starts[arc ^ 1])]);
+        return { arc, share: Math.min(along / lengths[arc >> 1], 1), point, awayM: distance };
+      })
+      .filter(({ awayM }) => awayM <= reachM)
+      .sort((left, right) => left.awayM - right.awayM || left.arc - right.arc);
+  }
+
+  return { starts, kinds, uses, places, lengths, headings, ...arcsByNode(graph), pointOf, footholdsNear };
+}

@@ -1,0 +1,36 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
+import type { AirportAreas } from '../../app/src/journeys/transit/answers';
+import { unprojectorOf } from '../frames';
+import { cityRecord, readCityBuildings } from '../lib/city-map';
+import { ringCentre } from '../lib/plan';
+import { RECORDS } from '../lib/records';
+import { roundLonLat } from '../rail/lon-lat';
+
+/** The terminals by their ids in the transport guide and their names on the map. */
+const TERMINALS: Record<AirportCode, Record<string, string>> = {
+  RCTP: { T1: '第一航廈', T2: '第二航廈' },
+  RCSS: { T1: '第一航廈（國際線）', T2: '第二航廈（國內線）' },
+  RCKH: { INT: '高雄國際機場 國際航廈', DOM: '高雄國際機場 國內航廈' },
+  RCMQ: { INT: '台中機場國際線航廈', DOM: '台中機場國內線航廈' },
+};
+
+export function terminalAreas(): AirportAreas {
+  const airports = (Object.keys(TERMINALS) as AirportCode[]).map((airport) => {
+    const buildings = readCityBuildings(airport);
+    const toMap = unprojectorOf(airport);
+    const latitudeFirst = (point: readonly number[]) => roundLonLat(toMap(point)).reverse() as [number, number];
+    const outlines = Object.entries(TERMINALS[airport]).map(([id, name]) => {
+      const building = buildings.find((other) => other.name === name);
+      if (!building) throw new Error(`${RECORDS}/${cityRecord(airport, 'buildings')} lacks the terminal ${name}`);
+      return { id, ring: building.points };
+    });
+    return {
+      airport,
+      terminals: outlines.map(({ id, ring }) => ({ id, polygon: ring.map(latitudeFirst) })),
+      reference_points: outlines
+        .map(({ ring }) => latitudeFirst(ringCentre(ring)))
+        .map(([latitude, longitude]) => ({ latitude, longitude })),
+    };
+  });
+  return { schema_version: 1, crs: 'WGS84', axis_order: 'latitude,longitude', airports };
+}

@@ -1,0 +1,102 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { BusLine } from '../../../data/bus/lines';
+import type { PackagedBusNetwork } from '../../../data/bus/packaged-network';
+import { stopPlanAt } from '../../../data/bus/stops';
+import { FRAMES, unprojectorOf } from '../../../data/frames';
+import { readMade } from '../../../data/lib/made-files';
+import { oncePer } from '../../../data/lib/once';
+import { roundLonLat } from '../../../data/rail/lon-lat';
+import { DEMONSTRATION } from '../../world/answers/labels';
+import { chance, deviation, seedOf } from '../../world/random';
+import { isoSecond, MINUTE } from '../../world/taipei';
+import { type CoachRun, coachAt, coachRunsBetween, type Drive, drivesOf } from './coach-runs';
+
+const MOST_COACHES = 40;
+const REPORT_EVERY_S = { least: 20, most: 30 };
+const NOISE_M = 2;
+const ANNOUNCED_S = 30 * MINUTE;
+
+const packagedOf = oncePer(
+  (icao: AirportCode) => JSON.parse(readMade(`build/packages/${icao}/bus.json`).toString()) as PackagedBusNetwork,
+);
+
+/** /api/bus: the package's stops, with coaches that run by rule and the arrivals that follow from them. */
+export function busAnswer(icao: AirportCode, seconds: number) {
+  const { route_paths: paths, station_anchors: anchors, ...network } = packagedOf(icao);
+  const drives = drivesOf(icao);
+  const underWay = drives.flatMap((drive) => {
+    const { halts } = drive;
+    return coachRunsBetween(drive, seconds - halts[halts.length - 1].arrival, seconds - halts[0].arrival);
+  });
+  return {
+    ...network,
+    notice: `${DEMONSTRATION.buses}：車輛與到站時間依規則產生。${network.notice}`,
+    realtime: {
+      status: 'simulated',
+      message: `${DEMONSTRATION.buses}：班距為估計，不是實際車輛或到站時間。`,
+      fetched_at: isoSecond(seconds),
+      calculated_at: seconds,
+      services: drives
+        .flatMap((drive) => arrivalsOf(drive, seconds))
+        .sort((left, right) => left.estimated_seconds - right.estimated_seconds),
+      vehicles: underWay.flatMap((run) => reportOf(run, seconds) ?? []).slice(0, MOST_COACHES),
+      paths,
+      anchors,
+    },
+  };
+}
+
+const namesOf = ({ name, routeId, id, direction, operator, origin, destination }: BusLine) => ({
+  route: name,
+  route_uid: routeId,
+  subroute_uid: id,
+  direction,
+  operator,
+  origin,
+  destination,
+});
+
+/** The time of a coach's last report: each has its own beat. */
+function lastReportAt({ id, atAirport }: CoachRun, seconds: number): number {
+  const { least, most } = REPORT_EVERY_S;
+  const everyS = least + Math.floor(chance(seedOf(id)) * (most - least + 1));
+  return atAirport + Math.floor((seconds - atAirport) / everyS) * everyS;
+}
+
+function reportOf(run: CoachRun, seconds: number) {
+  const observed = lastReportAt(run, seconds);
+  const coach = coachAt(run, observed);
+  if (!coach) return null;
+  const { line } = run.drive;
+  const seed = seedOf(run.id, observed);
+  const fix = coach.point.map((metres, axis) => metres + NOISE_M * deviation(seed, axis));
+  const [longitude, latitude] = roundLonLat(unprojectorOf(line.airport)(fix));
+  const courseDeg = (Math.atan2(coach.ahead[1] - coach.behind[1], coach.ahead[0] - coach.behind[0]) * 180) / Math.PI;
+  return {
+    id: run.id,
+    ...namesOf(line),
+    latitude,
+    longitude,
+    heading: Math.round(FRAMES[line.airport].bearing + courseDeg + 360) % 360,
+    speed_kmh: Math.round(coach.speedMs * 3.6),
+    observed_at: observed,
+  };
+}
+
+/** The next bus of a line at each of its stops at the airport. */
+function arrivalsOf(drive: Drive, seconds: number) {
+  return drive.halts.flatMap(({ stop, arrival }) => {
+    if (!stop?.atAirport || !stop.position) return [];
+    const [run] = coachRunsBetween(drive, seconds - arrival + 1, seconds - arrival + ANNOUNCED_S);
+    if (!run) return [];
+    return [
+      {
+        ...namesOf(drive.line),
+        stop_name: stopPlanAt(drive.line.airport, stop.position).name,
+        observed_at: isoSecond(lastReportAt(run, seconds)),
+        estimated_seconds: Math.round(run.atAirport + arrival - seconds),
+        message: '模擬到站時間',
+      },
+    ];
+  });
+}

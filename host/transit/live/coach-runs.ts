@@ -1,0 +1,87 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import { airportTimesOf } from '../../../data/bus/headways';
+import { type BusLine, type BusLineStop, callingLinesOf } from '../../../data/bus/lines';
+import { type SceneShape, shapesFile } from '../../../data/bus/shapes';
+import { readMade } from '../../../data/lib/made-files';
+import { oncePer } from '../../../data/lib/once';
+import { HOST_FILES } from '../../../data/lib/steps';
+import { distancesAlong, placeAlong } from '../../../data/rail/rail-lines';
+import { DAY, dateAt, midnightOf } from '../../world/taipei';
+
+const CRUISE_MS = 30 / 3.6;
+const ACCELERATION_MS2 = 0.8;
+const DWELL_S = { airport: 45, street: 15 };
+
+/** A place where the bus stands still: a stop, or an end of its way. Times count from its arrival at the airport. */
+type Halt = { along: number; arrival: number; departure: number; stop?: BusLineStop };
+
+/** How every bus of a line drives through the scene. */
+export type Drive = { line: BusLine; shape: SceneShape; distances: number[]; halts: Halt[] };
+
+/** One bus: `atAirport` is when it reaches the line's first stop there, in Unix seconds. */
+export type CoachRun = { id: string; drive: Drive; atAirport: number };
+
+export const drivesOf = oncePer((icao: AirportCode): Drive[] => {
+  const shapes = JSON.parse(readMade(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
+  return callingLinesOf(icao).map((line, index) => planDrive(line, shapes[index]));
+});
+
+function planDrive(line: BusLine, shape: SceneShape): Drive {
+  const distances = distancesAlong(shape.points);
+  const places = [
+    { along: 0 },
+    ...shape.halts.map(({ along, sequence }) => ({
+      along,
+      stop: line.stops.find((stop) => stop.sequence === sequence),
+    })),
+    { along: distances[distances.length - 1] },
+  ];
+  const halts: Halt[] = [];
+  for (const place of places as Pick<Halt, 'along' | 'stop'>[]) {
+    const before = halts.at(-1);
+    const arrival = before ? before.departure + stretchOf(place.along - before.along).seconds : 0;
+    const dwellS = place.stop ? DWELL_S[place.stop.atAirport ? 'airport' : 'street'] : 0;
+    halts.push({ ...place, arrival, departure: arrival + dwellS });
+  }
+  const zero = halts.find(({ stop }) => stop?.atAirport)?.arrival ?? 0;
+  return {
+    line,
+    shape,
+    distances,
+    halts: halts.map((halt) => ({ ...halt, arrival: halt.arrival - zero, departure: halt.departure - zero })),
+  };
+}
+
+/** From standing to standing: speeding up, cruising where there is room for it, and braking. */
+function stretchOf(metres: number): { topMs: number; seconds: number } {
+  const topMs = Math.min(CRUISE_MS, Math.sqrt(Math.max(metres, 0) * ACCELERATION_MS2));
+  return { topMs, seconds: topMs && metres / topMs + topMs / ACCELERATION_MS2 };
+}
+
+/** The buses of a line that reach the airport between two instants. */
+export function coachRunsBetween(drive: Drive, from: number, to: number): CoachRun[] {
+  const runs: CoachRun[] = [];
+  for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
+    for (const seconds of airportTimesOf(drive.line)) {
+      const atAirport = midnight + seconds;
+      if (atAirport < from || atAirport > to) continue;
+      runs.push({ id: `${drive.line.id}-${drive.line.direction}-${atAirport}`, drive, atAirport });
+    }
+  }
+  return runs;
+}
+
+/** Where a bus is on its shape; null before it has come and after it has gone. */
+export function coachAt({ drive: { shape, distances, halts }, atAirport }: CoachRun, seconds: number) {
+  const elapsed = seconds - atAirport;
+  const at = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
+  const [halt, next] = [halts[at], halts[at + 1]];
+  if (!halt || !next) return null;
+  const { topMs } = stretchOf(next.along - halt.along);
+  const [since, until] = [Math.max(elapsed - halt.departure, 0), next.arrival - elapsed];
+  const speedMs = Math.min(topMs, since * ACCELERATION_MS2, until * ACCELERATION_MS2);
+  const rampM = speedMs ** 2 / (2 * ACCELERATION_MS2);
+  const along = until * ACCELERATION_MS2 === speedMs ? next.along - rampM : halt.along + speedMs * since - rampM;
+  const { point, segment } = placeAlong(shape.points, distances, along);
+  return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMs };
+}
