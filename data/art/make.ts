@@ -5,7 +5,7 @@ import { drawFins } from './fins';
 import { copyFonts } from './fonts';
 import { drawOperatorMarks } from './operator-marks';
 import { photographScenes } from './scenes/photographs';
-import { makeSounds } from './sounds';
+import { makeSounds } from './sounds/make-sounds';
 
 /** `only`: the words after the step's name, for steps that make many things. */
 type ArtStep = (log: (line: string) => void, only: readonly string[]) => Promise<void>;

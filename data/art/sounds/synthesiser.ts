@@ -1,0 +1,51 @@
+export const RATE_HZ = 44_100;
+
+/** One struck bar: a tone whose overtones die away first. With `holdS` it is a buzzer that sounds for so long. */
+export type Note = { atS: number; hz: number; decayS: number; gain: number; holdS?: number };
+export type Sound = { path: string; lengthS: number; notes: readonly Note[] };
+
+// Ratio to the tone, share of its loudness, share of its decay: a soft metal bar.
+const OVERTONES = [
+  [1, 1, 1],
+  [2, 0.22, 0.6],
+  [3.01, 0.1, 0.35],
+  [4.1, 0.05, 0.2],
+] as const;
+// Odd overtones that last as long as the tone: a loudspeaker's warning.
+const BUZZER_OVERTONES = [
+  [1, 1, 1],
+  [3, 0.3, 1],
+  [5, 0.12, 1],
+] as const;
+const SILENT_AFTER_DECAYS = 5;
+const ATTACK_S = 0.006;
+
+const ECHO = [
+  [0.043, 0.16],
+  [0.071, 0.12],
+  [0.113, 0.08],
+  [0.167, 0.05],
+] as const; // delay in seconds, share: a small cabin
+
+export function synthesise({ lengthS, notes }: Pick<Sound, 'lengthS' | 'notes'>): Float32Array {
+  const dry = new Float32Array(Math.ceil(lengthS * RATE_HZ));
+  for (const { atS, hz, decayS, gain, holdS = 0 } of notes) {
+    const end = Math.min(dry.length, (atS + holdS + SILENT_AFTER_DECAYS * decayS) * RATE_HZ);
+    for (let i = Math.round(atS * RATE_HZ); i < end; i++) {
+      const t = i / RATE_HZ - atS;
+      const attack = Math.min(1, t / ATTACK_S);
+      for (const [ratio, share, decay] of holdS ? BUZZER_OVERTONES : OVERTONES) {
+        const fade = Math.exp((-4 * Math.max(t - holdS, 0)) / (decayS * decay));
+        dry[i]! += gain * share * attack * fade * Math.sin(2 * Math.PI * hz * ratio * t);
+      }
+    }
+  }
+  const out = dry.slice();
+  for (const [delayS, share] of ECHO) {
+    const delay = Math.round(delayS * RATE_HZ);
+    for (let i = delay; i < out.length; i++) out[i]! += share * dry[i - delay]!;
+  }
+  const fadeFrom = out.length - 0.25 * RATE_HZ;
+  for (let i = Math.ceil(fadeFrom); i < out.length; i++) out[i]! *= (out.length - i) / (out.length - fadeFrom);
+  return out;
+}
