@@ -1,3 +1,5 @@
+import { overlaps, type Rect } from './label-room';
+
 const EDGE_PX = 12;
 const FROM_DOT_PX = 22;
 const ABOVE_ROOM_PX = 30;
@@ -5,14 +7,7 @@ const BELOW_STRIP_PX = 8;
 const CONNECTOR_INSET_PX = 10;
 const FADE_MS = { out: 70, in: 110 };
 
-export type Rect = { left: number; top: number; width: number; height: number };
 type Size = { width: number; height: number };
-
-const overlaps = (one: Rect, other: Rect): boolean =>
-  one.left < other.left + other.width &&
-  one.left + one.width > other.left &&
-  one.top < other.top + other.height &&
-  one.top + one.height > other.top;
 
 /** Where the name of the airport at a dot goes: above it, or below where there is no room or the map's strip lies. */
 export function placeTag(dot: { x: number; y: number }, tag: Size, mapWidth: number, strip?: Rect) {
@@ -34,7 +29,6 @@ export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
   const radar = document.getElementById('airport-map-radar');
   const connector = marker?.querySelector<HTMLElement>('.airport-map-connector');
   const strip = document.getElementById('map-hud');
-  const labels = [...document.querySelectorAll<SVGElement>('.airport-label-bg, .upcoming-label')];
   let shown: HTMLElement | undefined;
   let animation: Animation | undefined;
   let generation = 0;
@@ -62,17 +56,9 @@ export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
     const size = { width: tag.offsetWidth, height: tag.offsetHeight };
     const { left, top, connectorX } = placeTag(centre, size, island.clientWidth, strip ? within(strip) : undefined);
 
-    const covered = labels.map((label) => overlaps(within(label), { left, top, ...size }));
-
     const isBelow = top > centre.y;
     const from = isBelow ? centre.y : top + size.height;
     const until = isBelow ? top : centre.y;
-    for (const [index, label] of labels.entries()) {
-      const airport = label.parentElement!;
-      const isNamed =
-        (airport.dataset['mapAirport'] ?? airport.dataset['upcomingAirport']) === shown?.dataset['cardAirport'];
-      airport.classList.toggle('is-label-covered', isNamed || covered[index]!);
-    }
     tag.style.transform = `translate(${left}px, ${top}px)`;
     if (radar) radar.style.transform = `translate(${centre.x}px, ${centre.y}px)`;
     if (!connector) return;

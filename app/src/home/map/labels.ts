@@ -1,4 +1,5 @@
 import { type Point, WIDE_PX } from './boxes';
+import { overlaps, type Rect, stepAside } from './label-room';
 
 // Everything in pixels of the screen: names and their boxes keep their size while the map zooms.
 const NARROW = { title: 14, code: 10, lineGap: 17, inset: 10, width: [110, 134], height: [56, 64] } as const;
@@ -6,10 +7,17 @@ const WIDE = { title: 16, code: 11, lineGap: 19, inset: 14, width: [140, 164], h
 const CORNER_PX = 8;
 const ENTER_GAP_PX = 16;
 const HALO_PX = 2;
+const ASIDE_PX = 4;
+const DOT_ROOM_PX = 9;
+const SCALE_FIGURES = { size: 11, below: 14 };
+/** What lies over the map, and under which no name may stand. */
+const COVERS = '#airport-map-tag, #map-hud, .map-clock';
 const DOT_GAP_PX = 7; // between a text and the dot under it
 
 type Half = { width: number; height: number };
 type LabelStyle = typeof NARROW | typeof WIDE;
+/** In map units. `taken` grows with each label that is placed. */
+type Room = { taken: Rect[]; view: Rect };
 type Attributes = Record<string, number>;
 
 const hold = (value: number, [least, most]: readonly [number, number]) => Math.min(most, Math.max(least, value));
@@ -63,14 +71,19 @@ function createOpenLabel(airport: Element) {
   const enter = part('.airport-label-enter');
   const leader = part('.airport-leader');
   const drawn = { width: numberOf(box, 'width'), height: numberOf(box, 'height') };
-  const centre = { x: numberOf(box, 'x') + drawn.width / 2, y: numberOf(box, 'y') + drawn.height / 2 };
+  const home = { x: numberOf(box, 'x') + drawn.width / 2, y: numberOf(box, 'y') + drawn.height / 2 };
   const dot = { x: numberOf(leader, 'x1'), y: numberOf(leader, 'y1') };
   const measure = createTextMeasure(text);
 
-  function layOut(scale: number, style: LabelStyle): void {
+  function layOut(scale: number, style: LabelStyle, { taken, view }: Room): void {
+    if (airport.classList.contains('is-card-current')) return; // its tag names it
     const width = hold(drawn.width * scale, style.width) / scale;
     const height = hold(drawn.height * scale, style.height) / scale;
+    const wanted = { left: home.x - width / 2, top: home.y - height / 2, width, height };
+    const aside = stepAside(wanted, taken, view, ASIDE_PX / scale);
+    const centre = { x: home.x + aside.x, y: home.y + aside.y };
     const left = centre.x - width / 2;
+    taken.push({ left, top: centre.y - height / 2, width, height });
     const x = left + style.inset / scale;
     write(box, { x: left, y: centre.y - height / 2, width, height, rx: CORNER_PX / scale });
     write(text, { x, 'font-size': style.title / scale });
@@ -80,7 +93,7 @@ function createOpenLabel(airport: Element) {
     write(leader, { x2: end.x, y2: end.y });
     write(text, { y: centre.y - measure.read(style, scale).centre.y / scale });
   }
-  return { layOut, forget: measure.forget };
+  return { dot, layOut, forget: measure.forget };
 }
 
 /** The name of a coming airport. It leaves the dot free, and its line ends where the text begins. */
@@ -91,7 +104,7 @@ function createComingLabel(text: SVGTextElement) {
   const dot = leader && { x: numberOf(leader, 'x1'), y: numberOf(leader, 'y1') };
   const measure = createTextMeasure(text);
 
-  function layOut(scale: number, style: LabelStyle): void {
+  function layOut(scale: number, style: LabelStyle, { taken, view }: Room): void {
     write(text, { 'font-size': style.title / scale, 'stroke-width': HALO_PX / scale });
     write(code, { dy: style.lineGap / scale, 'font-size': style.code / scale });
     if (!leader || !dot) return;
@@ -103,6 +116,14 @@ function createComingLabel(text: SVGTextElement) {
     const lift = covers ? middle.y + clearance - dot.y : 0;
     write(text, { y: anchor.y - lift });
     middle.y -= lift;
+    const place = {
+      left: middle.x - box.width,
+      top: middle.y - box.height,
+      width: 2 * box.width,
+      height: 2 * box.height,
+    };
+    const isCovered = place.top < view.top || taken.some((other) => overlaps(place, other));
+    text.parentElement!.classList.toggle('is-label-covered', isCovered);
     const end = edgeTowards(middle, box, dot);
     write(leader, { x2: end.x, y2: end.y });
   }
@@ -116,10 +137,11 @@ export function bindHomeLayout({ document = globalThis.document, view = window }
   bindHeaderHeight(document, view);
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   if (!picture) return;
-  const labels = [
-    ...[...picture.querySelectorAll('.map-airport')].map(createOpenLabel),
-    ...[...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createComingLabel),
-  ];
+  const open = [...picture.querySelectorAll('.map-airport')].map(createOpenLabel);
+  const labels = [...open, ...[...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createComingLabel)];
+  const comingDots = picture.querySelectorAll('.upcoming-dot');
+  const scaleFigures = picture.querySelectorAll('.map-scale text');
+  const covers = [...document.querySelectorAll(COVERS)];
   let frame = 0;
 
   function layOut(): void {
@@ -127,9 +149,36 @@ export function bindHomeLayout({ document = globalThis.document, view = window }
     frame = 0;
     const matrix = picture!.getScreenCTM();
     const scale = matrix ? Math.hypot(matrix.a, matrix.b) : 0;
-    if (!scale) return;
+    if (!matrix || !scale) return;
     const style = view.innerWidth >= WIDE_PX ? WIDE : NARROW;
-    for (const label of labels) label.layOut(scale, style);
+    const onMap = (element: Element): Rect => {
+      const { left, top, width, height } = element.getBoundingClientRect();
+      return {
+        left: (left - matrix.e) / scale,
+        top: (top - matrix.f) / scale,
+        width: width / scale,
+        height: height / scale,
+      };
+    };
+    const reach = DOT_ROOM_PX / scale;
+    const dots = open.map(({ dot }) => ({
+      left: dot.x - reach,
+      top: dot.y - reach,
+      width: 2 * reach,
+      height: 2 * reach,
+    }));
+    const room = { taken: [...dots, ...covers.map(onMap)], view: onMap(picture!) };
+    for (const label of labels) label.layOut(scale, style, room);
+    const boxes = room.taken.slice(dots.length + covers.length);
+    for (const dot of comingDots) {
+      const spot = { left: numberOf(dot, 'cx'), top: numberOf(dot, 'cy'), width: 0, height: 0 };
+      dot.classList.toggle(
+        'is-under-label',
+        boxes.some((box) => overlaps(spot, box)),
+      );
+    }
+    for (const figure of scaleFigures)
+      write(figure, { 'font-size': SCALE_FIGURES.size / scale, y: SCALE_FIGURES.below / scale });
   }
   function request(): void {
     frame ||= view.requestAnimationFrame(layOut);
@@ -141,6 +190,7 @@ export function bindHomeLayout({ document = globalThis.document, view = window }
   function watch(): void {
     resized.observe(picture!);
     moved.observe(picture!, { attributes: true, attributeFilter: ['viewBox'] });
+    for (const cover of covers) moved.observe(cover, { attributes: true, attributeFilter: ['style'] });
     request();
   }
 

@@ -118,12 +118,12 @@ export const renderIslandPicture = (): string => `<svg
         </g>
         <g id="island-aircraft" class="island-aircraft" clip-path="url(#map-aircraft-clip)" pointer-events="none"></g>
         <g class="map-airports">
-          ${COMING_AIRPORTS.map(comingAirport).join('\n          ')}
           ${OPEN_AIRPORTS.map(openAirport).join('\n          ')}
+          ${COMING_AIRPORTS.map(comingAirport).join('\n          ')}
         </g>
         <g class="map-scale" transform="translate(540 665)" aria-hidden="true">
           <path d="M0 -5V0H140V-5" />
           <text y="18">0</text>
-          <text x="140" y="18">100 km</text>
+          <text class="is-end" x="140" y="18">100 km</text>
         </g>
       </svg>`;

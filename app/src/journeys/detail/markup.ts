@@ -214,7 +214,7 @@ function heart(item: JourneyFlightItem): string {
   const state = t ? ` data-key="${escapeHtml(t.key)}"` : isTrackable(item) ? '' : ' disabled';
   return journeyButton(
     t ? 'remove' : 'add',
-    icon('heart'),
+    icon(t ? 'heart-filled' : 'heart'),
     `class="${className}" aria-label="${label}" title="${title}" aria-pressed="${t !== undefined}"${state}`,
   );
 }
