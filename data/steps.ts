@@ -6,6 +6,7 @@ import { modelExportStep } from './models/model-export-step';
 import { railStep } from './rail/rail-step';
 import { streetsStep } from './streets/streets-step';
 import { airportFilesStep } from './surroundings/airport-files-step';
+import { taichungSurroundingsStep } from './surroundings/taichung/step';
 import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
 import { vehiclesStep } from './vehicles/vehicles-step';
 
@@ -13,6 +14,7 @@ import { vehiclesStep } from './vehicles/vehicles-step';
 export const steps: readonly DataStep[] = [
   airportsStep,
   taoyuanSurroundingsStep,
+  taichungSurroundingsStep,
   airportFilesStep,
   railStep,
   streetsStep,

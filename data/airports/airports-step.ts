@@ -31,6 +31,7 @@ export const airportsStep: DataStep = {
     'app/src/airports/kaohsiung/terminals/parts.ts',
     'app/src/core/capabilities.ts',
     'app/src/airports/taoyuan/surroundings/sports-park.ts',
+    'app/src/airports/taichung/frame.ts',
     'app/src/airports/taoyuan/terminals/terminal-frames.ts',
     'app/src/aircraft/placement/footprints.ts',
     'app/src/aircraft/types/profiles.ts',

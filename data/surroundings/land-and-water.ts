@@ -1,3 +1,4 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
@@ -8,7 +9,7 @@ import { boxOf, type LandPatch } from './land-use';
 
 const ICAO = 'RCTP';
 // Water that the map draws as a line: metres of its width, estimates.
-const STREAM_WIDTHS: Record<string, number> = { river: 14, canal: 8, stream: 5 };
+export const STREAM_WIDTHS: Record<string, number> = { river: 14, canal: 8, stream: 5 };
 const SMALLEST_POND_M2 = 300;
 
 // How the scene colours land: woods, fields and any other green.
@@ -29,11 +30,11 @@ export function rectangle([minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
   return [[corners]];
 }
 
-/** The land of Taiwan inside a rectangle of Taoyuan's scene. */
-export function readCoast(bounds: PlanRectangle, toleranceM: number): PolygonSet {
+/** The land of Taiwan inside a rectangle of an airport's scene. */
+export function readCoast(bounds: PlanRectangle, toleranceM: number, icao: AirportCode = ICAO): PolygonSet {
   const [minX, maxX, minZ, maxZ] = bounds;
   const land: PolygonSet = [];
-  for (const outline of readCoastOutlines(ICAO)) {
+  for (const outline of readCoastOutlines(icao)) {
     const ring = thin(outline, toleranceM);
     if (!ring || Math.abs(ringArea(ring)) < toleranceM ** 2 * 40) continue;
     const box = boxOf(ring);

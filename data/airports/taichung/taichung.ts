@@ -1,3 +1,4 @@
+import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 
@@ -47,6 +48,10 @@ export function buildTaichungData(): BuiltAirport {
   const { data, parked } = buildAirport(plan);
   const named = data.taxiways.filter(({ ref }) => ref);
   const ends = named.flatMap(({ points }) => [points[0], points[points.length - 1]]);
-  const site = { ...data, taxiway_control_points: [...new Set(ends)].map((center) => ({ center })) };
+  const site = {
+    ...data,
+    meta: { ...data.meta, ...TAICHUNG_FRAME },
+    taxiway_control_points: [...new Set(ends)].map((center) => ({ center })),
+  };
   return { data: site, parked };
 }

@@ -1,5 +1,126 @@
-// Not built yet: the Taichung scene. Without a builder, its page says so.
-import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { SceneBuilder } from '../../scene/contracts/scene-model';
+import { Group } from 'three';
+import { buildPerimeterWall } from '../../scene/blocks/airfield/perimeter-wall';
+import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { createGroundLook } from '../../scene/blocks/geometry/ground-look';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { SceneModel } from '../../scene/contracts/scene-model';
+import { type AirfieldVisual, buildTaichungAirfieldVisual } from './airfield/airfield-visual';
+import { placeTaichungTower, type TaichungTower } from './airfield/control-tower';
+import { addAprons, addControlPoints, addPreviewGround, addRunway, addStandMarkers } from './airfield/ground';
+import { taichungPerimeterPlan } from './airfield/perimeter-plan';
+import { takeInventory } from './inventory';
+import { addSelectable, createTaichungMaterials, GRASS, type TaichungSite, tagFeature } from './site';
+import type { TaichungSurroundingsData } from './surroundings/data';
+import { buildTaichungSurroundingSteps, type TaichungSurroundings } from './surroundings/surroundings';
+import { buildTerminalMassing } from './terminals/massing';
 
-export const buildTaichung = undefined as SceneBuilder<AirportSceneData, { surroundings?: unknown }> | undefined;
+export type TaichungSceneData = AirportSceneData & { taxiway_control_points?: { center: PlanPoint }[] };
+export type TaichungOptions = { surroundings?: TaichungSurroundingsData };
+
+/** What needs the surroundings file is absent without it. */
+export type TaichungModel = SceneModel & {
+  surroundings?: TaichungSurroundings;
+  airfieldVisual?: AirfieldVisual;
+  controlTower?: TaichungTower;
+  update(dt: number): void;
+  dispose(): void;
+};
+
+const RUNWAY_AXIS = [1, 0] as const;
+
+export const buildTaichung = atOnce(buildTaichungSteps);
+
+/** Taichung airport and, where their file has arrived, its surroundings. Throws the sentence for the page. */
+export function* buildTaichungSteps(
+  data: TaichungSceneData,
+  { surroundings: file }: TaichungOptions = {},
+): BuildSteps<TaichungModel> {
+  if (data.meta.icao !== 'RCMQ') throw new Error('臺中建模器無法處理此機場');
+  const site = createSite();
+  yield;
+  addPreviewGround(site, data.meta.bounds, []);
+  addAprons(site, data.aprons);
+  addStandMarkers(site, data.features);
+  const terminals = data.features.filter(({ kind }) => kind === 'terminal');
+  for (const feature of data.features) addFeature(site, feature, terminals);
+  addControlPoints(site, data.taxiway_control_points ?? []);
+  yield;
+
+  const around = file && (yield* buildAroundSteps(site, data, file));
+  return {
+    ...site,
+    ...around,
+    planned: [],
+    dispose: takeInventory(site.root, Object.values(site.materials)),
+    scenario(name) {
+      if (name !== 'current') throw new Error('臺中僅有現況底圖');
+    },
+    night(on) {
+      around?.surroundings.night(on);
+      around?.airfieldVisual.night(on);
+    },
+    update: (dt) => around?.airfieldVisual.update(dt),
+  };
+}
+
+function createSite(): TaichungSite {
+  const root = new Group();
+  root.name = 'Taichung · private source ground';
+  const layer = (name: string) => {
+    const group = new Group();
+    group.name = name;
+    root.add(group);
+    return group;
+  };
+  const groundLook = createGroundLook({ countryside: GRASS, axis: RUNWAY_AXIS });
+  return {
+    root,
+    groups: {
+      terrain: layer('terrain'),
+      airfield: layer('airfield'),
+      roads: layer('roads'),
+      buildings: layer('buildings'),
+      gates: layer('gates'),
+    },
+    features: new Map(),
+    selectables: [],
+    materials: createTaichungMaterials(groundLook),
+    groundLook,
+  };
+}
+
+function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readonly SceneFeature[]): void {
+  const { id, kind, center } = feature;
+  const group = new Group();
+  group.name = feature.name ?? '';
+  if (kind === 'runway') {
+    addRunway(group, feature, site.materials.asphalt);
+    site.groups.airfield.add(group);
+  } else if (kind === 'terminal') {
+    buildTerminalMassing(group, feature, terminals, site.materials);
+    site.groups.buildings.add(group);
+  } else {
+    group.position.set(center[0], 0, center[1]);
+    site.groups.gates.add(group);
+  }
+  tagFeature(group, id);
+  if (group.children.length > 0) addSelectable(site, id, group);
+  else site.features.set(id, group);
+}
+
+/** All that stands on the terrain. */
+function* buildAroundSteps(site: TaichungSite, data: AirportSceneData, file: TaichungSurroundingsData) {
+  const surroundings = yield* buildTaichungSurroundingSteps(site, data, file);
+  const { terrainHeight } = surroundings;
+  yield;
+  const airfieldVisual = buildTaichungAirfieldVisual(site, data, surroundings);
+  yield;
+  const controlTower = placeTaichungTower(site, data, surroundings);
+  yield;
+  const perimeterWall = buildPerimeterWall(site, taichungPerimeterPlan, terrainHeight);
+  const setCityLightingState: NonNullable<SceneModel['setCityLightingState']> = (input) => {
+    surroundings.setCityLightingState(input);
+    airfieldVisual.setCityLightingState(input);
+  };
+  return { surroundings, airfieldVisual, controlTower, perimeterWall, terrainHeight, setCityLightingState };
+}

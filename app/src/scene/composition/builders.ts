@@ -25,7 +25,8 @@ export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
       const { buildKaohsiungSteps } = await import('../../airports/kaohsiung/build-kaohsiung');
       return finishInSlices(buildKaohsiungSteps(data, options));
     },
-    taichung: inputs.taichung?.buildTaichung,
+    taichung:
+      inputs.taichung && ((data, options) => finishInSlices(inputs.taichung!.buildTaichungSteps(data, options))),
   };
   const build = requireProvider(inputs.capabilities.scene_builder, builders, '機場建模器');
   return async () => {

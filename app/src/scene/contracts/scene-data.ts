@@ -56,7 +56,7 @@ export type SceneFeature = {
   aliases?: string[];
   osm_id?: string;
   source_way?: string;
-  source?: { type?: string; way?: string | number };
+  source?: { id?: string; type?: string; way?: string | number; version?: number | undefined; date?: string };
   tags?: Record<string, unknown>;
   landmarkReview?: Record<string, unknown>;
   /** The notch in the roof of a forked link: both ends of its base, then its tip. */
@@ -139,7 +139,7 @@ export type AirportSceneData = {
     name: string;
     short_name: string;
     note?: string;
-    origin: { lat: number; lon: number; elevation_m?: number };
+    origin: { lat: number; lon: number; elevation_m?: number; bearing?: number };
     bearing: number;
     coordinate_frame?: string;
     /** [minX, maxX, minZ, maxZ] */

@@ -1,4 +1,5 @@
 import type { LandmarkSite } from '../../airports/songshan/build-songshan';
+import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { TaoyuanSurroundingsData } from '../../airports/taoyuan/surroundings/surroundings';
 import { ATC_STREAMS } from '../../audio/tower/streams';
 import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
@@ -33,11 +34,6 @@ export type KaohsiungCityFiles = {
   horizon: unknown;
   timetable: unknown;
   groundCycle: unknown;
-};
-export type TaichungSurroundingsData = {
-  buildings: { height?: number }[];
-  taxiways?: unknown[];
-  sources?: SourceLink[];
 };
 
 /** Everything that was loaded for one airport's scene. What another airport needs is absent. */
@@ -228,12 +224,12 @@ async function loadKaohsiungCity(
 }
 
 async function loadTaichungModules() {
-  const [{ buildTaichung }, { taichungPlaces }, { bindTransportGuide }] = await Promise.all([
+  const [{ buildTaichungSteps }, { taichungPlaces }, { bindTransportGuide }] = await Promise.all([
     import('../../airports/taichung/build-taichung'),
     import('../../airports/taichung/places'),
     import('../../transit/buses/taichung-guide'),
   ]);
-  return { buildTaichung, taichungPlaces, bindTransportGuide };
+  return { buildTaichungSteps, taichungPlaces, bindTransportGuide };
 }
 
 /** Stops and coaches are welcome, but nobody waits long for them and nobody misses them. */

@@ -1,5 +1,8 @@
 // Not built yet: Taichung's bus guide. The page has no bus button.
-export type TransportGuideData = { stops?: unknown[]; [member: string]: unknown };
+export type TransportGuideData = {
+  stops: { id: string; name: string; note: string; coordinate: { latitude: number; longitude: number } }[];
+  stop_source: { url: string };
+};
 export type TransportGuide = { panel: HTMLElement; button: HTMLElement; open(stopId: string): void };
 
 export type TransportGuideOptions = {

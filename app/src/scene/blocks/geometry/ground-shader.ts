@@ -94,6 +94,34 @@ const WATER = {
       reflectedLight.indirectSpecular += groundSky * groundSky * vec3(0.08, 0.105, 0.125) * groundGrazing;`,
 };
 
+/** Slabs of 7.5 m, laid in wide lanes. */
+const SLABS = {
+  light: WET_SHINE,
+  surface: /* glsl */ `${PAVEMENT}
+      if (groundPixel < 25.0) {
+        vec2 slab = groundLaid / 7.5;
+        diffuseColor.rgb *= 1.0 + 0.08 * (groundHash(floor(slab / vec2(24.0, 5.0)) + 0.5) - 0.5)
+          * (1.0 - smoothstep(8.0, 25.0, groundPixel));
+        if (groundPixel < 8.0) {
+          vec2 joint = (0.5 - abs(fract(slab) - 0.5)) * 7.5;
+          float gap = 1.0 - smoothstep(0.05, 0.10 + groundPixel, min(joint.x, joint.y));
+          diffuseColor.rgb *= 1.0 - 0.13 * gap * (1.0 - smoothstep(0.5, 2.5, groundPixel));
+          diffuseColor.rgb *= 1.0 + 0.07 * (groundHash(floor(slab)) - 0.5) * (1.0 - smoothstep(1.5, 5.0, groundPixel));
+          float oil = smoothstep(0.66, 0.95, groundFine.b) * (1.0 - smoothstep(2.0, 8.0, groundPixel));
+          diffuseColor.rgb *= 1.0 - 0.16 * oil;
+        }
+      }`,
+};
+
+/** Changes `groundColour` where it belongs to the airfield. */
+const MOWN = /* glsl */ `
+      if (groundHere.b > 0.0) {
+        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
+        groundColour *= (1.0 + 0.045 * stripe) * (0.86 + 0.28 * groundFine.r);
+        groundColour *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
+        groundColour *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));
+      }`;
+
 export type GroundCode = {
   /** Changes `diffuseColor`. */
   surface: string;
@@ -111,15 +139,23 @@ export const GROUND_KINDS = {
     depth: 12,
     surface: /* glsl */ `
       vec3 groundColour = diffuseColor.rgb;
-      if (groundHere.b > 0.0) {
-        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
-        groundColour *= (1.0 + 0.045 * stripe) * (0.86 + 0.28 * groundFine.r);
-        groundColour *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
-        groundColour *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));
-      }
+      ${MOWN}
       if (groundHere.b < 1.0) groundColour = mix(groundCountry * ${WILD}, groundColour, groundHere.b);
       diffuseColor.rgb = groundColour;`,
   },
+  /** One surface for airfield, fields, woods and towns: dark land is wooded, grey land is built on. */
+  plateau: {
+    depth: 12,
+    surface: /* glsl */ `
+      vec3 groundColour = diffuseColor.rgb;
+      float groundWooded = 1.0 - smoothstep(0.09, 0.125, groundColour.r);
+      float groundBuilt = smoothstep(0.56, 0.74, groundColour.b / groundColour.g);
+      vec3 groundTone = mix(${WILD}, vec3(0.42 + 0.60 * groundFine.r + 0.5 * groundBroad.g * groundFine.g), groundWooded);
+      vec3 groundLand = groundColour * mix(groundTone, vec3(0.56 + 0.44 * groundFine.b), groundBuilt);
+      ${MOWN}
+      diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
+  },
+  lawn: { depth: 7, surface: 'diffuseColor.rgb *= 0.80 + 0.24 * groundFine.r + 0.10 * groundBroad.g;' },
   /** Hills and farmland, which have colours of their own. */
   hills: { depth: 12, surface: `diffuseColor.rgb *= ${WILD};` },
   fields: { depth: 7, surface: `diffuseColor.rgb *= ${WILD};` },
@@ -131,25 +167,9 @@ export const GROUND_KINDS = {
   water: { ...WATER, depth: 6 },
   /** Water that larger waters may cover. */
   pond: { ...WATER, depth: 9 },
-  /** Slabs of 7.5 m, laid in wide lanes. */
-  concrete: {
-    depth: 3,
-    light: WET_SHINE,
-    surface: /* glsl */ `${PAVEMENT}
-      if (groundPixel < 25.0) {
-        vec2 slab = groundLaid / 7.5;
-        diffuseColor.rgb *= 1.0 + 0.08 * (groundHash(floor(slab / vec2(24.0, 5.0)) + 0.5) - 0.5)
-          * (1.0 - smoothstep(8.0, 25.0, groundPixel));
-        if (groundPixel < 8.0) {
-          vec2 joint = (0.5 - abs(fract(slab) - 0.5)) * 7.5;
-          float gap = 1.0 - smoothstep(0.05, 0.10 + groundPixel, min(joint.x, joint.y));
-          diffuseColor.rgb *= 1.0 - 0.13 * gap * (1.0 - smoothstep(0.5, 2.5, groundPixel));
-          diffuseColor.rgb *= 1.0 + 0.07 * (groundHash(floor(slab)) - 0.5) * (1.0 - smoothstep(1.5, 5.0, groundPixel));
-          float oil = smoothstep(0.66, 0.95, groundFine.b) * (1.0 - smoothstep(2.0, 8.0, groundPixel));
-          diffuseColor.rgb *= 1.0 - 0.16 * oil;
-        }
-      }`,
-  },
+  concrete: { ...SLABS, depth: 3 },
+  /** Concrete that is laid over other concrete. */
+  overlay: { ...SLABS, depth: 2 },
   /** Lines on the pavement. */
   paint: { depth: 0, surface: '' },
   /** Earth under the grass, seen where the ground is cut open. */

@@ -100,7 +100,8 @@ function servedEnd({ points = [], name = '', thresholds = [] }: LitRunway, ref: 
   return { place, light };
 }
 
-function attachFlashers(group: Object3D, flashers: SoftLights, phases: number[], steady: SoftLights[]) {
+/** Adds flashers, each with its phase in the cycle, and the steady lights that are switched with them. */
+export function attachFlashers(group: Object3D, flashers: SoftLights, phases: number[], steady: SoftLights[]) {
   const sequenceTime = { value: 0 };
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));
   flashers.material.uniforms.sequenceTime = sequenceTime;

@@ -1,0 +1,105 @@
+import { type BufferGeometry, Group, type Material, Mesh } from 'three';
+import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { type CityLightingInput, computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
+import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { series } from '../series';
+import { matte, type TaichungSite } from '../site';
+import type { TaichungSurroundingsData } from '../surroundings/data';
+import { stepsOf } from '../walls';
+import { buildTaichungApproachLighting } from './approach-lighting';
+import { taichungChartTaxiways } from './chart-taxiways';
+import { aipTaxiwayWays, layoutRunwayLamps, layoutTaxiLamps } from './edge-lights';
+import { type RunwayFrame, runwayFrame } from './runway-frame';
+
+export type AirfieldVisual = ReturnType<typeof buildTaichungAirfieldVisual>;
+type Ground = { data: Pick<TaichungSurroundingsData, 'taxiways'>; terrain: { height: GroundHeight } };
+
+const RUNWAY_PAINT = { height: 0.075, centerlineStart: 155 };
+const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, shortestM: 0.01 };
+const LAMP_LOOK = { size: 4.3, minPixels: 3.2, maxPixels: 11, brightness: 2.3 };
+const LIT_FROM_STREET = 0.1;
+
+/** Paint and lights of the runway and its taxiways, all placed by rule. Built dark. */
+export function buildTaichungAirfieldVisual(
+  { groups, groundLook }: Pick<TaichungSite, 'groups' | 'groundLook'>,
+  { meta, features }: AirportSceneData,
+  { data, terrain }: Ground,
+) {
+  const runway = features.find(({ id }) => id === 'RCMQ-RWY');
+  if (meta.icao !== 'RCMQ' || !runway) throw new Error('台中跑道外觀範圍不符');
+  const root = new Group();
+  root.name = 'Taichung airfield markings and published edge lighting';
+  root.userData.visualEstimate = true;
+  groups.airfield.add(root);
+
+  const frame = runwayFrame(runway);
+  const paint = (color: number) => groundLook.dress(matte(color, 0.95), 'paint');
+  const runwayPaint = buildRunwayMarkings(root, runway, paint(0xe9e9df), RUNWAY_PAINT);
+  const { paths } = taichungChartTaxiways;
+  const taxiwayPaint = buildCentrePaint([...data.taxiways, ...paths], frame, terrain.height, paint(0xe0bb45));
+
+  const listed = data.taxiways.filter(({ source_way: way }) => way !== undefined && way in aipTaxiwayWays);
+  const charted = paths.filter(({ id, visual_estimate }) => visual_estimate && id.startsWith('AIP-'));
+  const runwayLamps = layoutRunwayLamps(frame);
+  const taxiLamps = layoutTaxiLamps([...listed, ...charted], frame, terrain.height);
+  const navigation = createSoftLights([...runwayLamps, ...taxiLamps], LAMP_LOOK);
+  navigation.name = 'RCMQ runway and AIP-listed taxiway edge lights';
+  root.add(taxiwayPaint, navigation);
+  const approach = buildTaichungApproachLighting(root, runway, terrain);
+
+  function night(on: boolean): void {
+    navigation.visible = on;
+    approach.night(on);
+  }
+  night(false);
+  return {
+    root,
+    runwayPaint,
+    taxiwayPaint,
+    navigation,
+    runwayLamps,
+    taxiLamps,
+    bluePaths: listed.length,
+    chartBluePaths: charted.length,
+    approach,
+    // The publication lists neither.
+    centrelineLights: 0,
+    touchdownZoneLights: 0,
+    update: approach.update,
+    night,
+    setCityLightingState: (input: CityLightingInput) => night(computeCityLighting(input).street > LIT_FROM_STREET),
+  };
+}
+
+function buildCentrePaint(
+  lines: readonly { points: Polyline }[],
+  runway: RunwayFrame,
+  heightAt: GroundHeight,
+  material: Material,
+): Mesh {
+  const strips: BufferGeometry[] = [];
+  let run: PlanPoint[] = [];
+  const endRun = () => {
+    const heights = run.map(([x, z]) => heightAt(x, z) + TAXI_PAINT.liftM);
+    if (run.length > 1) strips.push(buildRibbonGeometry(run, TAXI_PAINT.width, heights));
+    run = [];
+  };
+  for (const [from, to] of lines.flatMap(({ points }) => stepsOf(points))) {
+    const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+    if (length < TAXI_PAINT.shortestM) continue;
+    for (const t of series(0, 1, 1 / Math.ceil(length / TAXI_PAINT.pieceM))) {
+      const point: PlanPoint = [from[0] + (to[0] - from[0]) * t, from[1] + (to[1] - from[1]) * t];
+      if (runway.holds(point)) endRun();
+      else run.push(point);
+    }
+    endRun();
+  }
+  const mesh = new Mesh(mergeAndRelease(strips), material);
+  mesh.name = 'Mapped taxiway centre paint · visual only';
+  mesh.receiveShadow = true;
+  return mesh;
+}

@@ -1,0 +1,46 @@
+/** Sand, green, dark green and brown, each up to a value of the noise. */
+const PALETTE = [
+  { below: 0.38, color: [165, 166, 117, 255] },
+  { below: 0.51, color: [67, 102, 62, 255] },
+  { below: 0.7, color: [37, 72, 49, 255] },
+  { below: Infinity, color: [83, 56, 39, 255] },
+];
+const TALLNESS = 0.74; // the shaft is 22 m high and 30 m round
+const WARP = 0.06;
+
+/** The paint of the tower's shaft as RGBA rows. It wraps round the shaft without a seam. */
+export function buildCamouflageTexture(width = 256, height = 512) {
+  const data = new Uint8Array(width * height * 4);
+  for (let row = 0; row < height; row++) {
+    const y = (TALLNESS * row) / (height - 1);
+    for (let column = 0; column < width; column++) {
+      const x = column / (width - 1);
+      const warped = noise(x + WARP * (noise(x, y, 16) - 0.5), y + WARP * (noise(x, y, 24) - 0.5), 32);
+      const value = 0.8 * warped + 0.2 * noise(x, y, 64);
+      let shade = 0;
+      while (value >= PALETTE[shade].below) shade++;
+      data.set(PALETTE[shade].color, (row * width + column) * 4);
+    }
+  }
+  return { data, width, height };
+}
+
+function noise(x: number, y: number, cells: number): number {
+  const i = Math.floor(x * cells);
+  const j = Math.floor(y * cells);
+  const s = ease(x * cells - i);
+  const t = ease(y * cells - j);
+  const left = ((i % cells) + cells) % cells;
+  const right = (left + 1) % cells;
+  const upper = hash(left, j) * (1 - s) + hash(right, j) * s;
+  const lower = hash(left, j + 1) * (1 - s) + hash(right, j + 1) * s;
+  return upper * (1 - t) + lower * t;
+}
+
+const ease = (t: number) => t * t * (3 - 2 * t);
+
+/** In 32-bit arithmetic: ordinary products would lose their low bits. */
+function hash(a: number, b: number): number {
+  const mixed = Math.imul(a + 3917, b + 7349) ^ Math.imul(a, 92_837_111) ^ Math.imul(b, 689_287_499);
+  return (Math.imul(mixed ^ (mixed >>> 13), 1_274_126_177) >>> 0) / 0xffff_ffff;
+}

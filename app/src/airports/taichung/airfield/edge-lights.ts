@@ -1,0 +1,81 @@
+import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { bothSides, series } from '../series';
+import { stepsOf } from '../walls';
+import type { RunwayEnd, RunwayFrame } from './runway-frame';
+
+export type AirfieldLamp = SoftLightSource & { role: 'threshold' | 'end' | 'threshold-wingbar' | 'edge' | 'taxi-edge' };
+
+/** The taxiways that the aeronautical publication lists with edge lights, by their number in the map. */
+export const aipTaxiwayWays: Readonly<Record<number, string>> = {
+  107202040: 'W2',
+  360808890: 'W',
+  460161393: 'W3',
+  491706498: 'W6',
+  677444601: 'C2',
+  677444602: 'C',
+  677444603: 'C1',
+  1381290848: 'W2',
+  1468130608: 'W',
+  1468130609: 'W4',
+  1468130610: 'W5',
+};
+
+const COLORS = { green: 0x41e887, red: 0xff3b30, yellow: 0xffcc64, white: 0xffefd5, blue: 0x4288ff };
+const BAR = { y: 0.4, apartM: 5, wingsM: [3, 6, 9, 12] };
+const EDGE = { y: 0.5, apartM: 60, outsideM: 1, cautionM: 600 };
+const TAXI = { liftM: 0.4, apartM: 45, outsideM: 0.7, cellM: 3 };
+
+export function layoutRunwayLamps({ length, width, ends, at }: RunwayFrame): AirfieldLamp[] {
+  const lamps: AirfieldLamp[] = [];
+  const add = (role: AirfieldLamp['role'], [x, z]: PlanPoint, direction: RunwayEnd['inward'], color: number) =>
+    lamps.push({ role, position: [x, role === 'edge' ? EDGE.y : BAR.y, z], direction, color });
+
+  ends.forEach(({ outward, inward }, far) => {
+    for (const right of series(-width / 2, width / 2, BAR.apartM)) {
+      add('threshold', at(far * length, right), outward, COLORS.green);
+      add('end', at(far * length, right), inward, COLORS.red);
+    }
+    for (const right of bothSides(BAR.wingsM.map((wing) => width / 2 + wing))) {
+      add('threshold-wingbar', at(far * length, right), outward, COLORS.green);
+    }
+  });
+  // Each edge light is two: a pilot sees yellow only where the runway ahead is about to end.
+  const [from18, from36] = ends;
+  for (const along of series(0, length, EDGE.apartM)) {
+    for (const right of bothSides([width / 2 + EDGE.outsideM])) {
+      add('edge', at(along, right), from18.outward, along > length - EDGE.cautionM ? COLORS.yellow : COLORS.white);
+      add('edge', at(along, right), from36.outward, along < EDGE.cautionM ? COLORS.yellow : COLORS.white);
+    }
+  }
+  return lamps;
+}
+
+export function layoutTaxiLamps(
+  lines: readonly { points: Polyline; width: number }[],
+  runway: RunwayFrame,
+  heightAt: GroundHeight,
+): AirfieldLamp[] {
+  const cells = new Map<string, AirfieldLamp>();
+  for (const { points, width } of lines) {
+    let ahead = 0; // metres from the line's corner to the next pair of lights
+    for (const [from, to] of stepsOf(points)) {
+      const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+      if (length === 0) continue;
+      const [dx, dz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+      for (; ahead <= length; ahead += TAXI.apartM) {
+        const station: PlanPoint = [from[0] + dx * ahead, from[1] + dz * ahead];
+        if (runway.holds(station)) continue;
+        for (const right of bothSides([width / 2 + TAXI.outsideM])) {
+          const [x, z] = [station[0] - dz * right, station[1] + dx * right];
+          const cell = `${Math.round(x / TAXI.cellM)}/${Math.round(z / TAXI.cellM)}`;
+          if (cells.has(cell) || runway.holds([x, z])) continue;
+          cells.set(cell, { role: 'taxi-edge', position: [x, heightAt(x, z) + TAXI.liftM, z], color: COLORS.blue });
+        }
+      }
+      ahead -= length;
+    }
+  }
+  return [...cells.values()];
+}

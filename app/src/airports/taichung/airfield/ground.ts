@@ -1,0 +1,76 @@
+import { CircleGeometry, type Group, InstancedMesh, type Material, Matrix4, Mesh } from 'three';
+import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
+import {
+  buildPolygonGeometry,
+  buildRibbonGeometry,
+  type PlanBounds,
+  type PlanPoint,
+  type Polyline,
+} from '../../../scene/blocks/geometry/surface-geometry';
+import type { ApronArea, SceneFeature } from '../../../scene/contracts/scene-data';
+import { GROUND_BELOW_M, type TaichungSite } from '../site';
+import { boundsRing } from '../walls';
+
+export const PREVIEW_GROUND = 'Taichung preview ground';
+
+const APRON_Y = 0.01;
+const RUNWAY_Y = 0.035;
+const STAND_MARKER = { radius: 3, sides: 12, y: 0.08, name: 'AIP stand reference points (not aircraft footprints)' };
+const CONTROL_POINT = { radius: 1.5, sides: 8, y: 0.065, name: 'Unconnected AIP taxiway control points' };
+
+/** Level grass over a rectangle, open where a road goes down into it. */
+export function buildLevelGround(
+  material: Material,
+  bounds: PlanBounds,
+  holes: readonly Polyline[],
+  name: string,
+): Mesh {
+  const ground = new Mesh(buildPolygonGeometry([[boundsRing(bounds), ...holes]], -GROUND_BELOW_M), material);
+  ground.name = name;
+  ground.receiveShadow = true;
+  return ground;
+}
+
+/** The ground of a page whose surroundings have not arrived. */
+export function addPreviewGround(site: TaichungSite, bounds: PlanBounds, holes: readonly Polyline[]): void {
+  site.groups.terrain.add(buildLevelGround(site.materials.grass, bounds, holes, PREVIEW_GROUND));
+}
+
+export function addAprons({ groups, materials }: TaichungSite, aprons: readonly ApronArea[]): void {
+  const outlines = aprons.map(({ points }) => [points]);
+  const mesh = new Mesh(buildPolygonGeometry(outlines, APRON_Y), materials.concrete);
+  mesh.name = 'Aprons';
+  mesh.receiveShadow = true;
+  groups.airfield.add(mesh);
+}
+
+export function addRunway(group: Group, runway: SceneFeature, asphalt: Material): void {
+  const surface = new Mesh(buildRibbonGeometry(runway.points ?? [], runway.width ?? 0, RUNWAY_Y), asphalt);
+  surface.receiveShadow = true;
+  group.add(surface);
+  buildRunwayEndPaving(group, runway, RUNWAY_Y);
+}
+
+export function addStandMarkers({ groups, materials }: TaichungSite, features: readonly SceneFeature[]): void {
+  const stands = features.filter(({ kind }) => kind === 'stand');
+  groups.gates.add(buildDiscs(stands, STAND_MARKER, materials.marker));
+}
+
+export function addControlPoints({ groups, materials }: TaichungSite, points: readonly { center: PlanPoint }[]): void {
+  groups.airfield.add(buildDiscs(points, CONTROL_POINT, materials.marker));
+}
+
+function buildDiscs(
+  places: readonly { center: PlanPoint }[],
+  { radius, sides, y, name }: typeof STAND_MARKER,
+  material: Material,
+): InstancedMesh {
+  const discs = new InstancedMesh(new CircleGeometry(radius, sides).rotateX(-Math.PI / 2), material, places.length);
+  const matrix = new Matrix4();
+  places.forEach(({ center: [x, z] }, i) => {
+    discs.setMatrixAt(i, matrix.makeTranslation(x, y, z));
+  });
+  discs.name = name;
+  discs.receiveShadow = true;
+  return discs;
+}

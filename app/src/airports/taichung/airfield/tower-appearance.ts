@@ -1,0 +1,182 @@
+import {
+  type BufferGeometry,
+  DoubleSide,
+  Float32BufferAttribute,
+  Group,
+  Mesh,
+  MeshStandardMaterial,
+  RepeatWrapping,
+} from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { series } from '../series';
+import { mix, raised } from '../sheets';
+import { matte, paintedTexture } from '../site';
+import { addWall, boundsRing, edgesOf } from '../walls';
+import { buildCamouflageTexture } from './camouflage';
+import { taichungTowerProfile as profile } from './tower-records';
+
+export type TowerAppearance = ReturnType<typeof buildTaichungTowerAppearance>;
+type Paints = Record<keyof typeof COLORS, MeshStandardMaterial>;
+type PlainMesh = Mesh<BufferGeometry, MeshStandardMaterial>;
+
+// Metres from the middle of the shaft's foot, by eye.
+const COLORS = {
+  plinth: 0x8c9678,
+  platform: 0x4f6444,
+  cab: 0x3c6048,
+  frame: 0xb1b28a,
+  lintel: 0x49654b,
+  roof: 0x44634c,
+  antenna: 0x8f9d99,
+  rail: 0xa4aba0,
+  louvre: 0x273c32,
+  panel: 0x7f8f7c,
+};
+const CORNER_CUT_M = 0.8;
+const CAB = { sill: 23.35, lintel: 27.8 };
+const RAILING = { rails: [0.48, 1.02], post: 1.04, apartM: 1.15 };
+const ANTENNAS = [
+  { x: 0, z: 0, length: 6, radius: 0.055 },
+  { x: 2.4, z: 0.8, length: 4.2, radius: 0.04 },
+  { x: -3.5, z: 1, length: 3.1, radius: 0.035 },
+  { x: 3, z: -2.8, length: 2.5, radius: 0.03 },
+  { x: -2, z: -3, length: 2.1, radius: 0.03 },
+  { x: 4, z: 2.3, length: 1.7, radius: 0.03 },
+];
+
+export const towerFootprint = boundsRing(
+  [-profile.shaft_width_m, profile.shaft_width_m, -profile.shaft_depth_m, profile.shaft_depth_m].map((m) => m / 2),
+);
+
+/** The tower at the origin: a camouflaged shaft under a glazed cab that leans outward. */
+export function buildTaichungTowerAppearance() {
+  const root = new Group();
+  root.name = 'RCMQ unplaced control tower appearance study';
+  root.userData = {
+    ...profile,
+    privateAcceptanceOnly: true,
+    published: false,
+    units: 'estimated metres',
+    accuracy: '依使用者照片的外觀估計；未定位、未實測，不含運行或天線功能推定。',
+  };
+  const shaft = addShaft(root);
+  const glazing = addGlazing(root);
+  const fittings = addFittings(root);
+
+  function dispose(): void {
+    for (const { geometry, material } of root.children.splice(0) as PlainMesh[]) {
+      geometry.dispose();
+      material.map?.dispose();
+      material.dispose();
+    }
+    root.removeFromParent();
+  }
+  return { root, profile, shaft, glazing, fittings, dispose };
+}
+
+/** One mesh in the place of plain ones, each of which keeps its colour in its corners. */
+export function mergeByColour(meshes: readonly PlainMesh[], material: MeshStandardMaterial, name: string): PlainMesh {
+  for (const mesh of meshes) {
+    const { geometry, material: own } = mesh;
+    geometry.deleteAttribute('uv');
+    if (!own.vertexColors) {
+      const colors = new Float32Array(geometry.getAttribute('position').count * 3);
+      for (let at = 0; at < colors.length; at += 3) own.color.toArray(colors, at);
+      geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
+    }
+    if (own !== material) own.dispose();
+    mesh.removeFromParent();
+  }
+  const merged = new Mesh(mergeAndRelease(meshes.map(({ geometry }) => geometry)), material);
+  merged.name = name;
+  merged.castShadow = merged.receiveShadow = true;
+  return merged;
+}
+
+function addShaft(root: Group): PlainMesh {
+  const map = paintedTexture(buildCamouflageTexture());
+  map.wrapS = RepeatWrapping;
+  const paint = new MeshStandardMaterial({ map, roughness: 0.95, name: 'Estimated camouflage shaft' });
+
+  const shapes = createMergedShapes(root);
+  const { shaft_height_m: top, shaft_width_m, shaft_depth_m } = profile;
+  const girth = 2 * (shaft_width_m + shaft_depth_m);
+  let u = 0;
+  for (const [from, to] of edgesOf(towerFootprint)) {
+    const next = u + Math.hypot(to[0] - from[0], to[1] - from[1]) / girth;
+    shapes.quad(raised(to, 0), raised(from, 0), raised(from, top), raised(to, top), paint, [next, 0, u, 1]);
+    u = next;
+  }
+  return shapes.finish()[0] as PlainMesh;
+}
+
+function addGlazing(root: Group): PlainMesh {
+  const glass = new MeshStandardMaterial({ color: 0x173e39, roughness: 0.27, metalness: 0.18, side: DoubleSide });
+  glass.name = 'Outward sloping dark glazing; no interior inferred';
+  const shapes = createMergedShapes(root);
+  for (const { sill, lintel } of cabSides()) shapes.quad(sill[0], lintel[0], lintel[1], sill[1], glass);
+  return shapes.finish()[0] as PlainMesh;
+}
+
+function addFittings(root: Group): PlainMesh {
+  const paints = Object.fromEntries(Object.entries(COLORS).map(([part, color]) => [part, matte(color)])) as Paints;
+  const shapes = createMergedShapes(root);
+  const { box, strut } = shapes;
+  const roofY = profile.roof_height_m;
+
+  box(8.2, 0.2, 7.2, 0, 0.1, 0, paints.plinth);
+  box(11.1, 0.42, 9.6, 0, 22.15, 0, paints.platform);
+  box(8.55, 1.05, 7.35, 0, 22.85, 0, paints.cab);
+  addRailing(shapes, octagon(10.9, 9.4), 22.37, paints);
+  cabSides().forEach(({ sill, lintel }, side) => {
+    strut(sill[0], lintel[0], 0.085, paints.frame);
+    strut(...sill, 0.085, paints.frame);
+    strut(...lintel, 0.085, paints.lintel);
+    if (side % 2 === 0) strut(mix(...sill, 0.5), mix(...lintel, 0.5), 0.07, paints.frame);
+  });
+
+  const roof = octagon(11.2, 9.55);
+  for (const edge of edgesOf(roof)) addWall(shapes, edge, 1, CAB.lintel, roofY, paints.roof);
+  shapes.mappedPolygon(roof, (x, z) => [x, roofY, -z], paints.roof);
+  shapes.mappedPolygon(roof, (x, z) => [x, CAB.lintel, z], paints.roof);
+  addRailing(shapes, octagon(10.95, 9.3), roofY, paints);
+
+  for (const { x, z, length, radius } of ANTENNAS) strut([x, roofY, z], [x, roofY + length, z], radius, paints.antenna);
+  for (const y of series(29, 33.5, 0.75)) strut([0, y, 0], [0.45, y, 0], 0.022, paints.rail); // the mast's rungs
+  strut([0, 28.3, 0], [-1.6, 28.3, 1.4], 0.025, paints.rail); // its stay
+  for (const y of [5, 10.5, 16]) box(0.035, 1.05, 0.26, 4.025, y, 0.9, paints.louvre);
+  for (const x of [-3, -1, 1, 3]) box(0.65, 0.5, 0.15, x, 23, -3.78, paints.panel);
+
+  const fittings = mergeByColour(
+    shapes.finish() as PlainMesh[],
+    new MeshStandardMaterial({ vertexColors: true, roughness: 0.83 }),
+    'Merged exterior platforms frames railings and antenna silhouettes',
+  );
+  root.add(fittings);
+  return fittings;
+}
+
+function addRailing({ strut }: MergedShapes, ring: readonly PlanPoint[], base: number, { rail }: Paints): void {
+  for (const [from, to] of edgesOf(ring)) {
+    for (const height of RAILING.rails) strut(raised(from, base + height), raised(to, base + height), 0.035, rail);
+    const posts = Math.ceil(Math.hypot(to[0] - from[0], to[1] - from[1]) / RAILING.apartM);
+    for (let post = 0; post < posts; post++) {
+      const foot = mix(raised(from, base), raised(to, base), post / posts);
+      strut(foot, [foot[0], base + RAILING.post, foot[2]], 0.04, rail);
+    }
+  }
+}
+
+function cabSides() {
+  const lintels = edgesOf(octagon(10.8, 9.15).map((corner) => raised(corner, CAB.lintel)));
+  const sills = edgesOf(octagon(8.7, 7.4).map((corner) => raised(corner, CAB.sill)));
+  return sills.map((sill, side) => ({ sill, lintel: lintels[side] }));
+}
+
+function octagon(width: number, depth: number): PlanPoint[] {
+  const [x, z, cut] = [width / 2, depth / 2, CORNER_CUT_M];
+  // biome-ignore format: round the outline
+  return [[cut - x, -z], [x - cut, -z], [x, cut - z], [x, z - cut], [x - cut, z], [cut - x, z], [-x, z - cut], [-x, cut - z]];
+}

@@ -1,0 +1,131 @@
+import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { addInstances, createSheet, inPlan, lowered, placedAt, raised } from '../sheets';
+import type { TerminalBuild } from '../terminals/terminal-build';
+import { stepsOf } from '../walls';
+import { LONG_ROAD, layLongRoad, layUphillRoad, MOUTH } from './elevated-course';
+import { type LaneSection, laneEdge, paveLane, SIDES, sweepEdge } from './lanes';
+import { FORECOURT_Y, isOnCarriageway } from './layout';
+import type { ForecourtLayout } from './outlines';
+import { type EntrancePlatform, SLAB_M } from './platform';
+
+export const ELEVATED_CARRIAGEWAY = 'Estimated uphill vehicle carriageway';
+
+const PARAPET = { lowest: 0.12, growth: 0.68, fullAtM: 0.8, thickness: 0.22 };
+const SUPPORTS = {
+  every: 12,
+  fromHeightM: 4,
+  outsideM: 0.6,
+  size: 0.35,
+  probeM: 0.4,
+  beamHeight: 0.2,
+  beamLongerM: 1.6,
+};
+const ON_GROUND_M = 0.03;
+const FACADE_SHARE_OF_WIDTH = 0.48;
+
+/** The road up to the entrance level, the long road along both terminals, and the walkway between it and them. */
+export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
+  const { root, p, materials } = build;
+  const uphill = layUphillRoad(p, forecourt, platform);
+  const long = layLongRoad(p, platform);
+  const road = createSheet(root, ELEVATED_CARRIAGEWAY, materials.road);
+  const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
+  const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
+  for (const [a, b] of [uphill, long].flatMap(stepsOf)) {
+    paveLane(road, a, b);
+    const under = (section: LaneSection, side: 1 | -1) => lowered(laneEdge(section, side), SLAB_M);
+    deck.quad(under(a, -1), under(b, -1), under(b, 1), under(a, 1));
+    const isMerging = a.point[0] <= LONG_ROAD.downAt && Math.max(a.point[1], b.point[1]) < ON_GROUND_M;
+    for (const side of SIDES) {
+      sweepEdge(deck, a, b, side, (y) => [
+        [0, y],
+        [0, y - SLAB_M],
+      ]);
+      if (!isMerging) sweepEdge(parapets, a, b, side, parapetProfile);
+    }
+  }
+  for (const sheet of [road, deck, parapets]) sheet.finish();
+  const supports = [uphill, long].flatMap((course) => placeSupports(course, forecourt));
+  addInstances(root, 'Estimated elevated entry supports', new BoxGeometry(), materials.frame, supports);
+  addWalkway(build, platform);
+
+  const { top, entryX, entryZ, exitX, exitZ } = platform.elevatedEntrancePlatform;
+  const shared = { estimated: true, operationalNetwork: false, platformContact: [exitX, top, exitZ] };
+  return {
+    uphillVehicleEntry: {
+      ...shared,
+      width: p.forecourt_lane_width_m,
+      mouthWidth: p.forecourt_lane_width_m + MOUTH.widerM,
+      height: p.elevated_entry_height_m,
+      slabThickness: SLAB_M,
+      samples: uphill.map(({ point }) => point),
+      platformEntryContact: [entryX, top, entryZ],
+      turnRadius: entryX - exitX,
+    },
+    longElevatedRoad: {
+      ...shared,
+      samples: long.map(({ point }) => point),
+      northExitDirection: 'tangent-near-carriageway',
+      northMergeSource: '491706490',
+      northMergePoint: raised(LONG_ROAD.mergeAt, FORECOURT_Y.road),
+      northEndHeightStatus: 'estimated; not surveyed',
+    },
+  };
+}
+
+/** It grows with the deck's height. */
+function parapetProfile(y: number): [number, number][] {
+  const { lowest, growth, fullAtM, thickness } = PARAPET;
+  const top = y + lowest + growth * MathUtils.clamp((y - FORECOURT_Y.road) / fullAtM, 0, 1);
+  return [
+    [0, y],
+    [0, top],
+    [thickness, top],
+    [thickness, y - SLAB_M],
+    [0, y - SLAB_M],
+  ];
+}
+
+/** Columns beside the deck, where they stand in no lane of the forecourt, and one beam over each pair. */
+function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayout): Matrix4[] {
+  const { every, fromHeightM, outsideM, size, probeM, beamHeight, beamLongerM } = SUPPORTS;
+  const probes = [
+    [0, 0],
+    [1, 1],
+    [1, -1],
+    [-1, 1],
+    [-1, -1],
+  ];
+  const isFree = ([x, z]: PlanPoint) =>
+    !probes.some(([dx, dz]) => isOnCarriageway(forecourt, [x + dx * probeM, z + dz * probeM]));
+  const box = (middle: Point, yaw: number, ...sizes: Point) => placedAt(middle, yaw).scale(new Vector3(...sizes));
+  return course.slice(0, -1).flatMap((section, i) => {
+    const { point, tangent, width } = section;
+    if (i % every !== 0 || point[1] <= fromHeightM) return [];
+    const height = point[1] - SLAB_M;
+    const feet = SIDES.map((side) => inPlan(laneEdge(section, side, outsideM))).filter(isFree);
+    const beam = box(
+      lowered(point, SLAB_M - 0.025),
+      Math.atan2(-tangent[0], -tangent[1]),
+      width + beamLongerM,
+      beamHeight,
+      size,
+    );
+    return feet.length === 0 ? [] : [...feet.map((foot) => box(raised(foot, height / 2), 0, size, height, size)), beam];
+  });
+}
+
+function addWalkway({ root, p, materials }: TerminalBuild, platform: EntrancePlatform): void {
+  const { top, underside, exitX, exitZ } = platform.elevatedEntrancePlatform;
+  const [hallZ, domesticZ] = [FACADE_SHARE_OF_WIDTH * p.roof_plan_width_m, p.roof_plan_width_m / 2];
+  const kerbZ = exitZ - p.forecourt_lane_width_m / 2;
+  const walkway = createSheet(root, 'Estimated elevated frontage walkway', materials.portico);
+  // biome-ignore format: round the outline
+  walkway.slab([
+    [exitX, hallZ], [p.roof_start_road_m, hallZ], [p.rear_deck_road_m, domesticZ],
+    [LONG_ROAD.levelTo, domesticZ], [LONG_ROAD.levelTo, kerbZ], [exitX, kerbZ],
+  ], underside, top);
+  walkway.finish();
+}

@@ -1,0 +1,33 @@
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { Sheet } from '../sheets';
+
+/** A cross-section of a lane: its middle, its unit direction in the plan, and its width. */
+export type LaneSection = { point: Point; tangent: PlanPoint; width: number };
+/** 1 is the side of (−dz, dx). */
+export type Side = 1 | -1;
+export const SIDES: readonly Side[] = [1, -1];
+
+/** On one edge of a lane, `out` metres beyond it; at the lane's height unless `y` says otherwise. */
+export function laneEdge({ point, tangent: [dx, dz], width }: LaneSection, side: Side, out = 0, y = point[1]): Point {
+  const reach = side * (width / 2 + out);
+  return [point[0] - dz * reach, y, point[2] + dx * reach];
+}
+
+export function paveLane(sheet: Sheet, a: LaneSection, b: LaneSection): void {
+  sheet.quad(laneEdge(a, 1), laneEdge(b, 1), laneEdge(b, -1), laneEdge(a, -1));
+}
+
+/** Draws a profile along one edge of a lane. Its corners, [metres out, height], run from the lane up, over and down. */
+export function sweepEdge(
+  sheet: Sheet,
+  a: LaneSection,
+  b: LaneSection,
+  side: Side,
+  profile: (y: number) => [out: number, y: number][],
+): void {
+  const [from, to] = (side === 1 ? [a, b] : [b, a]).map((section) =>
+    profile(section.point[1]).map(([out, y]) => laneEdge(section, side, out, y)),
+  );
+  for (let i = 1; i < from.length; i++) sheet.quad(from[i - 1], from[i], to[i], to[i - 1]);
+}

@@ -1,0 +1,36 @@
+import type { Mesh } from 'three';
+import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import { buildPolygonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { addMesh } from '../sheets';
+import type { TerminalBuild } from '../terminals/terminal-build';
+import { type ForecourtLayout, layoutForecourt } from './outlines';
+
+export const FORECOURT_CARRIAGEWAY = 'Estimated forecourt carriageway';
+export const FORECOURT_PAVING = 'Estimated forecourt pedestrian edges';
+/** Metres above the scene's ground. */
+export const FORECOURT_Y = { road: 0.025, paint: 0.039, paving: 0.05, planting: 0.055 };
+
+/** Such a mesh casts no shadow and belongs to the roads' layer. */
+export function markAsGround(...meshes: Mesh[]): void {
+  for (const mesh of meshes) mesh.userData.estimatedGroundSurface = true;
+}
+
+export const isOnCarriageway = ({ outer, holes }: ForecourtLayout, [x, z]: PlanPoint): boolean =>
+  pointInPolygonSet([[outer, ...holes]], x, z);
+
+export function buildTerminalForecourt({ root, p, materials }: TerminalBuild): ForecourtLayout {
+  const layout = layoutForecourt(p);
+  const { outer, holes, paving, planted } = layout;
+  const beds = planted.map((outline) => [outline]);
+  markAsGround(
+    addMesh(root, FORECOURT_CARRIAGEWAY, buildPolygonGeometry([[outer, ...holes]], FORECOURT_Y.road), materials.road),
+    addMesh(root, FORECOURT_PAVING, buildPolygonGeometry(paving, FORECOURT_Y.paving), materials.paving),
+    addMesh(
+      root,
+      'Estimated forecourt planting island',
+      buildPolygonGeometry(beds, FORECOURT_Y.planting),
+      materials.island,
+    ),
+  );
+  return layout;
+}

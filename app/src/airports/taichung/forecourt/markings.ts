@@ -1,0 +1,105 @@
+import { BufferGeometry, Color, Float32BufferAttribute, Raycaster, Vector3 } from 'three';
+import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { series } from '../series';
+import { addMesh } from '../sheets';
+import { annexEnd, canopyLines } from '../terminals/appearance';
+import type { TerminalBuild } from '../terminals/terminal-build';
+import { edgesOf, stepsOf } from '../walls';
+import { ELEVATED_CARRIAGEWAY } from './elevated-entry';
+import { FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
+import { distance, type ForecourtLayout, meanOf, towards } from './outlines';
+
+const WHITE = new Color(0xe5e1ce);
+const YELLOW = new Color(0xd8b843);
+const LINE_M = 0.12;
+const KERB_LINE = { outsideM: 0.25, width: 0.15 };
+// In the forecourt's reference layout.
+const BAY = { from: 192, to: 199, halfWidth: 1.6 };
+const HATCHING = { from: 157, to: 184, tipZ: 28, baseZ: 33, apartM: 2, slantM: 1.2, width: 0.16 };
+const ZEBRA = { fromZ: 6, toZ: 9, beforeEndM: [9, 2], apartM: 1.3, width: 0.5 };
+const DECK = { lookFromM: 20, coversFromM: 0.08 };
+
+/** Kerb lines, bus bays, hatching and a zebra crossing: only where they lie on the carriageway and under no deck. */
+export function paintForecourtMarkings({ root, p, materials }: TerminalBuild, forecourt: ForecourtLayout): void {
+  const { fromReference } = forecourt;
+  const deck = root.getObjectByName(ELEVATED_CARRIAGEWAY)!;
+  const ray = new Raycaster(new Vector3(), new Vector3(0, -1, 0), 0, DECK.lookFromM - DECK.coversFromM);
+  const isOpen = (point: PlanPoint) => {
+    ray.ray.origin.set(point[0], DECK.lookFromM, point[1]);
+    return isOnCarriageway(forecourt, point) && ray.intersectObject(deck).length === 0;
+  };
+  const [positions, colors, index]: number[][] = [[], [], []];
+  const corners = new Map<string, number>();
+
+  function addTriangle(triangle: PlanPoint[], color: Color): void {
+    if (![...triangle, meanOf(triangle)].every(isOpen)) return;
+    for (const [x, z] of signedArea(triangle) > 0 ? triangle.reverse() : triangle) {
+      const key = `${x},${z},${color.getHex()}`;
+      if (!corners.has(key)) {
+        corners.set(key, corners.size);
+        positions.push(x, FORECOURT_Y.paint, z);
+        colors.push(color.r, color.g, color.b);
+      }
+      index.push(corners.get(key)!);
+    }
+  }
+  function addBand([a, d]: Polyline, [b, c]: Polyline, color: Color): void {
+    addTriangle([a, b, c], color);
+    addTriangle([a, c, d], color);
+  }
+  function addLine(from: PlanPoint, to: PlanPoint, color: Color, width = LINE_M): void {
+    if (distance(from, to) >= 1e-5) addBand(across(from, from, to, width), across(to, from, to, width), color);
+  }
+
+  for (const island of forecourt.islands) {
+    const middle = meanOf(island.slice(0, -1));
+    const ring = island.slice(0, -1).map((point) => towards(point, middle, -KERB_LINE.outsideM));
+    const pairs = ring.map((point, i) => across(point, ring.at(i - 1)!, ring[(i + 1) % ring.length], KERB_LINE.width));
+    for (const [from, to] of edgesOf(pairs)) addBand(from, to, YELLOW);
+  }
+
+  const [[open], [closed]] = [fromReference([BAY.from, 0]), fromReference([BAY.to, 0])];
+  for (const z of canopyLines(p)) {
+    const [left, right] = [z - BAY.halfWidth, z + BAY.halfWidth];
+    for (const line of stepsOf<PlanPoint>([
+      [open, left],
+      [closed, left],
+      [closed, right],
+      [open, right],
+    ]))
+      addLine(...line, WHITE);
+  }
+
+  const { from, to, tipZ, baseZ, apartM, slantM, width } = HATCHING;
+  const outline: Polyline = [
+    [from, tipZ],
+    [to, baseZ],
+    [from, baseZ],
+  ];
+  for (const line of edgesOf(outline.map(fromReference))) addLine(...line, YELLOW);
+  for (const x of series(from, to - apartM, apartM)) {
+    const z = tipZ + ((x - from) / (to - from)) * (baseZ - tipZ);
+    addLine(fromReference([x, z]), fromReference([x + slantM, baseZ]), YELLOW, width);
+  }
+
+  const [[, nearZ], [, farZ]] = [fromReference([0, ZEBRA.fromZ]), fromReference([0, ZEBRA.toZ])];
+  const [first, last] = ZEBRA.beforeEndM.map((metres) => annexEnd(p) - metres);
+  for (const x of series(first, last, ZEBRA.apartM)) addLine([x, nearZ], [x, farZ], WHITE, ZEBRA.width);
+
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
+  geometry.setIndex(index).computeVertexNormals();
+  markAsGround(addMesh(root, 'Estimated forecourt bay and island markings', geometry, materials.forecourtPaint));
+}
+
+/** Both edges of a line of paint at a point, square to the direction from one place to another. */
+function across([x, z]: PlanPoint, from: PlanPoint, to: PlanPoint, width: number): Polyline {
+  const reach = width / 2 / distance(from, to);
+  const [dx, dz] = [(to[0] - from[0]) * reach, (to[1] - from[1]) * reach];
+  return [
+    [x - dz, z + dx],
+    [x + dz, z - dx],
+  ];
+}

@@ -1,0 +1,114 @@
+import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { fractions } from '../series';
+import { mix } from '../sheets';
+import { annexEnd, type TerminalParameters } from '../terminals/appearance';
+
+export type ForecourtLayout = ReturnType<typeof layoutForecourt>;
+
+const CORNER_M = 1.2;
+const BAND_M = 1.2;
+const KERB = { widestM: 0.65, share: 0.25 };
+const CURVE_STEPS = 12;
+// In the reference layout, whose annex ends at x = 180 and whose feeder runs along z = 36.
+// biome-ignore format: round the outline
+const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
+/** A start, then two control points and an end for each curve. */
+// biome-ignore format: one curve a line
+const PLANTED_ISLANDS: Polyline[] = [
+  [[151, 19],
+    [150, 15], [155, 13.5], [160, 15],
+    [166, 17], [174, 23], [179, 28],
+    [171, 27], [158, 26], [153, 23],
+    [151, 22], [150.5, 20.8], [151, 19]],
+  [[202, -18],
+    [207, -19], [213, -14], [215, -7],
+    [219, 6], [213, 19], [206, 24],
+    [203, 27], [199, 27], [198, 22],
+    [197, 16], [201, 4], [201, -5],
+    [201, -11], [200, -15], [202, -18]],
+];
+
+/** The bus forecourt in the study frame: a lane leaves the feeder, passes under the annex and loops back. */
+export function layoutForecourt(p: TerminalParameters) {
+  const { forecourt_lane_width_m: lane, forecourt_loop_radius_m: radius, forecourt_straight_half_m: straightHalf } = p;
+  const end = annexEnd(p);
+  const underArcadeLaneX = end - p.annex_arcade_depth_m / 2;
+  const centerX = underArcadeLaneX + radius;
+  const feederZ = straightHalf + radius + 2;
+  const [feederStartX, feederEndX] = [end - 44, centerX + radius + lane + 8];
+  const X = (x: number) => end - 180 + x;
+  const Z = (z: number) => feederZ - 36 + z;
+  const fromReference = ([x, z]: PlanPoint): PlanPoint => [X(x), Z(z)];
+
+  function carriageway(g: number): PlanPoint[] {
+    const [inner, outer, arcade] = [feederZ - lane / 2 - g, feederZ + lane / 2 + g, underArcadeLaneX - lane / 2 - g];
+    // biome-ignore format: round the outline, grown by g
+    return roundPolygonCorners([
+      [feederStartX - g, inner], [X(140) - g, Z(33) - g], [X(140) - g, Z(7) - g], [X(157), Z(7) - g], [X(166), Z(4) - g],
+      [arcade, Z(-1)], [arcade, Z(-25)], [X(174) - g, Z(-29) - g], [X(185), Z(-31) - g], [X(199), Z(-30) - g],
+      [X(210) + g, Z(-24) - g], [X(219) + g, Z(-13)], [X(223) + g, Z(1)], [X(222) + g, Z(14)], [X(217) + g, Z(26) + g],
+      [X(209), inner], [feederEndX, inner], [feederEndX, outer], [feederStartX - g, outer],
+    ], CORNER_M);
+  }
+  const outer = carriageway(0);
+  const waiting = roundPolygonCorners(WAITING_ISLAND.map(fromReference), CORNER_M);
+  const islands = PLANTED_ISLANDS.map((controls) => traceCurves(controls.map(fromReference)));
+  const planted = islands.map((island) => {
+    const middle = meanOf(island);
+    return island.map((point) => towards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.widestM)));
+  });
+  const stripZ = feederZ - lane / 2 - 1.3;
+  // biome-ignore format: round the outline
+  const strip: PlanPoint[] = [[p.length_m / 2, Z(0)], [X(139), Z(0)], [X(139), stripZ], [p.length_m / 2, stripZ]];
+  return {
+    georeferenced: false,
+    operationalNetwork: false,
+    layout: 'photo-relative-asymmetric-forecourt',
+    centerX,
+    underArcadeLaneX,
+    feederZ,
+    feederStartX,
+    feederEndX,
+    plantingStartX: end + p.canopy_depth_m + 2,
+    radius,
+    straightHalf,
+    laneWidth: lane,
+    outer,
+    paving: [[carriageway(BAND_M), outer], [waiting], ...islands.map((island, i) => [island, planted[i]]), [strip]],
+    holes: [waiting, ...islands],
+    islands,
+    planted,
+    waiting,
+    busBayCount: p.canopy_count,
+    fromReference,
+  };
+}
+
+/** A closed outline with its corners cut back by `radius`, or by less where an edge is short. */
+export function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
+  const points = ring.flatMap((corner, i) => {
+    const [before, after] = [ring.at(i - 1)!, ring[(i + 1) % ring.length]];
+    const cut = Math.min(radius, 0.22 * distance(corner, before), 0.22 * distance(corner, after));
+    return fractions(4).map((t) => bezier([towards(corner, before, cut), corner, towards(corner, after, cut)], t));
+  });
+  return [...points, points[0]].filter((point, i, all) => i === 0 || distance(point, all[i - 1]) >= 1e-7);
+}
+
+function traceCurves(controls: Polyline): PlanPoint[] {
+  const points = [controls[0]];
+  for (let first = 0; first + 3 < controls.length; first += 3) {
+    for (const t of fractions(CURVE_STEPS).slice(1)) points.push(bezier(controls.slice(first, first + 4), t));
+  }
+  return points;
+}
+
+const bezier = (controls: Polyline, t: number): PlanPoint =>
+  controls.length === 1 ? controls[0] : mix(bezier(controls.slice(0, -1), t), bezier(controls.slice(1), t), t);
+
+export const distance = (a: PlanPoint, b: PlanPoint): number => Math.hypot(b[0] - a[0], b[1] - a[1]);
+export const towards = (from: PlanPoint, to: PlanPoint, metres: number): PlanPoint =>
+  mix(from, to, metres / (distance(from, to) || 1));
+export const meanOf = (points: Polyline): PlanPoint => [
+  points.reduce((sum, [x]) => sum + x, 0) / points.length,
+  points.reduce((sum, [, z]) => sum + z, 0) / points.length,
+];

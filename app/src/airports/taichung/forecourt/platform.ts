@@ -1,0 +1,90 @@
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { fractions } from '../series';
+import { createSheet, inPlan, raised } from '../sheets';
+import type { TerminalParameters } from '../terminals/appearance';
+import type { TerminalBuild } from '../terminals/terminal-build';
+import { stepsOf } from '../walls';
+import { laneEdge } from './lanes';
+import { FORECOURT_Y } from './layout';
+import { distance } from './outlines';
+
+export type LaneSample = Record<'point' | 'tangent' | 'left' | 'right', PlanPoint>;
+export type EntrancePlatform = ReturnType<typeof planEntrancePlatform>;
+
+/** Of platform, decks and walkway. */
+export const SLAB_M = 0.35;
+const TURN = { radiusM: 28, steps: 32 };
+const PLATFORM = { lengthM: 23.4, cornerM: 4, cornerSteps: 8, laneSteps: 24 };
+const PARAPET = { width: 0.24, height: 0.8 };
+const COLUMNS = { thickness: 0.4, insetM: 3, fromFaceM: [2, 10] };
+
+/** A quarter circle that begins at `entryX` heading +z and ends at (`exitX`, `exitZ`) heading −x. */
+export function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: number): LaneSample[] {
+  const radius = entryX - exitX;
+  return fractions(TURN.steps).map((t) => {
+    const [cos, sin] = [Math.cos((Math.PI / 2) * t), Math.sin((Math.PI / 2) * t)];
+    const at = (reach: number): PlanPoint => [exitX + reach * cos, exitZ - radius + reach * sin];
+    return { point: at(radius), tangent: [-sin, cos], left: at(radius - width / 2), right: at(radius + width / 2) };
+  });
+}
+
+export function planEntrancePlatform(p: TerminalParameters) {
+  const lane = p.forecourt_lane_width_m;
+  const top = FORECOURT_Y.road + p.elevated_entry_height_m;
+  const exitX = p.length_m / 2 - 1;
+  const exitZ = p.forecourt_straight_half_m + p.forecourt_loop_radius_m + 4 - lane;
+  const [entryX, entryZ] = [exitX + TURN.radiusM, exitZ - TURN.radiusM];
+  return {
+    platformRoadChannel: quarterArcLane(exitX, entryX, exitZ, lane),
+    elevatedEntrancePlatform: { top, underside: top - SLAB_M, entryX, entryZ, exitX, exitZ, estimated: true },
+  };
+}
+
+/** The raised entrance beside the annex, inside the curve of the elevated road. */
+export function buildEntrancePlatform({ root, p, materials, members }: TerminalBuild): EntrancePlatform {
+  const plan = planEntrancePlatform(p);
+  const { top, underside, entryZ, exitX, exitZ } = plan.elevatedEntrancePlatform;
+  const halfLane = p.forecourt_lane_width_m / 2;
+  const edgeX = exitX + PLATFORM.lengthM;
+  const faceZ = p.annex_z_offset_m + p.annex_width_m / 2;
+  const corner = Math.min(PLATFORM.cornerM, 0.3 * (exitZ + halfLane - faceZ));
+  const inner = TURN.radiusM - halfLane;
+  const arc = ([x, z]: PlanPoint, radius: number, from: number, to: number, steps: number) =>
+    fractions(steps).map(
+      (t): PlanPoint => [x + radius * Math.cos(from + (to - from) * t), z + radius * Math.sin(from + (to - from) * t)],
+    );
+  const [laneStart, ...laneSide] = arc(
+    [exitX, entryZ],
+    inner,
+    Math.acos(PLATFORM.lengthM / inner),
+    Math.PI / 2,
+    PLATFORM.laneSteps,
+  );
+  const guarded: PlanPoint[] = [
+    [exitX, faceZ],
+    ...arc([edgeX - corner, faceZ + corner], corner, -Math.PI / 2, 0, PLATFORM.cornerSteps),
+    laneStart,
+  ];
+
+  const slab = createSheet(root, 'Estimated elevated entrance platform', materials.portico);
+  slab.slab([...guarded, ...laneSide], underside, top);
+  slab.finish();
+  const parapet = createSheet(root, 'Estimated entrance platform parapet', materials.portico);
+  for (const [from, to] of stepsOf(guarded)) {
+    const length = distance(from, to);
+    if (length < 1e-6) continue;
+    const tangent: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+    const [a, b] = [from, to].map((point) => ({ point: raised(point, top), tangent, width: PARAPET.width }));
+    parapet.slab(
+      [laneEdge(a, 1), laneEdge(b, 1), laneEdge(b, -1), laneEdge(a, -1)].map(inPlan),
+      top,
+      top + PARAPET.height,
+    );
+  }
+  parapet.finish();
+  for (const fromFace of COLUMNS.fromFaceM) {
+    const foot: PlanPoint = [edgeX - COLUMNS.insetM, faceZ + fromFace];
+    members.push({ a: raised(foot, 0), b: raised(foot, underside), thickness: COLUMNS.thickness });
+  }
+  return plan;
+}

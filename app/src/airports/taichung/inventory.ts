@@ -1,0 +1,18 @@
+import { InstancedMesh, type Material, type Mesh, type Object3D, Texture } from 'three';
+
+/** Returns what releases, once, all that `root` holds now and the `spare` materials. What joins later releases its own. */
+export function takeInventory(root: Object3D, spare: readonly Material[] = []): () => void {
+  const instanced = new Set<InstancedMesh>();
+  const geometries = new Set<Mesh['geometry']>();
+  const materials = new Set(spare);
+  root.traverse((object: Object3D & Partial<Pick<Mesh, 'geometry' | 'material'>>) => {
+    if (object instanceof InstancedMesh) instanced.add(object);
+    if (object.geometry) geometries.add(object.geometry);
+    for (const material of [object.material ?? []].flat()) materials.add(material);
+  });
+  const textures = new Set([...materials].flatMap(Object.values).filter((value) => value instanceof Texture));
+  const resources = [...instanced, ...geometries, ...textures, ...materials];
+  return () => {
+    for (const resource of resources.splice(0)) resource.dispose();
+  };
+}

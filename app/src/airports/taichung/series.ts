@@ -1,0 +1,9 @@
+/** From `first` in equal steps, as far as `last` and including it. */
+export const series = (first: number, last: number, step = 1): number[] =>
+  Array.from({ length: Math.max(0, Math.floor((last - first) / step + 1e-9) + 1) }, (_, i) => first + i * step);
+
+/** The same values below and above zero, those below first. */
+export const bothSides = (values: readonly number[]): number[] => [...values.map((value) => -value), ...values];
+
+/** From 0 to exactly 1 in so many equal steps. */
+export const fractions = (steps: number): number[] => Array.from({ length: steps + 1 }, (_, i) => i / steps);

@@ -1,0 +1,98 @@
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  InstancedMesh,
+  type Material,
+  Matrix4,
+  Mesh,
+  type Object3D,
+  Quaternion,
+  Vector3,
+} from 'three';
+import { signedArea } from '../../scene/blocks/buildings/footprints';
+import { createMergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
+import { addWall, edgesOf } from './walls';
+
+export type Sheet = ReturnType<typeof createSheet>;
+/** A straight square bar. */
+export type FrameMember = { a: Point; b: Point; thickness: number };
+
+export const raised = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
+export const lowered = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
+export const inPlan = ([x, , z]: Point): PlanPoint => [x, z];
+export const mix = <Place extends readonly number[]>(a: Place, b: Place, t: number): Place =>
+  a.map((from, axis) => from + (b[axis] - from) * t) as readonly number[] as Place;
+
+/** Flat faces that end as one named mesh. A face is seen from the side on which its corners turn counter-clockwise. */
+export function createSheet(parent: Object3D, name: string, material: Material) {
+  const shapes = createMergedShapes(parent);
+  const quad = (a: Point, b: Point, c: Point, d: Point) => shapes.quad(a, b, c, d, material);
+  const level = (ring: Polyline, y: number, facing: 'up' | 'down' = 'up') => {
+    const side = facing === 'up' ? -1 : 1;
+    const outline = ring.map(([x, z]): PlanPoint => [x, side * z]);
+    shapes.mappedPolygon(outline, (u, v) => [u, y, side * v], material);
+  };
+  return {
+    quad,
+    level,
+    /** From `foot` up to two points; one who walks from the first to the second has its face on the left. */
+    upright: (from: Point, to: Point, foot: number) =>
+      quad(raised(inPlan(from), foot), from, to, raised(inPlan(to), foot)),
+    /** A solid over an outline. */
+    slab(ring: Polyline, bottom: number, top: number): void {
+      level(ring, top);
+      level(ring, bottom, 'down');
+      const turn = signedArea(ring);
+      for (const edge of edgesOf(ring)) addWall(shapes, edge, turn, bottom, top, material);
+    },
+    finish(): Mesh {
+      const [mesh = new Mesh(undefined, material)] = shapes.finish();
+      mesh.name = name;
+      return mesh;
+    },
+  };
+}
+
+export function addMesh(parent: Object3D, name: string, geometry: BufferGeometry, material: Material): Mesh {
+  const mesh = new Mesh(geometry, material);
+  mesh.name = name;
+  mesh.receiveShadow = true;
+  parent.add(mesh);
+  return mesh;
+}
+
+/** One draw for all places; none where there is no place. */
+export function addInstances(
+  parent: Object3D,
+  name: string,
+  geometry: BufferGeometry,
+  material: Material,
+  places: readonly Matrix4[],
+): InstancedMesh | undefined {
+  if (places.length === 0) return undefined;
+  const mesh = new InstancedMesh(geometry, material, places.length);
+  places.forEach((matrix, i) => {
+    mesh.setMatrixAt(i, matrix);
+  });
+  mesh.name = name;
+  parent.add(mesh);
+  return mesh;
+}
+
+export const placedAt = (point: Point, yaw = 0): Matrix4 => new Matrix4().makeRotationY(yaw).setPosition(...point);
+
+const UP = new Vector3(0, 1, 0);
+
+export function addMembers(parent: Object3D, name: string, material: Material, members: readonly FrameMember[]): void {
+  const places = members.map(({ a, b, thickness }) => {
+    const run = new Vector3(...b).sub(new Vector3(...a));
+    const size = new Vector3(thickness, run.length(), thickness);
+    return new Matrix4().compose(
+      new Vector3(...mix(a, b, 0.5)),
+      new Quaternion().setFromUnitVectors(UP, run.normalize()),
+      size,
+    );
+  });
+  addInstances(parent, name, new BoxGeometry(), material, places);
+}

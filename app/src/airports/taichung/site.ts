@@ -1,0 +1,72 @@
+import {
+  type ColorRepresentation,
+  DataTexture,
+  LinearFilter,
+  LinearMipmapLinearFilter,
+  MeshStandardMaterial,
+  type Object3D,
+  SRGBColorSpace,
+} from 'three';
+import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
+import type { SceneModel } from '../../scene/contracts/scene-model';
+
+/** The model under construction, as the steps of the build see it. */
+export type TaichungSite = Pick<SceneModel, 'root' | 'groups' | 'features' | 'selectables' | 'contextReviewLights'> & {
+  materials: TaichungMaterials;
+  groundLook: GroundLook;
+};
+export type TaichungMaterials = ReturnType<typeof createTaichungMaterials>;
+
+export const GRASS = 0x65714e;
+/** The drawn ground lies this far below the height of the terrain, which leaves room for flat layers. */
+export const GROUND_BELOW_M = 0.08;
+
+export const matte = (color: ColorRepresentation, roughness = 0.9): MeshStandardMaterial =>
+  new MeshStandardMaterial({ color, roughness });
+
+export function createTaichungMaterials({ dress }: GroundLook) {
+  return {
+    grass: dress(matte(GRASS), 'plateau'),
+    asphalt: dress(matte(0x62676a), 'paving'),
+    taxi: matte(0x8d9292),
+    concrete: dress(matte(0xaab0b2), 'concrete'),
+    roof: matte(0x94b1bf),
+    wall: matte(0xc1c9cd),
+    glazing: matte(0x354c59, 0.35),
+    marker: matte(0xdcc36c),
+  };
+}
+
+/** A tap on any part of the object then selects the feature. */
+export function tagFeature(object: Object3D, id: string): void {
+  object.traverse((part) => {
+    part.userData.featureId = id;
+  });
+}
+
+export function addSelectable(
+  site: Pick<TaichungSite, 'features' | 'selectables'>,
+  id: string,
+  object: Object3D,
+): void {
+  site.features.set(id, object);
+  site.selectables.push(object);
+}
+
+/** RGBA rows in screen colours, smooth from near and from afar. */
+export function paintedTexture({
+  data,
+  width,
+  height,
+}: {
+  data: Uint8Array;
+  width: number;
+  height: number;
+}): DataTexture {
+  const texture = new DataTexture(data, width, height);
+  texture.colorSpace = SRGBColorSpace;
+  texture.magFilter = LinearFilter;
+  texture.minFilter = LinearMipmapLinearFilter;
+  texture.generateMipmaps = texture.needsUpdate = true;
+  return texture;
+}

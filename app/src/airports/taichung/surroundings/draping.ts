@@ -1,0 +1,51 @@
+import { type BufferGeometry, type Material, Mesh, type Object3D } from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import {
+  buildPolygonGeometry,
+  buildRibbonGeometry,
+  type PolygonSet,
+  type Polyline,
+} from '../../../scene/blocks/geometry/surface-geometry';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import type { DistanceFlags } from '../../../scene/render/distance-culling';
+
+export const SEEN_FROM_AFAR = { maxDistance: 18_000 } satisfies DistanceFlags;
+
+/** Polygons whose corners lie `lift` metres above the terrain. */
+export function drapePolygons(polygons: PolygonSet, heightAt: GroundHeight, lift: number): BufferGeometry {
+  const geometry = buildPolygonGeometry(polygons, 0);
+  const places = geometry.getAttribute('position');
+  for (let i = 0; i < places.count; i++) places.setY(i, heightAt(places.getX(i), places.getZ(i)) + lift);
+  geometry.computeVertexNormals();
+  return geometry;
+}
+
+export function drapeRibbon(
+  { points, width }: { points: Polyline; width: number },
+  heightAt: GroundHeight,
+  lift: number,
+): BufferGeometry {
+  const heights = points.map(([x, z]) => heightAt(x, z) + lift);
+  return buildRibbonGeometry(points, width, heights);
+}
+
+/** Indexed parts as one mesh, which stands in the middle of what it shows. The parts are released. */
+export function addMergedMesh(
+  group: Object3D,
+  parts: readonly BufferGeometry[],
+  material: Material,
+  name: string,
+): Mesh | undefined {
+  if (parts.length === 0) return undefined;
+  for (const part of parts) part.deleteAttribute('uv'); // ribbons have none
+  const geometry = mergeAndRelease(parts);
+  geometry.computeBoundingSphere();
+  const { x, z } = geometry.boundingSphere!.center;
+  const mesh = new Mesh(geometry.translate(-x, 0, -z), material);
+  mesh.position.set(x, 0, z);
+  mesh.name = name;
+  mesh.receiveShadow = true;
+  Object.assign(mesh.userData, SEEN_FROM_AFAR);
+  group.add(mesh);
+  return mesh;
+}

@@ -1,0 +1,88 @@
+import { Box3, Group, type Material, type Object3D, Vector3 } from 'three';
+import { buildContextBuildings } from '../../../scene/blocks/buildings/context-buildings';
+import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { matte, tagFeature } from '../site';
+import type { FacilityRecord } from './data';
+import { drawHangar, drawPillbox, type FacilityPlot, isVaulted } from './facility-shapes';
+
+export type TaichungFacilities = ReturnType<typeof buildTaichungFacilities>;
+
+const MODELS = new Map([
+  ['hangar', { label: '機庫外觀', name: 'Mapped hangar exterior', draw: drawHangar }],
+  ['shelter', { label: '碉堡外觀', name: 'Mapped pillbox exterior', draw: drawPillbox }],
+]);
+const NEAREST_FOCUS_M = 100;
+
+/** Hangars and pillboxes, each of which can be tapped, in four draws for all; other facilities are plain buildings. */
+export function buildTaichungFacilities(parent: Object3D, records: readonly FacilityRecord[], heightAt: GroundHeight) {
+  const root = new Group();
+  root.name = 'CCK publicly mapped facility exteriors';
+  parent.add(root);
+  const plain = records.filter(({ kind }) => !MODELS.has(kind));
+  const context = buildContextBuildings(root, plain, { terrainHeight: heightAt, sparseLighting: true });
+
+  const materials = {
+    roof: matte(0x8a9a88),
+    wall: matte(0xb0b4a8, 0.94),
+    dark: matte(0x58635e),
+    seam: matte(0x79877e, 0.82),
+  };
+  materials.seam.name = 'Estimated roof seams and closed-door panel divisions';
+  const draws = new Map(
+    Object.entries(materials).map(([part, material]) => [
+      material as Material,
+      createDrawnTogether(root, `Facility ${part}s`),
+    ]),
+  );
+  const objects = new Map<string, Group>();
+  const features: SceneFeature[] = [];
+  for (const record of records) {
+    const model = MODELS.get(record.kind);
+    if (!model) continue;
+    const ground = record.points.map(([x, z]) => heightAt(x, z));
+    const plot = { record, lowest: Math.min(...ground), highest: Math.max(...ground), heightAt };
+    const group = new Group();
+    group.name = model.name;
+    const shapes = createMergedShapes(group);
+    model.draw(shapes, plot, materials);
+    for (const mesh of shapes.finish()) {
+      if (mesh.material === materials.roof && isVaulted(record)) mesh.name = 'Estimated closed hangar vault';
+      mesh.castShadow = mesh.material === materials.roof || mesh.material === materials.wall;
+      draws.get(mesh.material as Material)!.add(mesh);
+    }
+    root.add(group);
+    const feature = describe(plot, model.label, new Box3().setFromObject(group));
+    tagFeature(group, feature.id);
+    objects.set(feature.id, group);
+    features.push(feature);
+  }
+  for (const draw of draws.values()) draw.refresh();
+  return { root, context, objects, features };
+}
+
+function describe({ record, highest }: FacilityPlot, label: string, built: Box3): SceneFeature {
+  const { id, name, points, center, height, timestamp, version, kind_estimated: byRule } = record;
+  return {
+    id: `RCMQ-FACILITY-${id}`,
+    kind: 'facility',
+    name: `${name ? `${name} · ` : ''}${label}（公開圖資）`,
+    ref: label,
+    points,
+    center,
+    height: Math.round((built.max.y - highest) * 10) / 10,
+    height_status: 'visual-estimate',
+    focus_height: highest + height / 2,
+    focus_distance: Math.max(NEAREST_FOCUS_M, 2 * built.getSize(new Vector3()).length()),
+    base_height: 0,
+    status: 'source-snapshot',
+    operational_status: 'unverified',
+    architecture: '公開圖資建物外觀；屋頂與封閉門片為模型估計。',
+    accuracy:
+      `© OpenStreetMap contributors · ODbL；${timestamp.slice(0, 10)}物件版本，資料快照日期另見來源。標註類型為${label}` +
+      `，高度、屋頂與細部未實測；不代表現況用途或占用。${byRule ? '類型依尺寸與位置推估。' : ''}`,
+    source: { id: 'rcmq-surroundings-osm', way: id, version },
+  };
+}

@@ -1,0 +1,121 @@
+import type { Material } from 'three';
+import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { series } from '../series';
+import { GROUND_BELOW_M } from '../site';
+import { addWall, type Edge, edgesOf, stepsOf } from '../walls';
+import type { FacilityRecord } from './data';
+
+export type FacilityMaterials = Record<'roof' | 'wall' | 'dark' | 'seam', Material>;
+/** `lowest` and `highest`: the terrain under the corners of the footprint. */
+export type FacilityPlot = { record: FacilityRecord; lowest: number; highest: number; heightAt: GroundHeight };
+
+// All by eye; shares are of the building's height or span.
+const VAULT = { fromCoverage: 0.9, eaveShare: 0.75, riseOfHeight: 0.25, riseOfSpan: 0.18, strips: 12 };
+const RIBS = { firstM: 3, apartM: 6, widthM: 0.1, aboveM: 0.035 };
+const DOORS = { halfShare: 0.4, sillM: 0.2, belowEaveM: 0.4, outM: 0.025 };
+const DIVISIONS = { closestM: 3, leaves: 12, widthM: 0.08, shorterM: 0.02, outM: 0.055 };
+const PLINTH = { scale: 1.1, sunkM: 0.15, topM: 0.09 };
+const SLAB = { scale: 1.08, thickM: 0.25 };
+const EMBRASURE = { scale: 1.002, from: 0.7, to: 0.79 };
+
+export const isVaulted = ({ kind, rectangle_coverage: coverage = 0 }: FacilityRecord): boolean =>
+  kind === 'hangar' && coverage > VAULT.fromCoverage;
+
+export function drawHangar(shapes: MergedShapes, plot: FacilityPlot, materials: FacilityMaterials): void {
+  const { record, lowest, highest } = plot;
+  const eave = highest + record.height * (isVaulted(record) ? VAULT.eaveShare : 1);
+  addWalls(shapes, record.points, lowest - GROUND_BELOW_M, eave, materials.wall);
+  if (isVaulted(record)) addVault(shapes, plot, eave, materials);
+  else addTop(shapes, record.points, eave, materials.roof);
+}
+
+export function drawPillbox(shapes: MergedShapes, plot: FacilityPlot, { roof, wall, dark }: FacilityMaterials): void {
+  const { record, lowest, highest, heightAt } = plot;
+  const { points, center, height } = record;
+  const top = highest + height;
+  const scaled = (by: number) =>
+    points.map(([x, z]): PlanPoint => [center[0] + (x - center[0]) * by, center[1] + (z - center[1]) * by]);
+  addWalls(shapes, points, lowest, top, wall);
+
+  const plinth = scaled(PLINTH.scale);
+  addWalls(shapes, plinth, ([x, z]) => heightAt(x, z) - PLINTH.sunkM, highest + PLINTH.topM, wall);
+  addTop(shapes, plinth, highest + PLINTH.topM, wall);
+
+  const slab = scaled(SLAB.scale);
+  addWalls(shapes, slab, top - SLAB.thickM, top, roof);
+  addTop(shapes, slab, top, roof);
+  shapes.mappedPolygon(slab, (x, z) => [x, top - SLAB.thickM, z], roof);
+
+  const [sill, lintel] = [highest + EMBRASURE.from * height, highest + EMBRASURE.to * height];
+  edgesOf(scaled(EMBRASURE.scale)).forEach((edge, i) => {
+    if (i % 2 === 0) addWall(shapes, edge, signedArea(points), sill, lintel, dark);
+  });
+}
+
+function addWalls(
+  shapes: MergedShapes,
+  ring: Polyline,
+  foot: Parameters<typeof addWall>[3],
+  top: number,
+  material: Material,
+): void {
+  const turn = signedArea(ring);
+  for (const edge of edgesOf(ring)) addWall(shapes, edge, turn, foot, top, material);
+}
+
+function addTop(shapes: MergedShapes, ring: Polyline, y: number, material: Material): void {
+  const outline = ring.map(([x, z]): PlanPoint => [x, -z]);
+  shapes.mappedPolygon(outline, (u, v) => [u, y, -v], material);
+}
+
+/** A barrel roof over the hangar's rectangle, with ribs, and with closed doors in both gables. */
+function addVault(
+  { quad }: MergedShapes,
+  { record: { rectangle = [], height }, highest }: FacilityPlot,
+  eave: number,
+  { roof, dark, seam }: FacilityMaterials,
+): void {
+  const lengthOf = ([from, to]: Edge) => Math.hypot(to[0] - from[0], to[1] - from[1]);
+  const edges = edgesOf(rectangle).sort((one, other) => lengthOf(other) - lengthOf(one));
+  const [length, span] = [lengthOf(edges[0]), lengthOf(edges[3])];
+  const [alongX, alongZ] = [0, 1].map((axis) => (edges[0][1][axis] - edges[0][0][axis]) / length);
+  const [x, z] = [0, 1].map((axis) => rectangle.reduce((sum, corner) => sum + corner[axis], 0) / 4);
+  const at = (along: number, across: number, y: number): Point => [
+    x + alongX * along - alongZ * across,
+    y,
+    z + alongZ * along + alongX * across,
+  ];
+  const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
+  const arch = stepsOf(
+    series(0, 1, 1 / VAULT.strips).map((t) => ({ across: span * (t - 0.5), y: eave + rise * Math.sin(Math.PI * t) })),
+  );
+
+  const addArched = (from: number, to: number, lift: number, material: Material) => {
+    for (const [a, b] of arch) {
+      const [yA, yB] = [a.y + lift, b.y + lift];
+      quad(at(from, a.across, yA), at(from, b.across, yB), at(to, b.across, yB), at(to, a.across, yA), material);
+    }
+  };
+  addArched(-length / 2, length / 2, 0, roof);
+  for (let along = RIBS.firstM - length / 2; along < length / 2; along += RIBS.apartM) {
+    addArched(along - RIBS.widthM / 2, along + RIBS.widthM / 2, RIBS.aboveM, seam);
+  }
+
+  const [halfDoor, sill, lintel] = [DOORS.halfShare * span, highest + DOORS.sillM, eave - DOORS.belowEaveM];
+  for (const end of [-1, 1]) {
+    const gable = (out: number, across: number, y: number) => at(end * (length / 2 + out), end * across, y);
+    const addPanel = (out: number, from: number, to: number, low: number, high: number, material: Material) =>
+      quad(gable(out, to, low), gable(out, from, low), gable(out, from, high), gable(out, to, high), material);
+    for (const [a, b] of arch) {
+      quad(gable(0, b.across, eave), gable(0, a.across, eave), gable(0, a.across, a.y), gable(0, b.across, b.y), roof);
+    }
+    addPanel(DOORS.outM, -halfDoor, halfDoor, sill, lintel, dark);
+    const { closestM, leaves, widthM, shorterM, outM } = DIVISIONS;
+    for (const across of series(-halfDoor, halfDoor, Math.max(closestM, span / leaves))) {
+      addPanel(outM, across - widthM / 2, across + widthM / 2, sill + shorterM, lintel - shorterM, seam);
+    }
+  }
+}

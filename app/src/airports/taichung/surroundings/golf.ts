@@ -1,0 +1,62 @@
+import { BufferGeometry, Color, Float32BufferAttribute, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { buildPolygonGeometry, compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import type { TaichungFrame } from '../frame';
+
+export type GolfKind = keyof typeof COLORS;
+
+/** Scene metres; every ring repeats its first point. No piece reaches over a line of the 100 m lattice. */
+export type GolfCourseOutline = TaichungFrame & {
+  airport: string;
+  source: { url: string; license: string; accessed: string; snapshot_sha256: string };
+  source_way_ids: Record<GolfKind, number[]>;
+  boundary: PlanPoint[];
+  center: PlanPoint;
+  area_m2: number;
+  pieces: { kind: GolfKind; rings: PlanPoint[][] }[];
+  status: string;
+  note: string;
+};
+
+export const GOLF_ID = 'RCMQ-GOLF';
+
+const COLORS = { water: 0x527e87, bunker: 0xd9cc9e, green: 0x96b86e, fairway: 0x789f58, rough: 0x527348 };
+const MOST_PIECES = 5000;
+const LIFT_M = 0.055;
+const SEEN_M = 15_000;
+
+/** The whole course as one mesh. Pieces of one kind share their corners; between kinds the edge stays sharp. */
+export function buildTaichungGolfCourse(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
+  if (layout.airport !== 'RCMQ' || layout.pieces.length > MOST_PIECES) throw new Error('Invalid golf layout');
+  const [positions, colors, index]: number[][] = [[], [], []];
+  const corners = new Map<string, number>();
+  const color = new Color();
+  for (const { kind, rings } of layout.pieces) {
+    const flat = buildPolygonGeometry([rings], 0);
+    const places = flat.getAttribute('position');
+    color.setHex(COLORS[kind]);
+    for (const at of flat.index!.array) {
+      const [x, z] = [places.getX(at), places.getZ(at)];
+      const key = `${kind},${x},${z}`;
+      if (!corners.has(key)) {
+        corners.set(key, corners.size);
+        positions.push(x, heightAt(x, z) + LIFT_M, z);
+        colors.push(color.r, color.g, color.b);
+      }
+      index.push(corners.get(key)!);
+    }
+  }
+
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
+  geometry.setIndex(compactIndex(index, corners.size));
+  geometry.computeVertexNormals();
+  const mesh = new Mesh(geometry, new MeshStandardMaterial({ vertexColors: true, roughness: 1 }));
+  mesh.name = 'CCK mapped golf course · fairways greens bunkers';
+  mesh.receiveShadow = true;
+  Object.assign(mesh.userData, { maxDistance: SEEN_M, featureId: GOLF_ID });
+  group.add(mesh);
+  return { mesh, layout };
+}

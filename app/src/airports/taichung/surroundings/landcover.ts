@@ -1,0 +1,38 @@
+import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanBounds, PolygonSet, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { LandcoverArea } from './data';
+
+type Patch = { kind: string; polygon: PolygonSet; box: PlanBounds };
+
+const BUCKET_M = 1000;
+const BUCKET_ROW = 2 ** 12; // more buckets than any map is wide
+
+/** Tells the kind of land at a place: that of the first area which holds it, else "grass". */
+export function createLandcoverLookup(areas: readonly LandcoverArea[]): (x: number, z: number) => string {
+  const buckets = new Map<number, Patch[]>();
+  for (const { kind, polygons } of areas) {
+    for (const rings of polygons) {
+      const box = ringBounds(rings[0]);
+      const patch = { kind, polygon: [rings], box };
+      for (let column = bucketOf(box[0]); column <= bucketOf(box[1]); column++) {
+        for (let row = bucketOf(box[2]); row <= bucketOf(box[3]); row++) {
+          const key = column * BUCKET_ROW + row;
+          if (!buckets.get(key)?.push(patch)) buckets.set(key, [patch]);
+        }
+      }
+    }
+  }
+  return (x, z) => {
+    for (const { kind, polygon, box } of buckets.get(bucketOf(x) * BUCKET_ROW + bucketOf(z)) ?? []) {
+      if (x >= box[0] && x <= box[1] && z >= box[2] && z <= box[3] && pointInPolygonSet(polygon, x, z)) return kind;
+    }
+    return 'grass';
+  };
+}
+
+const bucketOf = (metres: number) => Math.floor(metres / BUCKET_M);
+
+export function ringBounds(ring: Polyline): PlanBounds {
+  const [xs, zs] = [ring.map(([x]) => x), ring.map(([, z]) => z)];
+  return [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
+}

@@ -1,0 +1,194 @@
+import { Group, Mesh, MeshStandardMaterial } from 'three';
+import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { pictureAroundSteps, pictureWear } from '../../../scene/blocks/geometry/ground-pictures';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { type CityLightingInput, computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
+import { addRegionalRoadLightSteps } from '../../../scene/blocks/lights/regional-road-lights';
+import type { RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
+import { applyRoadPatch } from '../../../scene/blocks/roads/surfaces';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import { type GroundHeight, lightingSwitchInput } from '../../../scene/contracts/scene-model';
+import { taichungChartTaxiways } from '../airfield/chart-taxiways';
+import { buildLevelGround, PREVIEW_GROUND } from '../airfield/ground';
+import { isSameFrame } from '../frame';
+import { addSelectable, matte, type TaichungSite } from '../site';
+import { boundsRing } from '../walls';
+import type { TaichungSurroundingsData } from './data';
+import { addMergedMesh, drapePolygons, drapeRibbon, SEEN_FROM_AFAR } from './draping';
+import { buildTaichungFacilities } from './facilities';
+import { buildTaichungGolfCourse, GOLF_ID } from './golf';
+import { taichungGolfCourse } from './golf-course';
+import { taichungRoadPatch } from './road-patch';
+import { drawRoadSteps } from './roads';
+import { createTaichungTerrain, type TaichungTerrain } from './terrain';
+import { plantWoodlandSteps } from './woodland';
+
+export type TaichungSurroundings = ReturnType<typeof buildTaichungSurroundings>;
+
+/** Metres above the terrain's height; the sea's is above its mean level. */
+const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, apron: 0.018, taxiway: 0.02 };
+const PALE_PAVING = [0xa2a9a6, 0.94] as const;
+const WINDOWS = { range: [10_000, 20_000] as [number, number], strength: 0.65 };
+
+export const buildTaichungSurroundings = atOnce(buildTaichungSurroundingSteps);
+
+/** Everything round the airport's own model, from the plateau down to the sea. Throws the sentence for the page. */
+export function* buildTaichungSurroundingSteps(
+  site: TaichungSite,
+  airport: AirportSceneData,
+  data: TaichungSurroundingsData,
+) {
+  checkFrames(airport, data);
+  const { groups, groundLook } = site;
+  const terrain = createTaichungTerrain(data);
+  const { height } = terrain;
+  const root = namedGroup('Taichung mapped plateau, coast and surroundings', groups.terrain);
+  yield;
+  yield* addLandSteps(site, root, terrain);
+  const golf = buildTaichungGolfCourse(root, taichungGolfCourse, height);
+  groundLook.dress(golf.mesh.material, 'lawn');
+  addSelectable(site, GOLF_ID, golf.mesh);
+  yield;
+  yield* addWaterSteps(site, root, data, terrain);
+
+  const buildings = yield* buildContextBuildingSteps(groups.buildings, data.buildings, {
+    terrainHeight: height,
+    sparseLighting: true,
+    lightingOptions: WINDOWS,
+  });
+  buildings.name = 'Taichung mapped surrounding buildings';
+  for (const tile of buildings.children) Object.assign(tile.userData, SEEN_FROM_AFAR);
+  const facilities = buildTaichungFacilities(groups.buildings, data.facilities, height);
+  for (const [id, object] of facilities.objects) addSelectable(site, id, object);
+  yield;
+
+  const patched = applyRoadPatch(data.roads, taichungRoadPatch);
+  const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
+  yield* drawRoadSteps(roads, {
+    roads: patched,
+    railings: taichungRoadPatch.railings,
+    drawnElsewhere: new Set(),
+    heightAt: height,
+    drivingGroup: groups.roads,
+    materials: {
+      tiles: groundLook.dress(new MeshStandardMaterial({ vertexColors: true, roughness: 0.95 }), 'paving'),
+      supports: matte(...PALE_PAVING),
+    },
+  });
+  addAirfieldPaving(site, data, height);
+  const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain);
+  const roadLights = yield* addRegionalRoadLightSteps(site, airport, data, height, {
+    exclude: [boundsRing(terrain.core)],
+    name: 'Taichung regional public roads',
+  });
+  yield* pictureGroundSteps(site, airport, data, roadLights.lamps);
+
+  function setCityLightingState(input: CityLightingInput): void {
+    const state = computeCityLighting(input);
+    buildings.lighting(state);
+    facilities.context.lighting(state);
+    roadLights.lighting(state);
+    groundLook.light(state.street);
+  }
+  return {
+    root,
+    terrain,
+    golf,
+    buildings,
+    facilities,
+    roads,
+    roadLights,
+    features: facilities.features,
+    terrainHeight: height,
+    buildingCount: data.buildings.length + data.facilities.length,
+    roadCount: patched.length,
+    treeCount,
+    data,
+    night: (on: boolean) => setCityLightingState(lightingSwitchInput(on)),
+    setCityLightingState,
+  };
+}
+
+function checkFrames({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
+  const belongs = airport.icao === 'RCMQ' && meta?.airport === 'RCMQ' && isSameFrame(meta, airport);
+  if (!belongs || meta.traffic_eligible !== false || meta.terrain_accepted !== false) {
+    throw new Error('台中周邊座標或外觀範圍不符');
+  }
+  if (!isSameFrame(taichungChartTaxiways.frame, meta)) throw new Error('台中圖面滑行道座標範圍不符');
+}
+
+function namedGroup(name: string, parent: Group): Group {
+  const group = new Group();
+  group.name = name;
+  parent.add(group);
+  return group;
+}
+
+/** The level core and the two terrain meshes, in the place of the preview ground. */
+function* addLandSteps(site: TaichungSite, root: Group, terrain: TaichungTerrain): BuildSteps<void> {
+  const preview = site.groups.terrain.getObjectByName(PREVIEW_GROUND) as Mesh | undefined;
+  preview?.removeFromParent().geometry.dispose();
+  root.add(buildLevelGround(site.materials.grass, terrain.core, [], 'Taichung preserved airport plane and B1 opening'));
+  for (const build of [terrain.nearMesh, terrain.farMesh]) {
+    const land = yield* build();
+    site.groundLook.dress(land.material, 'plateau');
+    root.add(land);
+  }
+}
+
+function* addWaterSteps(
+  { groundLook }: TaichungSite,
+  root: Group,
+  { coastal_water, inland_water = [], streams }: TaichungSurroundingsData,
+  { height, origin }: TaichungTerrain,
+): BuildSteps<void> {
+  const water = groundLook.dress(
+    new MeshStandardMaterial({ color: 0x4b7b8e, roughness: 0.42, metalness: 0.06 }),
+    'water',
+  );
+  const sea = new Mesh(buildPolygonGeometry(coastal_water, LIFT_M.sea - origin), water);
+  sea.name = 'Mapped Taiwan Strait near Taichung';
+  root.add(sea);
+  yield;
+  const parts = inland_water.length > 0 ? [drapePolygons(inland_water, height, LIFT_M.pond)] : [];
+  for (const stream of streams) {
+    yield;
+    parts.push(drapeRibbon(stream, height, LIFT_M.stream));
+  }
+  addMergedMesh(root, parts, water, 'Mapped streams and ponds');
+}
+
+function addAirfieldPaving(
+  { groups, groundLook }: TaichungSite,
+  { aprons, taxiways }: TaichungSurroundingsData,
+  heightAt: GroundHeight,
+): void {
+  const lines = [...taxiways, ...taichungChartTaxiways.paths];
+  const paving = addMergedMesh(
+    groups.airfield,
+    [
+      drapePolygons(aprons, heightAt, LIFT_M.apron),
+      ...lines.map((line) => drapeRibbon(line, heightAt, LIFT_M.taxiway)),
+    ],
+    groundLook.dress(matte(...PALE_PAVING), 'overlay'),
+    'Public OSM apron/taxiways and AIP schematic D paving · visual only',
+  )!;
+  paving.userData.chartTaxiways =
+    'D/D1/D2: schematic chart position and bounded visual joins, not surveyed paving or an operational graph';
+}
+
+/** Tyre marks, mown grass, shallow water and the glow of streets, which the ground's shaders read from two pictures. */
+function* pictureGroundSteps(
+  { groundLook }: TaichungSite,
+  airport: AirportSceneData,
+  { meta, elevation, taxiways }: TaichungSurroundingsData,
+  lamps: readonly RoadLampSite[],
+): BuildSteps<void> {
+  yield;
+  const wear = pictureWear({ features: airport.features, taxiways }, []);
+  if (wear) groundLook.showWear(wear);
+  yield;
+  const around = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps: lamps.map(({ center }) => center) };
+  groundLook.showSurroundings(yield* pictureAroundSteps({ ...airport, roads: [] }, around));
+}

@@ -1,0 +1,42 @@
+import { ConeGeometry, InstancedMesh, Matrix4, type Object3D } from 'three';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { matte } from '../site';
+import type { LandcoverArea } from './data';
+import { ringBounds } from './landcover';
+import { depthInside, type TaichungTerrain } from './terrain';
+
+const TREES = { apartM: 55, most: 4000, lowestM: 7, spreadM: 5, radiusShare: 0.38, sides: 6 };
+
+/** Trees on a lattice over the first "forest", outside the level core; returns how many. */
+export function* plantWoodlandSteps(
+  group: Object3D,
+  landcover: readonly LandcoverArea[],
+  { core, height: groundAt }: Pick<TaichungTerrain, 'core' | 'height'>,
+): BuildSteps<number> {
+  const { apartM, most } = TREES;
+  const places: PlanPoint[] = [];
+  for (const rings of landcover.find(({ kind }) => kind === 'forest')?.polygons ?? []) {
+    const [minX, maxX, minZ, maxZ] = ringBounds(rings[0]);
+    const wood = [rings];
+    for (let x = Math.ceil(minX / apartM) * apartM; x < maxX && places.length < most; x += apartM) {
+      for (let z = Math.ceil(minZ / apartM) * apartM; z < maxZ && places.length < most; z += apartM) {
+        if (depthInside(core, x, z) < 0 && pointInPolygonSet(wood, x, z)) places.push([x, z]);
+      }
+      yield;
+    }
+  }
+  if (places.length === 0) return 0;
+
+  const trees = new InstancedMesh(new ConeGeometry(1, 1, TREES.sides), matte(0x506d47, 1), places.length);
+  const matrix = new Matrix4();
+  places.forEach(([x, z], i) => {
+    const height = TREES.lowestM + TREES.spreadM * Math.abs(Math.sin(1.71 * x + 0.83 * z));
+    const radius = TREES.radiusShare * height;
+    trees.setMatrixAt(i, matrix.makeScale(radius, height, radius).setPosition(x, groundAt(x, z) + height / 2, z));
+  });
+  trees.name = 'Estimated trees within mapped woodland';
+  group.add(trees);
+  return places.length;
+}

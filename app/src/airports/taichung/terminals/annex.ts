@@ -1,0 +1,143 @@
+import { BoxGeometry, Group, Matrix4 } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { fractions } from '../series';
+import { addInstances, createSheet, inPlan, mix, placedAt, raised, type Sheet } from '../sheets';
+import { stepsOf } from '../walls';
+import { annexEnd, canopyLines } from './appearance';
+import type { TerminalBuild } from './terminal-build';
+
+/** Shares of the annex's height. */
+const LEVELS = { underside: 0.64, sill: 0.7, lintel: 0.78 };
+/** The road side's band from its outer end: wall and glass in turn. */
+const ROAD_SIDE_CUTS = [0, 0.14, 0.32, 0.6, 0.82, 1];
+const MULLIONS = { panes: 5, thickness: 0.09, proudM: 0.015 };
+const LOBBY = { narrowerM: 4, plinthShare: 0.25 };
+const CANOPY = {
+  widthShare: 0.74,
+  thickness: 0.2,
+  postAt: 0.65,
+  post: 0.28,
+  brace: 0.12,
+  braceDropM: 0.8,
+  braceReach: 0.4,
+};
+const PIERS = { size: 0.7, leanM: 2.3, outsideM: 1.3, insetM: 4, shiftsM: [0, 0, 6, 0] };
+
+/** The lower building with its prow beyond the hall's end wall: it leans outward over a lobby and an open arcade. */
+export function addAnnex(build: TerminalBuild): void {
+  const { root, p, materials, walls } = build;
+  const { annex_height_m: height, annex_clearance_m: clearance, annex_z_offset_m: middle } = p;
+  const [wallX, endX, half] = [p.length_m / 2, annexEnd(p), p.annex_width_m / 2];
+  const prow = (halfWidth: number, end: number, y: number): Point[] => [
+    [wallX, y, middle - halfWidth],
+    [end, y, middle - halfWidth],
+    [end + p.annex_point_depth_m, y, middle],
+    [end, y, middle + halfWidth],
+    [wallX, y, middle + halfWidth],
+  ];
+  const underside = LEVELS.underside * height;
+  const upperBottom = prow(half - 1, endX, underside);
+  const upperTop = prow(half, endX + p.annex_upper_overhang_m, height);
+  const lowerTop = prow(half - 3, endX - p.annex_lower_setback_m, underside);
+  const lowerBottom = prow(half - 4, endX - p.annex_lower_setback_m - 1.5, clearance);
+  const upperAt = (level: number) =>
+    upperBottom.map((corner, i) => mix(corner, upperTop[i], (level - LEVELS.underside) / (1 - LEVELS.underside)));
+  const [sill, lintel] = [upperAt(LEVELS.sill), upperAt(LEVELS.lintel)];
+
+  const addFace = (sheet: Sheet, bottom: Point[], top: Point[], edge: number, from = 0, to = 1) => {
+    const at = (line: Point[], t: number) => mix(line[edge], line[edge + 1], t);
+    sheet.quad(at(bottom, from), at(top, from), at(top, to), at(bottom, to));
+  };
+  const ROAD_SIDE = 3;
+  for (let edge = 0; edge <= ROAD_SIDE; edge++) {
+    addFace(walls.wall, lintel, upperTop, edge);
+    addFace(walls.wall, upperBottom, sill, edge);
+    addFace(walls.wall, lowerBottom, lowerTop, edge);
+    if (edge !== ROAD_SIDE) addFace(walls.wall, sill, lintel, edge);
+  }
+  stepsOf(ROAD_SIDE_CUTS).forEach(([from, to], piece) => {
+    const isGlass = piece % 2 === 1;
+    addFace(isGlass ? walls.annexGlazing : walls.wall, sill, lintel, ROAD_SIDE, from, to);
+    for (const pane of isGlass ? fractions(MULLIONS.panes).slice(1, -1) : []) {
+      const [a, b] = [sill, lintel].map((line): Point => {
+        const [x, y, z] = mix(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
+        return [x, y, z + MULLIONS.proudM];
+      });
+      build.members.push({ a, b, thickness: MULLIONS.thickness });
+    }
+  });
+
+  const roof = createSheet(root, 'Estimated lower projecting annex roof', materials.annexRoof);
+  roof.level(upperTop.map(inPlan), height);
+  roof.finish();
+  const soffit = createSheet(root, 'Estimated open-annex soffit', materials.wall);
+  soffit.level([...upperBottom, ...[...lowerTop].reverse()].map(inPlan), underside, 'down');
+  soffit.level(lowerBottom.map(inPlan), clearance, 'down');
+  soffit.finish();
+  addLobby(build);
+  addCanopies(build);
+  addPiers(build);
+  root.userData.annexMassing = {
+    estimated: true,
+    upperTop: upperTop.map(inPlan),
+    upperBottom: upperBottom.map(inPlan),
+    lowerTop: lowerTop.map(inPlan),
+    lowerBottom: lowerBottom.map(inPlan),
+    upperUnderside: underside,
+    lowerUnderside: clearance,
+  };
+  root.userData.arcade = { openingHeight: clearance, depth: p.annex_arcade_depth_m, estimated: true };
+}
+
+function addLobby({ p, walls }: TerminalBuild): void {
+  const { annex_clearance_m: clearance, annex_z_offset_m: middle } = p;
+  const [wallX, arcadeX, half] = [p.length_m / 2, annexEnd(p) - p.annex_arcade_depth_m, p.annex_width_m / 2];
+  const plinth = LOBBY.plinthShare * clearance;
+  const line: PlanPoint[] = [
+    [wallX, middle - half],
+    [arcadeX, middle - half + LOBBY.narrowerM],
+    [arcadeX, middle + half - LOBBY.narrowerM],
+    [wallX, middle + half],
+  ];
+  for (const [from, to] of stepsOf(line)) {
+    walls.wall.upright(raised(from, plinth), raised(to, plinth), 0);
+    walls.glazing.upright(raised(from, clearance), raised(to, clearance), plinth);
+  }
+}
+
+/** A row of slabs, each on one post with two braces. */
+function addCanopies({ root, p, materials, members, braces }: TerminalBuild): void {
+  const { canopy_depth_m: depth, canopy_height_m: height } = p;
+  const width = (CANOPY.widthShare * p.annex_width_m) / p.canopy_count;
+  const [half, cut] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
+  const slab = createSheet(new Group(), '', materials.portico);
+  // biome-ignore format: round the outline
+  slab.slab([[0, cut - half], [cut, -half], [depth - cut, -half], [depth, cut - half], [depth, half - cut], [depth - cut, half], [cut, half], [0, half - cut]], 0, CANOPY.thickness);
+  const places = canopyLines(p).map((z) => placedAt([annexEnd(p), height, z]));
+  addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, places);
+
+  const x = annexEnd(p) + CANOPY.postAt * depth;
+  for (const z of canopyLines(p)) {
+    members.push({ a: [x, 0, z], b: [x, height, z], thickness: CANOPY.post });
+    for (const side of [-1, 1]) {
+      const tip: Point = [x, height, z + side * CANOPY.braceReach * width];
+      braces.push({ a: [x, height - CANOPY.braceDropM, z], b: tip, thickness: CANOPY.brace });
+    }
+  }
+}
+
+/** They lean in to the upper block's edge on the road side. */
+function addPiers({ root, p, materials }: TerminalBuild): void {
+  const { size, leanM, outsideM, insetM, shiftsM } = PIERS;
+  const height = LEVELS.underside * p.annex_height_m;
+  // The shear is in the shape: an instance's matrix would bend its normals wrongly.
+  const shear = new Matrix4().makeShear(0, 0, 0, -leanM / height, 0, 0);
+  const shape = new BoxGeometry(size, height, size).translate(0, height / 2, 0).applyMatrix4(shear);
+  const [first, last] = [p.length_m / 2 + insetM, annexEnd(p) - p.annex_point_depth_m - insetM];
+  const z = p.annex_z_offset_m + p.annex_width_m / 2 + outsideM;
+  const places = shiftsM.map((shift, i) =>
+    placedAt([first + ((last - first) * i) / (shiftsM.length - 1) + shift, 0, z]),
+  );
+  addInstances(root, 'Estimated open-annex piers', shape, materials.frame, places);
+}

@@ -1,0 +1,92 @@
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+
+// The study frame, metres: x along the international terminal towards its forecourt, z from the apron (below zero) to
+// the road, y up. The domestic terminal lies at x below zero.
+
+/** `terminal_appearance` of the airport data: estimates all, held within bounds by `appearance-checks.ts`. */
+export type TerminalAppearance = StudyPlacement & {
+  status: string;
+  surveyed: boolean;
+  traffic_eligible: boolean;
+  terrain_accepted: boolean;
+  scale: number;
+  vertical_offset_m: number;
+  source_date: string;
+  complex: ComplexRecord;
+  international: InternationalRecord;
+};
+export type StudyPlacement = { translation_xz: PlanPoint; yaw_radians: number };
+
+export type StudyFlags = {
+  airport: string;
+  status: string;
+  georeferenced: boolean;
+  integrated_into_airport: boolean;
+  dimensions_status: string;
+};
+
+export type ComplexRecord = StudyFlags & {
+  alignment_basis: string;
+  /** Where the terminals meet: on the apron side, then on the road side. */
+  join_edge_m: PlanPoint[];
+  domestic: DomesticRecord;
+  domestic_extension: DomesticExtension;
+};
+
+export type DomesticRecord = {
+  id: string;
+  /** Of the ridges. */
+  height: number;
+  height_status: string;
+  /** The apron side's far and near corner, then the road side's near and far one; near is the international terminal. */
+  points: PlanPoint[];
+  roof_study: Record<
+    'axis_degrees' | 'bays' | 'segments_per_bay' | 'eave_height_m' | 'facade_glass_bottom_m' | 'facade_glass_top_m',
+    number
+  > & { kind: string; status: string };
+};
+
+export type DomesticExtension = { status: string } & Record<
+  'north_x_m' | 'apron_z_m' | 'road_z_m' | 'window_bottom_m' | 'window_top_m' | 'eave_height_m' | 'roof_rise_m',
+  number
+>;
+
+export type InternationalRecord = StudyFlags & { estimated_parameters: TerminalParameters };
+
+/** Lines across the roof, each given by its x on the road edge and on the apron edge. */
+export type RoofCut = 'rear_deck' | 'roof_start' | 'roof_seam' | 'roof_end';
+
+export type TerminalParameters = Record<
+  | `${'length' | 'width' | 'eave_height' | 'column_spacing' | 'rear_deck_height' | 'approach_start_x'}_m`
+  | `${'length' | 'width'}_segments`
+  | `roof_${'rise' | 'longitudinal_rise' | 'seam_drop' | 'airside_lift' | 'shell_thickness' | 'plan_width'}_m`
+  | `roof_${'split_ratio' | 'crown_v'}`
+  | `${RoofCut}_${'road' | 'apron'}_m`
+  | `canopy_${'depth_m' | 'height_m' | 'count'}`
+  | `annex_${'length' | 'width' | 'height' | 'z_offset' | 'chamfer' | 'point_depth'}_m`
+  | `annex_${'clearance' | 'arcade_depth' | 'upper_overhang' | 'lower_setback'}_m`
+  | `forecourt_${'lane_width' | 'loop_radius' | 'straight_half' | 'island_inset'}_m`
+  | `${'parking_ramp_depth' | 'pedestrian_ramp_rise' | 'elevated_entry_height' | 'elevated_entry_rise_length'}_m`,
+  number
+>;
+
+/** Between the study frame and the scene. */
+export function studyFrame({ translation_xz: [tx, tz], yaw_radians: yaw }: StudyPlacement) {
+  const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
+  return {
+    toScene: ([x, z]: readonly number[]): PlanPoint => [tx + x * cos - z * sin, tz + x * sin + z * cos],
+    toStudy: ([x, z]: readonly number[]): PlanPoint => [
+      (x - tx) * cos + (z - tz) * sin,
+      (z - tz) * cos - (x - tx) * sin,
+    ],
+    /** Where the study's +z, from the apron to the road, points in the scene. */
+    towardsRoad: [-sin, cos] as PlanPoint,
+  };
+}
+
+/** The x at which the sides of the annex end and its prow begins. */
+export const annexEnd = (p: TerminalParameters): number => p.length_m / 2 + p.annex_length_m;
+
+/** The z of each entrance canopy, and of the bus bay before it. */
+export const canopyLines = ({ canopy_count: count, annex_z_offset_m, annex_width_m }: TerminalParameters): number[] =>
+  Array.from({ length: count }, (_, i) => annex_z_offset_m + ((i + 0.5 - count / 2) * annex_width_m) / count);

@@ -1,0 +1,102 @@
+import { Group } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { fractions } from '../series';
+import { createSheet, lowered, mix, raised, type Sheet } from '../sheets';
+import { stepsOf } from '../walls';
+import type { ComplexRecord, DomesticRecord, TerminalParameters } from './appearance';
+import { DOMESTIC_BASE_M, type DomesticMaterials } from './domestic-roof';
+
+const SECTIONS = 16;
+const SLAB_M = 0.18;
+const PANE = { widthM: 3.2, frameM: 0.07 };
+
+/** A fifth bay, cut short, that carries the curve over the rear deck to the corner of the international roof. */
+export function addShortRoof(
+  group: Group,
+  { points: [far, apronCorner, roadCorner], height, roof_study: { bays, eave_height_m: eave } }: DomesticRecord,
+  p: TerminalParameters,
+  materials: DomesticMaterials,
+): void {
+  const apex: PlanPoint = [p.roof_start_road_m, p.roof_plan_width_m / 2];
+  const phase = (apex[0] - roadCorner[0]) / ((apronCorner[0] - far[0]) / bays);
+  if (!(phase > 0 && phase < 1)) throw new Error('Short domestic roof must be a partial bay');
+  const sections = fractions(SECTIONS).map((t) => {
+    const y = DOMESTIC_BASE_M + eave + (height - eave) * Math.sin((Math.PI / 2) * phase * t);
+    return {
+      road: raised(mix<PlanPoint>(roadCorner, apex, t), y),
+      front: raised(mix<PlanPoint>(apronCorner, apex, t), y),
+    };
+  });
+
+  const roof = createSheet(group, 'Estimated domestic short fifth roof', materials.roof);
+  const walls = createSheet(group, 'Estimated domestic short roof walls', materials.wall);
+  const under = (point: Point) => lowered(point, SLAB_M);
+  const addFascia = (from: Point, to: Point) => roof.quad(under(from), from, to, under(to));
+  for (const [a, b] of stepsOf(sections)) {
+    roof.quad(a.road, b.road, b.front, a.front);
+    roof.quad(under(a.front), under(b.front), under(b.road), under(a.road));
+    for (const [from, to] of [
+      [b.road, a.road],
+      [a.front, b.front],
+    ]) {
+      addFascia(from, to);
+      walls.upright(under(from), under(to), p.rear_deck_height_m);
+    }
+  }
+  addFascia(sections[0].road, sections[0].front);
+  roof.finish();
+  walls.finish();
+  group.userData.shortRoof = {
+    estimated: true,
+    triangle: [roadCorner, apronCorner, apex],
+    phase,
+    exposedFlatTriangle: [apronCorner, [p.roof_start_apron_m, -p.roof_plan_width_m / 2], apex],
+  };
+}
+
+/** The low, narrow wing with a barrel roof at the far end. It is open towards the terminal. */
+export function addEndExtension(parent: Group, complex: ComplexRecord, materials: DomesticMaterials): void {
+  const {
+    north_x_m: outerX,
+    apron_z_m: apronZ,
+    road_z_m: roadZ,
+    eave_height_m: eave,
+    ...end
+  } = complex.domestic_extension;
+  const [[apronX, cornerZ], , , [roadX, otherZ]] = complex.domestic.points;
+  const inner = (z: number): PlanPoint => [apronX + ((z - cornerZ) * (roadX - apronX)) / (otherZ - cornerZ), z];
+  const group = new Group();
+  group.name = 'Estimated narrow domestic end extension';
+  parent.add(group);
+  const [roof, wall, glazing] = (['roof', 'wall', 'glazing'] as const).map((key) =>
+    createSheet(group, `Domestic end extension ${key}`, materials[key]),
+  );
+
+  const arch = fractions(SECTIONS).map(
+    (t): Point => [outerX, eave + end.roof_rise_m * Math.sin(Math.PI * t), apronZ + (roadZ - apronZ) * t],
+  );
+  for (const [a, b] of stepsOf(arch)) {
+    roof.quad(a, b, raised(inner(b[2]), b[1]), raised(inner(a[2]), a[1]));
+    wall.upright(b, a, 0);
+  }
+  const sides: [PlanPoint, PlanPoint][] = [
+    [[outerX, apronZ], inner(apronZ)],
+    [inner(roadZ), [outerX, roadZ]],
+  ];
+  for (const [from, to] of sides) {
+    const add = (sheet: Sheet, start: number, stop: number, foot: number, top: number) =>
+      sheet.upright(raised(mix(from, to, start), top), raised(mix(from, to, stop), top), foot);
+    const { window_bottom_m: sill, window_top_m: lintel } = end;
+    const span = Math.abs(to[0] - from[0]);
+    const frame = PANE.frameM / span;
+    add(wall, 0, 1, 0, sill);
+    add(wall, 0, 1, lintel, eave);
+    for (const [start, stop] of stepsOf(fractions(Math.max(1, Math.round(span / PANE.widthM))))) {
+      add(wall, start, start + frame, sill, lintel);
+      add(glazing, start + frame, stop - frame, sill, lintel);
+      add(wall, stop - frame, stop, sill, lintel);
+    }
+  }
+  for (const sheet of [roof, wall, glazing]) sheet.finish();
+}

@@ -1,0 +1,100 @@
+import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
+import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { series } from '../series';
+import { createSheet, mix } from '../sheets';
+import { edgesOf, stepsOf } from '../walls';
+import type { DomesticRecord } from './appearance';
+import { checkDomesticRoof } from './appearance-checks';
+
+export type DomesticMaterials = Record<'roof' | 'wall' | 'glazing', Material>;
+
+/** All heights of the building count from here. */
+export const DOMESTIC_BASE_M = 0.05;
+const TINY = 1e-8;
+
+/** Equal bays that each rise on a quarter sine, and drop back to the eave behind a clerestory. */
+export function buildDomesticCurvedRoof(record: DomesticRecord, materials: DomesticMaterials): Group {
+  checkDomesticRoof(record);
+  const { height: ridge, points, roof_study: study } = record;
+  const { bays, segments_per_bay: facets, eave_height_m: eave } = study;
+  // Below, places are [along the roof's axis, across it], from the first corner.
+  const [[x0, z0], turn] = [points[0], MathUtils.degToRad(study.axis_degrees)];
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
+  const ring = points.map(([x, z]): PlanPoint => [(x - x0) * cos + (z - z0) * sin, (z - z0) * cos - (x - x0) * sin]);
+  const at = ([along, across]: PlanPoint, y: number): Point => [
+    x0 + along * cos - across * sin,
+    y + DOMESTIC_BASE_M,
+    z0 + along * sin + across * cos,
+  ];
+  const start = Math.min(...ring.map(([along]) => along));
+  const bayM = (Math.max(...ring.map(([along]) => along)) - start) / bays;
+  if (!(bayM > 0)) throw new Error('Degenerate domestic roof footprint');
+  if (signedArea(ring) < 0) ring.reverse();
+
+  const folds = series(0, bays * facets).map((fold) => start + (bayM * fold) / facets);
+  const profile = (facet: number) => eave + (ridge - eave) * Math.sin(((Math.PI / 2) * facet) / facets);
+  function onRoof(place: PlanPoint, bay: number): Point {
+    const along = MathUtils.clamp((place[0] - start) / bayM - bay, 0, 1) * facets;
+    const facet = Math.min(facets - 1, Math.floor(along));
+    return at(place, MathUtils.lerp(profile(facet), profile(facet + 1), along - facet));
+  }
+
+  const group = new Group();
+  group.name = 'Domestic curved roof / clerestory · model estimates';
+  const [roof, wall, glazing] = (['roof', 'wall', 'glazing'] as const).map((key) =>
+    createSheet(group, `Estimated domestic ${key}`, materials[key]),
+  );
+
+  for (const corners of ShapeUtils.triangulateShape(
+    ring.map((place) => new Vector2(...place)),
+    [],
+  )) {
+    const triangle = corners.map((corner) => ring[corner]);
+    stepsOf(folds).forEach(([from, to], strip) => {
+      const piece = keepSide(keepSide(triangle, from, 1), to, -1);
+      const lay = (place: PlanPoint) => onRoof(place, Math.floor(strip / facets));
+      for (const [b, c] of stepsOf(piece.slice(1))) {
+        const area = signedArea([piece[0], b, c]);
+        const [second, third] = area > 0 ? [c, b] : [b, c];
+        if (Math.abs(2 * area) >= TINY) roof.quad(lay(piece[0]), lay(second), lay(third), lay(third));
+      }
+    });
+  }
+
+  const { facade_glass_bottom_m: sill, facade_glass_top_m: lintel } = study;
+  for (const [from, to] of edgesOf(ring)) {
+    wall.upright(at(from, sill), at(to, sill), DOMESTIC_BASE_M);
+    glazing.upright(at(from, lintel), at(to, lintel), DOMESTIC_BASE_M + sill);
+    const run = to[0] - from[0];
+    const cuts =
+      Math.abs(run) > TINY ? folds.map((fold) => (fold - from[0]) / run).filter((t) => t > TINY && t < 1 - TINY) : [];
+    for (const [a, b] of stepsOf([0, ...cuts.sort((one, other) => one - other), 1].map((t) => mix(from, to, t)))) {
+      const bay = MathUtils.clamp(Math.floor(((a[0] + b[0]) / 2 - start) / bayM), 0, bays - 1);
+      wall.upright(onRoof(a, bay), onRoof(b, bay), DOMESTIC_BASE_M + lintel);
+    }
+  }
+
+  for (let bay = 1; bay < bays; bay++) {
+    const along = start + bay * bayM;
+    const crossings = edgesOf(ring)
+      .filter(([from, to]) => from[0] <= along !== to[0] <= along)
+      .map(([from, to]) => mix(from, to, (along - from[0]) / (to[0] - from[0])))
+      .sort((one, other) => one[1] - other[1]);
+    for (let i = 1; i < crossings.length; i += 2) {
+      glazing.upright(at(crossings[i - 1], ridge), at(crossings[i], ridge), DOMESTIC_BASE_M + eave);
+    }
+  }
+  for (const sheet of [roof, wall, glazing]) sheet.finish();
+  return group;
+}
+
+/** What of a convex outline lies beyond (`side` 1) or before (−1) a line across the axis. */
+function keepSide(outline: readonly PlanPoint[], line: number, side: 1 | -1): PlanPoint[] {
+  const isKept = ([along]: PlanPoint) => side * (along - line) >= 0;
+  return edgesOf(outline).flatMap(([from, to]) => [
+    ...(isKept(from) ? [from] : []),
+    ...(isKept(from) !== isKept(to) ? [mix(from, to, (line - from[0]) / (to[0] - from[0]))] : []),
+  ]);
+}

@@ -1,0 +1,62 @@
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { fractions } from '../series';
+import { inPlan, lowered, raised } from '../sheets';
+import { stepsOf } from '../walls';
+import type { RoofForm } from './roof-form';
+import type { TerminalBuild } from './terminal-build';
+
+// Metres, by eye.
+const THICKNESS = {
+  column: 0.4,
+  topChord: 0.32,
+  bottomChord: 0.36,
+  diagonal: 0.27,
+  strut: 0.5,
+  rib: 0.14,
+  purlin: 0.12,
+};
+const END_BAYS = 8;
+const TRUSS = { bays: 5, belowRoof: 0.6, depth: 5.5, overAnnex: 0.45, strutsAt: [1, 3, 4] };
+const RIBS = { share: 0.985, innerDrop: 0.18, outerDrop: 0.4, purlinsAt: [0.35, 0.7] };
+
+/** The columns of the facades, and the open truss with its ribs that carries the swept end of the roof. */
+export function addHallFrame({ p, members }: TerminalBuild, form: RoofForm): void {
+  const { roofPoint, underside, endWallX } = form;
+  const add = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });
+  const addColumn = (top: Point, foot = 0) => add(raised(inPlan(top), foot), top, THICKNESS.column);
+
+  for (const share of fractions(Math.ceil(p.length_m / p.column_spacing_m))) {
+    for (const across of [0, 1]) addColumn(form.facadeTopAlong(share, across));
+  }
+  for (const across of fractions(END_BAYS).slice(1, -1)) {
+    addColumn(form.facadeTop('first', 0, across));
+    const top = form.endWallTop(across);
+    addColumn(top, form.isOverAnnex(top[2]) ? p.annex_height_m : 0);
+  }
+
+  const joints = fractions(TRUSS.bays).map((across) => {
+    const top = lowered(roofPoint('second', 1, across), TRUSS.belowRoof);
+    return { top, bottom: raised(inPlan(top), Math.max(top[1] - TRUSS.depth, p.annex_height_m + TRUSS.overAnnex)) };
+  });
+  stepsOf(joints).forEach(([from, to], bay) => {
+    add(from.top, to.top, THICKNESS.topChord);
+    add(from.bottom, to.bottom, THICKNESS.bottomChord);
+    if (bay % 2 === 0) add(from.bottom, to.top, THICKNESS.diagonal);
+    else add(from.top, to.bottom, THICKNESS.diagonal);
+    if (TRUSS.strutsAt.includes(bay)) add([endWallX, p.annex_height_m, from.bottom[2]], from.bottom, THICKNESS.strut);
+  });
+
+  const ribs = fractions(p.width_segments).map((share) => {
+    const across = 0.5 + (share - 0.5) * RIBS.share;
+    const outer = roofPoint('second', 1, across);
+    const at = (outward: number): Point => {
+      const x = endWallX + (outer[0] - endWallX) * outward;
+      return [x, underside(x, across) - RIBS.innerDrop, outer[2]];
+    };
+    add(at(0), lowered(outer, RIBS.outerDrop), THICKNESS.rib);
+    return at;
+  });
+  for (const outward of RIBS.purlinsAt) {
+    for (const [from, to] of stepsOf(ribs)) add(from(outward), to(outward), THICKNESS.purlin);
+  }
+}

@@ -1,0 +1,111 @@
+import { BufferGeometry, Float32BufferAttribute, MathUtils } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { fractions } from '../series';
+import { addMesh, createSheet, lowered, raised } from '../sheets';
+import { edgesOf, stepsOf } from '../walls';
+import { FACADE_SHARE, type RoofForm } from './roof-form';
+import type { TerminalBuild } from './terminal-build';
+
+export const REAR_END_WALL = 'Rear flat-roof end wall';
+
+/** From the ground up; each band ends at its height. */
+const BANDS = [
+  { kind: 'wall', top: 3 },
+  { kind: 'glazing', top: 5 },
+  { kind: 'wall', top: 9 },
+  { kind: 'glazing', top: 10.6 },
+  { kind: 'wall', top: Infinity },
+] as const;
+const PART_OF_TEXTURE = 0.46;
+
+/** The two sheets of the roof, with their underside and the edge round them. */
+export function addRoof({ root, p, materials }: TerminalBuild, { parts, roofPoint }: RoofForm): void {
+  const [positions, uvs, index]: number[][] = [[], [], []];
+  const shell = createSheet(root, 'Estimated thin roof underside and fascia', materials.frame);
+  const under = (point: Point) => lowered(point, p.roof_shell_thickness_m);
+  const across = fractions(p.width_segments);
+  for (const { part, steps, firstU } of parts) {
+    const rows = fractions(steps).map((t) => across.map((share) => roofPoint(part, t, share)));
+    rows.forEach((row, i) => {
+      row.forEach((point, j) => {
+        const corner = positions.length / 3;
+        positions.push(...point);
+        uvs.push(firstU + (PART_OF_TEXTURE * i) / steps, across[j]);
+        if (i === steps || j === p.width_segments) return;
+        const ahead = corner + across.length;
+        index.push(corner, corner + 1, ahead + 1, corner, ahead + 1, ahead);
+        shell.quad(under(point), under(rows[i + 1][j]), under(rows[i + 1][j + 1]), under(row[j + 1]));
+      });
+    });
+    const between = rows.slice(1, -1);
+    const back = [...between.map((row) => row[0]), ...rows[steps]].reverse();
+    for (const [a, b] of edgesOf([...rows[0], ...between.map((row) => row.at(-1)!), ...back]))
+      shell.quad(a, under(a), under(b), b);
+  }
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('uv', new Float32BufferAttribute(uvs, 2));
+  geometry.setIndex(index).computeVertexNormals();
+  addMesh(root, 'Estimated broad curved roof', geometry, materials.roof);
+  shell.finish();
+}
+
+/** Both long facades, both end walls, and the glass in the step between the roof's parts. */
+export function addFacades({ p, walls }: TerminalBuild, form: RoofForm): void {
+  const { facadeTop, endWallTop, roofPoint } = form;
+  function addBanded(from: Point, to: Point, foot = 0): void {
+    for (const { kind, top } of BANDS) {
+      if (top <= foot) continue;
+      const cap = ([x, y, z]: Point): Point => [x, Math.min(y, top), z];
+      if (Math.min(from[1], to[1]) > foot) walls[kind].upright(cap(from), cap(to), foot);
+      foot = top;
+    }
+  }
+
+  for (const { part, steps } of form.parts) {
+    for (const [from, to] of stepsOf(fractions(steps))) {
+      addBanded(facadeTop(part, from, 0), facadeTop(part, to, 0));
+      addBanded(facadeTop(part, to, 1), facadeTop(part, from, 1));
+    }
+  }
+  const across = fractions(p.width_segments);
+  const above = (share: number) => lowered(roofPoint('first', 1, share), p.roof_shell_thickness_m);
+  for (const [from, to] of stepsOf(across)) {
+    addBanded(facadeTop('first', 0, to), facadeTop('first', 0, from), p.rear_deck_height_m);
+    walls.glazing.quad(roofPoint('second', 0, from), above(from), above(to), roofPoint('second', 0, to));
+  }
+
+  const annexSides = [-1, 1].map((side) =>
+    MathUtils.clamp(
+      0.5 + (p.annex_z_offset_m + (side * p.annex_width_m) / 2) / (0.88 * FACADE_SHARE * p.width_m),
+      0,
+      1,
+    ),
+  );
+  for (const [from, to] of stepsOf([...across, ...annexSides].sort((a, b) => a - b))) {
+    if (to - from < 1e-8) continue;
+    const [a, b] = [endWallTop(from), endWallTop(to)];
+    addBanded(a, b, form.isOverAnnex((a[2] + b[2]) / 2) ? p.annex_height_m : 0);
+  }
+}
+
+/** The low flat roof between the hall and the domestic terminal. */
+export function addRearDeck({ root, p, materials, walls }: TerminalBuild): void {
+  const half = p.roof_plan_width_m / 2;
+  const outline: PlanPoint[] = [
+    [p.rear_deck_apron_m, -half],
+    [p.roof_start_apron_m, -half],
+    [p.roof_start_road_m, half],
+    [p.rear_deck_road_m, half],
+  ];
+  const deck = createSheet(root, 'Exposed lower flat roof', materials.rearDeck);
+  deck.level(outline, p.rear_deck_height_m);
+  deck.finish();
+  const [apron, , road, rear] = edgesOf(outline.map((corner) => raised(corner, p.rear_deck_height_m)));
+  walls.wall.upright(...apron, 0);
+  walls.wall.upright(...road, 0);
+  const endWall = createSheet(root, REAR_END_WALL, materials.wall);
+  endWall.upright(...rear, 0);
+  endWall.finish();
+}

@@ -1,0 +1,81 @@
+import { Group, type Mesh } from 'three';
+import { buildElevatedEntry } from '../forecourt/elevated-entry';
+import { buildTerminalForecourt } from '../forecourt/layout';
+import { paintForecourtMarkings } from '../forecourt/markings';
+import { buildEntrancePlatform } from '../forecourt/platform';
+import { buildForecourtRamps } from '../forecourt/ramps';
+import { takeInventory } from '../inventory';
+import { addMembers, createSheet } from '../sheets';
+import { addAnnex } from './annex';
+import type { InternationalRecord } from './appearance';
+import { checkInternational } from './appearance-checks';
+import { addFacades, addRearDeck, addRoof } from './hall';
+import { addHallFrame } from './hall-frame';
+import { createTerminalMaterials } from './materials';
+import { createRoofForm } from './roof-form';
+import type { TerminalBuild } from './terminal-build';
+
+export type InternationalTerminalStudy = ReturnType<typeof buildInternationalTerminal>;
+
+const PANEL_M = { width: 2.4, height: 1.3 };
+
+/** The international terminal with its forecourt and its roads, in the study frame. */
+export function buildInternationalTerminal(record: InternationalRecord) {
+  checkInternational(record);
+  const p = record.estimated_parameters;
+  const root = new Group();
+  root.name = 'International terminal · unlocated appearance study';
+  const materials = createTerminalMaterials();
+  const sheet = (key: keyof TerminalBuild['walls']) =>
+    createSheet(root, `Estimated international ${key}`, materials[key]);
+  const walls = { wall: sheet('wall'), glazing: sheet('glazing'), annexGlazing: sheet('annexGlazing') };
+  const build: TerminalBuild = { root, p, materials, walls, members: [], braces: [] };
+
+  const form = createRoofForm(p);
+  addRoof(build, form);
+  addFacades(build, form);
+  addRearDeck(build);
+  addAnnex(build);
+  const [wall] = Object.values(walls).map((faces) => faces.finish());
+  layPanels(wall);
+  addHallFrame(build, form);
+
+  const platform = buildEntrancePlatform(build);
+  const forecourt = buildTerminalForecourt(build);
+  const ramps = buildForecourtRamps(build, forecourt);
+  const elevated = buildElevatedEntry(build, forecourt, platform);
+  paintForecourtMarkings(build, forecourt);
+  addMembers(root, 'Estimated frame members', materials.frame, build.members);
+  addMembers(root, 'Estimated shelter braces', materials.portico, build.braces);
+  for (const part of root.children) {
+    part.receiveShadow = true;
+    part.castShadow = !part.userData.estimatedGroundSurface;
+  }
+
+  const records = { ...platform, forecourt, ...ramps, ...elevated };
+  Object.assign(root.userData, records, {
+    airport: 'RCMQ',
+    studyOnly: true,
+    georeferenced: false,
+    dimensions_status: 'visual-estimate',
+    trafficEligible: false,
+    units: 'metres',
+    roofForm: {
+      sweptEnd: true,
+      openTruss: true,
+      externalTruss: true,
+      recessedFacadeClosed: true,
+      verticalEndWall: true,
+      estimated: true,
+      recessedEndWallX: form.endWallX,
+    },
+  });
+  return { root, materials, records, dispose: takeInventory(root, Object.values(materials)) };
+}
+
+function layPanels({ geometry }: Mesh): void {
+  const { position, uv } = geometry.attributes;
+  for (let i = 0; i < position.count; i++) {
+    uv.setXY(i, (position.getX(i) + position.getZ(i)) / PANEL_M.width, position.getY(i) / PANEL_M.height);
+  }
+}

@@ -1,0 +1,45 @@
+import { type Group, Mesh } from 'three';
+import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { buildPolygonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import type { TaichungMaterials } from '../site';
+import { addWall, edgesOf } from '../walls';
+
+const BASE_M = 0.05;
+const HEIGHT_M = { least: 3, most: 40 };
+
+/** A terminal of which no more is known than its outline and, perhaps, its height. */
+export function buildTerminalMassing(
+  group: Group,
+  terminal: SceneFeature,
+  terminals: readonly SceneFeature[],
+  materials: TaichungMaterials,
+): void {
+  const { points = [], height } = terminal;
+  const addRoof = (y: number) => {
+    const roof = new Mesh(buildPolygonGeometry([[points]], y), materials.roof);
+    roof.receiveShadow = true;
+    group.add(roof);
+  };
+  if (height === undefined || height === null) {
+    addRoof(BASE_M);
+    return;
+  }
+  const isPlausible = Number.isFinite(height) && height >= HEIGHT_M.least && height <= HEIGHT_M.most;
+  if (terminal.height_status !== 'visual-estimate' || !isPlausible) throw new Error('航廈量體必須標示有效模型估計高度');
+
+  addRoof(BASE_M + height);
+  const shapes = createMergedShapes(group);
+  const turn = signedArea(points);
+  for (const edge of edgesOf(points)) {
+    const hidden = terminals.find((other) => other !== terminal && hasEdge(other, edge))?.height ?? 0;
+    if (hidden < height) addWall(shapes, edge, turn, BASE_M + hidden, BASE_M + height, materials.wall);
+  }
+  shapes.finish();
+}
+
+const isAt = (one: PlanPoint, other: PlanPoint) => one[0] === other[0] && one[1] === other[1];
+
+const hasEdge = ({ points = [] }: SceneFeature, [from, to]: readonly PlanPoint[]) =>
+  edgesOf(points).some(([a, b]) => (isAt(a, from) && isAt(b, to)) || (isAt(a, to) && isAt(b, from)));

@@ -1,0 +1,44 @@
+import { type DataTexture, RepeatWrapping } from 'three';
+import { matte, paintedTexture } from '../site';
+
+export type TerminalMaterials = ReturnType<typeof createTerminalMaterials>;
+
+const ROUGHNESS = 0.78;
+const PANEL_GREYS = [180, 195, 207, 220, 230];
+
+export function createTerminalMaterials() {
+  const materials = {
+    roof: matte(0xb8c2c7, ROUGHNESS),
+    wall: matte(0x707679, ROUGHNESS),
+    glazing: matte(0x26333a, 0.32),
+    frame: matte(0x4f565b, ROUGHNESS),
+    portico: matte(0xc4c8c6, ROUGHNESS),
+    annexRoof: matte(0x8c8c82, ROUGHNESS),
+    annexGlazing: matte(0x94b7bc, ROUGHNESS),
+    road: matte(0x44494c, ROUGHNESS),
+    paving: matte(0xb4b3a9, ROUGHNESS),
+    island: matte(0x74856c, ROUGHNESS),
+    rearDeck: matte(0x858986, 0.95),
+    forecourtPaint: matte(0xffffff),
+  };
+  materials.forecourtPaint.vertexColors = true;
+  materials.roof.map = paintTexture(256, 128, roofPixel);
+  materials.wall.map = paintTexture(32, 32, (column, row) => Array(3).fill(column === 0 || row === 0 ? 186 : 239));
+  materials.wall.map.wrapS = materials.wall.map.wrapT = RepeatWrapping;
+  return materials;
+}
+
+/** Seams along the whole roof, and a patchwork of panels on its second part, which lies in the right half. */
+function roofPixel(column: number, row: number): number[] {
+  const isPatched = row > 34 && column > 180 + (128 - row) * 0.25;
+  const panel = (Math.floor(column / 9) * 13 + Math.floor(row / 8) * 7) % PANEL_GREYS.length;
+  const grey = (isPatched ? PANEL_GREYS[panel] : 208) - (row % 4 === 0 ? 12 : 0);
+  return [grey - 5, grey, grey + 4];
+}
+
+function paintTexture(width: number, height: number, pixelAt: (column: number, row: number) => number[]): DataTexture {
+  const data = new Uint8Array(width * height * 4).fill(255);
+  for (let pixel = 0; pixel < width * height; pixel++)
+    data.set(pixelAt(pixel % width, Math.floor(pixel / width)), pixel * 4);
+  return paintedTexture({ data, width, height });
+}

@@ -1,0 +1,96 @@
+import { Box3, Group } from 'three';
+import type { VisualDescription } from '../../../scene/contracts/scene-model';
+import { takeInventory } from '../inventory';
+import { matte, tagFeature } from '../site';
+import { type ComplexRecord, type InternationalRecord, studyFrame, type TerminalAppearance } from './appearance';
+import { checkComplex, checkPlacement } from './appearance-checks';
+import { addEndExtension, addShortRoof } from './domestic-ends';
+import { buildDomesticCurvedRoof } from './domestic-roof';
+import { REAR_END_WALL } from './hall';
+import { buildInternationalTerminal } from './international';
+
+export type TerminalComplexStudy = ReturnType<typeof assembleTerminalComplex>;
+export type PlacedTerminalStudy = ReturnType<typeof placeTerminalAppearance>;
+
+/** What belongs to the roads' layer besides the surfaces on the ground. */
+const ROAD_STRUCTURES = new Set([
+  'Estimated elevated entrance platform',
+  'Estimated entrance platform parapet',
+  'Estimated uphill vehicle carriageway',
+  'Estimated uphill deck underside and fascia',
+  'Estimated uphill vehicle parapets',
+  'Estimated elevated entry supports',
+  'Estimated elevated frontage walkway',
+  'Estimated pedestrian ramp rails',
+]);
+const ARCHITECTURE = '雙航廈外觀整合；屋頂、雨棚、突出量體及道路為模型估計。';
+const DOMESTIC_ARCHITECTURE = '國內航廈保留四片曲面主屋頂與端部較低量體。';
+
+/** Both terminals side by side, in the study frame. */
+export function assembleTerminalComplex(internationalRecord: InternationalRecord, complex: ComplexRecord) {
+  checkComplex(complex, internationalRecord);
+  const international = buildInternationalTerminal(internationalRecord);
+  const materials = {
+    roof: matte(0x94a8b4, 0.85),
+    wall: matte(0x53616a, 0.85),
+    glazing: international.materials.glazing,
+  };
+  const domesticRoot = buildDomesticCurvedRoof(complex.domestic, materials);
+  addShortRoof(domesticRoot, complex.domestic, internationalRecord.estimated_parameters, materials);
+  addEndExtension(domesticRoot, complex, materials);
+
+  const { root: internationalRoot, records } = international;
+  const root = new Group();
+  root.name = 'Taichung terminal complex · unlocated appearance study';
+  root.userData = { ...internationalRoot.userData, assembled: true };
+  root.add(internationalRoot, domesticRoot);
+
+  function setDomesticVisible(shown: unknown): void {
+    domesticRoot.visible = Boolean(shown);
+    internationalRoot.getObjectByName(REAR_END_WALL)!.visible = !shown;
+  }
+  setDomesticVisible(true);
+  const releaseDomestic = takeInventory(domesticRoot);
+  function dispose(): void {
+    releaseDomestic();
+    international.dispose();
+  }
+  return { root, internationalRoot, domesticRoot, records, setDomesticVisible, dispose };
+}
+
+/** The pair in its place in the scene, with its roads apart. Throws when the record is outside its bounds. */
+export function placeTerminalAppearance(appearance: TerminalAppearance) {
+  checkPlacement(appearance);
+  const study = assembleTerminalComplex(appearance.international, appearance.complex);
+  const { root, internationalRoot, domesticRoot } = study;
+  const roads = new Group();
+  root.name = 'Taichung terminal complex · approximate scene placement';
+  roads.name = 'Taichung estimated access roads';
+  Object.assign(root.userData, { placementStatus: appearance.status, approximatelyLocated: true });
+  for (const part of [...internationalRoot.children]) {
+    if (!part.userData.estimatedGroundSurface && !ROAD_STRUCTURES.has(part.name)) continue;
+    part.userData.skipSelection = true;
+    roads.add(part);
+  }
+  for (const group of [root, roads]) {
+    group.position.set(appearance.translation_xz[0], 0, appearance.translation_xz[1]);
+    group.rotation.y = -appearance.yaw_radians;
+    group.updateMatrixWorld(true);
+  }
+
+  const features = new Map([
+    ['RCMQ-DOM', domesticRoot],
+    ['RCMQ-INT', internationalRoot],
+  ]);
+  for (const [id, terminal] of features) {
+    tagFeature(terminal, id);
+    terminal.userData.visualDescription = {
+      height: Math.round(new Box3().setFromObject(terminal).max.y * 10) / 10,
+      height_status: 'visual-estimate',
+      architecture: ARCHITECTURE + (terminal === domesticRoot ? DOMESTIC_ARCHITECTURE : ''),
+      accuracy: `約略定位・非實測。依 ${appearance.source_date}來源快照的航廈共用邊與長軸落位，保留原外觀比例；牆線、樓高與道路高差尚待校準，不作滑行或碰撞依據。`,
+    } satisfies VisualDescription;
+  }
+  const { toScene } = studyFrame(appearance);
+  return { root, roads, features, groundHoles: study.records.groundHoles.map((ring) => ring.map(toScene)), study };
+}

@@ -1,0 +1,107 @@
+import type { MappedTaxiway } from '../../../app/src/airports/taichung/surroundings/data';
+import type { PlanPoint, Taxiway } from '../../../app/src/scene/contracts/scene-data';
+import { distance, nearestOnLine } from '../../lib/plan';
+
+// Places of the taxi network, to the metre.
+const CORNER: PlanPoint = [1275, 2148];
+const BEFORE_TERMINAL: PlanPoint = [1138, 2075];
+const W_AT_W3: PlanPoint = [750, 1868];
+const W_AT_W5: PlanPoint = [-896, 1019];
+const W3_END: PlanPoint = [740, 1811];
+const W2_END: PlanPoint = [1618, 1325];
+const W2_BEYOND: PlanPoint = [1547, 1515];
+const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
+
+/** The flights find their way by the numbers of these points. */
+const POINT = { beforeTerminal: 8, atW3: 20, atW5: 8 };
+const WAYS_BY_REF: Record<string, number> = { C2: 677444601, C: 677444602, C1: 677444603 };
+const WIDTH_M = 23;
+
+/**
+ * The airport's centre lines as the surroundings file lists them: first the eight from which the page's flights put
+ * their routes together, then whatever those leave.
+ */
+export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
+  const route = createRouter(lines);
+  const northwards = route(W_AT_W3, W_AT_W5);
+  const parting = northwards.length - 1 - POINT.atW5;
+  const toTerminal = thinTo(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
+  const toW3 = thinTo(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
+  const ways: [number, PlanPoint[]][] = [
+    [1468130608, join(toTerminal, toW3, northwards.slice(0, parting + 1))],
+    [360808890, join(northwards.slice(parting), route(W_AT_W5, RUNWAY.end18))],
+    [107202040, route(RUNWAY.end36, W2_END)],
+    [491706496, route(W2_END, W2_BEYOND)],
+    [360808891, route(W2_BEYOND, CORNER)],
+    // The map's W3 begins far from the runway: by itself it would send every arrival across the grass.
+    [460161393, join(route(RUNWAY.end36, W2_END), route(W2_END, W3_END))],
+    [107201950, route(W_AT_W3, W3_END)],
+    [491706498, route(RUNWAY.w5, W_AT_W5)],
+  ];
+  const named = ways.map(([way, points]) => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M }));
+  return [...named, ...lines.flatMap((line) => restOf(line, route.hasTaken))];
+}
+
+const join = (...parts: PlanPoint[][]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
+
+/** Leaves out the points that lie most nearly in a straight line. */
+function thinTo(line: PlanPoint[], count: number): PlanPoint[] {
+  if (line.length < count) throw new Error(`The taxiway from ${line[0]} has fewer than ${count} points`);
+  while (line.length > count) {
+    const bends = line.slice(1, -1).map((point, i) => nearestOnLine(point, [line[i], line[i + 2]]).distance);
+    line.splice(bends.indexOf(Math.min(...bends)) + 1, 1);
+  }
+  return line;
+}
+
+function restOf({ id, ref = '', points, width }: Taxiway, isTaken: (a: PlanPoint, b: PlanPoint) => boolean) {
+  const pieces: PlanPoint[][] = [[points[0]]];
+  for (let i = 1; i < points.length; i++) {
+    if (isTaken(points[i - 1], points[i])) pieces.push([]);
+    pieces.at(-1)!.push(points[i]);
+  }
+  const way = WAYS_BY_REF[ref];
+  return pieces
+    .filter((piece) => piece.length > 1)
+    .map((piece, index) => ({ id: `${way ?? id}:${index}`, ...(way && { source_way: way }), points: piece, width }));
+}
+
+/** Shortest ways between the points nearest to two places; remembers the steps that they took. */
+function createRouter(lines: readonly Taxiway[]) {
+  const neighbours = new Map<string, PlanPoint[]>();
+  const link = (from: PlanPoint, to: PlanPoint) =>
+    neighbours.set(`${from}`, [...(neighbours.get(`${from}`) ?? []), to]);
+  for (const { points } of lines) {
+    for (let i = 1; i < points.length; i++) {
+      link(points[i - 1], points[i]);
+      link(points[i], points[i - 1]);
+    }
+  }
+  const all = lines.flatMap(({ points }) => points);
+  const nearest = (place: PlanPoint) =>
+    all.reduce((best, point) => (distance(point, place) < distance(best, place) ? point : best));
+  const taken = new Set<string>();
+
+  function route(from: PlanPoint, to: PlanPoint): PlanPoint[] {
+    const start = { length: 0, points: [nearest(from)] };
+    const best = new Map([[`${start.points[0]}`, start]]);
+    const queue = [start];
+    for (const { length, points } of queue) {
+      const here = points.at(-1)!;
+      for (const next of neighbours.get(`${here}`)!) {
+        const longer = length + distance(here, next);
+        if (longer >= (best.get(`${next}`)?.length ?? Infinity)) continue;
+        const way = { length: longer, points: [...points, next] };
+        best.set(`${next}`, way);
+        queue.push(way);
+      }
+    }
+    const points = best.get(`${nearest(to)}`)?.points;
+    if (!points) throw new Error(`No taxiway leads from ${from} to ${to}`);
+    for (let i = 1; i < points.length; i++) taken.add(`${points[i - 1]} ${points[i]}`);
+    return points;
+  }
+  return Object.assign(route, {
+    hasTaken: (a: PlanPoint, b: PlanPoint) => taken.has(`${a} ${b}`) || taken.has(`${b} ${a}`),
+  });
+}

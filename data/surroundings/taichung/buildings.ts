@@ -1,0 +1,69 @@
+import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/classes';
+import type { AirportSceneData, PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import { type MappedBuilding, measureBuildings } from '../../airports/mapped-buildings';
+import { estimateHeight } from '../../airports/named-buildings';
+import { type Door, readCityBuildings } from '../../lib/city-map';
+import { isWithin } from '../../lib/core-bounds';
+import { insideRing } from '../../lib/plan';
+import { describeBuildings } from '../context-buildings';
+import { housesAtDoors } from '../houses';
+import { createLandLookup, type LandPatch } from '../land-use';
+import { isInTowns, NEAR } from './extent';
+import { findHangars } from './facilities';
+import type { MappedRoad } from './roads';
+
+type Ground = { land: readonly LandPatch[]; doors: readonly Door[]; roads: readonly MappedRoad[]; water: PolygonSet };
+
+const FLOOR_M = 3.3;
+const KERB_M = 0.8;
+/** Beyond the towns only halls and towers stand out: of the port, the industrial parks and Dajia. */
+const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
+
+/** The mapped buildings, hangars apart, and houses at the house numbers that have none. */
+export function buildBuildings(airport: AirportSceneData, { land, doors, roads, water }: Ground) {
+  const terminals = airport.features.filter(({ kind }) => kind === 'terminal').map(({ points }) => points!);
+  const seen = new Set<string>();
+  const mapped = measureBuildings(
+    readCityBuildings('RCMQ').flatMap(({ id, name, points, height, levels, floors }) => {
+      if (!id || seen.has(id) || !isWithin(points[0], NEAR)) return [];
+      seen.add(id);
+      return [{ id, name, points, height: height ?? (levels ?? floors ?? 0) * FLOOR_M }];
+    }),
+  ).filter(({ center, area, height }) => {
+    if (terminals.some((outline) => insideRing(center, outline))) return false;
+    return isInTowns(center) || area >= FAR_OFF.fromM2 || (height ?? 0) >= FAR_OFF.fromHeightM;
+  });
+
+  // The rules of the town would raise blocks of flats beside the runway.
+  const keepLow = (building: MappedBuilding) =>
+    insideRing(building.center, airport.meta.airport_boundary.points)
+      ? { ...building, height: building.height ?? estimateHeight(building, 'building') }
+      : building;
+  const facilities = findHangars(mapped, land, airport);
+  const hangars = new Set(facilities.map(({ points }) => points));
+  const plain = describeBuildings('RCMQ', mapped.filter(({ points }) => !hangars.has(points)).map(keepLow));
+  const outlines = [
+    airport.meta.airport_boundary.points,
+    ...mapped.map(({ points }) => points),
+    ...water.map(([outline]) => outline),
+  ];
+  const houses = housesAtDoors({
+    doors: doors.filter(({ point }) => isInTowns(point)),
+    streets: roads.map(({ points }) => points),
+    obstacles: [
+      ...roads.map(({ points, width }) => ({ points, clearance: width / 2 + KERB_M, closed: false })),
+      ...outlines.map((points) => ({ points, clearance: KERB_M, closed: true })),
+    ],
+    landAt: createLandLookup(land),
+  });
+  return { buildings: [...plain, ...houses.map(coarsen)], facilities };
+}
+
+const decimetres = ([x, z]: PlanPoint): PlanPoint => [Math.round(x * 10) / 10, Math.round(z * 10) / 10];
+
+/** A guessed house needs no centimetres, and they do not pack. */
+const coarsen = (house: ContextBuilding): ContextBuilding => ({
+  ...house,
+  points: house.points.map(decimetres),
+  center: [Math.round(house.center[0]), Math.round(house.center[1])],
+});

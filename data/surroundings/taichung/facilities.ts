@@ -1,0 +1,65 @@
+import type { FacilityRecord } from '../../../app/src/airports/taichung/surroundings/data';
+import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { MappedBuilding } from '../../airports/mapped-buildings';
+import { distance, insideRing, nearestOnLine, ringArea, ringCentre, round2, roundPoint } from '../../lib/plan';
+import { boxOf, type LandPatch } from '../land-use';
+import { MAP_SNAPSHOT, wayOf } from './extent';
+
+const BY_RULE = { most: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.9 };
+/** Metres, by the span of the roof: the map gives no heights. */
+const HEIGHT = { least: 8, most: 20, ofSpan: 0.3 };
+
+/** The mapped hangar, the aircraft shelters, and the largest plain halls beside the taxiways. */
+export function findHangars(
+  buildings: readonly MappedBuilding[],
+  land: readonly LandPatch[],
+  { meta, taxiways, aprons }: AirportSceneData,
+): FacilityRecord[] {
+  const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => ringCentre(rings[0]));
+  const inside = buildings.filter(({ center }) => insideRing(center, meta.airport_boundary.points));
+  const isKnown = ({ name, points }: MappedBuilding) =>
+    name === 'Shelter' || mapped.some((at) => insideRing(at, points));
+  const isBesidePavement = ({ points }: MappedBuilding) =>
+    [...taxiways, ...aprons].some((pavement) =>
+      points.some((corner) => nearestOnLine(corner, pavement.points).distance < BY_RULE.besidePavementM),
+    );
+  const likely = inside
+    .filter((building) => !isKnown(building) && !building.name && building.area >= BY_RULE.fromM2)
+    .filter(({ area, points }) => area > BY_RULE.fromCoverage * Math.abs(ringArea(fitRectangle(points))))
+    .filter(isBesidePavement)
+    .sort((one, other) => other.area - one.area)
+    .slice(0, BY_RULE.most);
+  return [
+    ...inside.filter(isKnown).map(toHangar),
+    ...likely.map((one) => ({ ...toHangar(one), kind_estimated: true })),
+  ];
+}
+
+function toHangar({ id, name, points, center, area }: MappedBuilding): FacilityRecord {
+  const rectangle = fitRectangle(points);
+  const span = Math.min(distance(rectangle[0], rectangle[1]), distance(rectangle[1], rectangle[2]));
+  return {
+    id: wayOf(id) ?? id,
+    kind: 'hangar',
+    ...(name && { name }),
+    points,
+    center,
+    height: Math.round(Math.min(HEIGHT.most, Math.max(HEIGHT.least, span * HEIGHT.ofSpan))),
+    rectangle,
+    rectangle_coverage: Math.min(1, round2(area / Math.abs(ringArea(rectangle)))),
+    timestamp: MAP_SNAPSHOT,
+  };
+}
+
+/** The smallest rectangle round a ring that lies along one of its edges. */
+export function fitRectangle(ring: readonly PlanPoint[]): PlanPoint[] {
+  const fits = ring.map((from, index) => {
+    const to = ring[(index + 1) % ring.length];
+    const turn = Math.atan2(to[1] - from[1], to[0] - from[0]);
+    const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
+    const [minU, maxU, minV, maxV] = boxOf(ring.map(([x, z]) => [x * cos + z * sin, z * cos - x * sin]));
+    const at = (u: number, v: number) => roundPoint([u * cos - v * sin, u * sin + v * cos]);
+    return [at(minU, minV), at(maxU, minV), at(maxU, maxV), at(minU, maxV)];
+  });
+  return fits.reduce((best, fit) => (ringArea(fit) < ringArea(best) ? fit : best));
+}

@@ -1,0 +1,54 @@
+import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
+import type { GolfCourseOutline, GolfKind } from '../../../app/src/airports/taichung/surroundings/golf';
+import type { PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import { type GolfArea, readTaichungGolfCourse } from '../../lib/city-map';
+import { common, merge, without } from '../../lib/offset';
+import { ringsOf } from '../../lib/packing';
+import { ringArea, ringCentre, round2, roundPoint } from '../../lib/plan';
+import { MAP_SNAPSHOT, wayOf } from './extent';
+import { cutOnLattice } from './lattice';
+import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
+
+const COURSE_WAY = 101003788;
+/** What lies on top comes first; the rough is whatever the others leave of the course. */
+const LAYERS: Record<GolfKind, GolfArea['kind']> = {
+  water: 'water',
+  bunker: 'bunker',
+  green: 'green',
+  fairway: 'fairway',
+  rough: 'course',
+};
+
+const closed = (ring: readonly PlanPoint[]) => [...ring, ring[0]];
+
+export function outlineGolfCourse(): GolfCourseOutline {
+  const areas = readTaichungGolfCourse();
+  const boundary = areas.find(({ kind }) => kind === 'course')!.points;
+  const pieces: GolfCourseOutline['pieces'] = [];
+  const ways = {} as GolfCourseOutline['source_way_ids'];
+  let covered: PolygonSet = [];
+  for (const [kind, mapped] of Object.entries(LAYERS) as [GolfKind, string][]) {
+    const own = areas.filter((area) => area.kind === mapped);
+    const surface = without(common(merge(own.map(ringsOf)), [[boundary]]), covered);
+    covered = merge(covered, surface);
+    pieces.push(...cutOnLattice(surface).map((rings) => ({ kind, rings: rings.map(closed) })));
+    ways[kind] = own.flatMap(({ id }) => wayOf(id) ?? []); // our map numbers only the ponds
+  }
+  return {
+    airport: 'RCMQ',
+    ...TAICHUNG_FRAME,
+    source: {
+      url: wayUrl(COURSE_WAY),
+      license: MAP_LICENCE,
+      accessed: MAP_SNAPSHOT.slice(0, 10),
+      snapshot_sha256: digestOf(areas),
+    },
+    source_way_ids: ways,
+    boundary: closed(boundary),
+    center: roundPoint(ringCentre(boundary)),
+    area_m2: round2(Math.abs(ringArea(boundary))),
+    pieces,
+    status: 'public-mapped-exterior-visual-only',
+    note: 'Mapped course, fairways, greens and bunkers; tree distribution and relative terrain are visual estimates, no hole numbers or operating access.',
+  };
+}

@@ -1,0 +1,68 @@
+import { cellKey, type ElevationGrid } from '../../../app/src/airports/taichung/surroundings/data';
+import { createMeshCells } from '../../../app/src/airports/taichung/surroundings/mesh-cells';
+import { pointInPolygonSet } from '../../../app/src/scene/blocks/geometry/plan-functions';
+import type { PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import { FRAMES } from '../../frames';
+import type { PlanRectangle } from '../../lib/core-bounds';
+import { common, grow, without } from '../../lib/offset';
+import { simplifyRing } from '../../lib/plan';
+import { createGroundHeights } from '../../lib/terrain';
+import { sampleGrid } from '../elevation';
+import { readCoast, rectangle } from '../land-and-water';
+import { indexRings } from '../land-use';
+import { CORE, FAR, NEAR, STEP_M } from './extent';
+
+const COAST_EXACT_M = 12;
+/** Only lower ground can be sea: the test against the whole coast is slow. */
+const SURELY_LAND_M = 30;
+/** The model has fields at sea level and below, which the sea would flood. */
+const LOWEST_LAND_M = 2;
+/** The sea reaches this far under the shore, or one would look through the gap below it. */
+const UNDER_SHORE_M = 700;
+const OPEN_SEA: PlanRectangle = [-100_000, 100_000, FAR[3] - 1000, 100_000];
+
+/** Both grids of heights, and the sea. */
+export function buildGround() {
+  const coast = readCoast(FAR, COAST_EXACT_M, 'RCMQ');
+  const groundAt = createGroundHeights('RCMQ');
+  const isLand = (point: PlanPoint) => groundAt(point) > SURELY_LAND_M || pointInPolygonSet(coast, ...point);
+  const edges = coast.flat().flatMap((ring) => ring.map((point, i) => [point, ring[(i + 1) % ring.length]]));
+  const shore = indexRings(edges.filter((edge) => !edge.every(isOnRim)));
+  const origin = FRAMES.RCMQ.origin.elevation_m!;
+
+  function buildGrid(bounds: PlanRectangle, step: number, inner: PlanRectangle, borderPieces: number): ElevationGrid {
+    const heightAt = (point: PlanPoint) => (isLand(point) ? Math.max(LOWEST_LAND_M, groundAt(point)) : 0);
+    const { columns, rows, heights } = sampleGrid(bounds, step, heightAt, { airport_elevation: origin, source: '' });
+    const grid = { columns, rows, step, bounds, heights, sea_mask: heights.map((height) => Number(height === 0)) };
+    const { piecesOf } = createMeshCells(grid, inner, borderPieces, () => 0);
+    const sea: string[] = [];
+    const coastal: Record<string, PolygonSet[]> = {};
+    for (let row = 0; row < rows - 1; row++) {
+      for (const piece of piecesOf(row)) {
+        const [minX, maxX, minZ, maxZ] = piece;
+        if (shore.search(minX, minZ, maxX, maxZ).length) coastal[cellKey(piece)] = [common(coast, rectangle(piece))];
+        else if (!isLand([(minX + maxX) / 2, (minZ + maxZ) / 2])) sea.push(cellKey(piece));
+      }
+    }
+    return { ...grid, sea_cells: sea, coast_cells: coastal };
+  }
+
+  const sea = grow(without(rectangle(FAR), coast), UNDER_SHORE_M);
+  return {
+    elevation: { ...buildGrid(NEAR, STEP_M.near, CORE, 1), origin_amsl_m: origin },
+    horizon_elevation: buildGrid(FAR, STEP_M.far, NEAR, STEP_M.far / STEP_M.near),
+    coastal_water: [...thinSurface(sea, 100), ...rectangle(OPEN_SEA)],
+  };
+}
+
+const isOnRim = ([x, z]: PlanPoint) => x === FAR[0] || x === FAR[1] || z === FAR[2] || z === FAR[3];
+
+/** With fewer corners, on whole metres. */
+export function thinSurface(polygons: PolygonSet, toleranceM: number): PolygonSet {
+  return polygons.flatMap((rings) => {
+    const [outline, ...holes] = rings.map((ring) =>
+      simplifyRing(ring, toleranceM)?.map(([x, z]): PlanPoint => [Math.round(x), Math.round(z)]),
+    );
+    return outline ? [[outline, ...holes.filter((hole) => hole !== undefined)]] : [];
+  });
+}

@@ -1,0 +1,44 @@
+import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { type CityRoad, readCityRoads } from '../../lib/city-map';
+import { splitLine } from '../../lib/core-bounds';
+import { distance, insideRing } from '../../lib/plan';
+import { classifyRoad } from '../../lib/road-classes';
+import { isInTowns, NEAR, wayOf } from './extent';
+
+export type MappedRoad = RoadSegment & { id: string; width: number; kind: string };
+
+const MAIN_ROADS = ['motorway', 'trunk', 'primary'];
+const SERVICE_ROADS = { middle: [0, 0], radiusM: 3600 };
+
+/** Every road near the airfield, the streets of the towns, and main roads far off. Tunnels would be drawn on the ground. */
+export function readSurroundingRoads(grounds: PlanPoint[]): MappedRoad[] {
+  const pieces = new Map<number, number>();
+  return readCityRoads('RCMQ').flatMap((road) => {
+    const known = classifyRoad(road);
+    const way = wayOf(road.id);
+    if (!known || !way || !isWanted(road)) return [];
+    if (road.level === 'tunnel' && road.points.some((point) => insideRing(point, grounds))) return [];
+    return splitLine(road.points, NEAR).inside.map((points) => {
+      const piece = pieces.get(way) ?? 0;
+      pieces.set(way, piece + 1);
+      return {
+        id: `${way}:${piece}`,
+        source_way: way,
+        points,
+        width: known.width,
+        kind: known.kind,
+        ...(road.name && { name: road.name }),
+        ...(road.level === 'bridge' && { bridge: true, layer: '1' }),
+        ...(road.level === 'tunnel' && { tunnel: true, layer: '-1' }),
+        ...(road.oneway && { oneway: 'yes' }),
+        ...(road.service && { service: road.service }),
+      };
+    });
+  });
+}
+
+function isWanted({ kind, points }: CityRoad): boolean {
+  if (kind === 'service') return points.some((point) => distance(point, SERVICE_ROADS.middle) < SERVICE_ROADS.radiusM);
+  return MAIN_ROADS.includes(kind) || points.some(isInTowns);
+}

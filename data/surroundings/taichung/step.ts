@@ -1,0 +1,66 @@
+import { gzipSync } from 'node:zlib';
+import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
+import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
+import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
+import { nameTaxiways } from '../../airports/taichung/named-taxiways';
+import { buildTaichungData } from '../../airports/taichung/taichung';
+import { cityRecord, readCityLand, readDoors } from '../../lib/city-map';
+import { sourceLinks } from '../../lib/credits';
+import { merge } from '../../lib/offset';
+import type { DataStep } from '../../lib/steps';
+import { toLandPatch } from '../land-use';
+import { buildBuildings } from './buildings';
+import { CORE, NEAR } from './extent';
+import { buildGround } from './ground';
+import { buildLandcover, buildWaters } from './land';
+import { readSurroundingRoads } from './roads';
+
+const CREDITED = [cityRecord('RCMQ', 'roads.pack'), cityRecord('RCMQ', 'doors.pack'), 'terrain/rcmq-60m.pack'];
+
+/** Everything round Taichung airport, and the pavements on which its flights roll. */
+export const taichungSurroundingsStep: DataStep = {
+  name: 'taichung-surroundings',
+  inputs: [
+    'app/src/airports/taichung/frame.ts',
+    'app/src/airports/taichung/surroundings/data.ts',
+    'app/src/airports/taichung/surroundings/mesh-cells.ts',
+    'app/src/home/runways/geometry.ts',
+    'data/airports',
+    'data/surroundings',
+    'data/records/city/rcmq',
+    'data/records/map/rcmq',
+    'data/records/island',
+    'data/records/terrain',
+  ],
+  run(output) {
+    const surroundings = buildTaichungSurroundingsData(buildTaichungData().data);
+    output.note(`${surroundings.buildings.length} buildings, ${surroundings.roads.length} roads`);
+    output.staticFile('airports/RCMQ/surroundings.json.gz', gzipSync(JSON.stringify(surroundings)));
+  },
+};
+
+export function buildTaichungSurroundingsData(airport: AirportSceneData): TaichungSurroundingsData {
+  const grounds = airport.meta.airport_boundary.points;
+  const land = readCityLand('RCMQ').map(toLandPatch);
+  const doors = readDoors('RCMQ');
+  const roads = readSurroundingRoads(grounds);
+  const { surface: water, ...waters } = buildWaters(grounds);
+  return {
+    meta: {
+      airport: 'RCMQ',
+      ...TAICHUNG_FRAME,
+      traffic_eligible: false,
+      terrain_accepted: false,
+      core_bounds: CORE,
+      bounds: NEAR,
+    },
+    ...buildGround(),
+    landcover: buildLandcover(land, doors, grounds),
+    ...waters,
+    ...buildBuildings(airport, { land, doors, roads, water }),
+    roads,
+    aprons: merge(airport.aprons.map(({ points }) => [points])),
+    taxiways: nameTaxiways(airport.taxiways),
+    sources: sourceLinks(...CREDITED),
+  };
+}

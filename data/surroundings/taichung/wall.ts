@@ -1,0 +1,47 @@
+import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
+import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { distance, nearestOnLine, ringArea } from '../../lib/plan';
+import { MAP_SNAPSHOT } from './extent';
+import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
+
+const BOUNDARY_WAY = 307469261;
+/** Where each stretch begins and ends. Between them lie both lines of the runway and the front of the terminals. */
+// biome-ignore format: one stretch a line
+const STRETCHES: [PlanPoint, PlanPoint][] = [
+  [[1399.069, 2406.266], [2483.926, 69.49]],
+  [[2492.344, -61.535], [-3039.181, -45.255]],
+  [[-2954.907, 85.408], [764.24, 2081.836]],
+  [[1300.795, 2362.047], [1399.069, 2406.266]],
+];
+const SHORTEST_M = 2;
+
+/** The mapped boundary, cut at the ends of the stretches. */
+export function planWall(grounds: readonly PlanPoint[]): PerimeterPlan {
+  const ring = ringArea(grounds) < 0 ? grounds : [...grounds].reverse();
+  const edgeAt = (place: PlanPoint) => nearestOnLine(place, [...ring, ring[0]]).segment;
+  const lines = STRETCHES.map(([from, to]) => {
+    const first = edgeAt(from) + 1;
+    const count = (edgeAt(to) + 1 - first + ring.length) % ring.length;
+    const corners = Array.from({ length: count }, (_, i) => ring[(first + i) % ring.length]);
+    return [
+      from,
+      ...corners.filter((corner) => Math.min(distance(corner, from), distance(corner, to)) > SHORTEST_M),
+      to,
+    ];
+  });
+  return {
+    airport: 'RCMQ',
+    status: 'proposed-visual-wall',
+    surveyed: false,
+    height_m: 2.4,
+    width_m: 0.25,
+    crs: TAICHUNG_FRAME.coordinate_frame,
+    source_url: wayUrl(BOUNDARY_WAY),
+    source_snapshot: MAP_SNAPSHOT,
+    license: MAP_LICENCE,
+    source_sha256: digestOf(grounds),
+    lines,
+    note: '依公開機場範圍規劃圍牆外觀；非現場圍牆或法定界址。道路及跑道延伸帶保留開口。',
+  };
+}

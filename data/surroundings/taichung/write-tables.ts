@@ -1,0 +1,42 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { readGrounds } from '../../airports/grounds';
+import { REPOSITORY } from '../../lib/sources';
+import { outlineGolfCourse } from './golf';
+import { patchRoads } from './road-patch';
+import { readSurroundingRoads } from './roads';
+import { planWall } from './wall';
+
+// npx tsx data/surroundings/taichung/write-tables.ts: renews the tables that the Taichung scene carries in its code.
+// Needed when the map records change; a test tells when they have.
+const grounds = readGrounds('RCMQ');
+const roads = readSurroundingRoads(grounds);
+const SCENE = '../../../scene/blocks';
+
+write('surroundings/golf-course.ts', 'taichungGolfCourse', 'GolfCourseOutline', './golf', outlineGolfCourse());
+write(
+  'airfield/perimeter-plan.ts',
+  'taichungPerimeterPlan',
+  'PerimeterPlan',
+  `${SCENE}/airfield/perimeter-wall`,
+  planWall(grounds),
+);
+write('surroundings/road-patch.ts', 'taichungRoadPatch', 'RoadPatch', `${SCENE}/roads/surfaces`, patchRoads(roads));
+
+function write(file: string, name: string, type: string, typeModule: string, table: object): void {
+  const text = (value: unknown) =>
+    Array.isArray(value) && typeof value[0] === 'object' && typeof value[0][0] !== 'number'
+      ? `[\n${value.map((row) => `    ${JSON.stringify(row)},\n`).join('')}  ]`
+      : JSON.stringify(value);
+  const members = Object.entries(table).map(([member, value]) => `  ${member}: ${text(value)},\n`);
+  writeFileSync(
+    join(REPOSITORY, 'app/src/airports/taichung', file),
+    `import type { ${type} } from '${typeModule}';
+
+// Written by data/surroundings/taichung/write-tables.ts.
+// biome-ignore format: one shape a line
+export const ${name}: ${type} = {
+${members.join('')}};
+`,
+  );
+}
