@@ -14,13 +14,16 @@ import { plainColour } from './still-batches';
 
 /** Draws a second scene over the finished picture, as if the ground were glass. */
 export function drawOverPicture(renderer: WebGLRenderer, overlay: Scene, camera: Camera): void {
-  const { autoClear } = renderer;
+  const { autoClear, info } = renderer;
+  const { autoReset } = info;
+  info.autoReset = false; // its draws count as part of the picture
   renderer.autoClear = false;
   try {
     renderer.clearDepth();
     renderer.render(overlay, camera);
   } finally {
     renderer.autoClear = autoClear;
+    info.autoReset = autoReset;
   }
 }
 
