@@ -33,6 +33,8 @@ export const airportsStep: DataStep = {
     'app/src/airports/taoyuan/surroundings/sports-park.ts',
     'app/src/airports/taichung/frame.ts',
     'app/src/airports/taoyuan/terminals/terminal-frames.ts',
+    'app/src/airports/taoyuan/roads/lines.ts',
+    'app/src/transit/buses/t1-bus-place.ts',
     'app/src/aircraft/placement/footprints.ts',
     'app/src/aircraft/types/profiles.ts',
     'app/src/home/runways/geometry.ts',

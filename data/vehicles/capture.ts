@@ -14,6 +14,7 @@ import {
 import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
 import { createCoachFleet } from '../../app/src/transit/buses/coach-fleet';
 import { createAirportMrtTrain } from '../../app/src/transit/kit/airport-line/train-models';
+import { buildApmTrain } from '../../app/src/transit/people-mover/train';
 
 const CARS = 12; // enough for both types
 const ALIGNMENT = 4; // bytes: the widest numbers
@@ -40,6 +41,7 @@ export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer }
     );
     createCoachFleet({ parent: new Group() });
     for (const type of ['commuter', 'express'] as const) createAirportMrtTrain(type);
+    buildApmTrain();
     for (const { model } of Object.values(SERVICE_KINDS)) buildServiceTemplate(model);
   } finally {
     globalThis.airportVehicleAssetCapture = undefined;

@@ -41,12 +41,14 @@ export const OUTSIDE_PAGES = {
   openData: 'https://data.gov.tw/',
   openStreetMap: 'https://www.openstreetmap.org/copyright',
   airportMetro: 'https://www.tymetro.com.tw/',
+  taichungBuses: 'https://citybus.taichung.gov.tw/ebus/driving-map',
   kaohsiungFlights: 'https://www.kia.gov.tw/InstantScheduleC001110.aspx?ArrDep=2',
   kaohsiungOpenData: 'https://www.kia.gov.tw/opendata.html',
 } as const;
 
 /** What the airport models and their marks were made from, apart from the map data. */
 export const REFERENCE_PAGES = {
+  speechSynthesiser: 'https://github.com/espeak-ng/espeak-ng',
   solarEquations: 'https://gml.noaa.gov/grad/solcalc/solareqns.PDF',
   airportLighting: 'https://www.faa.gov/air_traffic/publications/atpubs/aim_html/chap2_section_1.html',
   taichungCity: 'https://www.taichung.gov.tw/',

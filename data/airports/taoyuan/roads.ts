@@ -9,6 +9,7 @@ import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
 import { readRoads, thinRoads } from '../mapped-roads';
 import { liftBridges, sinkUnderpass, type Underpass } from '../road-levels';
+import { sinkCoachLane } from './coach-lane';
 
 type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
@@ -17,7 +18,7 @@ type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 const KERB_LINES: readonly { frame: TerminalFrameName; zone: Zone; toX: (z: number) => number }[] = [
   { frame: 'T1', zone: [75, 90, -116, 116], toX: () => 103.5 }, // beyond the canopy on the P1 side
   { frame: 'T1', zone: [94, 109, -130, 118], toX: () => 111.5 },
-  { frame: 'T1', zone: [-95, -82, -110, 110], toX: () => -97.5 }, // beyond the wing roof on the P2 side
+  { frame: 'T1', zone: [-95, -82, -110, 110], toX: () => -86.9 }, // behind the wall of the coach station
   { frame: 'T2', zone: [-71, -57, -110, 110], toX: () => -84.19 }, // the arrivals road below the departures deck
   { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 90.97 + 0.00624 * z }, // beside the coach bay
 ];
@@ -123,7 +124,7 @@ export function taoyuanRoads(): RoadSegment[] {
     .map((road) => ({ ...road, points: splitAtKerbZones(road.points).map(ontoKerbLine) }));
   let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel))).map(meetSurroundings);
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
-  return [...roads, ...FORECOURT.map(placeRoad)];
+  return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
 }
 
 /** The map calls a road a tunnel where it passes below a building; it stays on the ground there. */

@@ -9,13 +9,14 @@ import type {
 } from '../../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { merge, without } from '../../lib/offset';
-import { intersect, subtract } from '../../lib/plan';
+import { intersect, subtract, unite } from '../../lib/plan';
 import { readInlandWater, rectangle, uniteLandcover } from '../../surroundings/land-and-water';
 import { readLand } from '../../surroundings/land-use';
 import type { ParkedGate } from '../gate-check';
 import { findGaps, type Gaps } from '../pavements';
 import { excavate, flatRoads, paveLines } from '../surfaces';
 import type { TaxiLine } from '../taxi-network';
+import { coachLaneOpening } from './coach-lane';
 import { inScene, rectangle as localRectangle } from './structures';
 
 // The aprons of Terminal 3: the ground between its concourses and the taxiways beside them.
@@ -60,13 +61,16 @@ export function taoyuanGaps({ aprons, taxiways, gates }: Pick<Ground, 'aprons' |
 
 /** Everything flat on Taoyuan's ground as surfaces that do not overlap their like. */
 export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }: Ground, gaps: Gaps): SurfaceLayout {
-  const cuttings = excavate(roads, TAOYUAN_CORE);
+  const opening = coachLaneOpening();
+  const cuttings = unite([excavate(roads, TAOYUAN_CORE), opening.polygons]);
+  // One by one: the tiles of a surface must not grow together.
+  const besidePit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
   const core = rectangle(TAOYUAN_CORE);
   const paved = merge(
     aprons.map(({ points }) => [points]),
     gaps.aprons,
   );
-  const roadSurface = paveLines(flatRoads(roads, false), TAOYUAN_CORE);
+  const roadSurface = besidePit(paveLines(flatRoads(roads, false), TAOYUAN_CORE));
   const green = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
   return {
     terrain: subtract(core, cuttings),
@@ -77,7 +81,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     ),
     taxiways: [...paveLines(taxiways, TAOYUAN_CORE), ...gaps.taxiways],
     roads: [...roadSurface, ...T2_PORTALS.flatMap((portal) => subtract([[inScene('T2', portal)]], roadSurface))],
-    parkingAisles: paveLines(flatRoads(roads, true), TAOYUAN_CORE),
+    parkingAisles: besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)),
     landcover: [
       ...uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
         type: LANDCOVER_TYPES[kind as keyof typeof LANDCOVER_TYPES],
@@ -85,6 +89,9 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       })),
       { type: 'water', polygons: green(readInlandWater(TAOYUAN_CORE)) },
     ],
-    parking: Object.fromEntries(parking.map(({ id, points }) => [id, subtract([[points]], roadSurface)])),
+    parking: Object.fromEntries(
+      parking.map(({ id, points }) => [id, subtract([[points]], roadSurface, opening.polygons)]),
+    ),
+    t1_bus_opening: opening,
   };
 }

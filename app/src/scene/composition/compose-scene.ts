@@ -174,6 +174,7 @@ export async function composeScene({
     await buildTaoyuanSurroundings(context, arriving.contextView, arrived, status);
   }
   addNationalRail(context, await arriving.nationalRail);
+  layers.coaches?.openRoads(); // only now has the scene all its roads; nobody waits for the coaches
   return { context, renderScene, scheduler };
 }
 

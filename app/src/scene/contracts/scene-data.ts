@@ -129,7 +129,19 @@ export type SurfaceLayout = {
   landcover: SurfaceLandcover[];
   parking?: Record<string, PolygonSet>;
   t3_roof?: { polygons: PolygonSet; elevation: number };
-  t1_bus_opening?: { polygons: PolygonSet; local_bounds?: number[] };
+  t1_bus_opening?: T1BusOpening;
+};
+
+/** The pit of the coach station beside Taoyuan's Terminal 1. Only `polygons` is in the scene's frame, the rest in the terminal's. */
+export type T1BusOpening = {
+  polygons: PolygonSet;
+  local_bounds?: number[];
+  floor_y?: number;
+  /** The grass bank: a mesh, or its cross-sections as x, y, z of the foot and of the top. */
+  bank_mesh?: { positions: number[]; indices: number[] };
+  bank_sections?: number[][];
+  /** The feet of the walls on the hall's side of the ramps, as lines of [x, y, z]. */
+  inner_ramp_walls?: number[][][];
 };
 
 /** The body of /api/airport for one airport. */

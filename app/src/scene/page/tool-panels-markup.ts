@@ -109,5 +109,5 @@ export const renderApmPanel =
       <div id="apm-trains" class="row-list"></div>
       <p class="metro-footnote note">05:00–24:00 官方班距 2–6 分鐘；00:00–05:00 依月台呼叫。模型假設每端 4 分鐘一班、行車 95 秒與停站 25 秒，相位不代表實際發車。軌道輪廓參考 OSM；高程、車體與月台為示意。維修與臨時停駛未納入。</p>
       <p class="metro-footnote note">管制區外電車自 2026/07/01 停駛，此處只呈現管制區內 A↔D、B↔C 接駁。</p>
-      <a class="metro-model-link source-line" href="${OFFICIAL_PAGES.RCTP}" target="_blank" rel="noopener noreferrer">桃園國際機場服務說明與每月維修表 ↗<small>官方更新 2026/10/06 · 查閱 2026/10/12</small></a>
+      <a class="metro-model-link source-line" href="${OFFICIAL_PAGES.RCTP}" target="_blank" rel="noopener noreferrer">桃園國際機場服務說明與每月維修表 ↗</a>
     </section>`;

@@ -9,6 +9,11 @@ const PEOPLE_MOVER: SourceLink[] = [
     title: '桃園國際機場 · 航廈電車 APM',
     url: OFFICIAL_PAGES.RCTP,
   },
+  {
+    title: '航廈電車車內廣播 · eSpeak NG 合成語音',
+    url: REFERENCE_PAGES.speechSynthesiser,
+    date: '自行合成，非現場錄音；依模型行程播放',
+  },
 ];
 const TAICHUNG_MODEL: SourceLink[] = [
   {

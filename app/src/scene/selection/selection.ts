@@ -2,7 +2,7 @@ import type { Object3D, Vector3 } from 'three';
 import { atcSectionMarkup, createATCLivePlayer } from '../../audio/tower/player';
 import type { ScenarioName } from '../../core/capabilities';
 import { showDetail } from '../../runtime/page/panel-registry';
-import { busStopDetailMarkup } from '../../transit/buses/panel';
+import { busStopDetailMarkup } from '../../transit/buses/stop-card';
 import { focusPoint } from '../camera/follow';
 import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName, visualDescription } from '../contracts/scene-model';

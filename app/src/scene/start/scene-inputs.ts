@@ -4,7 +4,8 @@ import type { TaoyuanSurroundingsData } from '../../airports/taoyuan/surrounding
 import { ATC_STREAMS } from '../../audio/tower/streams';
 import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { type BusNetwork, busStopFeatures } from '../../transit/buses/stops';
+import { type BusNetwork, readBusNetwork } from '../../transit/buses/network';
+import { type BusStopFeature, busStopFeatures } from '../../transit/buses/stops';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 import type { MetroNetworkData, MetroStation } from '../../transit/kit/network-data';
 import type { NationalRailData } from '../../transit/national-rail/layer';
@@ -43,7 +44,7 @@ export type SceneInputs = {
   data: AirportSceneData;
   metroData: MetroNetworkData;
   busNetwork: BusNetwork;
-  busStops: SceneFeature[];
+  busStops: BusStopFeature[];
   buildingReview: BuildingReview | undefined;
   towerSound: Awaited<ReturnType<typeof loadTowerSound>>;
   songshan?: { landmarkSites: LandmarkSite[] | undefined; rail: TaipeiRailData | undefined };
@@ -235,7 +236,7 @@ async function loadTaichungModules() {
 /** Stops and coaches are welcome, but nobody waits long for them and nobody misses them. */
 async function loadBusNetwork(airport: AirportCode, load: SceneDataLoader): Promise<BusNetwork> {
   try {
-    return (await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_MS })) as BusNetwork;
+    return readBusNetwork(await load(`/api/bus?airport=${encodeURIComponent(airport)}`, { timeout: BUS_MS }));
   } catch (cause) {
     console.warn('No bus stops', cause);
     return { stops: [], sources: [] };

@@ -1,11 +1,25 @@
-// Not built yet: live coaches near the bus stops. No coaches appear.
-import type { Camera, Intersection, Object3D, Vector3 } from 'three';
+import { type Camera, Color, Group, type Intersection, type Object3D, Vector3 } from 'three';
+import type { SliceOptions } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
-import type { BusNetwork } from './stops';
+import { openTransitCard, renderTransitCard } from '../kit/cards/live-card';
+import { syncFollowButton } from '../kit/cards/train-card';
+import { startFeedPoll } from '../kit/feed-poll';
+import { refreshArrivalSections } from './arrivals';
+import { coachCard, FOLLOW_COACH } from './coach-card';
+import { createCoachFleet } from './coach-fleet';
+import { createCoachLabels } from './coach-labels';
+import { createCoachTraffic, MOST_COACHES } from './coach-traffic';
+import { type CoachPose, coachPoseAt, type PreparedCoach, RECKONED_S } from './coaches';
+import { type BusNetwork, readBusNetwork } from './network';
+import { createRouteLine } from './route-line';
+
+export type CoachView = { labelsVisible: boolean; night: boolean; lightingEnabled: boolean };
 
 export type CoachLayer = {
-  update(dt: number, view: { labelsVisible: boolean; night: boolean; lightingEnabled: boolean }): void;
+  /** Once, when all roads of the scene are built; no coach shows before. It works in slices and never rejects. */
+  openRoads(): Promise<void>;
+  update(dt: number, view: CoachView): void;
   refresh(): Promise<void>;
   dispose(): void;
   select(id: string): void;
@@ -17,29 +31,182 @@ export type CoachLayer = {
 };
 
 export type CoachLayerOptions = {
-  airport: SceneModel;
+  /** Its bus group must exist. */
+  airport: Pick<SceneModel, 'groups'>;
   frame: AirportSceneData['meta'];
   camera: Camera;
   network: BusNetwork;
   fetcher: typeof fetch;
   labels: HTMLElement | null;
   detail: HTMLElement | null;
-  onFocus(point: readonly [number, number, number], distance?: number): void;
+  onFocus(point: readonly [number, number, number], distance?: number, keepFollow?: boolean): void;
   onClose(): void;
   onSelect(id: string): void;
   onFollow(id: string): void;
+  /** Unix seconds. */
+  clock?(): number;
+  slices?: SliceOptions;
 };
 
-export function createCoachLayer(_options: CoachLayerOptions): CoachLayer {
+const POLL_MS = 30_000;
+const TEXTS_EVERY_S = 5;
+const VIEW = { aboveM: 1.4, distanceM: 230 };
+const PAINT: Partial<Record<CoachPose['state'], number>> = { arriving: 0x347d74, leaving: 0xb78a45 };
+const USUAL_PAINT = 0x487a9e;
+const OLD_REPORT_SHADE = 0.72;
+
+/** The coaches near the airport's stops, driving on from their last reports. It keeps the page's `network` fresh. */
+export function createCoachLayer({
+  airport,
+  frame,
+  camera,
+  network,
+  fetcher,
+  labels: labelRoot,
+  detail,
+  onFocus,
+  onClose,
+  onSelect,
+  onFollow,
+  clock = () => Date.now() / 1000,
+  slices,
+}: CoachLayerOptions): CoachLayer {
+  const busGroup = airport.groups.bus!;
+  const group = new Group();
+  group.name = 'TDX coaches within 1km of airport bus stops';
+  busGroup.add(group);
+  const fleet = createCoachFleet({ parent: group, capacity: MOST_COACHES });
+  const routeLine = createRouteLine(group);
+  const labels = createCoachLabels(labelRoot, camera, select);
+  const traffic = createCoachTraffic({ network, frame, slices });
+  /** The coach of each place in the fleet. */
+  const drawnIds: string[] = [];
+  const paint = new Color();
+  const followPoint = new Vector3();
+  /** As last reported: its card outlasts it. */
+  let selected: PreparedCoach | undefined;
+  let followed: string | null = null;
+  let textsAt = -Infinity;
+  let isDisposed = false;
+
+  const poll = startFeedPoll({
+    url: `/api/bus?airport=${encodeURIComponent(frame.icao)}`,
+    periodMs: POLL_MS,
+    fetcher,
+    onAnswer(payload) {
+      readBusNetwork(payload, network);
+      traffic.follow();
+    },
+    onFailure: (cause) => console.warn('No news of the buses', cause),
+  });
+
+  function coachOf(id: string): PreparedCoach | undefined {
+    const { coaches } = traffic;
+    for (let i = 0; i < coaches.length; i++) if (coaches[i].id === id) return coaches[i];
+    return undefined;
+  }
+
+  function poseOf(id: string): CoachPose | undefined {
+    const coach = coachOf(id);
+    return coach && coachPoseAt(coach, traffic.anchors, clock());
+  }
+
+  function followPosition(id: string): Vector3 | null {
+    const pose = busGroup.visible ? poseOf(id) : undefined;
+    return pose ? followPoint.set(pose.x, pose.y + VIEW.aboveM, pose.z) : null;
+  }
+
+  function locate(id: string): void {
+    const point = followPosition(id);
+    if (point) onFocus(point.toArray(), VIEW.distanceM, true);
+  }
+
+  function renderCard(coach: PreparedCoach): void {
+    const { id } = coach;
+    renderTransitCard(coachCard(coach, poseOf(id), followed === id), {
+      'close-detail': onClose,
+      'bus-locate': () => locate(id),
+      'bus-follow': () => onFollow(id),
+    });
+  }
+
+  function select(id: string): void {
+    const coach = coachOf(id);
+    if (!coach || !poseOf(id)) return;
+    selected = coach;
+    openTransitCard();
+    if (detail) detail.dataset['busVehicle'] = id;
+    onSelect(id);
+    renderCard(coach);
+    locate(id);
+  }
+
+  function refreshTexts(now: number): void {
+    const lost = traffic.coaches.filter(({ path, roadPosition }) => !path && !roadPosition).length;
+    const note = lost > 0 ? `<p class="bus-accuracy">${lost} 輛車尚無可確認的場景道路，暫不顯示模型。</p>` : '';
+    refreshArrivalSections(network, now, note);
+    if (!selected) return;
+    // Another card has taken its place
+    if (detail?.dataset['busVehicle'] !== selected.id || !detail.querySelector('#bus-follow')) selected = undefined;
+    else if (!detail.hidden) renderCard(selected);
+  }
+
+  function update(dt: number, { labelsVisible, night, lightingEnabled }: CoachView): void {
+    if (isDisposed) return;
+    const now = clock();
+    const { coaches, anchors } = traffic;
+    let count = 0;
+    let selectedPath: PreparedCoach['path'];
+    for (let i = 0; i < coaches.length; i++) {
+      const coach = coaches[i];
+      const pose = coachPoseAt(coach, anchors, now, dt);
+      if (!pose) continue;
+      const isSelected = coach.id === selected?.id;
+      if (isSelected) {
+        selected = coach;
+        selectedPath = coach.path;
+      }
+      paint.setHex(PAINT[pose.state] ?? USUAL_PAINT).multiplyScalar(pose.age >= RECKONED_S ? OLD_REPORT_SHADE : 1);
+      fleet.set(count, pose, paint, isSelected || coach.id === followed);
+      labels.show(coach, labelsVisible && busGroup.visible, isSelected);
+      drawnIds[count++] = coach.id;
+    }
+    fleet.commit(count, night && lightingEnabled);
+    labels.commit();
+    routeLine.show(selectedPath, anchors);
+
+    if (Math.abs(now - textsAt) <= TEXTS_EVERY_S) return;
+    textsAt = now;
+    refreshTexts(now);
+  }
+
+  function dispose(): void {
+    if (isDisposed) return;
+    isDisposed = true;
+    poll.dispose();
+    labels.commit(); // a frame without coaches
+    fleet.dispose();
+    routeLine.dispose();
+    group.removeFromParent();
+  }
+  window.addEventListener('pagehide', ({ persisted }) => persisted || dispose());
+
   return {
-    update() {},
-    refresh: async () => {},
-    dispose() {},
-    select() {},
-    syncFollow() {},
-    followPosition: () => null,
-    followName: () => '公路客運',
-    pickables: [],
-    selectHit() {},
+    openRoads: () => traffic.openRoads(airport.groups.roads),
+    update,
+    refresh: poll.refresh,
+    dispose,
+    select,
+    syncFollow(id) {
+      followed = id;
+      if (selected) syncFollowButton('bus-follow', id === selected.id, FOLLOW_COACH);
+    },
+    followPosition,
+    followName: (id) => coachOf(id)?.route || '公路客運',
+    get pickables() {
+      return busGroup.visible ? fleet.pickables : [];
+    },
+    selectHit: ({ object, instanceId = 0 }) =>
+      select(drawnIds[object.userData['lodInstanceIndices']?.[instanceId] ?? instanceId]),
   };
 }

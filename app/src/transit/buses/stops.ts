@@ -1,28 +1,88 @@
-// Not built yet: shelters and signs at the bus stops. The stops' group exists and is empty.
-import { Group } from 'three';
-import type { SourceLink } from '../../core/capabilities';
-import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { Group, MeshStandardMaterial, type Object3D } from 'three';
+import type { SceneGeoFrame } from '../../core/geo-frame';
+import { geoToSceneOrNull } from '../../runtime/location/tracker';
+import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
+import { batchStillMeshes } from '../kit/network/still-batches';
+import type { BusNetwork, BusStop } from './network';
+import { T1_BUS_ANCHOR, T1_BUS_LAYOUT } from './t1-bus-place';
 
-/** The body of /api/bus. */
-export type BusNetwork = {
-  airport?: string;
-  stops: unknown[];
-  sources: SourceLink[];
-  notice?: string;
-  verified_on?: string;
-  stale?: boolean;
-  realtime?: unknown;
-};
+export type BusStopFeature = SceneFeature & { name: string; ref: string; stop: BusStop; model_y?: number };
 
-export function busStopFeatures(_network: BusNetwork, _meta: AirportSceneData['meta']): SceneFeature[] {
-  return [];
+const PAVEMENT_M = 0.45;
+
+function placeOf({ layout, coordinate, model_position: [x, , z] }: BusStop, frame: SceneGeoFrame): PlanPoint | null {
+  if (layout === T1_BUS_LAYOUT) return [T1_BUS_ANCHOR.x, T1_BUS_ANCHOR.z];
+  return geoToSceneOrNull(coordinate, frame) ?? (Number.isFinite(x + z) ? [x, z] : null);
 }
 
-export function addBusWaitingAreas(model: SceneModel, _stops: readonly SceneFeature[]): Group {
-  const group = new Group();
+/** A stop without any position is left out. */
+export function busStopFeatures({ stops }: Pick<BusNetwork, 'stops'>, frame: SceneGeoFrame): BusStopFeature[] {
+  return stops.flatMap((stop, index): BusStopFeature[] => {
+    const center = placeOf(stop, frame);
+    if (!center) return [];
+    const { id, accuracy, position_quality, routes, focus_distance } = stop;
+    const name = stop.name.replace('客運候車區', '巴士乘車處').replace('客運／公車候車區', '巴士乘車處') || id;
+    const level =
+      stop.layout === T1_BUS_LAYOUT
+        ? { ref: 'B1', model_y: T1_BUS_ANCHOR.y, label_height: 7.5, focus_height: -1 }
+        : { ref: `BUS${index + 1}`, label_height: 10, focus_height: 0 };
+    const facts = { id, name, accuracy, position_quality, routes, ...(focus_distance > 0 && { focus_distance }) };
+    return [{ ...facts, ...level, kind: 'bus', center, height: 3, status: 'existing', stop }];
+  });
+}
+
+/** The group of everything that the bus switch hides: a shelter at each stop, or Terminal 1's platform. */
+export function addBusWaitingAreas(model: SceneModel, stops: readonly BusStopFeature[]): Group {
+  const shelters = new Group();
+  const group = new Group().add(shelters);
   group.name = 'Bus waiting areas';
   model.root.add(group);
   model.groups.bus = group;
+  const paint = createShelterPaint();
+  const groundAt =
+    model.roadSurface?.near ??
+    model.city?.terrain?.height ??
+    model.surroundings?.terrain?.height ??
+    model.terrainHeight;
+
+  for (const { id, name, center, stop } of stops) {
+    const platform = stop.layout === T1_BUS_LAYOUT ? model.t1BusStation?.station : undefined;
+    const object = platform ?? buildShelter(paint);
+    (platform ? group : shelters).add(object);
+    if (!platform) {
+      object.name = name;
+      object.position.set(center[0], (groundAt?.(...center) ?? 0) + PAVEMENT_M, center[1]);
+    }
+    object.userData['featureId'] = id;
+    model.features.set(id, object);
+    model.selectables.push(object);
+  }
+  batchStillMeshes(shelters);
   return group;
+}
+
+const createShelterPaint = () => ({
+  structure: new MeshStandardMaterial({ color: 0x697d88, roughness: 0.8 }),
+  roof: new MeshStandardMaterial({ color: 0x668b86, roughness: 0.85 }),
+  sign: new MeshStandardMaterial({ color: 0x15796d, roughness: 0.9 }),
+});
+
+function buildShelter({ structure, roof, sign }: ReturnType<typeof createShelterPaint>): Object3D {
+  const shelter = new Group();
+  const shapes = createMergedShapes(shelter);
+  /** Down to the ground, so that nothing floats. */
+  const post = (width: number, top: number, x: number, z: number) =>
+    shapes.box(width, top + PAVEMENT_M, width, x, (top - PAVEMENT_M) / 2, z, structure);
+  shapes.box(7, 0.2, 3, 0, 2.8, 0, roof);
+  shapes.box(5, 0.22, 0.6, 0, 0.6, 0.7, structure);
+  shapes.box(0.8, 1.2, 0.16, 3.6, 2.3, 0, sign);
+  post(0.1, 1.7, 3.6, 0);
+  for (const side of [-1, 1]) {
+    post(0.18, 2.8, side * 2.8, 0);
+    post(0.14, 0.5, side * 2.1, 0.7);
+  }
+  for (const mesh of shapes.finish()) mesh.castShadow = false;
+  return shelter;
 }

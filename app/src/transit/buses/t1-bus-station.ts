@@ -1,10 +1,175 @@
-// Not built yet: the coach station in the basement of Taoyuan's Terminal 1.
-import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { SceneModel } from '../../scene/contracts/scene-model';
+// In Terminal 1's frame: x across the front, towards the hall; z along it.
+import {
+  BoxGeometry,
+  BufferGeometry,
+  DoubleSide,
+  Float32BufferAttribute,
+  Group,
+  type Material,
+  MathUtils,
+  Mesh,
+  MeshStandardMaterial,
+} from 'three';
+import { placeInTerminalFrame, sceneToTerminal } from '../../airports/taoyuan/terminals/terminal-frames';
+import { createMergedShapes, type MergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import { ribbonIndex } from '../../scene/blocks/geometry/surface-geometry';
+import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
+import type { AirportSceneData, T1BusOpening } from '../../scene/contracts/scene-data';
+import { chainLighting, type GroundHeight, type SceneModel } from '../../scene/contracts/scene-model';
+import { T1_BUS_ANCHOR, T1_BUS_FLOOR_Y, T1_BUS_PIT, T1_PLATFORM_RISE_M } from './t1-bus-place';
 
-export type T1BusStation = NonNullable<SceneModel['t1BusStation']>;
+export type T1BusStation = {
+  /** The lane. */
+  root: Group;
+  /** The platform with its canopy. */
+  station: Group;
+  /** Of platform or lane at a point of the scene; 0 beside them. */
+  heightAt: GroundHeight;
+  opening: T1BusOpening;
+  anchor: typeof T1_BUS_ANCHOR;
+};
 
-/** Null when the airport's ground has no opening for it. */
-export function buildT1BusStation(_model: SceneModel, _data: AirportSceneData): T1BusStation | null {
-  return null;
+const STOP_ID = 'BUS-TPE-T1';
+const PLATFORM = { x: -96.5, width: 7.5, length: 208 };
+const CANOPY = {
+  fromX: -100.8,
+  toX: -92.7,
+  run: 8.2,
+  above: 4.8,
+  upturn: 1.9,
+  curve: 2.25,
+  span: 216,
+  blade: 0.55,
+  pitch: 0.85,
+};
+const FRAME_LINES = [-100, -75, -50, -25, 0, 25, 50, 75, 100];
+const BENCHES = [-62, -30, 2, 34, 66];
+const WALL_TOP_Y = 0.08;
+const NIGHT_GLOW = 0.85;
+
+const createPaint = () => ({
+  concrete: new MeshStandardMaterial({ color: 0xaeb4b7, roughness: 0.92 }),
+  rampWall: new MeshStandardMaterial({ color: 0xaeb4b7, roughness: 0.92, side: DoubleSide }),
+  asphalt: new MeshStandardMaterial({ color: 0x606a71, roughness: 0.95 }),
+  louvre: new MeshStandardMaterial({ color: 0xcbd2d5, roughness: 0.65, metalness: 0.2 }),
+  structure: new MeshStandardMaterial({ color: 0x65747e, roughness: 0.75 }),
+  sign: new MeshStandardMaterial({ color: 0x18766e, roughness: 0.8 }),
+  light: new MeshStandardMaterial({ name: 'Light panels', color: 0xe9dfc7, emissive: 0xffe2ad, emissiveIntensity: 0 }),
+  tactile: new MeshStandardMaterial({ color: 0xe4d89b, roughness: 1 }),
+  grass: new MeshStandardMaterial({ color: 0x6b7c45, roughness: 1, side: DoubleSide }),
+});
+type Paint = ReturnType<typeof createPaint>;
+
+/** The coach station in the basement of Terminal 1; null when the airport's ground has no opening for it. */
+export function buildT1BusStation(
+  model: SceneModel,
+  data: Pick<AirportSceneData, 'surfaceLayout'>,
+): T1BusStation | null {
+  const opening = data.surfaceLayout?.t1_bus_opening;
+  if (!opening) return null;
+  const floor = opening.floor_y ?? T1_BUS_FLOOR_Y;
+  const top = floor + T1_PLATFORM_RISE_M;
+  const paint = createPaint();
+  const root = placeInTerminalFrame(buildLane(opening, floor, paint), 'T1');
+  const station = placeInTerminalFrame(buildPlatform(top, paint), 'T1');
+  model.groups.roads.add(root, station);
+
+  const glow = (level: number) => paint.light.setValues({ emissiveIntensity: NIGHT_GLOW * level });
+  chainLighting(
+    model,
+    (input) => glow(computeCityLighting(input).street),
+    (on) => glow(on ? 1 : 0),
+  );
+
+  function heightAt(sceneX: number, sceneZ: number): number {
+    const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);
+    if (Math.abs(x - PLATFORM.x) <= PLATFORM.width / 2 && Math.abs(z) <= PLATFORM.length / 2) return top;
+    const slabs = Object.values(T1_BUS_PIT);
+    return slabs.some(({ minX, maxX, minZ, maxZ }) => x >= minX && x <= maxX && z >= minZ && z <= maxZ) ? floor : 0;
+  }
+  return { root, station, heightAt, opening, anchor: T1_BUS_ANCHOR };
+}
+
+function sheet(name: string, positions: number[], material: Material, index?: number[]): Mesh {
+  const shape = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
+  shape.setIndex(index ?? [...ribbonIndex(positions.length / 6)]).computeVertexNormals();
+  return Object.assign(new Mesh(shape, material), { name, receiveShadow: true });
+}
+
+function buildLane(
+  { bank_mesh, bank_sections = [], inner_ramp_walls = [] }: T1BusOpening,
+  floor: number,
+  paint: Paint,
+): Group {
+  const lane = new Group();
+  lane.name = 'T1 waiting-hall side semi-sunken coach lane';
+  const shapes = createMergedShapes(lane);
+  for (const { minX, maxX, minZ, maxZ } of Object.values(T1_BUS_PIT)) {
+    shapes.box(maxX - minX, 0.15, maxZ - minZ, (minX + maxX) / 2, floor - 0.07, (minZ + maxZ) / 2, paint.asphalt);
+  }
+  const wallX = T1_BUS_PIT.lane.maxX;
+  shapes.box(0.4, 0.1 - floor, PLATFORM.length, wallX, floor / 2, 0, paint.concrete);
+  shapes.box(0.55, 0.18, PLATFORM.length, wallX, WALL_TOP_Y, 0, paint.concrete);
+  for (const mesh of shapes.finish()) mesh.castShadow = false;
+
+  const bank = bank_mesh?.positions ?? bank_sections.flat();
+  if (bank.length > 0) lane.add(sheet('P2 grass embankment from B1 to grade', bank, paint.grass, bank_mesh?.indices));
+  for (const line of inner_ramp_walls) {
+    const corners = line.flatMap(([x, y, z]) => [x, y - 0.1, z, x, WALL_TOP_Y, z]);
+    lane.add(sheet('Hall-side ramp retaining wall', corners, paint.rampWall));
+  }
+  return lane;
+}
+
+function buildPlatform(top: number, paint: Paint): Group {
+  const platform = new Group();
+  platform.name = 'T1 B1 semi-basement coach waiting platform';
+  const { span, blade: bladeWidth, pitch, upturn: inwardUpturn } = CANOPY;
+  const canopy = {
+    form: 'open_louvres',
+    span,
+    mainRoofSpan: span,
+    bladeWidth,
+    pitch,
+    inwardUpturn,
+    solidUnderlay: false,
+    firstFloorRoadCovered: false,
+  };
+  platform.userData = { featureId: STOP_ID, canopy };
+
+  const shapes = createMergedShapes(platform);
+  shapes.box(PLATFORM.width, 0.3, PLATFORM.length, PLATFORM.x, top - 0.15, 0, paint.concrete);
+  shapes.box(0.18, 0.025, PLATFORM.length, -100.1, top + 0.02, 0, paint.tactile);
+  for (const z of BENCHES) {
+    shapes.box(0.65, 0.18, 4, -95.2, top + 0.65, z, paint.structure);
+    for (const leg of [-1.5, 1.5]) shapes.box(0.12, 0.6, 0.12, -95.2, top + 0.3, z + leg, paint.structure);
+    shapes.box(0.12, 1.2, 1.5, -92.75, top + 2.5, z, paint.sign);
+  }
+  addCanopy(shapes, top, paint);
+  for (const mesh of shapes.finish()) mesh.userData['featureId'] = STOP_ID;
+  return platform;
+}
+
+/** Open louvres that curve up towards the hall. */
+function addCanopy(shapes: MergedShapes, top: number, paint: Paint): void {
+  const { fromX, toX, run, above, upturn, curve, span } = CANOPY;
+  const share = (x: number) => MathUtils.clamp((x - fromX) / run, 0, 1);
+  const heightAt = (x: number) => top + above + upturn * share(x) ** curve;
+  function hang(size: [number, number, number], x: number, drop: number, z: number, material: Material): void {
+    const tilt = Math.atan(((upturn * curve) / run) * share(x) ** (curve - 1));
+    shapes.add(new BoxGeometry(...size).rotateZ(tilt).translate(x, heightAt(x) - drop, z), material);
+  }
+  function addRafter(z: number, material: Material): void {
+    for (let x = -100.65; x < toX; x += 0.8) hang([0.85, 0.16, 0.16], x, 0.2, z, material);
+  }
+
+  for (let x = -100.5; x < toX; x += CANOPY.pitch) hang([CANOPY.blade, 0.16, span], x, 0, 0, paint.louvre);
+  for (const end of [-1, 1]) addRafter((end * span) / 2, paint.louvre);
+  const columnX = -93.1;
+  const columnTop = heightAt(columnX) - 0.25;
+  for (const z of FRAME_LINES) {
+    addRafter(z, paint.structure);
+    shapes.box(0.23, columnTop - top, 0.23, columnX, (columnTop + top) / 2, z, paint.structure);
+    for (const x of [-99, -96.5, -94]) hang([1.8, 0.1, 0.24], x, 0.3, z, paint.light);
+  }
 }

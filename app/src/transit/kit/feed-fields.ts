@@ -1,15 +1,13 @@
 // For the parsers of feeds: a field of the wrong kind reads as a missing one.
+import { isRecord } from '../../core/shape';
 
 const LATEST_S = 32_503_680_000; // the year 3000
 
-export type Fields = Record<string, unknown>;
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+export type Fields = Readonly<Record<string, unknown>>;
 
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-export const rowsOf = (value: unknown): Fields[] => listOf(value).filter(isRecord);
+export const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const rowsOf = (value: unknown): Fields[] => itemsOf(value).filter(isRecord);
 export const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 export const numberOf = (value: unknown): number =>

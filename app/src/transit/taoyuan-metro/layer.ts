@@ -1,12 +1,13 @@
 import { escapeHtml } from '../../core/text';
 import { appFetch } from '../../runtime/requests/app-fetch';
-import { applyRailIdentity } from '../kit/cards/identity';
+import { applyRailIdentity, railIdentity } from '../kit/cards/identity';
 import { createTransitLabel } from '../kit/cards/labels';
 import { isCardShown, openTransitCard, renderTransitCard } from '../kit/cards/live-card';
 import { nameView } from '../kit/cards/metro-panel';
 import { syncFollowButton } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
 import { buildMetroNetwork } from '../kit/network/metro-network';
+import { buildFarLine } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { stationCard, trainCard, trainTitle } from './cards';
 import { startMetroFeed } from './feed';
@@ -22,6 +23,7 @@ export type TaoyuanMetroOptions = MetroLayerOptions & {
 
 const VIEW_M = { station: 380, train: 200, trainFocus: 190, wholeLine: 17_500 };
 const WHOLE_LINE = { point: [1100, 0, 2800], name: '機場捷運 · 往臺北圖界至桃園體育園區' } as const;
+const FAR_LINE_FROM_M = 7000;
 const STATION_LABEL = { aboveM: 10, offsetY: 18 };
 const ALL_LABELS = { stations: true, trains: true };
 
@@ -41,7 +43,8 @@ export function createTaoyuanMetroLayer({
   audio = createStationAudio(),
 }: TaoyuanMetroOptions): MetroLayer {
   const network = buildMetroNetwork(data, terrainHeight);
-  scene.add(network.root);
+  const farLine = buildFarLine(network.paths.get('S')!, railIdentity('taoyuan', 'A').color, terrainHeight);
+  scene.add(network.root.add(farLine));
   let selection: { type: 'station' | 'train'; id: string; label: HTMLElement } | undefined;
   let followed: string | null = null;
   /** When cards, panel and sound were last brought up to date, on the feed's clock. */
@@ -63,6 +66,7 @@ export function createTaoyuanMetroLayer({
     return { record, label, position: network.stationObjects.get(id)!.position };
   });
   const stationOf = (id: string) => stations.find(({ record }) => record.id === id);
+  const isFarAway = ({ position }: (typeof stations)[number]) => position.distanceTo(camera.position) > FAR_LINE_FROM_M;
 
   const trainSet = createTrainSet({
     network,
@@ -166,6 +170,7 @@ export function createTaoyuanMetroLayer({
       network.setNight(frame.night);
     }
     trainSet.update(frame);
+    farLine.visible = stations.every(isFarAway);
 
     if (Math.abs(frame.now - lastTick) < 1) return;
     lastTick = frame.now;

@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, listOf, rowsOf, textOf, timeOf } from '../feed-fields';
+import { type Fields, fieldsOf, itemsOf, rowsOf, textOf, timeOf } from '../feed-fields';
 import type { AirportLineArrival, AirportMrtType, MetroReport, MetroTrainReport } from './report';
 
 const serviceOf = (value: unknown): AirportMrtType => (value === 'express' ? 'express' : 'commuter');
@@ -27,7 +27,7 @@ function readTrain(row: Fields): MetroTrainReport[] {
   const { id, direction, vehicle_type } = row;
   if (vehicle_type !== 'commuter' && vehicle_type !== 'express') throw new Error('Unknown train model');
   if (!textOf(id) || (direction !== 'S' && direction !== 'N')) return [];
-  const [from, to] = listOf(row['segment']);
+  const [from, to] = itemsOf(row['segment']);
   const train: MetroTrainReport = {
     id: textOf(id),
     vehicle_type,

@@ -24,6 +24,7 @@ export const seeThrough = (color: ColorRepresentation, opacity: number) =>
     depthWrite: false,
     side: DoubleSide,
     forceSinglePass: true,
+    toneMapped: false, // it must stand out against white roofs
   });
 
 export function createNetworkMaterials() {
@@ -48,7 +49,13 @@ export function createNetworkMaterials() {
     express: unlit(0xc27ad9),
     lamp: new MeshBasicMaterial({ name: 'lamp', color: 0xffe8bf, visible: false }),
     ghost: plainColour(seeThrough(0x5fd6d0, 0.22)),
-    tunnelRing: new LineBasicMaterial({ color: 0x87e7df, transparent: true, opacity: 0.3, depthWrite: false }),
+    tunnelRing: new LineBasicMaterial({
+      color: 0x87e7df,
+      transparent: true,
+      opacity: 0.3,
+      depthWrite: false,
+      toneMapped: false,
+    }),
   };
 }
 

@@ -1,9 +1,12 @@
 import {
   BoxGeometry,
   BufferGeometry,
+  type ColorRepresentation,
   Float32BufferAttribute,
   Group,
   InstancedMesh,
+  Line,
+  LineBasicMaterial,
   LineSegments,
   type Material,
   MathUtils,
@@ -32,6 +35,7 @@ const TUNNEL_PROFILE = [
   [2.5, 4.3],
   [2.5, 0],
 ];
+const FAR_LINE_LIFT_M = 12; // clear of the houses
 const INNER_TRACK = { leavesOverM: 140, stepM: 2 };
 
 /** A path whose heights were given above the local ground. What is underground is judged before it is lifted. */
@@ -165,4 +169,15 @@ export function instancePiers(piers: readonly Pier[], material: Material): Insta
     mesh.setMatrixAt(i, box.matrix);
   });
   return mesh;
+}
+
+/** From kilometres away a track is narrower than a pixel: this hairline stands for it then. It starts hidden. */
+export function buildFarLine(path: TrackPath, color: ColorRepresentation, terrainHeight: GroundHeight = () => 0): Line {
+  const [start, end] = path.visible_range ?? [0, path.length];
+  const corners = path.points
+    .filter((_, i) => path.distances[i] >= start && path.distances[i] <= end)
+    .flatMap(([x, y, z]) => [x, Math.max(y, terrainHeight(x, z)) + FAR_LINE_LIFT_M, z]);
+  const shape = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
+  const line = new Line(shape, new LineBasicMaterial({ color, fog: false, toneMapped: false }));
+  return Object.assign(line, { name: 'Line from afar', visible: false });
 }

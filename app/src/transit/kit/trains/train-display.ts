@@ -9,7 +9,7 @@ export type DisplayedTrain = { model?: TrainModel; ghost?: Object3D; cabinLit?: 
 export type TrainDisplayOptions = {
   /** In the main scene and in the underground view; both unmoved. */
   parent: Object3D;
-  ghostParent: Object3D;
+  ghostParent?: Object3D;
   camera: Camera;
   /** So many trains at most are drawn in full, the nearest first: each takes some sixty draws. */
   mostNear?: number;
@@ -26,7 +26,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, mostNear = 3 }
   const farCars = createFarCars();
   const farGhosts = createFarCars({ unlit: true });
   parent.add(farCars.mesh);
-  ghostParent.add(farGhosts.mesh);
+  ghostParent?.add(farGhosts.mesh);
   const shown: DisplayedTrain[] = [];
   const distances: number[] = [];
   let count = 0;
@@ -87,7 +87,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, mostNear = 3 }
         drawFar(model, train);
       } else if (!model.root.parent) {
         parent.add(model.root);
-        if (train.ghost) ghostParent.add(train.ghost);
+        if (train.ghost) ghostParent?.add(train.ghost);
       }
     }
     count = 0;

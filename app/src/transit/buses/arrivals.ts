@@ -1,0 +1,64 @@
+import { taipeiClockFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { morphHTML } from '../../runtime/page/morph-html';
+import type { BusArrivalReport, BusNetwork, RouteTexts } from './network';
+import './buses.css';
+
+/** The age in seconds between which a report counts. */
+const REPORT_AGE_S = { least: -60, below: 600 };
+
+export const isOutdated = (ageS: number): boolean => ageS >= REPORT_AGE_S.below || ageS < REPORT_AGE_S.least;
+
+/** Unix seconds on Taipei's clock. */
+export const busTimeText = (seconds: number): string =>
+  Number.isFinite(seconds) ? taipeiClockFormat.format(seconds * 1000) : '未提供';
+
+export const operatorText = ({ operator }: RouteTexts): string => operator || '客運業者未提供';
+export const endpointTexts = ({ origin, destination }: RouteTexts) => [
+  origin || '起點未提供',
+  destination || '終點未提供',
+];
+
+export const endpointsMarkup = (route: RouteTexts): string =>
+  `<span class="bus-route-endpoints">${endpointTexts(route).map(escapeHtml).join(' <span aria-hidden="true">→</span> ')}</span>`;
+
+function statusText(report: BusArrivalReport, calculatedAt: number, now: number): string {
+  if (isOutdated(now - report.observed_at)) return '資料待更新';
+  if (Number.isNaN(report.estimated_seconds)) return report.message;
+  const remaining = report.estimated_seconds - Math.max(0, now - calculatedAt || 0);
+  return remaining > 0 ? `估計 ${Math.ceil(remaining / 60)} 分鐘` : '到站狀態待更新';
+}
+
+/** The arrival reports of the named stops; without names, all of them. */
+export function busArrivalsMarkup(
+  { realtime }: Pick<BusNetwork, 'realtime'>,
+  stopNames: readonly string[] = [],
+  now = Date.now() / 1000,
+): string {
+  const { message = '', fetched_at = Number.NaN, calculated_at = Number.NaN, services = [] } = realtime ?? {};
+  const reports = services.filter(({ stop_name }) => stopNames.length === 0 || stopNames.includes(stop_name));
+  const reportMarkup = (report: BusArrivalReport) => `<article class="bus-route">
+    <h4>${escapeHtml(operatorText(report))} <span>${escapeHtml(report.route)}</span></h4>${endpointsMarkup(report)}
+    <p>本站：${escapeHtml(report.stop_name || '站名未提供')}</p>
+    <strong>${escapeHtml(statusText(report, calculated_at, now))}</strong>
+    <p>來源回報 ${busTimeText(report.observed_at)}</p></article>`;
+  const fetched = Number.isNaN(fetched_at) ? '' : `<br>擷取 ${busTimeText(fetched_at)}`;
+  return `<p class="bus-realtime">${escapeHtml(message || '公路客運更新中。')}${fetched}</p>
+  <div class="bus-routes">${reports.map(reportMarkup).join('') || '<p>目前沒有可用的公路客運到站回報。</p>'}</div>`;
+}
+
+function stopNamesOf({ dataset }: HTMLElement): string[] {
+  try {
+    const names: unknown = JSON.parse(dataset['busStops'] ?? '[]');
+    return Array.isArray(names) ? names : [];
+  } catch {
+    return []; // no filter
+  }
+}
+
+/** Writes every arrival section of the page anew, each with its own filter, and with `noteMarkup` after it. */
+export function refreshArrivalSections(network: BusNetwork, now: number, noteMarkup: string): void {
+  for (const section of document.querySelectorAll<HTMLElement>('[data-bus-realtime]')) {
+    morphHTML(section, busArrivalsMarkup(network, stopNamesOf(section), now) + noteMarkup);
+  }
+}

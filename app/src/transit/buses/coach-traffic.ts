@@ -1,0 +1,87 @@
+import type { Object3D } from 'three';
+import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
+import { geoToSceneOrNull } from '../../runtime/location/tracker';
+import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
+import type { PlanPoint } from '../../scene/contracts/scene-data';
+import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
+import type { BusNetwork, BusRoutePath } from './network';
+import { distancesAlong } from './roads/road-pose';
+import { createCoachRoadRouterSteps } from './roads/router';
+
+export const MOST_COACHES = 40;
+
+export type CoachTrafficOptions = { network: BusNetwork; frame: SceneGeoFrame; slices?: SliceOptions | undefined };
+
+/** The network's vehicles on the scene's roads. There are none until `openRoads` has been called. */
+export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptions) {
+  const project = (place: GeoPoint) => geoToSceneOrNull(place, frame);
+  const projectAll = (places: readonly GeoPoint[] = []) => places.map(project).filter((point) => point !== null);
+  let roads: CoachRoads | undefined;
+  let matchedShapes = '';
+  let work = Promise.resolve();
+
+  function* matchSteps(
+    paths: readonly BusRoutePath[],
+    { router, motionGeneration }: CoachRoads,
+  ): BuildSteps<RoutePiece[]> {
+    const pieces: RoutePiece[] = [];
+    for (const path of paths) {
+      for (const piece of yield* router.routeSteps({ ...path, points: projectAll(path.points) })) {
+        const length = distancesAlong(piece.points).at(-1)!;
+        pieces.push({ ...piece, length, key: `${motionGeneration}/${pieces.length}` });
+      }
+    }
+    return pieces;
+  }
+
+  /** A newer report keeps the coach's motion, which then corrects itself bit by bit. */
+  function prepareCoaches(on: CoachRoads): PreparedCoach[] {
+    const { vehicles = [], services = [] } = network.realtime ?? {};
+    const known = new Map(traffic.coaches.map((coach) => [coach.id, coach]));
+    const prepared = new Map<string, PreparedCoach>();
+    for (const vehicle of vehicles.slice(0, MOST_COACHES)) {
+      const former = known.get(vehicle.id);
+      const stays = former?.motionGeneration === on.motionGeneration && former.observed_at >= vehicle.observed_at;
+      const coach = stays ? former : prepareCoachVehicle(vehicle, services, on);
+      if (coach?.id) prepared.set(coach.id, Object.assign(coach, { motion: former?.motion }));
+    }
+    return [...prepared.values()];
+  }
+
+  async function catchUp(): Promise<void> {
+    if (!roads) return;
+    const paths = network.realtime?.paths ?? [];
+    const shapes = JSON.stringify(paths);
+    if (shapes !== matchedShapes) {
+      const next = { ...roads, motionGeneration: roads.motionGeneration + 1 };
+      roads = { ...next, pieces: await finishInSlices(matchSteps(paths, next), slices) };
+      matchedShapes = shapes;
+    }
+    traffic.anchors = projectAll(network.realtime?.anchors);
+    traffic.coaches = prepareCoaches(roads);
+  }
+
+  /** One job after the other; none rejects. */
+  function queue(job: () => Promise<void>): Promise<void> {
+    work = work.then(job).catch((cause) => console.warn('The coaches cannot be laid on the roads', cause));
+    return work;
+  }
+
+  const traffic = {
+    coaches: [] as PreparedCoach[],
+    /** Coaches are shown only near these. */
+    anchors: [] as PlanPoint[],
+    /** After the network has changed. */
+    follow: () => queue(catchUp),
+    /** Once, when all roads of the scene are built. */
+    openRoads: (roadGroup: Object3D) =>
+      queue(async () => {
+        const places = projectAll(network.realtime?.anchors ?? network.stops.map(({ coordinate }) => coordinate));
+        const anchors: PlanPoint[] = places.length > 0 ? places : [[0, 0]];
+        const router = await finishInSlices(createCoachRoadRouterSteps(roadGroup, { anchors }), slices);
+        roads = { router, pieces: [], motionGeneration: 0, project };
+        await catchUp();
+      }),
+  };
+  return traffic;
+}

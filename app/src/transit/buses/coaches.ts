@@ -1,0 +1,197 @@
+import { MathUtils, Vector3 } from 'three';
+import type { GeoPoint } from '../../core/geo-frame';
+import { distanceToSegment, nearestOnSegment } from '../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../scene/contracts/scene-data';
+import { type GuidedMotionState, guidedMotionProfiles, stepGuidedMotion } from '../kit/guided-motion';
+import { isOutdated } from './arrivals';
+import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
+import { createRoadPose, distancesAlong, poseAt, type RoadPose } from './roads/road-pose';
+import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
+
+export type RoutePiece = MatchedRoutePath<RouteIdentity> & { key: string; length: number };
+
+export const COACH_STATES = {
+  waiting: '位置推估停等 · 等候更新',
+  correcting: '位置推估 · 漸進校正',
+  arriving: '進站 · 路線模擬',
+  leaving: '離站 · 路線模擬',
+  driving: '行駛 · 路線模擬',
+  standing: '停留回報',
+  parked: 'GPS 對齊道路 · 無路線',
+} as const;
+
+/** Where a coach is drawn; `age` is its report's, in seconds. */
+export type CoachPose = Vector3 & { yaw: number; pitch: number; state: keyof typeof COACH_STATES; age: number };
+
+/** A vehicle's report, laid on the scene's roads. */
+export type PreparedCoach = BusVehicle & {
+  point: PlanPoint;
+  path: RoutePiece | undefined;
+  /** How far along the path the report lies. */
+  offset: number;
+  /** Where it stands when it has no path. */
+  roadPosition: RoadPose | undefined;
+  /** The route shapes that it was prepared for. */
+  motionGeneration: number;
+  motion: GuidedMotionState | undefined;
+  pose: CoachPose;
+};
+
+export type CoachRoads = {
+  router: CoachRoadRouter;
+  pieces: readonly RoutePiece[];
+  motionGeneration: number;
+  project(place: GeoPoint): PlanPoint | null;
+};
+
+/** A coach drives on for so long after a report, then brakes. */
+export const RECKONED_S = 180;
+const ZONE_M = 1000;
+const ON_ROUTE_M = 35;
+const OTHER_BRANCH_M = 15;
+const BELIEVED_KMH = { above: 1, below: 110 };
+const HEADING_PROBE_DEG = 0.0001;
+const TOWARDS_STOP = 0.35; // cosine
+const ABOVE_ROAD_M = 0.025;
+
+function nearestPointOnPolyline(points: readonly PlanPoint[], [x, z]: PlanPoint): { distance: number; along: number } {
+  let distance = Infinity;
+  let to = 1;
+  for (let i = 1; i < points.length; i++) {
+    const away = distanceToSegment(points[i - 1], points[i], x, z);
+    if (away >= distance) continue;
+    distance = away;
+    to = i;
+  }
+  const distances = distancesAlong(points);
+  const share = nearestOnSegment(points[to - 1], points[to], x, z);
+  return { distance, along: MathUtils.lerp(distances[to - 1], distances[to], share) };
+}
+
+/** What the vehicle's report lacks comes from the arrival reports of its route, if those agree. */
+function completeTexts(vehicle: BusVehicle, services: readonly BusArrivalReport[]): BusVehicle {
+  const key = vehicle.subroute_uid ? 'subroute_uid' : 'route_uid';
+  const reports = services.filter((report) => report.direction === vehicle.direction && report[key] === vehicle[key]);
+  const names = ['operator', 'origin', 'destination'] as const;
+  if (new Set(reports.map((report) => JSON.stringify(names.map((name) => report[name])))).size !== 1) return vehicle;
+  return { ...vehicle, ...Object.fromEntries(names.map((name) => [name, vehicle[name] || reports[0][name]])) };
+}
+
+function directionOf(
+  { heading, latitude, longitude }: BusVehicle,
+  point: PlanPoint,
+  { project }: CoachRoads,
+): PlanPoint | undefined {
+  if (!(heading >= 0 && heading < 360)) return undefined;
+  const turn = MathUtils.degToRad(heading);
+  const ahead = project({
+    latitude: latitude + Math.cos(turn) * HEADING_PROBE_DEG,
+    longitude: longitude + (Math.sin(turn) * HEADING_PROBE_DEG) / Math.cos(MathUtils.degToRad(latitude)),
+  });
+  return ahead ? [ahead[0] - point[0], ahead[1] - point[1]] : undefined;
+}
+
+/** None for a vehicle without a place in the scene. */
+export function prepareCoachVehicle(
+  vehicle: BusVehicle,
+  services: readonly BusArrivalReport[],
+  roads: CoachRoads,
+): PreparedCoach | undefined {
+  const point = roads.project(vehicle);
+  if (!point) return undefined;
+  const { direction, route_uid, subroute_uid } = vehicle;
+  const isOwn = (piece: RoutePiece) =>
+    piece.direction === direction &&
+    ((subroute_uid !== '' && piece.subroute_uid === subroute_uid) ||
+      (route_uid !== '' && piece.route_uid === route_uid));
+  const [best] = roads.pieces
+    .filter(isOwn)
+    .map((path) => ({ path, ...nearestPointOnPolyline(path.points, point) }))
+    .filter(({ distance }) => distance < ON_ROUTE_M)
+    .map((match) => ({
+      ...match,
+      rank: match.distance + (match.path.subroute_uid === subroute_uid ? 0 : OTHER_BRANCH_M),
+    }))
+    .sort((a, b) => a.rank - b.rank);
+  return {
+    ...completeTexts(vehicle, services),
+    point,
+    path: best?.path,
+    offset: best?.along ?? 0,
+    roadPosition: best ? undefined : roads.router.place(point, directionOf(vehicle, point, roads)),
+    motionGeneration: roads.motionGeneration,
+    motion: undefined,
+    pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0 }),
+  };
+}
+
+/** The nearest of the anchors, if the point lies in its zone. */
+export function anchorNear(anchors: readonly PlanPoint[], x: number, z: number): PlanPoint | undefined {
+  let nearest: PlanPoint | undefined;
+  let least = ZONE_M ** 2;
+  for (let i = 0; i < anchors.length; i++) {
+    const squared = (anchors[i][0] - x) ** 2 + (anchors[i][1] - z) ** 2;
+    if (squared > least) continue;
+    least = squared;
+    nearest = anchors[i];
+  }
+  return nearest;
+}
+
+const target = { distance: 0, speed: 0, active: true, key: '', now: 0, end: 0 };
+const onPath = createRoadPose();
+
+/** The router has proved every point of a piece, so a coach on one needs no test of the pavement. */
+function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: number, dt: number | undefined) {
+  const age = now - coach.observed_at;
+  if (dt !== undefined || coach.motion?.key !== path.key) {
+    target.distance = Math.min(path.length, coach.offset + speed * MathUtils.clamp(age, 0, RECKONED_S));
+    target.speed = speed;
+    target.active = age < RECKONED_S;
+    target.key = path.key;
+    target.now = now;
+    target.end = path.length;
+    coach.motion = stepGuidedMotion(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
+  }
+  return poseAt(path.points, path.elevations, coach.motion!.distance, onPath);
+}
+
+function stateOf(
+  { path, motion, pose }: PreparedCoach,
+  road: RoadPose,
+  anchor: PlanPoint,
+  speed: number,
+): CoachPose['state'] {
+  if (pose.age >= RECKONED_S) return 'waiting';
+  if (!path || !motion) return 'parked';
+  if (motion.distance <= 0 || motion.distance >= path.length) return 'waiting';
+  if (motion.correcting) return 'correcting';
+  if (speed === 0) return 'standing';
+  const towardsX = anchor[0] - road.x;
+  const towardsZ = anchor[1] - road.z;
+  const cosine = (road.dx * towardsX + road.dz * towardsZ) / Math.sqrt(towardsX ** 2 + towardsZ ** 2);
+  if (cosine > TOWARDS_STOP) return 'arriving';
+  return cosine < -TOWARDS_STOP ? 'leaving' : 'driving';
+}
+
+/** The coach's own pose record, written anew; none while it is not to be seen. Only a frame's `dt` moves it. */
+export function coachPoseAt(
+  coach: PreparedCoach,
+  anchors: readonly PlanPoint[],
+  now: number,
+  dt?: number,
+): CoachPose | undefined {
+  const { path, point, pose, speed_kmh } = coach;
+  const age = now - coach.observed_at;
+  if (Number.isNaN(age) || isOutdated(age) || !anchorNear(anchors, point[0], point[1])) return undefined;
+  const speed = speed_kmh > BELIEVED_KMH.above && speed_kmh < BELIEVED_KMH.below ? speed_kmh / 3.6 : 0;
+  const road = path ? drive(coach, path, speed, now, dt) : coach.roadPosition;
+  const anchor = road && anchorNear(anchors, road.x, road.z);
+  if (!road || !anchor) return undefined;
+  pose.set(road.x, road.y + ABOVE_ROAD_M, road.z);
+  pose.yaw = Math.atan2(road.dx, road.dz);
+  pose.pitch = -Math.atan(road.slope);
+  pose.age = age;
+  pose.state = stateOf(coach, road, anchor, speed);
+  return pose;
+}

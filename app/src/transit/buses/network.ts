@@ -1,0 +1,147 @@
+import type { SourceLink } from '../../core/capabilities';
+import type { GeoPoint } from '../../core/geo-frame';
+import { parseTaipeiTime } from '../../core/taipei-time';
+import { type Fields, fieldsOf, itemsOf, numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
+
+// Once read, every time is in Unix seconds, a missing number is NaN and a missing text is empty.
+
+export type BusStopRoute = Record<'number' | 'direction' | 'operator' | 'note' | 'url' | 'timetable', string>;
+
+export type BusStop = Record<
+  'id' | 'name' | 'layout' | 'floor' | 'location' | 'accuracy' | 'position_quality',
+  string
+> & {
+  coordinate: GeoPoint;
+  /** x, y, z in the scene, for a stop without a coordinate. */
+  model_position: number[];
+  source_ids: string[];
+  /** The `stop_name`s of the arrival reports that belong to this stop. */
+  live_stop_names: string[];
+  routes: BusStopRoute[];
+  focus_distance: number;
+};
+
+export type RouteIdentity = Record<'route_uid' | 'subroute_uid' | 'direction', string>;
+export type RouteTexts = Record<'operator' | 'route' | 'origin' | 'destination', string>;
+
+export type BusArrivalReport = RouteIdentity &
+  RouteTexts & {
+    stop_name: string;
+    message: string;
+    observed_at: number;
+    /** As of the block's `calculated_at`. */
+    estimated_seconds: number;
+  };
+
+export type BusVehicle = RouteIdentity &
+  RouteTexts &
+  GeoPoint & {
+    id: string;
+    /** Degrees clockwise from north. */
+    heading: number;
+    speed_kmh: number;
+    observed_at: number;
+  };
+
+export type BusRoutePath = RouteIdentity & { points: GeoPoint[] };
+
+export type BusRealtime = {
+  message: string;
+  fetched_at: number;
+  calculated_at: number;
+  services: BusArrivalReport[];
+  vehicles: BusVehicle[];
+  paths: BusRoutePath[];
+  /** Coaches are shown only near these. */
+  anchors?: GeoPoint[];
+};
+
+/** The body of /api/bus. A page has one, which every poll updates in place. */
+export type BusNetwork = {
+  stops: BusStop[];
+  sources: SourceLink[];
+  notice?: string;
+  verified_on?: string;
+  /** The stops' data wait to be verified again. */
+  stale?: boolean;
+  realtime?: BusRealtime;
+};
+
+const texts = <Name extends string>(row: Fields, names: readonly Name[]) =>
+  Object.fromEntries(names.map((name) => [name, textOf(row[name])])) as Record<Name, string>;
+const identityOf = (row: Fields) => texts(row, ['route_uid', 'subroute_uid', 'direction']);
+const routeOf = (row: Fields) => ({
+  ...identityOf(row),
+  ...texts(row, ['operator', 'route', 'origin', 'destination']),
+});
+const placeOf = ({ latitude, longitude }: Fields): GeoPoint => ({
+  latitude: numberOf(latitude),
+  longitude: numberOf(longitude),
+});
+const isoTimeOf = (value: unknown) => timeOf(parseTaipeiTime(textOf(value)));
+
+const readStop = (row: Fields): BusStop => ({
+  ...texts(row, ['id', 'name', 'layout', 'floor', 'location', 'accuracy', 'position_quality']),
+  coordinate: placeOf(fieldsOf(row['coordinate'])),
+  model_position: itemsOf(row['model_position']).map(numberOf),
+  source_ids: itemsOf(row['source_ids']).map(textOf),
+  live_stop_names: itemsOf(row['live_stop_names']).map(textOf),
+  routes: rowsOf(row['routes']).map((route) =>
+    texts(route, ['number', 'direction', 'operator', 'note', 'url', 'timetable']),
+  ),
+  focus_distance: numberOf(row['focus_distance']),
+});
+
+const readRealtime = ({
+  message,
+  fetched_at,
+  calculated_at,
+  services,
+  vehicles,
+  paths,
+  anchors,
+}: Fields): BusRealtime => ({
+  message: textOf(message),
+  fetched_at: isoTimeOf(fetched_at),
+  calculated_at: timeOf(calculated_at),
+  services: rowsOf(services).map((row) => ({
+    ...routeOf(row),
+    ...texts(row, ['stop_name', 'message']),
+    observed_at: isoTimeOf(row['observed_at']),
+    estimated_seconds: numberOf(row['estimated_seconds']),
+  })),
+  vehicles: rowsOf(vehicles).map((row) => ({
+    ...routeOf(row),
+    ...placeOf(row),
+    id: textOf(row['id']),
+    heading: numberOf(row['heading']),
+    speed_kmh: numberOf(row['speed_kmh']),
+    observed_at: timeOf(row['observed_at']),
+  })),
+  paths: rowsOf(paths).map((row) => ({
+    ...identityOf(row),
+    points: itemsOf(row['points'])
+      .map(itemsOf)
+      .map(([longitude, latitude]) => placeOf({ latitude, longitude })),
+  })),
+  ...(Array.isArray(anchors) && { anchors: rowsOf(anchors).map(placeOf) }),
+});
+
+const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[Member] } = {
+  stops: (rows) =>
+    rowsOf(rows)
+      .map(readStop)
+      .filter(({ id }) => id),
+  sources: (rows) => rowsOf(rows).map((row) => ({ ...texts(row, ['id', 'title', 'url', 'date', 'license']) })),
+  notice: textOf,
+  verified_on: textOf,
+  stale: (value) => value === true,
+  realtime: (block) => readRealtime(fieldsOf(block)),
+};
+
+/** Reads an answer into `network`; what the answer does not name stays as it was. A broken row costs only itself. */
+export function readBusNetwork(payload: unknown, network: BusNetwork = { stops: [], sources: [] }): BusNetwork {
+  const fields = fieldsOf(payload);
+  const given = Object.entries(READERS).filter(([member]) => member in fields);
+  return Object.assign(network, Object.fromEntries(given.map(([member, read]) => [member, read(fields[member])])));
+}

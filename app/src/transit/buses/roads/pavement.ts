@@ -1,0 +1,107 @@
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { createPlanGrid } from './grid';
+import type { RoadPose } from './road-pose';
+
+/** A corner, and the ways from it to the two others. */
+type Triangle = {
+  x: number;
+  y: number;
+  z: number;
+  bx: number;
+  by: number;
+  bz: number;
+  cx: number;
+  cy: number;
+  cz: number;
+  area: number;
+};
+
+const NEAR_ANCHOR_M = 1400;
+const SAME_LEVEL_M = 0.65;
+const EDGE_SLACK = 0.00001;
+const TRIANGLES_A_STEP = 2000;
+/** The points under a coach that need a road: metres ahead of its middle, and beside it. */
+const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map((beside) => ({ ahead, beside })));
+
+/** NaN beside the triangle. */
+function heightOn({ x, y, z, bx, by, bz, cx, cy, cz, area }: Triangle, atX: number, atZ: number): number {
+  const towardsB = ((atX - x) * cz - (atZ - z) * cx) / area;
+  const towardsC = (bx * (atZ - z) - bz * (atX - x)) / area;
+  const isInside = towardsB >= -EDGE_SLACK && towardsC >= -EDGE_SLACK && towardsB + towardsC <= 1 + EDGE_SLACK;
+  return isInside ? y + towardsB * by + towardsC * cy : Number.NaN;
+}
+
+/** Where near the anchors there is a road to stand on, and at what height. */
+export function* indexPavement(
+  surfaces: readonly DrivingSurface[],
+  anchors: readonly PlanPoint[],
+): BuildSteps<Pavement> {
+  const grid = createPlanGrid<Triangle>();
+
+  function add(positions: ArrayLike<number>, a: number, b: number, c: number): void {
+    const x = positions[a];
+    const z = positions[a + 2];
+    const minX = Math.min(x, positions[b], positions[c]);
+    const maxX = Math.max(x, positions[b], positions[c]);
+    const minZ = Math.min(z, positions[b + 2], positions[c + 2]);
+    const maxZ = Math.max(z, positions[b + 2], positions[c + 2]);
+    const isNear = (anchor: PlanPoint) =>
+      Math.max(minX - anchor[0], 0, anchor[0] - maxX) ** 2 + Math.max(minZ - anchor[1], 0, anchor[1] - maxZ) ** 2 <=
+      NEAR_ANCHOR_M ** 2;
+    if (!anchors.some(isNear)) return;
+    const y = positions[a + 1];
+    const [bx, by, bz] = [positions[b] - x, positions[b + 1] - y, positions[b + 2] - z];
+    const [cx, cy, cz] = [positions[c] - x, positions[c + 1] - y, positions[c + 2] - z];
+    const area = bx * cz - bz * cx;
+    if (Math.abs(area) >= 1e-8) grid.add({ x, y, z, bx, by, bz, cx, cy, cz, area }, minX, maxX, minZ, maxZ);
+  }
+
+  const indexed = new Set<unknown>();
+  let seen = 0;
+  for (const { positions, index } of surfaces) {
+    if (indexed.has(positions)) continue;
+    indexed.add(positions);
+    const corners = index?.length ?? positions.length / 3;
+    const placeOf = (corner: number) => 3 * (index ? index[corner] : corner);
+    for (let i = 0; i + 2 < corners; i += 3) {
+      add(positions, placeOf(i), placeOf(i + 1), placeOf(i + 2));
+      if (++seen % TRIANGLES_A_STEP === 0) yield;
+    }
+  }
+
+  function surface(x: number, z: number, y: number): number | undefined {
+    let nearest = Infinity;
+    for (const triangle of grid.at(x, z)) {
+      const height = heightOn(triangle, x, z);
+      if (Math.abs(height - y) < Math.abs(nearest - y)) nearest = height;
+    }
+    return Math.abs(nearest - y) <= SAME_LEVEL_M ? nearest : undefined;
+  }
+
+  /** Along a route, each point mostly lies on the same triangle as a step before. */
+  const lastUnder: (Triangle | undefined)[] = [];
+
+  function supports(pose: RoadPose | undefined): boolean {
+    if (!pose) return false;
+    return UNDER_COACH.every(({ ahead, beside }, i) => {
+      const x = pose.x + pose.dx * ahead - pose.dz * beside;
+      const z = pose.z + pose.dz * ahead + pose.dx * beside;
+      const y = pose.y + pose.slope * ahead;
+      const carries = (triangle: Triangle) => Math.abs(heightOn(triangle, x, z) - y) <= SAME_LEVEL_M;
+      const last = lastUnder[i];
+      if (!last || !carries(last)) lastUnder[i] = grid.at(x, z).find(carries);
+      return lastUnder[i] !== undefined;
+    });
+  }
+
+  return { surface, supports };
+}
+
+export type Pavement = {
+  /** The height of the road that is nearest to `y` at a point, if one is about as high. */
+  surface(x: number, z: number, y: number): number | undefined;
+  /** Whether the whole of a coach stands on roads. */
+  supports(pose: RoadPose | undefined): boolean;
+};

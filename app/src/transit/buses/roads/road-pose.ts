@@ -1,0 +1,53 @@
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+
+/** A place on a road: (dx, dz) is the unit direction of travel, `slope` the rise for each metre of it. */
+export type RoadPose = { x: number; z: number; y: number; dx: number; dz: number; slope: number };
+
+const NO_LENGTH_M = 0.001;
+const knownDistances = new WeakMap<readonly PlanPoint[], number[]>();
+
+export const createRoadPose = (): RoadPose => ({ x: 0, z: 0, y: 0, dx: 0, dz: 1, slope: 0 });
+
+/** For each point of a line, the way to it. */
+export function distancesAlong(points: readonly PlanPoint[]): readonly number[] {
+  let distances = knownDistances.get(points);
+  if (distances) return distances;
+  distances = [0];
+  for (let i = 1; i < points.length; i++) {
+    distances.push(distances[i - 1] + Math.hypot(points[i][0] - points[i - 1][0], points[i][1] - points[i - 1][1]));
+  }
+  knownDistances.set(points, distances);
+  return distances;
+}
+
+/** The pose so far along a line, held to its ends; none on a line without length. */
+export function poseAt(
+  points: readonly PlanPoint[],
+  elevations: readonly number[],
+  distance: number,
+  into = createRoadPose(),
+): RoadPose | undefined {
+  const distances = distancesAlong(points);
+  const last = distances.length - 1;
+  if (distances[last] < NO_LENGTH_M) return undefined;
+  const along = Math.max(0, Math.min(distances[last], distance));
+  let to = 1;
+  for (let high = last; to < high; ) {
+    const middle = (to + high) >> 1;
+    if (distances[middle] < along) to = middle + 1;
+    else high = middle;
+  }
+  while (to < last && distances[to] - distances[to - 1] < NO_LENGTH_M) to++;
+  while (to > 1 && distances[to] - distances[to - 1] < NO_LENGTH_M) to--;
+
+  const from = to - 1;
+  const length = distances[to] - distances[from];
+  const gone = along - distances[from];
+  into.dx = (points[to][0] - points[from][0]) / length;
+  into.dz = (points[to][1] - points[from][1]) / length;
+  into.slope = (elevations[to] - elevations[from]) / length;
+  into.x = points[from][0] + into.dx * gone;
+  into.z = points[from][1] + into.dz * gone;
+  into.y = elevations[from] + into.slope * gone;
+  return into;
+}

@@ -1,0 +1,37 @@
+import { BufferGeometry, Float32BufferAttribute, LineBasicMaterial, LineSegments, type Object3D } from 'three';
+import type { PlanPoint } from '../../scene/contracts/scene-data';
+import { anchorNear, type RoutePiece } from './coaches';
+
+const ABOVE_ROAD_M = 0.2;
+
+/** The line on the road that shows the selected coach's way. */
+export function createRouteLine(parent: Object3D) {
+  const material = new LineBasicMaterial({ color: 0x39b4ba, transparent: true, opacity: 0.85, depthWrite: false });
+  const line = new LineSegments(new BufferGeometry(), material);
+  line.name = 'Selected coach official route within 1km';
+  line.visible = false;
+  parent.add(line);
+  let drawn: { path: RoutePiece; anchors: readonly PlanPoint[] } | undefined;
+
+  function rebuild(path: RoutePiece, anchors: readonly PlanPoint[]): void {
+    const { points, elevations } = path;
+    const corner = (i: number) => [points[i][0], elevations[i] + ABOVE_ROAD_M, points[i][1]];
+    const isInZone = points.map(([x, z]) => anchorNear(anchors, x, z) !== undefined);
+    const corners = points.flatMap((_, i) => (isInZone[i - 1] && isInZone[i] ? [...corner(i - 1), ...corner(i)] : []));
+    line.geometry.dispose();
+    line.geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
+    drawn = { path, anchors };
+  }
+
+  return {
+    /** Without a path it is hidden. */
+    show(path: RoutePiece | undefined, anchors: readonly PlanPoint[]): void {
+      if (path && (path !== drawn?.path || anchors !== drawn.anchors)) rebuild(path, anchors);
+      line.visible = path !== undefined;
+    },
+    dispose(): void {
+      line.geometry.dispose();
+      material.dispose();
+    },
+  };
+}

@@ -1,0 +1,93 @@
+import { type AudioSurroundings, createAudioReader, createClipPlayer } from '../kit/sound/clip-player';
+import {
+  type ApmAnnouncement,
+  type ApmSelection,
+  apmAnnouncements,
+  findApmAnnouncement,
+  isApmClipAudible,
+} from './announcements';
+
+export type ApmAnnouncerUpdate = {
+  now: number;
+  routeId: string;
+  offset?: number;
+  preview?: boolean;
+  visible?: boolean;
+};
+
+const GAIN = 0.38;
+const REMEMBERED_KEYS = 128;
+
+/** Speaks what a passenger would hear on the selected train or at the selected stop. */
+export function createApmAnnouncer({
+  events = window,
+  ...surroundings
+}: AudioSurroundings & { events?: EventTarget } = {}) {
+  const player = createClipPlayer<ApmAnnouncement>({
+    readAudio: createAudioReader('APM audio unavailable'),
+    ...surroundings,
+    gain: GAIN,
+    memory: REMEMBERED_KEYS,
+    failedLoad: 'blocked',
+  });
+  let selection: ApmSelection | undefined;
+  let last: ApmAnnouncement | undefined;
+
+  function cancel(): void {
+    selection = last = undefined;
+    player.cancel();
+  }
+
+  function select(next?: ApmSelection): void {
+    cancel();
+    if (!next) return;
+    selection = { ...next };
+    const clips = apmAnnouncements.filter((clip) => isApmClipAudible(clip, next));
+    player.select(`apm:${next.routeId}:${next.kind === 'train' ? 'train' : next.terminal}`, clips);
+  }
+
+  /** About once a second for each route; `now` in milliseconds. Answers whether a clip started. */
+  function update({ now, routeId, offset = 0, preview = false, visible = true }: ApmAnnouncerUpdate): boolean {
+    if (selection?.routeId !== routeId || !player.mayPlay(visible)) return false;
+    const due = findApmAnnouncement(now, offset, { preview });
+    if (!due || !isApmClipAudible(due, selection)) return false;
+    const key = `${routeId}/${due.key}`;
+    if (player.hasPlayed(key) || !player.play(due, key, `APM 車內廣播 · ${due.chinese}`)) return false;
+    last = due;
+    return true;
+  }
+
+  function onPageHide(event: Event): void {
+    if ((event as PageTransitionEvent).persisted) player.visibility();
+    else dispose();
+  }
+
+  function dispose(): void {
+    events.removeEventListener('pagehide', onPageHide);
+    selection = last = undefined;
+    player.dispose();
+  }
+  events.addEventListener('pagehide', onPageHide);
+
+  return {
+    select,
+    update,
+    cancel,
+    pause: player.stop,
+    dispose,
+    get ready() {
+      return player.ready;
+    },
+    get state() {
+      return player.state;
+    },
+    get current() {
+      return player.current;
+    },
+    get last() {
+      return last;
+    },
+  };
+}
+
+export type ApmAnnouncer = ReturnType<typeof createApmAnnouncer>;

@@ -1,0 +1,124 @@
+import { Group, type Material } from 'three';
+import { createMergedShapes, type MergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
+import type { TrackPoint } from '../kit/network-data';
+import { type SampledPath, type TrackPath, trackYaw } from '../kit/track-path';
+import { apmMaterials } from './materials';
+import { type ApmRoute, type ApmStop, STOP_INSET_M } from './routes';
+
+/** From the route's line to the middle of each of its two guideways. */
+export const GUIDEWAY_OFFSET_M = 2.25;
+const SIDES = [-1, 1];
+const PIERS = { firstM: 22, everyM: 30, beforeEndM: 15, leastHeightM: 1.5 };
+const POST_EVERY_M = 7;
+const STRAIGHT_M = 0.0005;
+
+/** The point beside the line, to the right of increasing distance, and above it. */
+export function besideLine(path: SampledPath, distance: number, right: number, up = 0, into?: TrackPoint): TrackPoint {
+  const yaw = trackYaw(path, distance, 0.5);
+  const point = path.sample(distance, into);
+  point[0] += right * Math.sin(yaw);
+  point[1] += up;
+  point[2] += right * Math.cos(yaw);
+  return point;
+}
+
+/** Where the line bends, and its ends: between them a beam needs no corners. */
+function bendsOf({ points, distances }: TrackPath): number[] {
+  const bends = (i: number) =>
+    points[i].some((value, axis) => Math.abs(points[i - 1][axis] + points[i + 1][axis] - 2 * value) > STRAIGHT_M);
+  return distances.filter((_, i) => i === 0 || i === points.length - 1 || bends(i));
+}
+
+/** A closed beam along the line for each band of offsets, from `bottom` to `top` above the rails. */
+function extrudeGuidewayBands(
+  shapes: MergedShapes,
+  path: TrackPath,
+  bands: readonly (readonly [left: number, right: number])[],
+  material: Material,
+  bottom: number,
+  top: number,
+): void {
+  const frames = bendsOf(path);
+  for (const [left, right] of bands) {
+    const corners = [
+      [left, bottom],
+      [right, bottom],
+      [right, top],
+      [left, top],
+    ];
+    const rings: Point[][] = frames.map((distance) =>
+      corners.map(([side, up]) => besideLine(path, distance, side, up)),
+    );
+    rings.slice(1).forEach((ring, i) => {
+      for (let k = 0; k < 4; k++) shapes.quad(rings[i][k], ring[k], ring[(k + 1) % 4], rings[i][(k + 1) % 4], material);
+    });
+    for (const [a, b, c, d] of [rings[0], rings.at(-1)!.toReversed()]) shapes.quad(a, b, c, d, material);
+  }
+}
+
+export function buildApmGuideway(path: TrackPath<ApmRoute>): Group {
+  const { concrete, dark, steel } = apmMaterials;
+  const guideways = new Group();
+  guideways.name = 'APM parallel guideways';
+  const beams = createMergedShapes(guideways);
+  const both = (offset: number, width: number) =>
+    SIDES.map((side) => side * GUIDEWAY_OFFSET_M + offset).map(
+      (middle) => [middle - width / 2, middle + width / 2] as const,
+    );
+  extrudeGuidewayBands(beams, path, both(0, 3.66), concrete, -0.96, -0.16);
+  extrudeGuidewayBands(beams, path, [...both(-0.94, 0.46), ...both(0.94, 0.46)], dark, -0.16, 0);
+  extrudeGuidewayBands(beams, path, both(0, 0.16), steel, -0.16, 0.12);
+  beams.finish();
+
+  const group = new Group().add(guideways);
+  group.name = `${path.id} guideway · descending T2 approach`;
+  const shapes = createMergedShapes(group);
+  extrudeGuidewayBands(
+    shapes,
+    path,
+    [
+      [-4.14, -4.04],
+      [4.04, 4.14],
+    ],
+    steel,
+    0.76,
+    0.86,
+  );
+  for (let distance = 0; distance <= path.length; distance += POST_EVERY_M) {
+    for (const side of SIDES) shapes.box(0.09, 1.06, 0.09, ...besideLine(path, distance, side * 4.09, 0.33), steel);
+  }
+  for (let distance = PIERS.firstM; distance <= path.length - PIERS.beforeEndM; distance += PIERS.everyM) {
+    const [x, height, z] = path.sample(distance);
+    if (height < PIERS.leastHeightM) continue;
+    const yaw = trackYaw(path, distance);
+    shapes.box(1.35, height - 0.9, 1.35, x, (height - 0.9) / 2, z, concrete, yaw);
+    shapes.box(1.6, 0.7, 8.45, x, height - 1.14, z, concrete, yaw);
+  }
+  shapes.finish();
+
+  path.stops.forEach((stop, end) => {
+    const distance = end === 0 ? STOP_INSET_M : path.length - STOP_INSET_M;
+    const platform = buildStop(stop);
+    platform.position.fromArray(path.sample(distance));
+    platform.rotation.y = trackYaw(path, distance, 3);
+    group.add(platform);
+  });
+  return group;
+}
+
+function buildStop({ id, name, embedded }: ApmStop): Group {
+  const { concrete, white, steel, stationGlass, blue } = apmMaterials;
+  const stop = new Group();
+  stop.name = name;
+  stop.userData = { apmStation: id, embedded };
+  const shapes = createMergedShapes(stop);
+  if (!embedded) shapes.box(29, 0.35, 10.1, 0, 4.4, 0, white);
+  for (const side of SIDES) {
+    shapes.box(28, 0.45, 1.08, 0, 0.25, side * 4.49, concrete);
+    for (const x of [-12, -4, 4, 12]) shapes.box(0.18, 4.3, 0.18, x, 2.15, side * 4.88, steel);
+    shapes.box(26, 2, 0.08, 0, 2.2, side * 4.88, stationGlass);
+    shapes.box(26, 0.3, 0.12, 0, 3.4, side * 4.88, blue);
+  }
+  shapes.finish();
+  return stop;
+}

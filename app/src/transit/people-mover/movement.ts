@@ -1,0 +1,65 @@
+// The operator publishes only the headway: this cycle stands in for a timetable.
+import { MathUtils } from 'three';
+import { easeRun } from '../kit/track-path';
+
+export type ApmEstimate = {
+  mode: 'estimated' | 'preview' | 'on-demand';
+  /** 0 at Terminal 1's stop, 1 at Terminal 2's. */
+  fraction: number;
+  /** +1 while it heads for Terminal 2, or waits to. */
+  direction: 1 | -1;
+  /** The stop at which it stands. */
+  station: 0 | 1 | null;
+  state: string;
+};
+export type ApmTiming = { preview?: boolean };
+
+export const CYCLE_S = 240;
+const DWELL_S = 25;
+const RUN_S = 95;
+const RAMP_SHARE = 0.15;
+const FIRST_CYCLE_S = 5 * 3600;
+const DAY_S = 86_400;
+const TAIPEI_S = 8 * 3600;
+
+const statesEnding = (ending: string) => ({
+  standing: [`第一航廈停站${ending}`, `第二航廈停站${ending}`],
+  leaving: [`往第二航廈${ending}`, `往第一航廈${ending}`],
+});
+const STATES = { estimated: statesEnding('（推估）'), preview: statesEnding('（預覽）') };
+
+export const easeApmTravel = (progress: number): number => easeRun(progress, RAMP_SHARE);
+
+export const taipeiDayNumber = (timeMs: number): number => Math.floor((timeMs / 1000 + TAIPEI_S) / DAY_S);
+
+/** Seconds since 05:00 in Taipei; negative during the night, when trains run only on demand. */
+export const sinceFirstCycle = (timeMs: number): number => ((timeMs / 1000 + TAIPEI_S) % DAY_S) - FIRST_CYCLE_S;
+
+export const createApmEstimate = (): ApmEstimate => ({
+  mode: 'estimated',
+  fraction: 0,
+  direction: 1,
+  station: 0,
+  state: '',
+});
+
+export function estimateApmPosition(
+  timeMs: number,
+  offsetS = 0,
+  { preview = false }: ApmTiming = {},
+  into = createApmEstimate(),
+): ApmEstimate {
+  const seconds = sinceFirstCycle(timeMs);
+  const isParked = seconds < 0 && !preview;
+  const phase = MathUtils.euclideanModulo((isParked ? 0 : seconds) + offsetS, CYCLE_S);
+  const from = phase < CYCLE_S / 2 ? 0 : 1;
+  const runningS = phase - (from * CYCLE_S) / 2 - DWELL_S;
+  const stands = isParked || runningS < 0;
+  const mode = preview ? 'preview' : 'estimated';
+  into.mode = isParked ? 'on-demand' : mode;
+  into.direction = from === 0 ? 1 : -1;
+  into.station = stands ? from : null;
+  into.fraction = stands ? from : from + into.direction * easeApmTravel(runningS / RUN_S);
+  into.state = isParked ? '月台呼叫服務 · 無逐班資料' : STATES[mode][stands ? 'standing' : 'leaving'][from];
+  return into;
+}

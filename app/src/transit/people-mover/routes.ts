@@ -1,0 +1,89 @@
+import { MathUtils } from 'three';
+import { terminalToScene } from '../../airports/taoyuan/terminals/terminal-frames';
+import type { PlanPoint } from '../../scene/contracts/scene-data';
+import type { TrackPoint } from '../kit/network-data';
+import { createTrackPath } from '../kit/track-path';
+
+export type ApmStop = {
+  id: string;
+  name: string;
+  where: string;
+  /** It lies inside its terminal, and so has no roof of its own. */
+  embedded: boolean;
+};
+
+export type ApmRoute = {
+  id: string;
+  name: string;
+  line: 'N' | 'S';
+  /** Seconds by which its cycle is ahead. */
+  offset: number;
+  /** The map's way from which it was traced. */
+  osm_way: string;
+  /** Terminal 1's, then Terminal 2's. */
+  stops: [ApmStop, ApmStop];
+  /** From Terminal 1 to Terminal 2. */
+  points: TrackPoint[];
+};
+
+/** From an end of the line to the middle of its stop. */
+export const STOP_INSET_M = 13;
+const RAIL_Y = { T1: 11, T2: 0.7 };
+const DESCENT = { levelM: 70, lengthM: 220 };
+const STEP_M = 4;
+/** In the terminals' frames: the guideways pass through the walls at this distance from their middles. */
+const THROUGH_WALLS_Z = 161.5;
+
+const stop = (id: string, name: string, where: string): ApmStop => ({ id, name, where, embedded: true });
+
+/** The traced line between the terminals, with ends that run straight into them. */
+function layLine(traced: readonly PlanPoint[], side: -1 | 1): TrackPoint[] {
+  const z = side * THROUGH_WALLS_Z;
+  const plan = [
+    terminalToScene('T1', -24, z),
+    terminalToScene('T1', -90, z),
+    ...traced.slice(2, -1),
+    terminalToScene('T2', 90, z),
+    terminalToScene('T2', -8, z),
+  ];
+  const path = createTrackPath({ points: plan.map(([x, across]): TrackPoint => [x, 0, across]) });
+  return Array.from({ length: Math.ceil(path.length / STEP_M) + 1 }, (_, i) => {
+    const point = path.sample(i * STEP_M);
+    const risen = MathUtils.smoothstep(path.length - i * STEP_M - DESCENT.levelM, 0, DESCENT.lengthM);
+    point[1] = MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, risen);
+    return point;
+  });
+}
+
+// biome-ignore format: a line for each trace
+const TRACES: Record<'N' | 'S', PlanPoint[]> = {
+  N: [[636.83, -213.08], [601.13, -210.62], [564.44, -208.89], [553.06, -206.96], [541.77, -204.38], [526.55, -202.24], [69.86, -174.33]],
+  S: [[707.42, 101.53], [626, 108.41], [593.98, 110.78], [580.28, 111.22], [563.83, 111.21], [541.36, 111.4], [354.64, 124.37], [166.86, 136.7], [80.53, 141.57]],
+};
+
+export const apmRoutes: readonly ApmRoute[] = [
+  {
+    id: 'APM-N',
+    name: '北側 A ↔ D',
+    line: 'N',
+    offset: 0,
+    osm_way: '256726317',
+    stops: [
+      stop('APM-A', '第一航廈 A 站', '2F 管制區 · A7 附近'),
+      stop('APM-D', '第二航廈 D 站', '2F 管制區 · D5 附近'),
+    ],
+    points: layLine(TRACES.N, -1),
+  },
+  {
+    id: 'APM-S',
+    name: '南側 B ↔ C',
+    line: 'S',
+    offset: 120,
+    osm_way: '256726319',
+    stops: [
+      stop('APM-B', '第一航廈 B 站', '2F 管制區 · B6 附近'),
+      stop('APM-C', '第二航廈 C 站', '2F 管制區 · C6 附近'),
+    ],
+    points: layLine(TRACES.S, 1),
+  },
+];

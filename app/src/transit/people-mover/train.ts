@@ -1,0 +1,79 @@
+import { Group } from 'three';
+import { useBundledGeometry } from '../../runtime/packages/vehicle-geometry';
+import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import type { TrackPoint } from '../kit/network-data';
+import type { SampledPath } from '../kit/track-path';
+import type { TrainModel } from '../kit/trains/train-model';
+import { besideLine, GUIDEWAY_OFFSET_M } from './guideway';
+import { apmMaterials } from './materials';
+
+const CAR_M = 10;
+const CAR_PITCH_M = 10.4;
+const SIDES = [-1, 1];
+const WINDOWS_X = [-3.6, -1.8, 0, 1.8, 3.6];
+const DOORS_X = [-1.8, 1.8];
+
+/** Two like cars with a front at each end, +x along them. */
+export function buildApmTrain(): TrainModel {
+  const root = new Group();
+  root.name = 'APM white-blue two-car illustrative train';
+  const car = buildCar();
+  const cars = SIDES.map((end) => car.clone().translateX((end * CAR_PITCH_M) / 2));
+  const gangway = new Group();
+  const shapes = createMergedShapes(gangway);
+  shapes.box(0.6, 2.15, 2.1, 0, 2.1, 0, apmMaterials.dark);
+  shapes.finish();
+  useBundledGeometry(root.add(...cars, gangway), 'apm:skytrain');
+  const look = {
+    width: 2.8,
+    height: 3.75,
+    body: apmMaterials.white.color.getHex(),
+    stripe: apmMaterials.blue.color.getHex(),
+  };
+  return { root, cars, spec: { cars: [CAR_M, CAR_M], length: CAR_M + CAR_PITCH_M }, look };
+}
+
+function buildCar(): Group {
+  const { white, blue, glass, steel, dark, light, cabin } = apmMaterials;
+  const car = new Group();
+  const { box, finish } = createMergedShapes(car);
+  box(9.7, 0.7, 2.65, 0, 0.65, 0, dark);
+  box(CAR_M, 2.9, 2.8, 0, 2.3, 0, white);
+  box(10.04, 0.65, 2.84, 0, 1.35, 0, blue);
+  box(9.9, 0.12, 2.86, 0, 3.2, 0, blue);
+  box(7.8, 0.13, 2.55, 0, 3.82, 0, steel);
+  for (const end of SIDES) {
+    box(0.08, 1.65, 2.45, end * 5.02, 2.9, 0, glass);
+    box(0.1, 0.7, 2.45, end * 5.03, 1.4, 0, blue);
+    for (const side of SIDES) box(0.1, 0.13, 0.4, end * 5.04, 1.9, side * 0.88, light);
+    box(1.8, 0.5, 2.5, end * 3.2, 0.25, 0, dark);
+    box(1.5, 0.4, 1.9, end * 3.2, 3.95, 0, blue);
+  }
+  for (const side of SIDES) {
+    for (const x of WINDOWS_X) box(1.45, 1.25, 0.06, x, 2.85, side * 1.42, cabin);
+    for (const x of DOORS_X) {
+      for (const edge of [-0.8, 0, 0.8]) box(0.05, 2.55, 0.06, x + edge, 2.275, side * 1.44, steel);
+      box(1.65, 0.05, 0.06, x, 3.55, side * 1.44, steel);
+    }
+  }
+  finish();
+  return car;
+}
+
+const behind: TrackPoint = [0, 0, 0];
+const ahead: TrackPoint = [0, 0, 0];
+
+/** A route's train keeps to one of its two guideways, in both directions. */
+export function placeApmTrain({ root }: TrainModel, path: SampledPath, distance: number): void {
+  root.position.fromArray(besideLine(path, distance, GUIDEWAY_OFFSET_M, 0, ahead));
+  for (let i = 0; i < root.children.length; i++) {
+    const part = root.children[i];
+    const at = distance + (i < 2 ? (i - 0.5) * CAR_PITCH_M : 0); // the cars, then the gangway
+    part.position.fromArray(besideLine(path, at, GUIDEWAY_OFFSET_M, 0, ahead)).sub(root.position);
+    besideLine(path, at - 2, GUIDEWAY_OFFSET_M, 0, behind);
+    besideLine(path, at + 2, GUIDEWAY_OFFSET_M, 0, ahead);
+    const dx = ahead[0] - behind[0];
+    const dz = ahead[2] - behind[2];
+    part.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.sqrt(dx * dx + dz * dz)), 'YXZ');
+  }
+}

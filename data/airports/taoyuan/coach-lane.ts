@@ -1,0 +1,101 @@
+// The sunken coach lane beside Terminal 1, in the terminal's frame. The map knows the road but not its depth.
+import { offsetPolyline } from '../../../app/src/airports/taoyuan/roads/lines';
+import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
+import type { PlanPoint, T1BusOpening } from '../../../app/src/scene/contracts/scene-data';
+import { T1_BUS_FLOOR_Y, T1_BUS_PIT } from '../../../app/src/transit/buses/t1-bus-place';
+import { round2, roundPoint, unite } from '../../lib/plan';
+
+/** Wide enough for a coach in the bends; its edge runs along the platform. */
+const LANE = { x: -104, width: 7.5 };
+/** The mapped road is kept beyond these. */
+const RAMP_TOPS = { entryX: -161, exitX: -174 };
+const BANK_RUN = 2.2; // metres of grass for each metre of depth
+
+/** A quarter circle between the lane and a ramp; `end` is +1 at the entry. The first step is on the lane. */
+function bend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number, depth: number][] {
+  return [1, 1, 1, 0.97, 0.92, 0.85, 0.76].map((depth, step, { length }) => {
+    const turn = (step / (length - 1)) * (Math.PI / 2);
+    return [LANE.x - radius * (1 - Math.cos(turn)), laneZ + end * radius * Math.sin(turn), depth];
+  });
+}
+
+/** In the direction of travel: x, z and the share of the full depth. */
+const COURSE: readonly (readonly [x: number, z: number, depth: number])[] = [
+  [-157, 106.85, 0],
+  [-147, 106.85, 0.16],
+  [-133, 106.8, 0.47],
+  ...bend(90.8, 16, 1).reverse(),
+  [LANE.x, 3, 1],
+  ...bend(-83, 20, -1),
+  [-138, -103.7, 0.47],
+  [-153, -104.6, 0.16],
+  [-164, -105.3, 0],
+];
+const PLAN = COURSE.map(([x, z]): PlanPoint => [x, z]);
+const HEIGHTS = COURSE.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
+
+const toScene = ([x, z]: Readonly<PlanPoint>) => roundPoint(terminalToScene('T1', x, z));
+const localX = ([x, z]: PlanPoint) => sceneToTerminal('T1', x, z)[0];
+
+function isInPit([sceneX, sceneZ]: PlanPoint): boolean {
+  const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);
+  const { minX, minZ, maxZ } = T1_BUS_PIT.lane;
+  return x > minX && x < T1_BUS_PIT.platformSide.minX && z > minZ && z < maxZ;
+}
+
+/** Leads the mapped road that passes the platform down its ramps. */
+export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
+  const mapped = roads.find(({ points }) => points.some(isInPit));
+  if (!mapped) throw new Error('The map has no road along the coach platform of Terminal 1');
+  const inPit = mapped.points.findIndex(isInPit);
+  const before = mapped.points.slice(0, inPit).filter((point) => localX(point) < RAMP_TOPS.entryX);
+  const after = mapped.points.slice(inPit).filter((point) => localX(point) < RAMP_TOPS.exitX);
+  const lane: RoadSegment = {
+    ...mapped,
+    width: LANE.width,
+    frontage: 'T1-B1-coaches',
+    points: [...before, ...PLAN.map(toScene), ...after],
+    elevations: [...before.map(() => 0), ...HEIGHTS, ...after.map(() => 0)],
+  };
+  return roads.map((road) => (road === mapped ? lane : road));
+}
+
+/** The pit: lane, ramps, platform and the grass bank towards the car park. */
+export function coachLaneOpening(): T1BusOpening {
+  const half = LANE.width / 2;
+  const hallEdge = offsetPolyline(PLAN, half);
+  const bankFoot = offsetPolyline(PLAN, -half);
+  const bankTop = offsetPolyline(
+    PLAN,
+    HEIGHTS.map((y) => y * BANK_RUN - half),
+  );
+  const { minX, maxX, minZ, maxZ } = T1_BUS_PIT.platformSide;
+  const platformSide: PlanPoint[] = [
+    [minX, minZ],
+    [maxX, minZ],
+    [maxX, maxZ],
+    [minX, maxZ],
+  ];
+
+  /** Down a ramp's outer edge until that meets the platform's side, then round the platform's end. */
+  function rampWall(edge: number[][], endZ: number): number[][] {
+    const met = edge.findIndex(([x]) => x >= minX);
+    const [from, to] = [edge[met - 1], edge[met]];
+    const z = from[2] + ((to[2] - from[2]) * (minX - from[0])) / (to[0] - from[0]);
+    const corners = [
+      [minX, z],
+      [minX, endZ],
+      [maxX, endZ],
+    ].map(([atX, atZ]) => [atX, T1_BUS_FLOOR_Y, atZ]);
+    return [...edge.slice(0, met), ...corners].map((point) => point.map(round2));
+  }
+  const edge = hallEdge.map(([x, z], i) => [x, HEIGHTS[i], z]);
+
+  return {
+    polygons: unite([[[...hallEdge, ...bankTop.toReversed()].map(toScene)], [platformSide.map(toScene)]]),
+    floor_y: T1_BUS_FLOOR_Y,
+    bank_sections: bankFoot.map(([x, z], i) => [x, HEIGHTS[i], z, bankTop[i][0], 0, bankTop[i][1]].map(round2)),
+    inner_ramp_walls: [rampWall(edge, maxZ), rampWall(edge.toReversed(), minZ)],
+  };
+}
