@@ -1,4 +1,5 @@
 import { runSteps } from './lib/steps';
+import { offlineNetworkWarning } from './rail/offline-network';
 import { steps } from './steps';
 
 // npm run data [-- --force] [step names]: makes the packages of the four airports and the static data files.
@@ -10,6 +11,8 @@ try {
   if (unknown)
     throw new Error(`There is no step "${unknown}"; there are ${steps.map((step) => step.name).join(', ')}.`);
   await runSteps(steps, { force: words.includes('--force'), only: names, log: console.log });
+  const warning = offlineNetworkWarning();
+  if (warning) console.warn(warning);
 } catch (error) {
   console.error(`The data is not remade: ${error instanceof Error ? error.message : error}`);
   if (error instanceof Error && error.cause) console.error(error.cause);

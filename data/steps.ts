@@ -3,6 +3,7 @@ import { busStep } from './bus/bus-step';
 import { homeMapStep } from './home-map/home-map-step';
 import type { DataStep } from './lib/steps';
 import { modelExportStep } from './models/model-export-step';
+import { offlineNetworkStep } from './rail/offline-network';
 import { railStep } from './rail/rail-step';
 import { streetsStep } from './streets/streets-step';
 import { airportFilesStep } from './surroundings/airport-files-step';
@@ -17,6 +18,7 @@ export const steps: readonly DataStep[] = [
   taichungSurroundingsStep,
   airportFilesStep,
   railStep,
+  offlineNetworkStep,
   streetsStep,
   busStep,
   homeMapStep,

@@ -172,7 +172,11 @@ test('a flight slides in and draws its route once, however often it is drawn and
   page.answerWith({ tracks: [trackOf('k1', { flight: { ...FLIGHT, model: 'A321neo' } })], selectedKey: 'k1' });
   document.querySelector<HTMLElement>('.app-detail-heart')!.click();
   await page.settle();
-  expect(texts('.app-detail-setting-row')).toEqual(['追蹤用途自己搭乘', '表定時間前提醒不提醒']);
+  expect(texts('.app-detail-setting-row')).toEqual([
+    '追蹤用途自己搭乘',
+    '表定時間前提醒不提醒',
+    '安排交通方式尚未安排',
+  ]);
   expect([...drawn(), document.querySelector('#app-flight-route-slot canvas') === canvas]).toEqual([1, 1, 1, true]);
 
   await open({ service_id: 's2', code: 'BR2' });

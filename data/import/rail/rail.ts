@@ -6,11 +6,15 @@ import { readNetwork } from './network';
 import { readMetroTimes, readRailwayTrains } from './times';
 import { readMappedRail } from './tracks';
 
+/** Set this to the day on which newer tables are taken in: the app's offline network is used for 180 days from it. */
+const IMPORTED_ON = '2026-12-26';
+
 export const railSubject: Subject = {
   name: 'rail',
   run(from, write) {
     const network = readNetwork(from);
     const sources = [RAIL_OPERATORS];
+    write.text('imported', { about: 'The day on which these tables were taken in.', sources }, IMPORTED_ON);
     write.packed(
       'network',
       {

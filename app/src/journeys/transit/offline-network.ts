@@ -1,0 +1,174 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
+import type { ServiceFields } from './answers';
+import { transitSystemIdentity } from './identity';
+import record from './offline-network.json';
+import { isMetroSystem } from './stations';
+
+/** Where the metros of the airports stop and how long they take, for guidance in a tunnel. Made by `npm run data`. */
+
+export type NetworkStation = GeoPoint & { id: string; name: string };
+export type EdgeBasis = 'published' | 'reverse_direction_reference';
+/** Seconds from a station to the next. */
+export type NetworkEdge = [run: number, dwell: number, basis: EdgeBasis];
+
+export type NetworkPattern = {
+  id: string;
+  system: string;
+  route: string;
+  line: string;
+  direction: number;
+  service: string;
+  stations: string[];
+  /** None where no time is published. */
+  edges: (NetworkEdge | null)[];
+};
+
+export type OfflineMetroNetwork = {
+  schema: 1;
+  source: string;
+  /** Seconds since 1970. */
+  fetched_at: number;
+  retain_until: number;
+  stations: Record<string, NetworkStation>;
+  patterns: NetworkPattern[];
+  receipts: Record<string, string>;
+  revision: string;
+};
+
+/** The part of one pattern that a ride travels. */
+export type NetworkSegment = {
+  key: string;
+  system: string;
+  stops: NetworkStation[];
+  edges: { run: number; dwell: number; basis: EdgeBasis }[];
+  fetchedAt: number;
+  reverseReference: boolean;
+};
+
+type NamedPoint = Partial<GeoPoint> & { name?: string };
+
+/** A ride of a rail plan, which lists its stations, or of a journey, which only names its ends. */
+export type NetworkLeg = ServiceFields & { stations?: readonly string[]; from?: NamedPoint; to?: NamedPoint };
+
+export const offlineMetroNetwork = record as OfflineMetroNetwork;
+
+const VALID_BEFORE_S = 86_400; // a device's clock may be wrong
+const NEAR_M = 350;
+const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
+const AIRPORT_METRO_ENDS = new Map([
+  ['臺北', '台北'],
+  ['老街溪', '中壢'],
+  ['機場第一航廈', '機場第一航廈'],
+  ['機場第二航廈', '機場第二航廈'],
+]);
+
+export const isNetworkCurrent = (now: number): boolean =>
+  now / 1000 >= offlineMetroNetwork.fetched_at - VALID_BEFORE_S && now / 1000 < offlineMetroNetwork.retain_until;
+
+const unified = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
+const bare = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
+
+/** Equal for 台北車站 and 臺北. */
+export const stationNameKey = (name = ''): string => bare(unified(name.trim()));
+/** As the name key, and equal for 捷運忠孝復興站 and 忠孝復興. */
+export const stationMatchKey = (name = ''): string => bare(unified(name).replace(/^捷運/, ''));
+
+const listsStations = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
+const stationOf = (id: string): NetworkStation => offlineMetroNetwork.stations[id]!;
+
+/** The positions in a pattern at which a leg boards and alights. */
+function spanIn(
+  { stations }: NetworkPattern,
+  leg: NetworkLeg,
+  isAt: (station: NetworkStation, end?: NamedPoint) => boolean,
+) {
+  if (listsStations(leg)) {
+    const start = stations.indexOf(leg.stations![0]!);
+    const follows = start >= 0 && leg.stations!.every((id, index) => stations[start + index] === id);
+    return follows ? { start, end: start + leg.stations!.length - 1 } : null;
+  }
+  const [start = -1, end = -1] = [leg.from, leg.to].map((point) =>
+    stations.findIndex((id) => isAt(stationOf(id), point)),
+  );
+  return start >= 0 && end > start ? { start, end } : null;
+}
+
+const isNear = (station: NetworkStation, point?: NamedPoint): boolean =>
+  stationMatchKey(point?.name) === stationMatchKey(station.name) &&
+  isOnGlobe(point) &&
+  haversineMeters(station, point) < NEAR_M;
+
+function segmentOf(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | null {
+  const span = spanIn(pattern, leg, isNear);
+  if (!span) return null;
+  const ids = pattern.stations.slice(span.start, span.end + 1);
+  const edges = pattern.edges
+    .slice(span.start, span.end)
+    .flatMap((edge) => (edge && edge[0] > 0 && edge[1] >= 0 ? [{ run: edge[0], dwell: edge[1], basis: edge[2] }] : []));
+  if (edges.length !== ids.length - 1) return null;
+  return {
+    key: [offlineMetroNetwork.revision, pattern.id, ...ids].join('|'),
+    system: pattern.system,
+    stops: ids.map(stationOf),
+    edges,
+    fetchedAt: offlineMetroNetwork.fetched_at,
+    reverseReference: edges.some(({ basis }) => basis !== 'published'),
+  };
+}
+
+function serviceOf({ service_type, route_label = '' }: NetworkLeg): string {
+  if (service_type) return service_type;
+  return /直達|express/i.test(route_label) ? 'express' : /普通|commuter/i.test(route_label) ? 'commuter' : '';
+}
+
+const patternsOf = (system: string, service: string | undefined, id: string | undefined): NetworkPattern[] =>
+  offlineMetroNetwork.patterns.filter(
+    (pattern) =>
+      pattern.system === system && (system !== 'TYMC' || pattern.service === service) && (!id || pattern.id === id),
+  );
+
+const segments = new WeakMap<NetworkLeg, NetworkSegment | null>();
+
+/** None unless all patterns that fit the leg agree on its stops and times. */
+export function networkSegmentForLeg(leg: NetworkLeg | null | undefined, now = Date.now()): NetworkSegment | null {
+  if (!leg || !RAIL_MODES.includes(leg.mode) || !isNetworkCurrent(now)) return null;
+  if (segments.has(leg)) return segments.get(leg) ?? null;
+  const system = transitSystemIdentity(leg).code;
+  const service = serviceOf(leg);
+  if (!isMetroSystem(system) || (system === 'TYMC' && service !== 'express' && service !== 'commuter')) return null;
+
+  const found = patternsOf(system, service, listsStations(leg) ? leg.pattern_id : undefined).flatMap(
+    (pattern) => segmentOf(pattern, leg) ?? [],
+  );
+  const runs = new Set(found.map(({ stops, edges }) => JSON.stringify([stops, edges])));
+  const segment = runs.size === 1 ? found[0]! : null;
+  segments.set(leg, segment);
+  return segment;
+}
+
+const withoutDirectionWords = (text: string): string =>
+  text
+    .trim()
+    .replace(/^往\s*/, '')
+    .replace(/方向$/, '');
+
+/** A train's terminus as the platform signs name it. */
+export function terminalDisplayName(leg: ServiceFields, name: string): string {
+  const text = withoutDirectionWords(name);
+  if (transitSystemIdentity(leg).code !== 'TYMC') return text;
+  return AIRPORT_METRO_ENDS.get(stationNameKey(text).replace(/^a\d+[a-z]?/i, '')) ?? text;
+}
+
+/** Where the train is going, without "往"; empty when that is not certain. */
+export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()): string {
+  if (leg?.headsign?.trim()) return withoutDirectionWords(leg.headsign);
+  if (leg?.destination?.trim()) return terminalDisplayName(leg, leg.destination);
+  if (!leg || !isNetworkCurrent(now)) return '';
+  const isNamed = (station: NetworkStation, point?: NamedPoint) =>
+    stationNameKey(point?.name) === stationNameKey(station.name);
+  const ends = patternsOf(transitSystemIdentity(leg).code, leg.service_type, leg.pattern_id)
+    .filter((pattern) => spanIn(pattern, leg, isNamed))
+    .map(({ stations }) => stationOf(stations.at(-1)!).name);
+  return new Set(ends).size === 1 ? terminalDisplayName(leg, ends[0]!) : '';
+}

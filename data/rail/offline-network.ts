@@ -1,0 +1,69 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { NetworkEdge, OfflineMetroNetwork } from '../../app/src/journeys/transit/offline-network';
+import { isMetroSystem } from '../../app/src/journeys/transit/stations';
+import { RECORDS, readRecord } from '../lib/records';
+import { REPOSITORY } from '../lib/sources';
+import type { DataStep } from '../lib/steps';
+import { NETWORK_RECORD, type RailPattern, railNetwork, stationOf } from './network';
+
+const IMPORT_RECORD = 'rail/imported.json';
+const RETAINED_S = 180 * 86_400;
+
+/** The page has this file at hand without a request, so it is part of the sources. */
+export const OFFLINE_NETWORK_FILE = join(REPOSITORY, 'app/src/journeys/transit/offline-network.json');
+
+const sha256 = (bytes: Buffer | string): string => createHash('sha256').update(bytes).digest('hex');
+
+/** A time of our own making is no time of the operator's. */
+const edgeOf = ({ runS, stopS, basis }: RailPattern['hops'][number]): NetworkEdge | null =>
+  basis === 'estimated' ? null : [runS, stopS, basis === 'published' ? 'published' : 'reverse_direction_reference'];
+
+/** The metros of the airports, from the same network as the server's answers. */
+export function buildOfflineNetwork(): OfflineMetroNetwork {
+  const patterns = railNetwork()
+    .patterns.filter(({ system }) => isMetroSystem(system))
+    .map(({ id, system, line, direction, service, stations, hops }) => {
+      return { id, system, route: id.split(':')[1]!, line, direction, service, stations, edges: hops.map(edgeOf) };
+    });
+  const stations = [...new Set(patterns.flatMap(({ stations }) => stations))]
+    .sort()
+    .map(stationOf)
+    .map(({ id, name, position: [longitude, latitude] }) => [id, { id, name, latitude, longitude }]);
+  const fetchedAt = Date.parse(`${readRecord<string>(IMPORT_RECORD).content}T00:00:00+08:00`) / 1000;
+  const receipts = [NETWORK_RECORD, IMPORT_RECORD].map((name) => [
+    name,
+    sha256(readFileSync(join(REPOSITORY, RECORDS, name))),
+  ]);
+  const record = {
+    schema: 1 as const,
+    source: 'TDX Station / StationOfRoute / StoppingPattern / S2STravelTime',
+    fetched_at: fetchedAt,
+    retain_until: fetchedAt + RETAINED_S,
+    stations: Object.fromEntries(stations),
+    patterns,
+    receipts: Object.fromEntries(receipts),
+  };
+  return { ...record, revision: sha256(JSON.stringify(record)).slice(0, 20) };
+}
+
+/** A station or a pattern on each line. */
+export const offlineNetworkText = (network: OfflineMetroNetwork): string =>
+  `${JSON.stringify(network).replace(/("[A-Z]{4}:\w+":\{"id"|\{"id":"[^"]+","system"|"patterns"|"receipts")/g, '\n$1')}\n`;
+
+export const offlineNetworkStep: DataStep = {
+  name: 'offline-network',
+  inputs: ['data/rail/offline-network.ts', `${RECORDS}/${NETWORK_RECORD}`, `${RECORDS}/${IMPORT_RECORD}`],
+  run() {
+    const text = offlineNetworkText(buildOfflineNetwork());
+    if (!existsSync(OFFLINE_NETWORK_FILE) || readFileSync(OFFLINE_NETWORK_FILE, 'utf8') !== text)
+      writeFileSync(OFFLINE_NETWORK_FILE, text);
+  },
+};
+
+/** What to tell whoever makes the data once the app no longer uses the network; empty until then. */
+export const offlineNetworkWarning = (now = Date.now()): string =>
+  now / 1000 < buildOfflineNetwork().retain_until
+    ? ''
+    : 'The offline metro network is more than 180 days old and the app no longer uses it: import newer rail tables.';
