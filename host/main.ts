@@ -19,6 +19,7 @@ const wanted = Number(values.port);
 const number = (text: string | undefined) => (text === undefined ? undefined : Number(text));
 
 const host = await startHost({
+  outsideTiles: true,
   pages: values.reload ? 'reload' : 'built',
   port: wanted,
   panel: true,

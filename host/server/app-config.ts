@@ -26,10 +26,12 @@ type AppConfigOptions = {
   keys: string;
   /** Whether pages may wear stored vehicle shapes: pages from their sources can have models that are newer. */
   vehicles: boolean;
+  /** In the place of the app's own choice of street map. */
+  streetMapTiles?: string | undefined;
 };
 
 /** The record of /app-config.json for this deployment. */
-export function buildAppConfig({ packages, keys, vehicles }: AppConfigOptions) {
+export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: AppConfigOptions) {
   const { keyId, trustedKeys } = loadSigningKeys(keys);
   return {
     airports: AIRPORTS,
@@ -38,6 +40,7 @@ export function buildAppConfig({ packages, keys, vehicles }: AppConfigOptions) {
     rendererContracts: SCENE_CONTRACTS,
     centralTransitContract: 1,
     centralTransitWebVersion: '1',
+    streetMapTiles,
     vehicleAssets: describeVehicles(vehicles ? join(packages, 'VEHICLES/manifest.json') : undefined),
     mapBaseUrl: `${API_BASE_URL}/__host/packages/`,
     publicKey: trustedKeys[keyId],

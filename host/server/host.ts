@@ -12,6 +12,7 @@ import { mountNativeServices } from './native-services';
 import { createBuiltPages, createSourcePages } from './pages';
 import { createRouter, type HostAnswer } from './router';
 import { serverPage } from './server-pages';
+import { LOCAL_TILES, streetTile } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
 const ADDRESS = '127.0.0.1';
@@ -27,6 +28,8 @@ export type HostOptions = {
   view?: string | undefined;
   /** The host's own strip beside the page, for trying things out. */
   panel?: boolean;
+  /** The street map comes from the internet; otherwise the host draws plain tiles of its own. */
+  outsideTiles?: boolean;
   /** What the native services keep. */
   stateFolder?: string;
   cacheDir?: string;
@@ -67,6 +70,10 @@ export async function startHost(options: HostOptions) {
     const path = safePath(request.url ?? '/');
     if (!path) return send(response, refusal(400, 'no such path'));
 
+    if (path.startsWith('/__host/tiles/')) {
+      const tile = await streetTile(path);
+      return void response.writeHead(200, { 'Content-Type': 'image/png', 'Cache-Control': 'max-age=3600' }).end(tile);
+    }
     if (path.startsWith('/api/') || (path.startsWith('/__host/') && !isHostFile(path))) {
       const query = new URL(request.url!, 'http://host').searchParams;
       const asked = { method, path, query, headers: headers as Record<string, string>, body: await readBody(request) };
@@ -78,7 +85,12 @@ export async function startHost(options: HostOptions) {
     if (path === '/app-config.json')
       return send(response, {
         status: 200,
-        json: buildAppConfig({ packages: PACKAGES, keys: join(ROOT, 'build/keys'), vehicles: !fromSource }),
+        json: buildAppConfig({
+          packages: PACKAGES,
+          keys: join(ROOT, 'build/keys'),
+          vehicles: !fromSource,
+          streetMapTiles: options.outsideTiles ? undefined : LOCAL_TILES,
+        }),
       });
     if (path === '/static/data/airport-timezones.json')
       return send(response, { status: 200, json: timeZonesByAirport() });

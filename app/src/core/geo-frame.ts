@@ -48,6 +48,19 @@ export function isInTaiwan({ latitude, longitude }: GeoPoint): boolean {
   return latitude >= TAIWAN.south && latitude <= TAIWAN.north && longitude >= TAIWAN.west && longitude <= TAIWAN.east;
 }
 
+/** The street map's box, from south-west to north-east with the latitude first, and its view of the whole. */
+export const taiwanMapView = {
+  bounds: [
+    [TAIWAN.south, TAIWAN.west],
+    [TAIWAN.north, TAIWAN.east],
+  ] as [number, number][],
+  center: [24.125, 120.1] as [number, number],
+  zoom: 6,
+};
+
+/** Degrees from 0 up to 360, turned back by the offset. */
+export const normalizeHeading = (heading: number, offset = 0): number => (((heading - offset) % 360) + 360) % 360;
+
 export function isCompassHeadingUsable(reading: CompassReading | null | undefined, now = Date.now()): boolean {
   if (reading?.reliable !== true || reading.reference !== 'true') return false;
   const age = now - reading.timestamp;

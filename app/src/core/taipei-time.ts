@@ -21,3 +21,14 @@ export function parseTaipeiTime(text: string | null | undefined): number {
   if (!text) return Number.NaN;
   return Date.parse(HAS_ZONE.test(text) ? text : `${text}+08:00`) / 1000;
 }
+
+/** Whether the text is a day of the calendar, 2026-03-09; the 30th of February is none. */
+export function isCalendarDate(text: unknown): text is string {
+  const noon =
+    typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text) ? Date.parse(`${text}T12:00:00+08:00`) : Number.NaN;
+  return !Number.isNaN(noon) && taipeiDate(noon) === text;
+}
+
+/** Whether the text is a time of the day, 00:00 to 23:59. */
+export const isClockText = (text: unknown): text is string =>
+  typeof text === 'string' && /^(?:[01]\d|2[0-3]):[0-5]\d$/.test(text);

@@ -493,3 +493,9 @@ export function boardRows(
   const timed = chosen.map((row) => ({ row, at: eventMs(row as ScheduleRow) || 0 }));
   return timed.sort((a, b) => a.at - b.at).map(({ row }) => row);
 }
+
+/** A code as a traveller types it, without blanks, hyphens and leading zeros: "br 0857" is BR857. None if it is no code. */
+export function normalizeFlightCode(text: unknown): string | null {
+  const parts = /^([A-Z\d]{2})(\d{1,4})([A-Z]?)$/.exec(canonicalFlightCode(text).replaceAll('-', ''));
+  return parts && `${parts[1]}${Number(parts[2])}${parts[3]}`;
+}

@@ -2,7 +2,6 @@ import { watchLaunchContext } from '../runtime/native/launch';
 import { registerPlugin } from '../runtime/native/native-bridge';
 import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
 import { bindPageZoom } from '../runtime/page/page-zoom';
-import { createRoadHelpers } from '../transport';
 import { announcePlaceSearch } from './shell/place-search';
 import { startHome } from './start-home';
 
@@ -10,7 +9,6 @@ registerPlugin('AppHaptics');
 void announcePlaceSearch();
 registerPlugin('AppHeading');
 registerPlugin('NativeTransportMap');
-createRoadHelpers();
 
 patchDialogFocus();
 bindTouchBlur();

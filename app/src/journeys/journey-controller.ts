@@ -160,11 +160,16 @@ export function createJourneyController(
         return t ? { t, flight: t.flight, fetched_at: t.fetched_at, verified: true } : null;
       },
       async saveJourneyTransport(key, choice) {
-        if (!sync.ready) throw new Error('正在讀取行程，請稍後再試。');
-        const { tracks } = await sync.update('transport', { key, choice });
-        const track = tracks.find((one) => one.key === key);
-        if (!track) throw new Error(TRACK_GONE);
-        return track;
+        try {
+          if (!sync.ready) throw new Error('正在讀取行程，請稍後再試。');
+          const { tracks } = await sync.update('transport', { key, choice });
+          const track = tracks.find((one) => one.key === key);
+          if (!track) throw new Error(TRACK_GONE);
+          return track;
+        } catch (error) {
+          notice.show((error as Error).message);
+          throw error;
+        }
       },
     } satisfies Partial<typeof runtime>);
 

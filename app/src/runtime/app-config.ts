@@ -34,6 +34,8 @@ export type AppConfig = {
   rendererContracts: Record<string, string>;
   centralTransitContract?: number;
   centralTransitWebVersion?: string;
+  /** In the place of the standard street map's tiles; holds {z}, {x} and {y}. */
+  streetMapTiles?: string;
   vehicleAssets?: VehicleAssetsConfig;
   // Read by the native side only.
   mapBaseUrl?: string;

@@ -1,11 +1,7 @@
-// Not built yet: the guide to the ways to and from an airport. Nothing opens it and no place is searched.
-import type { HomeNavigation } from '../home/shell/navigation';
+import type { TransportPartFactories } from './page/parts';
 
-export function bindTransportPage(_navigation: HomeNavigation): void {}
+export { bindTransportPage } from './page/transport-page';
+export { searchTransportPlaces } from './planner/place-search';
 
-/** `available` says whether the device can search places; the guide reads it when the page announces it. */
-export const searchTransportPlaces = Object.assign(async (_query: string): Promise<readonly unknown[]> => [], {
-  available: false,
-});
-
-export const createRoadHelpers = (): unknown => undefined;
+// Not built yet: both guidances, the planner's journeys mode, the bus and road preview cards and the native map.
+export const transportParts: TransportPartFactories = {};

@@ -13,7 +13,7 @@ export function createAppHeading({ page, device, source, now = Date.now }: AppHe
   let stop: (() => void) | undefined;
 
   const report = (heading: number, reliable: boolean) =>
-    events.emit('heading', { heading: (heading + 360) % 360, reliable, reference: 'true-north', timestamp: now() });
+    events.emit('heading', { heading: (heading + 360) % 360, reliable, reference: 'true', timestamp: now() });
 
   function start(): () => void {
     if (device.state.locationSource !== 'browser')

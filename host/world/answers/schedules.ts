@@ -2,6 +2,7 @@ import {
   canonicalFlightCode,
   type FlightLookupResult,
   flightCodes,
+  normalizeFlightCode,
   type OfficialDisplayRow,
   type OfficialDisplaySchedule,
   type SchedulePayload,
@@ -145,10 +146,11 @@ export function lookupAnswer(icao: string, code: string, date: string, now: numb
   const today = dateAt(now);
   const days = Math.round((midnightOf(date) - midnightOf(today)) / 86_400);
   const covered = days >= -LOOKUP_DAYS.past && days <= LOOKUP_DAYS.ahead;
-  const wanted = canonicalFlightCode(code);
+  const wanted = normalizeFlightCode(code) ?? canonicalFlightCode(code);
+  const isWanted = (one: unknown) => normalizeFlightCode(one) === wanted;
   const rows = !covered ? [] : days > 0 ? plannedRows(icao, date, now) : boardRowsAt(icao, date, now);
   const found = rows.flatMap((service) =>
-    flightCodes(service).includes(wanted) ? [rowsByCode(service).find((row) => row.code === wanted) ?? service] : [],
+    flightCodes(service).some(isWanted) ? [rowsByCode(service).find((row) => isWanted(row.code)) ?? service] : [],
   );
   return {
     airport: icao,

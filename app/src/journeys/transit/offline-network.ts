@@ -51,7 +51,7 @@ type NamedPoint = Partial<GeoPoint> & { name?: string };
 /** A ride of a rail plan, which lists its stations, or of a journey, which only names its ends. */
 export type NetworkLeg = ServiceFields & { stations?: readonly string[]; from?: NamedPoint; to?: NamedPoint };
 
-export const offlineMetroNetwork = record as OfflineMetroNetwork;
+export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
 const VALID_BEFORE_S = 86_400; // a device's clock may be wrong
 const NEAR_M = 350;

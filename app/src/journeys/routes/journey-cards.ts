@@ -1,0 +1,144 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import { escapeHtml } from '../../core/text';
+import type { WalkPurpose } from '../guidance/summary';
+import { clockOf, instantOf, minutesUp, transitClockText } from '../transit/clock';
+import { isRideLeg, transitIdentityMarkup } from '../transit/identity';
+import { legHeadsign } from '../transit/offline-network';
+import { routeListHeadingMarkup, routeOptionCardMarkup } from '../transit/route-cards';
+import type { JourneyAlternative, JourneyLeg, JourneyPreview } from './journey-answers';
+import type { RouteSection, RouteStop } from './sections';
+import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
+
+/** What the transport page shows of a mixed journey: the ways to choose from, their places, and the leg under way. */
+
+function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selected: number): string {
+  const { duration_seconds: duration, arrival_at: arrival } = summary;
+  return routeOptionCardMarkup({
+    title: typeof duration === 'number' ? `全程約 ${minutesUp(duration)} 分鐘` : '全程時間待確認',
+    eta: arrival ? `${transitClockText(arrival)} 抵達` : '',
+    legs,
+    route: legs
+      .filter(isRideLeg)
+      .map((leg) => leg.route_label || modeOf(leg.mode).name)
+      .join(' → '),
+    meta: `步行約 ${minutesUp(summary.walk_seconds)} 分鐘 · ${summary.transfer_count} 次轉乘 · 班表參考`,
+    action: 'select-journey',
+    index,
+    selected: index === selected,
+  });
+}
+
+export function journeyAlternativesMarkup(preview: JourneyPreview, selected = 0, { continuing = false } = {}): string {
+  const { alternatives } = preview;
+  const shown = alternatives[selected] ?? alternatives[0];
+  if (!shown)
+    return '<p class="app-setting-note" role="status">目前沒有符合出發時間的混合交通方案，請修改時間或出發地。</p>';
+  return [
+    routeListHeadingMarkup(),
+    `<div class="app-transport-map-route-options">${alternatives.map((one, index) => alternativeCard(one, index, selected)).join('')}</div>`,
+    routeTimelineMarkup(journeyLegViews(preview, shown)),
+    `<button type="button" class="primary app-transport-map-start" data-rail-action="start-journey" data-index="${selected}">${continuing ? '繼續乘車引導' : '開始乘車引導'}</button>`,
+  ].join('');
+}
+
+export type JourneyMapView = {
+  /** One, without a line: the server sends no shapes of a journey. */
+  sections: RouteSection[];
+  /** Where the walk that is shown leads. */
+  target: (GeoPoint & { mode: 'walking'; name: string; noticeKey: string; noticePurpose: WalkPurpose }) | null;
+  origin: (GeoPoint & { kind: 'place' }) | null;
+  following: boolean;
+};
+
+export const walkPurposeOf = (legs: readonly JourneyLeg[], index: number): WalkPurpose =>
+  legs[index]?.mode === 'transfer'
+    ? 'walk-transfer'
+    : legs.slice(index + 1).some(isRideLeg)
+      ? 'walk-station'
+      : 'walk-arrival';
+
+/** Without a leg index the journey is only looked at, and its first leg is shown. */
+export function journeyMapSections(
+  preview: JourneyPreview,
+  alternativeIndex = 0,
+  legIndex: number | null = null,
+): JourneyMapView | null {
+  const alternative = preview.alternatives[alternativeIndex];
+  if (!alternative) return null;
+  const { id, legs } = alternative;
+  const stops = new Map<string, RouteStop>();
+  for (const point of legs.flatMap(({ from, to }) => [from, to])) {
+    const place = `${point.latitude.toFixed(6)},${point.longitude.toFixed(6)}`;
+    if (!stops.has(place)) stops.set(place, { ...point, id: `provider:${stops.size}` });
+  }
+  const leg = legs[legIndex ?? 0];
+  const isWalk = leg?.mode === 'walk';
+  const start = legIndex && isWalk ? leg.from : preview.origin.source === 'manual_place' ? preview.origin : null;
+  return {
+    sections: [{ id, points: [], stops: [...stops.values()] }],
+    target:
+      leg && (isWalk || leg.mode === 'transfer')
+        ? {
+            mode: 'walking',
+            latitude: leg.to.latitude,
+            longitude: leg.to.longitude,
+            name: leg.to.name || '目的地',
+            noticeKey: `${preview.request_id}:${alternativeIndex}:${legIndex}`,
+            noticePurpose: walkPurposeOf(legs, legIndex ?? 0),
+          }
+        : null,
+    origin: start && { ...start, kind: 'place' },
+    following: legIndex !== null && isWalk && preview.origin.source === 'current_location',
+  };
+}
+
+/** What the trip card reads of an estimate of the next station. */
+export type TripProgress = { nextName: string; remaining: number; atEnd: boolean; stale: boolean; basis: string };
+
+/** The ride that a leg is about: itself, or the one that is waited for. */
+export const rideOfLeg = (legs: readonly JourneyLeg[], index: number): JourneyLeg | undefined =>
+  legs.slice(index, legs[index]?.mode === 'wait' ? undefined : index + 1).find(isRideLeg);
+
+function phaseLabel({ mode }: JourneyLeg, progress: TripProgress | null): string {
+  if (mode === 'walk') return '步行前往';
+  if (mode === 'transfer') return '步行轉乘';
+  return progress ? (progress.atEnd ? '本段目的站' : '下一站') : '本段下車站';
+}
+
+export function guidanceTripCardMarkup(
+  preview: JourneyPreview,
+  alternativeIndex: number,
+  legIndex: number,
+  now = Date.now(),
+  { boarding = false, progress = null }: { boarding?: boolean; progress?: TripProgress | null } = {},
+): string {
+  const { legs = [], summary } = preview.alternatives[alternativeIndex] ?? {};
+  const isFresh = instantOf(preview.expires_at) > now;
+  const arrival =
+    isFresh && summary?.arrival_at ? `全程約 ${transitClockText(summary.arrival_at, now)} 抵達` : '全程抵達時間待更新';
+  const arrivalLine = `<div class="app-guidance-eta-row app-guidance-eta"><strong>${arrival}</strong><small>${Math.min(legIndex + 1, legs.length)}／${legs.length} 段</small></div>`;
+  const leg = legs[legIndex];
+  if (!leg) return `<section class="app-guidance-trip-card">${arrivalLine}<h3>本趟引導已完成</h3></section>`;
+
+  const ride = rideOfLeg(legs, legIndex);
+  const isBoarding = boarding || leg.mode === 'wait';
+  const heading = isBoarding
+    ? ride?.from.name || leg.from.name || '上車站待確認'
+    : progress?.nextName || leg.to.name || preview.destination.label || '目的地';
+  const timeOf = ({ scheduled_departure_at, scheduled_arrival_at }: JourneyLeg) =>
+    `${isFresh ? '表定' : '原表定'} ${isBoarding ? `${clockOf(scheduled_departure_at)} 發車` : `${clockOf(scheduled_arrival_at)} 抵達`}`;
+  const headsign = legHeadsign(ride, now);
+  const remaining =
+    progress && !progress.atEnd && !progress.stale ? `<strong>剩餘 ${progress.remaining} 站</strong>` : '';
+  const parts = [
+    arrivalLine,
+    ride && transitIdentityMarkup(ride, { time: timeOf(ride) }),
+    `<p class="app-guidance-phase">${isBoarding ? '上車站' : phaseLabel(leg, progress)}</p><h3>${escapeHtml(heading)}</h3>`,
+    ride &&
+      `<div class="app-guidance-trip-footer"><span>${headsign ? `往 ${escapeHtml(headsign)}` : '行車方向待確認'}</span>${remaining}</div>`,
+    progress && `<p class="app-guidance-estimate-basis">${escapeHtml(progress.basis)}</p>`,
+    !ride &&
+      `<p class="app-setting-note">班表參考 ${clockOf(leg.scheduled_departure_at)}–${clockOf(leg.scheduled_arrival_at)}</p>`,
+  ];
+  return `<section class="app-guidance-trip-card app-guidance-compact-card">${parts.filter(Boolean).join('')}</section>`;
+}

@@ -1,0 +1,210 @@
+import { isFiniteNumber } from '../../core/fields';
+import { escapeHtml } from '../../core/text';
+import type { ServiceFields, TransitItinerary, TransitLeg } from '../transit/answers';
+import { clockOf, minutesUp } from '../transit/clock';
+import {
+  busIconPath,
+  glyphMarkup,
+  isRideLeg,
+  jsonAttribute,
+  type TransitSystemIdentity,
+  trainIconPath,
+  transitMarkMarkup,
+  transitSystemIdentity,
+} from '../transit/identity';
+import { isLightLineColor, lineColor } from '../transit/lines';
+import { SUMMARY_ARROW } from '../transit/route-cards';
+import { isMetroSystem, stripStationSystem } from '../transit/stations';
+import type { JourneyAlternative, JourneyPreview } from './journey-answers';
+import './timeline.css';
+
+const WALKER =
+  'M13 3.2a1.3 1.3 0 1 0 0 2.6 1.3 1.3 0 0 0 0-2.6ZM7 13l1.5-3.5L12.5 8l2 3.5L18 13M12.5 8 11 14l3 3v4m-3-7-1.5 4L7 21';
+const CLOCK = 'M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18ZM12 7v5l3 2';
+const MODES = new Map([
+  ['walk', { name: '步行', glyph: WALKER }],
+  ['wait', { name: '候車', glyph: CLOCK }],
+  ['transfer', { name: '步行轉乘', glyph: WALKER }],
+  ['bus', { name: '公車／客運', glyph: busIconPath }],
+  ['metro', { name: '捷運', glyph: trainIconPath }],
+  ['light_rail', { name: '輕軌', glyph: trainIconPath }],
+  ['rail', { name: '臺鐵', glyph: trainIconPath }],
+  ['hsr', { name: '高鐵', glyph: trainIconPath }],
+]);
+const MOST_STOPS = 200;
+
+export const modeOf = (mode: string) => MODES.get(mode) ?? { name: '交通', glyph: trainIconPath };
+
+/** 350 公尺, 1.2 公里; empty for what is no length. */
+export function distanceText(metres: unknown): string {
+  if (!isFiniteNumber(metres) || metres < 0) return '';
+  return metres < 1000
+    ? `${Math.round(metres)} 公尺`
+    : `${(metres / 1000).toLocaleString('zh-TW', { maximumFractionDigits: 1 })} 公里`;
+}
+
+/** One step of a route. The native page reads its fields in this order. */
+export type RouteStepView = {
+  mode: string;
+  walking: boolean;
+  system: TransitSystemIdentity | null;
+  from: string;
+  to: string;
+  time: string;
+  endTime: string;
+  title: string;
+  route: string;
+  headsign: string;
+  color: string;
+  icon: string[];
+  minutes: string;
+  /** The stations passed. */
+  stops: { name: string; time: string }[];
+  stopsLabel: string;
+};
+
+/** `duration` in seconds, `distance` in metres; `start` and `end` as seconds since 1970 or ISO texts. */
+export type StepFacts = Partial<Pick<RouteStepView, 'from' | 'to' | 'route' | 'stops' | 'mode'>> & {
+  duration?: number;
+  distance?: number;
+  start?: number | string | null;
+  end?: number | string | null;
+  /** Stops ridden. */
+  count?: number;
+};
+
+export function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
+  const { duration, stops = [], count = 0, mode = leg.mode ?? '' } = facts;
+  const { name, glyph } = modeOf(mode);
+  const walking = !isRideLeg({ mode });
+  const minutes = isFiniteNumber(duration) && duration >= 0 ? String(minutesUp(duration)) : '';
+  const distance = distanceText(facts.distance);
+  return {
+    mode,
+    walking,
+    system: walking ? null : transitSystemIdentity({ ...leg, mode }),
+    from: facts.from || '出發地',
+    to: facts.to || '目的地',
+    time: clockOf(facts.start),
+    endTime: clockOf(facts.end),
+    title: walking ? `${name}${minutes && ` ${minutes} 分鐘`}${distance && `（約 ${distance}）`}` : '',
+    route: facts.route || name,
+    headsign: leg.headsign || leg.destination || '',
+    color: lineColor(leg),
+    icon: [glyph],
+    minutes,
+    stops,
+    stopsLabel:
+      [count > 0 && `經 ${count} 站`, minutes && `約 ${minutes} 分鐘`].filter(Boolean).join(' · ') || '乘車路段',
+  };
+}
+
+export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAlternative): RouteStepView[] {
+  return legs.map((leg, index) => {
+    const stops = (Array.isArray(leg.intermediate_stops) ? leg.intermediate_stops : [])
+      .filter((stop) => typeof stop?.name === 'string' && ![leg.from.name, leg.to.name, ''].includes(stop.name))
+      .slice(0, MOST_STOPS)
+      .map((stop) => ({ name: stop.name, time: clockOf(stop.scheduled_departure_at) }));
+    return routeStepView(leg, {
+      from: leg.from.name || (index === 0 ? preview.origin.label : ''),
+      to: leg.to.name || (index === legs.length - 1 ? preview.destination.label : ''),
+      duration: leg.duration_seconds,
+      distance: leg.distance_m,
+      start: leg.scheduled_departure_at,
+      end: leg.scheduled_arrival_at,
+      route: leg.route_label || leg.route_number,
+      stops,
+      count: stops.length ? stops.length + 1 : undefined,
+    });
+  });
+}
+
+export type MetroViewOptions = { serviceName(leg: TransitLeg): string; referenceOnly?: boolean; stale?: boolean };
+
+function stationsPassed({
+  stations = [],
+  stops,
+  boarding_station,
+  alighting_station,
+}: TransitLeg): RouteStepView['stops'] {
+  const [start, end] = [stations.indexOf(boarding_station), stations.indexOf(alighting_station)];
+  const ids = start >= 0 && end > start ? stations.slice(start + 1, end) : [];
+  return ids.map((id) => ({ name: stops?.find((stop) => stop?.id === id)?.name || stripStationSystem(id), time: '' }));
+}
+
+/** A plan that is old, or made for another time, shows no times of arrival. */
+export function metroLegViews(
+  { legs }: TransitItinerary,
+  { serviceName, referenceOnly, stale }: MetroViewOptions,
+): RouteStepView[] {
+  return legs.map((leg) => {
+    const stops = stationsPassed(leg);
+    const view = routeStepView(leg, {
+      mode: leg.mode === 'transfer' ? 'transfer' : isMetroSystem(leg.system) ? 'metro' : 'rail',
+      from: leg.boarding_name || leg.boarding_station,
+      to: leg.alighting_name || leg.alighting_station,
+      duration: leg.travel_seconds,
+      route: serviceName(leg),
+      end: referenceOnly || stale ? null : leg.estimated_arrival_at,
+      stops,
+      count: stops.length ? stops.length + 1 : leg.remaining_stops,
+    });
+    return { ...view, endTime: view.endTime && `約 ${view.endTime}` };
+  });
+}
+
+const lineStyle = (color: string): string =>
+  color
+    ? `style="--route-line:${escapeHtml(color)};--on-route-line:${isLightLineColor(color) ? '#10242f' : '#fff'}"`
+    : 'style="--route-line:var(--accent);--on-route-line:var(--on-accent)"';
+
+const badge = (text: string): string => `<span class="app-route-service-badge">${escapeHtml(text)}</span>`;
+
+const stationRow = (name: string, time: string, more = ''): string =>
+  `<div class="app-route-station${more}"><strong>${escapeHtml(name)}</strong><time>${escapeHtml(time)}</time></div>`;
+
+function overviewMarkup(views: readonly RouteStepView[]): string {
+  const chips = views
+    .filter(({ mode }) => mode !== 'wait')
+    .map(({ mode, walking, system, minutes, route, icon, color, title }) => {
+      return { mode, walking, system, text: walking ? minutes : route, icon, color, label: walking ? title : route };
+    });
+  const drawn = chips.map(
+    ({ walking, system, text, icon, color, label }) =>
+      `<span class="app-route-summary-chip" role="img" aria-label="${escapeHtml(label)}" ${lineStyle(color)}>${system?.logo ? transitMarkMarkup(system) : glyphMarkup(icon[0])}${walking ? escapeHtml(text) : badge(text)}</span>`,
+  );
+  return `<div class="app-route-overview" role="group" aria-label="路線摘要" data-route-overview="${jsonAttribute(chips)}">${drawn.join(SUMMARY_ARROW)}</div>`;
+}
+
+const pointMarkup = (name: string, time: string, end: boolean): string =>
+  `<li class="app-route-point" data-route-point="${jsonAttribute({ name, time, end })}">${stationRow(name, time)}</li>`;
+
+function rideMarkup({ from, to, time, endTime, route, headsign, stops, stopsLabel, system }: RouteStepView): string {
+  const passed = stops.map(
+    (stop) => `<li><span>${escapeHtml(stop.name)}</span><time>${escapeHtml(stop.time)}</time></li>`,
+  );
+  const label = escapeHtml(stopsLabel);
+  return [
+    stationRow(from, time),
+    `<div class="app-route-service">${system?.logo ? transitMarkMarkup(system) : ''}${badge(route)}${headsign && `<span>往 ${escapeHtml(headsign)}</span>`}</div>`,
+    passed.length
+      ? `<details class="app-route-stops"><summary>${label}</summary><ol>${passed.join('')}</ol></details>`
+      : `<p class="app-route-ride-duration">${label}</p>`,
+    stationRow(to, endTime, ' app-route-alighting'),
+  ].join('');
+}
+
+function stepMarkup(view: RouteStepView): string {
+  const { walking, color, icon, title } = view;
+  const content = walking ? `<p class="app-route-walk-title">${escapeHtml(title)}</p>` : rideMarkup(view);
+  return `<li class="app-route-step ${walking ? 'is-walking' : 'is-transit'}" ${lineStyle(color)} data-route-segment="${jsonAttribute({ ...view, stops: undefined })}"><span class="app-route-axis">${glyphMarkup(icon[0])}</span>${content}</li>`;
+}
+
+/** The route at a glance, then step by step. A ride names its own ends; only a walk needs a point to start or end at. */
+export function routeTimelineMarkup(views: readonly RouteStepView[]): string {
+  const [first, last] = [views[0], views.at(-1)];
+  if (!first || !last) return '';
+  const opening = first.walking ? pointMarkup(first.from, first.time, false) : '';
+  const closing = last.walking ? pointMarkup(last.to, last.endTime, true) : '';
+  return `${overviewMarkup(views)}<section class="app-route-step-details"><h3>路線步驟</h3><ol class="app-route-timeline" aria-label="路線步驟">${opening}${views.map(stepMarkup).join('')}${closing}</ol></section>`;
+}

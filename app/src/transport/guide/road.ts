@@ -1,0 +1,111 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import type { RouteInfo } from '../../journeys/transit/route-info';
+import type { TransportState } from '../page/state';
+import { guideAirport, guideTerminal, transportLocation, transportPlace } from './access-guide';
+import { airportCentres } from './airport-centres';
+import { outsideMapURL } from './controls';
+import type { TransportGuideItem } from './guide-types';
+
+/** By car and by taxi: where the way leads, and the link that hands it over to navigation. */
+
+export type RoadState = Pick<
+  TransportState,
+  'airport' | 'terminal' | 'mode' | 'place' | 'drivePurpose' | 'roadDestination'
+>;
+
+/** A hall, a taxi stand or a car park. `query` is searched in the outside map. */
+export type RoadPoint = { title: string; location: string; query: string };
+
+/** `updatedAt` is epoch ms. No source supplies this yet. */
+export type ParkingAvailability = {
+  airport: string;
+  lots: Readonly<Record<string, { verified?: boolean; available?: number; updatedAt?: number }>>;
+};
+
+const COUNT_AGE_MS = { least: -60_000, most: 300_000 };
+const TAXI_STAND = '計程車乘車處';
+
+export const isRoadEntry = (id: unknown): boolean => id === 'drive' || id === 'taxi';
+export const isRoadTransport = (item: TransportGuideItem | undefined): boolean => isRoadEntry(item?.id);
+
+export const drivePurpose = (state: Pick<RoadState, 'drivePurpose' | 'place'>): 'hall' | 'parking' =>
+  state.drivePurpose === 'parking' || (!state.drivePurpose && state.place) ? 'parking' : 'hall';
+
+export const isParking = (state: RoadState, item: TransportGuideItem): boolean =>
+  item.id === 'drive' && drivePurpose(state) === 'parking';
+
+/** None while the terminal or the car park is not chosen. */
+export function roadPoint(state: RoadState, item: TransportGuideItem): RoadPoint | null {
+  const terminal = guideTerminal(state.airport, state.terminal);
+  if (!terminal) return null;
+  if (isParking(state, item)) {
+    const place = transportPlace(item, terminal.id, state.place);
+    return place ? { title: place.name, location: place.location, query: place.query } : null;
+  }
+  const names = [guideAirport(state.airport)!.name, terminal.name];
+  if (item.id === 'taxi' && state.mode === 'from') {
+    const query = item.targets?.[terminal.id] || item.target || [...names, TAXI_STAND].join(' ');
+    return { title: TAXI_STAND, location: transportLocation(item, terminal.id), query };
+  }
+  const hall = state.mode === 'from' ? '入境大廳' : '出境大廳';
+  return { title: hall, location: names.join(' · '), query: [...names, hall].join(' ') };
+}
+
+function destinationOf(state: RoadState, item: TransportGuideItem, typed: string): string {
+  const point = roadPoint(state, item);
+  return point ? (state.mode === 'from' ? typed.trim() : point.query) : '';
+}
+
+export function roadNavigationURL(state: RoadState, item: TransportGuideItem, typed = ''): string | null {
+  const destination = destinationOf(state, item, typed);
+  return destination ? outsideMapURL('dir', { destination, travelmode: 'driving', dir_action: 'navigate' }) : null;
+}
+
+export type RoadRouteTarget = GeoPoint & { roadID: string; mode: 'taxi'; name: string; destinationQuery: string };
+
+/** What a router would be asked for. `roadID` changes with everything that the route depends on. */
+export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
+  const destination = isRoadTransport(item) ? destinationOf(state, item, state.roadDestination) : '';
+  const centre = airportCentres[state.airport];
+  if (destination.length < 2 || !centre) return null;
+  return {
+    roadID: JSON.stringify([
+      state.airport,
+      state.terminal,
+      state.mode,
+      item.id,
+      drivePurpose(state),
+      state.place,
+      destination,
+    ]),
+    mode: 'taxi',
+    ...centre,
+    name: state.mode === 'from' ? destination : roadPoint(state, item)!.title,
+    destinationQuery: destination,
+  };
+}
+
+/** Free places are named only from a verified, fresh count. */
+export function parkingLabel(
+  availability: ParkingAvailability | null | undefined,
+  place: string,
+  now = Date.now(),
+  airport = '',
+): string {
+  const lot = availability?.airport === airport ? availability.lots?.[place] : undefined;
+  const { verified, available = -1, updatedAt = Number.NaN } = lot ?? {};
+  const isFresh = now - updatedAt >= COUNT_AGE_MS.least && now - updatedAt <= COUNT_AGE_MS.most;
+  return verified === true && Number.isInteger(available) && available >= 0 && isFresh ? `剩餘${available}` : '';
+}
+
+export const roadInfo = (item: TransportGuideItem, state: RoadState): RouteInfo => ({
+  title: item.id === 'drive' ? '開車與停車說明' : '計程車說明',
+  notes: [
+    '完整道路導航由 Google 地圖提供；App 的步行／計程車路線預覽僅限目前服務支援範圍，不含即時路況或逐向導航。',
+    ...item.points,
+    item.fee_note ?? '',
+    isParking(state, item) ? '剩餘車位僅在來源、場地與更新時間可確認時顯示。' : '',
+    '導航會依設施名稱開啟 Google 地圖，實際入口與上下客車道請依現場指標確認。',
+  ].filter(Boolean),
+  sources: [item.source, ...(item.extra_sources ?? [])],
+});

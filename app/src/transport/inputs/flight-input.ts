@@ -1,0 +1,210 @@
+import { isCalendarDate, parseTaipeiTime } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import { type FlightLookupResult, normalizeFlightCode } from '../../flights/schedule-payload';
+import type { JourneyFlightItem } from '../../journeys/journey-state';
+import { clockOf } from '../../journeys/transit/clock';
+import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
+import { morphHTML } from '../../runtime/page/morph-html';
+import { setText } from '../../runtime/page/page-utilities';
+import { bindTabList } from '../../runtime/page/tab-list';
+import { appFetch } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { transportAirports } from '../guide/access-guide';
+import type { InputMode, TransportState } from '../page/state';
+import { attachCalendarPicker, taipeiToday } from './calendar-picker';
+import { lookupFlightAcrossAirports, mergeFlightLookups } from './flight-lookup';
+
+const SEARCH_LIMIT_MS = 40_000;
+
+const MARKUP = `<div class="direction-tabs segmented app-transport-input-tabs" role="tablist" aria-label="交通資料輸入方式">
+<button type="button" role="tab" id="app-transport-tab-flight" aria-controls="app-transport-flight-input" data-transport-input-mode="flight">航班帶入</button>
+<button type="button" role="tab" id="app-transport-tab-manual" aria-controls="app-transport-manual-input" data-transport-input-mode="manual">選擇機場</button></div>
+<section id="app-transport-flight-input" role="tabpanel" aria-labelledby="app-transport-tab-flight"><form class="app-transport-flight-form">
+<label class="app-transport-field"><span>航班號碼</span><input id="app-transport-flight-code" type="search" placeholder="例如 BR857" maxlength="12" autocomplete="off" autocapitalize="characters" spellcheck="false" enterkeyhint="search" aria-describedby="app-transport-lookup-status"></label>
+<label class="app-transport-field"><span>航班日期</span><input id="app-transport-flight-date" type="date"></label>
+<button type="submit" class="primary">搜尋航班</button></form>
+<p id="app-transport-lookup-status" class="app-setting-note" role="status" aria-live="polite"></p><div id="app-transport-lookup-results"></div></section>`;
+
+export type FlightInputCapture = { code: string; date: string };
+
+export type FlightInputOptions = {
+  getState(): TransportState | null;
+  render(): void;
+  onChoose(item: JourneyFlightItem): void;
+  /** Runs before the state's mode changes. */
+  onModeChange(from: InputMode, to: InputMode): void;
+  /** What was typed no longer names the chosen flight. */
+  onInvalidate(): void;
+};
+
+function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date }: FlightInputCapture): string {
+  const runtime = currentRuntime();
+  const time = clockOf(parseTaipeiTime(flight.scheduled)) || flight.scheduled_clock || '時間未提供';
+  const facts = [
+    date,
+    `${flight.kind === 'arrival' ? '抵達' : '出發'} ${time}`,
+    flight.other_name || flight.other,
+  ].filter(Boolean);
+  return (
+    `<button type="button" class="app-transport-flight-result" data-transport-flight-result="${index}">` +
+    `<strong>${escapeHtml(`${flight.code || code} · ${transportAirports[flight.airport]!.name}`)}</strong>` +
+    `<span>${runtime?.airlineTailBadge?.(flight) ?? ''}${escapeHtml(runtime?.chineseAirlineName?.(flight) || flight.airline)}</span>` +
+    `<small>${escapeHtml(facts.join(' · '))}</small></button>`
+  );
+}
+
+export type FlightInput = ReturnType<typeof createFlightInput>;
+
+/** The page's two tabs, and the search for a flight at all four airports. They stand before the page's controls. */
+export function createFlightInput(
+  page: HTMLElement,
+  { getState, render, onChoose, onModeChange, onInvalidate }: FlightInputOptions,
+) {
+  const find = <Found extends HTMLElement>(selector: string) => page.querySelector<Found>(selector)!;
+  const controls = find('.app-transport-controls');
+  controls.insertAdjacentHTML('beforebegin', MARKUP);
+  controls.id = 'app-transport-manual-input';
+  controls.setAttribute('role', 'tabpanel');
+  controls.setAttribute('aria-labelledby', 'app-transport-tab-manual');
+  const tabList = find('.app-transport-input-tabs');
+  const tabs = [...tabList.querySelectorAll('button')];
+  const panel = find('#app-transport-flight-input');
+  const codeField = find<HTMLInputElement>('#app-transport-flight-code');
+  const dateField = find<HTMLInputElement>('#app-transport-flight-date');
+  const submit = find<HTMLButtonElement>('.app-transport-flight-form [type="submit"]');
+  const status = find('#app-transport-lookup-status');
+  const results = find('#app-transport-lookup-results');
+  const calendar = attachCalendarPicker(dateField);
+  let running: AbortController | undefined;
+  let found: JourneyFlightItem[] = [];
+
+  function cancel(): void {
+    running?.abort();
+    running = undefined;
+    submit.disabled = false;
+    results.removeAttribute('aria-busy');
+    results.querySelector('.app-skeleton-list')?.remove();
+  }
+
+  function startOver(text: string): void {
+    cancel();
+    found = [];
+    results.replaceChildren();
+    setText(status, text);
+  }
+
+  async function search(): Promise<void> {
+    const state = getState();
+    const [code, date] = [normalizeFlightCode(codeField.value), dateField.value];
+    if (!state?.homeEntry || !code || !isCalendarDate(date)) return setText(status, '請輸入完整航班號碼與日期。');
+    startOver('正在查詢機場班表…');
+    const request = new AbortController();
+    running = request;
+    const isCurrent = () => running === request && getState() === state;
+    const limit = setTimeout(() => request.abort(), SEARCH_LIMIT_MS);
+    submit.disabled = true;
+    results.setAttribute('aria-busy', 'true');
+    results.innerHTML = loadingPlaceholder('rows', 2, '正在搜尋航班');
+
+    const airports = Object.keys(transportAirports);
+    const payloads: FlightLookupResult[] = [];
+    const show = (done: boolean) => {
+      if (!isCurrent()) return;
+      const merged = mergeFlightLookups(payloads, { code, date, asked: airports.length, done });
+      found = merged.items;
+      morphHTML(results, found.map((item, index) => resultMarkup(item, index, { code, date })).join(''));
+      results.hidden = Boolean(state.item);
+      if (!state.item) setText(status, merged.status);
+    };
+    try {
+      await lookupFlightAcrossAirports({
+        airports,
+        code,
+        date,
+        fetcher: appFetch,
+        signal: request.signal,
+        onResult({ payload }) {
+          if (payload) payloads.push(payload);
+          show(false);
+        },
+      });
+      show(true);
+    } catch (cause) {
+      console.error('The flight lookup failed', cause);
+      if (isCurrent()) startOver('班表暫時無法取得，請稍後重試或改用手動選擇。');
+    }
+    clearTimeout(limit);
+    if (isCurrent()) cancel();
+  }
+
+  function onEdit(): void {
+    startOver('請搜尋您輸入的班號與日期。');
+    onInvalidate();
+  }
+
+  const showTab = bindTabList(tabs, (tab) => {
+    const [state, mode] = [getState(), tab.dataset.transportInputMode as InputMode];
+    if (!state) return;
+    if (mode !== state.inputMode) {
+      cancel();
+      onModeChange(state.inputMode, mode);
+      state.inputMode = mode;
+    }
+    render(); // also for the same tab: which panels show is the state's matter
+  });
+  codeField.addEventListener('input', onEdit);
+  dateField.addEventListener('change', onEdit);
+  panel.addEventListener('submit', (event) => {
+    event.preventDefault();
+    if (!submit.disabled) void search();
+  });
+  results.addEventListener('click', (event) => {
+    const button = (event.target as Element).closest<HTMLElement>('[data-transport-flight-result]');
+    const item = button && found[Number(button.dataset.transportFlightResult)];
+    if (!item) return;
+    cancel();
+    results.hidden = true;
+    onChoose(item);
+  });
+
+  function setDate(date: unknown): void {
+    dateField.value = isCalendarDate(date) ? date : taipeiToday();
+    calendar.sync();
+  }
+
+  return {
+    sync(state: TransportState & { guidanceVisible?: boolean }): void {
+      if (!isCalendarDate(dateField.value)) setDate('');
+      const isShown = state.homeEntry && !(state.entry && state.guidanceVisible);
+      const isSearching = isShown && state.inputMode === 'flight';
+      if (!isSearching) calendar.cancel();
+      for (const tab of tabs) {
+        const isChosen = tab.dataset.transportInputMode === state.inputMode;
+        if (isChosen && tab.getAttribute('aria-selected') !== 'true') showTab(tab);
+      }
+      tabList.hidden = !isShown;
+      panel.hidden = !isSearching || Boolean(state.item);
+      results.hidden = Boolean(state.item);
+      if (state.item) setText(status, '已帶入航班，交通資訊依下方卡片顯示。');
+    },
+    reset(capture?: Partial<FlightInputCapture> | null): void {
+      startOver('輸入班號與日期，搜尋目前提供的四座台灣機場班表。');
+      codeField.value = capture?.code ?? '';
+      setDate(capture?.date);
+    },
+    cancel,
+    reselect(): void {
+      onInvalidate();
+      results.hidden = false;
+      setText(status, found.length ? '請重新選擇航班。' : '請搜尋您的航班。');
+      codeField.focus();
+    },
+    capture: (): FlightInputCapture => ({ code: codeField.value, date: dateField.value }),
+    dispose(): void {
+      calendar.dispose();
+      cancel();
+      tabList.remove();
+      panel.remove();
+    },
+  };
+}

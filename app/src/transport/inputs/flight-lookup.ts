@@ -1,0 +1,142 @@
+import { fields, isListOf } from '../../core/fields';
+import { isCargoFlight } from '../../flights/flight-status-text';
+import {
+  type FlightLookupResult,
+  flightCodes,
+  normalizeFlightCode,
+  type ScheduleRow,
+  scheduleFreshness,
+} from '../../flights/schedule-payload';
+import type { JourneyFlightItem } from '../../journeys/journey-state';
+import { isAbortError, withNativeTimeout } from '../../runtime/requests/app-fetch';
+import { guideAirport } from '../guide/access-guide';
+
+const MOST_ROWS = 64;
+const STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
+const EVENT_TIMES = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
+const CONTRACT = {
+  contract: 'flight-code-date-lookup-v1',
+  lookup_only: true,
+  schedule_scope: 'flight-code-date',
+  purpose: 'passenger_transport_lookup',
+  identity_eligible: false,
+  boarding_eligible: false,
+};
+
+const fliesAs = (row: ScheduleRow, code: string): boolean =>
+  flightCodes(row).some((one) => normalizeFlightCode(one) === code);
+const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || kind === 'departure';
+
+/** The payload, if it is exactly a passenger lookup of that code and date at that airport. */
+export function validateFlightLookup(
+  payload: unknown,
+  airport: string,
+  code: string,
+  date: string,
+): FlightLookupResult {
+  const answer = fields(payload);
+  const scope = fields(answer.lookup_scope);
+  const wanted = normalizeFlightCode(code);
+  const { services } = answer;
+  const isAsAsked =
+    Object.entries({ ...CONTRACT, airport }).every(([key, value]) => answer[key] === value) &&
+    normalizeFlightCode(scope.code) === wanted &&
+    scope.date === date &&
+    STATUSES.includes(answer.lookup_status);
+  if (!wanted || !isAsAsked || !isListOf(services, 0, MOST_ROWS)) throw new Error('航班查詢資料與搜尋條件不符');
+  const rows = services.map(fields);
+  if (!rows.every((row) => row.airport === airport && row.date === date && hasDirection(row) && fliesAs(row, wanted)))
+    throw new Error('航班查詢結果不符');
+  if (answer.display_only === true && rows.some((row) => EVENT_TIMES.some((time) => row[time])))
+    throw new Error('顯示班表含未確認事件時間');
+  return payload as FlightLookupResult;
+}
+
+export type AirportLookup = {
+  airport: string;
+  payload?: FlightLookupResult;
+  error?: 'timeout' | 'cancelled' | 'unavailable';
+};
+
+export type FlightLookupOptions = {
+  airports: readonly string[];
+  code: string;
+  date: string;
+  fetcher: typeof fetch;
+  signal: AbortSignal;
+  /** Hears of each airport as soon as it is done. */
+  onResult?(result: AirportLookup): void;
+  timeoutMs?: number;
+};
+
+/** Asks all airports at once. One that fails or stalls costs only itself. */
+export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promise<AirportLookup[]> {
+  const { airports, code, date, fetcher, signal, onResult, timeoutMs = 15_000 } = options;
+
+  async function ask(airport: string): Promise<AirportLookup> {
+    const request = new AbortController();
+    signal.addEventListener('abort', () => request.abort(), { signal: request.signal });
+    if (signal.aborted) request.abort();
+    const read = async () => {
+      const query = new URLSearchParams({ airport, view: 'lookup', code, date });
+      const response = await fetcher(`/api/schedule?${query}`, { signal: request.signal, cache: 'no-store' });
+      if (!response.ok) throw new Error('航班來源暫時無法取得', { cause: response.status });
+      return validateFlightLookup(await response.json(), airport, code, date);
+    };
+    try {
+      return { airport, payload: await withNativeTimeout(read, request.signal, { timeoutMs }) };
+    } catch (error) {
+      return {
+        airport,
+        error: fields(error).name === 'TimeoutError' ? 'timeout' : isAbortError(error) ? 'cancelled' : 'unavailable',
+      };
+    } finally {
+      request.abort(); // a request that has timed out is still under way
+    }
+  }
+
+  return Promise.all(
+    airports.map(async (airport) => {
+      const result = await ask(airport);
+      if (!signal.aborted) onResult?.(result);
+      return result;
+    }),
+  );
+}
+
+export type FlightSearch = { code: string; date: string; asked: number; done: boolean };
+
+/** The passenger flights in the answers so far, and what to say about them. */
+export function mergeFlightLookups(payloads: readonly FlightLookupResult[], { code, date, asked, done }: FlightSearch) {
+  const usable = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
+  const found = new Map<string, JourneyFlightItem>();
+  let isCargoSeen = false;
+  for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usable) {
+    for (const row of services) {
+      if ((row.date || row.scheduled?.slice(0, 10)) !== date || !fliesAs(row, code)) continue;
+      isCargoSeen ||= isCargoFlight(row);
+      if (isCargoFlight(row) || !hasDirection(row) || !guideAirport(airport) || service_date_verified === false)
+        continue;
+      const key = [airport, row.kind, row.date, row.scheduled, row.other, row.operating_code || row.code].join('|');
+      found.set(key, { flight: { ...row, airport }, fetched_at, verified: true, payloadStatus: status });
+    }
+  }
+
+  function statusText(): string {
+    if (found.size)
+      return [
+        '選擇您的航班以帶入機場資訊。',
+        payloads.some(({ lookup_truncated }) => lookup_truncated === true) ? '結果較多，未列出全部匹配航班。' : '',
+        done && payloads.length < asked ? '部分機場暫時無法查詢。' : '',
+      ].join('');
+    if (isCargoSeen) return '此班號是貨運航班，不提供旅客交通安排。';
+    if (!done) return '正在查詢其他機場…';
+    if (payloads.some(({ lookup_status }) => lookup_status === 'date_not_in_snapshot'))
+      return '目前尚無所選日期的班表快照，可改用手動選擇。';
+    return usable.length
+      ? '目前可用機場未找到此班號；可確認日期或改用手動選擇。'
+      : '班表暫時無法取得，請確認連線或改用手動選擇。';
+  }
+
+  return { items: [...found.values()], status: statusText() };
+}

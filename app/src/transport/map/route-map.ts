@@ -1,0 +1,219 @@
+import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
+import { OUTSIDE_PAGES } from '../../core/sources';
+import type { PositionFix } from '../../runtime/location/device-location';
+import { ctaIcon, setText } from '../../runtime/page/page-utilities';
+import { isPageInUse } from '../../runtime/requests/app-fetch';
+import { elementOf, setHidden } from '../page/elements';
+import type { TileStatus, TransportBasemap } from './basemap';
+import { createDrawingView, type ZoomAction } from './drawing-view';
+import { createHeadingFollower } from './heading-follower';
+import { createLocationFollower, type FollowerReport } from './location-follower';
+import type { FollowState, RouteMapPreview, RouteMapState, TransportMapUpdate, TransportRouteMap } from './map-types';
+import { NO_AIRPORT, NOT_LIVE, routePictureOf, updateKeyOf } from './route-picture';
+import './map.css';
+
+const FIX_SHOWN_MS = 15_000;
+const FOLLOW = '跟隨目前位置';
+
+const control = (action: string, label: string, content: string, more = ''): string =>
+  `<button type="button" data-map-action="${action}" aria-label="${label}"${more}>${content}</button>`;
+
+const MARKUP = `<div class="app-transport-map-heading"><h2>路線地圖</h2><span data-map-kind>交通部 TDX 路線參考</span></div>
+<div class="app-transport-map-canvas" data-map-canvas><div class="app-transport-basemap" role="group" aria-label="街道地圖"></div><div data-map-drawing></div><p data-map-empty role="status">${NO_AIRPORT}</p>
+<div class="app-transport-map-zoom">${control('in', '放大路線地圖', '＋')}${control('out', '縮小路線地圖', '−')}${control('locate', FOLLOW, ctaIcon('locate'), ' aria-pressed="false"')}${control('fit', '顯示完整路線', '全')}</div></div>
+<p class="app-transport-map-source" data-map-source>${NOT_LIVE}</p>`;
+
+export type RouteMapOptions = { tiles?: string | undefined; loadBasemap?: () => Promise<typeof import('./basemap')> };
+
+/** The page's map. Its street map is loaded when it is first seen; until then, and without one, a plain drawing shows. */
+export function createTransportRouteMap(
+  element: HTMLElement,
+  { tiles, loadBasemap = () => import('./basemap') }: RouteMapOptions = {},
+): TransportRouteMap {
+  element.classList.add('app-transport-route-map');
+  element.innerHTML = MARKUP;
+  const part = (name: string) => element.querySelector<HTMLElement>(`[data-map-${name}]`)!;
+  const [canvas, drawingHost, note, locate] = [part('canvas'), part('drawing'), part('empty'), part('action="locate"')];
+  const streets = canvas.firstElementChild as HTMLElement;
+  const credit = elementOf(
+    `<a class="app-transport-basemap-credit" href="${OUTSIDE_PAGES.openStreetMap}" target="_blank" rel="noopener">© OpenStreetMap contributors</a>`,
+  );
+  element.closest('.app-transport-content')?.querySelector('.app-transport-map-sheet')?.append(credit);
+
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  const drawing = createDrawingView(canvas, drawingHost, signal);
+  let state: RouteMapState | undefined;
+  let updateKey = '';
+  let preview: RouteMapPreview | null = null;
+  let lastUpdate: TransportMapUpdate | undefined;
+  let pick: ((point: GeoPoint) => void) | null = null;
+  let user: { fix: PositionFix; follow: FollowState } | undefined;
+  let lapse: ReturnType<typeof setTimeout> | undefined;
+  let basemap: TransportBasemap | undefined;
+  let isStarting = false; // stays set after a failure: the map is not tried again
+  let tileStatus: TileStatus = 'loading';
+
+  const isActive = () =>
+    !signal.aborted &&
+    isPageInUse() &&
+    !element.closest('[inert], [hidden]') &&
+    canvas.clientWidth > 0 &&
+    canvas.clientHeight > 0;
+  const currentPosition = () => (user && isPositionFixUsable(user.fix) ? user.fix : null);
+
+  function showNote(text: string): void {
+    setText(note, text);
+    setHidden(note, !text);
+  }
+
+  function showTileStatus(status: TileStatus): void {
+    tileStatus = status;
+    setHidden(drawingHost, true);
+    showNote(status === 'error' ? '街道底圖暫時無法載入，請確認網路；已取得的路線與車站仍可查看。' : '');
+  }
+
+  // ── The user ──
+
+  function forgetUser(): void {
+    clearTimeout(lapse);
+    user = undefined;
+    compass.sync(null);
+    basemap?.clearPosition();
+  }
+
+  function onFix(fix: PositionFix, follow: FollowState): void {
+    user = { fix, follow };
+    basemap?.position(fix, follow);
+    compass.sync(fix);
+    clearTimeout(lapse);
+    const onLapse = () => {
+      forgetUser();
+      locate.setAttribute('aria-label', '等待可靠位置');
+    };
+    lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_SHOWN_MS - Date.now()));
+  }
+
+  function onState({ following, status, clear }: FollowerReport): void {
+    if (clear) forgetUser();
+    locate.setAttribute('aria-pressed', String(following));
+    locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW));
+    locate.title = status;
+  }
+
+  const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
+  const follower = createLocationFollower({ isActive, onFix, onState });
+
+  // ── The street map ──
+
+  async function startBasemap(): Promise<void> {
+    isStarting = true;
+    try {
+      const { createTransportBasemap } = await loadBasemap();
+      if (isActive()) {
+        const onPoint = (point: GeoPoint) => isActive() && pick?.(point);
+        basemap = createTransportBasemap(streets, {
+          tiles,
+          onStatus: showTileStatus,
+          onManualPan: follower.manualPan,
+          onPoint,
+        });
+        if (lastUpdate) basemap.update(lastUpdate);
+        basemap.resize();
+        if (user && currentPosition()) basemap.position(user.fix, user.follow);
+        showTileStatus('loading');
+      }
+      isStarting = false;
+    } catch (error) {
+      console.warn('transport_basemap_unavailable', (error as Error).message);
+      basemap = undefined;
+      streets.hidden = true;
+      drawingHost.hidden = false;
+      showNote('街道底圖目前無法啟動，仍可查看已取得的路線；請重新開啟交通頁。');
+    }
+  }
+
+  function runBasemap(): void {
+    if (!isActive()) basemap?.pause();
+    else if (basemap) basemap.resume();
+    else if (!isStarting) void startBasemap();
+  }
+
+  function redraw(): void {
+    if (signal.aborted || !state) return;
+    const picture = routePictureOf(state, preview);
+    lastUpdate = picture.update;
+    setText(part('kind'), picture.kind);
+    setText(part('source'), picture.source);
+    basemap?.update(lastUpdate);
+    runBasemap();
+    if (basemap) return showTileStatus(tileStatus);
+    drawing.show(picture.drawing);
+    showNote(picture.note);
+  }
+
+  function update(next: RouteMapState): void {
+    state = next;
+    const key = updateKeyOf(next);
+    if (key === updateKey) return;
+    updateKey = key;
+    drawing.zoom('fit');
+    redraw();
+  }
+
+  function sync(): void {
+    compass.sync(user?.fix);
+    runBasemap();
+    follower.sync();
+  }
+
+  function onResize(): void {
+    sync();
+    basemap?.resize();
+  }
+
+  function onContextChange(): void {
+    follower.guidance(element.closest<HTMLElement>('.app-transport-drawer-page')?.dataset.transportGuidance === 'true');
+    sync();
+  }
+
+  function onClick(event: MouseEvent): void {
+    const action = (event.target as Element).closest<HTMLElement>('[data-map-action]')?.dataset.mapAction;
+    if (action === 'fit') follower.manualPan();
+    if (action === 'locate') void follower.follow();
+    else if (action) (basemap ?? drawing).zoom(action as ZoomAction);
+  }
+
+  element.addEventListener('click', onClick, { signal });
+  document.addEventListener('airport-transport-context-change', onContextChange, { signal });
+  document.addEventListener('airport-context-page-visibility', onResize, { signal });
+  for (const name of ['visibilitychange', 'airport-app-visibility', 'airport-transport-sheet-change'])
+    document.addEventListener(name, sync, { signal });
+  const observer = globalThis.ResizeObserver && new ResizeObserver(onResize);
+  observer?.observe(canvas);
+
+  return {
+    currentPosition,
+    update,
+    pickPoint(callback) {
+      pick = callback;
+    },
+    preview(next) {
+      preview = next;
+      redraw();
+    },
+    clear(airport = '') {
+      preview = null;
+      pick = null;
+      updateKey = '';
+      update({ airport });
+    },
+    dispose() {
+      listeners.abort();
+      observer?.disconnect();
+      clearTimeout(lapse);
+      for (const one of [follower, compass, basemap]) one?.dispose();
+      credit.remove();
+    },
+  };
+}

@@ -1,0 +1,129 @@
+import { escapeHtml } from '../../core/text';
+import { isValidCoordinate } from '../../flights/geo-helpers';
+import { fitMercatorViewport, type RouteStop, verifiedRailSections } from '../../journeys/routes/sections';
+import { airportStationForTerminal } from '../../journeys/transit/stations';
+import type { Availability, RouteMapPreview, RouteMapState, TransportMapUpdate } from './map-types';
+
+export const DRAWING = { width: 400, height: 260 };
+const LABEL = { longest: 9, leastX: 70, mostX: 330, above: 13, leastY: 17 };
+
+export const NO_AIRPORT = '帶入航班或選擇機場，開始規劃交通。';
+export const NOT_LIVE = '路線與車站位置不代表列車即時位置。';
+const AGE_NOTES: Record<Availability, string> = { available: '', offline: ' · 離線路線參考', stale: ' · 資料待更新' };
+
+/** What a map shows of a state. `drawing` is the plain picture for a page without a street map; `note` stands for an empty one. */
+export type RoutePicture = { update: TransportMapUpdate; drawing: string; kind: string; source: string; note: string };
+
+/** Changes only with what is worth a redraw. */
+export function updateKeyOf({
+  airport,
+  terminal,
+  catalog,
+  loading,
+  error,
+  plans,
+  selected = 0,
+  mixed,
+}: RouteMapState): string {
+  const ofCatalog = [catalog?.data.snapshot_id, catalog?.data.stations.length];
+  const ofPlans = [
+    plans?.availability,
+    plans?.data.snapshot_id,
+    plans?.data.itineraries[selected]?.id,
+    plans?.data.origin,
+    plans?.data.destination,
+  ];
+  const ofJourney = [mixed?.sections[0]?.id, mixed?.target?.latitude, mixed?.target?.longitude];
+  return JSON.stringify([airport, terminal, ofCatalog, loading, error, ofPlans, selected, ofJourney]);
+}
+
+const previewOfJourney = ({ mixed }: RouteMapState): RouteMapPreview | undefined =>
+  mixed
+    ? {
+        sections: mixed.sections.filter(({ points }) => points.length >= 2),
+        stops: mixed.sections.flatMap(({ stops }) => stops),
+        source: '交通部 TDX MaaS · 僅顯示方案地點，未提供交通路線形狀',
+      }
+    : undefined;
+
+function emptyNote(
+  { airport, supportsJourneys, loading }: RouteMapState,
+  hasCatalog: boolean,
+  hasItinerary: boolean,
+): string {
+  if (!airport) return NO_AIRPORT;
+  if (hasCatalog)
+    return hasItinerary
+      ? '此方案尚無可用的官方路線座標，請依文字路線與站內指標。'
+      : '選擇起訖站並規劃行程後，在此顯示官方路線。';
+  if (supportsJourneys) return '選定出發地並規劃後，在此顯示方案地點。';
+  return loading ? '正在準備路線地圖；可先選擇交通方式。' : '目前沒有可用的官方路線座標，請查看下方交通指南。';
+}
+
+export function routePictureOf(state: RouteMapState, stored: RouteMapPreview | null): RoutePicture {
+  const { airport, terminal = '', selected = 0 } = state;
+  const preview = stored ?? previewOfJourney(state);
+  const catalog = state.catalog?.data.airport === airport ? state.catalog.data : undefined;
+  const plans = state.plans?.data.airport === airport ? state.plans : undefined;
+  const itinerary = plans?.data.itineraries[selected];
+  const sections = preview?.sections ?? verifiedRailSections(itinerary);
+
+  const own = airportStationForTerminal(airport, terminal);
+  const airportIds = (catalog?.airport_stations ?? []).map(({ id }) => id).filter((id) => !own || id === own);
+  const atAirport = () =>
+    (catalog?.stations ?? []).filter((one) => airportIds.includes(one.id) && isValidCoordinate(one)) as RouteStop[];
+  const passed = preview?.stops ?? (sections.length ? sections.flatMap((section) => section.stops) : atAirport());
+  const update = { airport, sections, stops: [...new Map(passed.map((stop) => [stop.id, stop])).values()] };
+
+  const planEnds = itinerary
+    ? [itinerary.legs[0]!.boarding_station, itinerary.legs.at(-1)!.alighting_station]
+    : airportIds;
+  const drawing = drawingOf(update, preview ? [passed[0]?.id, passed.at(-1)?.id] : planEnds);
+  if (!drawing)
+    return {
+      update,
+      drawing,
+      kind: '交通路線參考',
+      source: NOT_LIVE,
+      note: emptyNote(state, Boolean(catalog), Boolean(itinerary)),
+    };
+  if (preview)
+    return { update, drawing, kind: stored ? '道路路線預覽' : '混乘方案地點', source: preview.source, note: '' };
+  if (!sections.length)
+    return { update, drawing, kind: '機場車站位置', source: 'TDX 車站位置 · 規劃後顯示可用路線', note: '' };
+  const source = `TDX Metro Shape／車站資料 · 非列車定位或步行導航${AGE_NOTES[plans!.availability]}`;
+  return { update, drawing, kind: '所選路線 · 官方座標', source, note: '' };
+}
+
+function drawingOf({ sections, stops }: TransportMapUpdate, ends: readonly (string | undefined)[]): string {
+  const viewport = fitMercatorViewport(
+    [...sections.flatMap(({ points }) => points), ...stops],
+    DRAWING.width,
+    DRAWING.height,
+  );
+  if (!viewport) return '';
+  const lines = sections.map(({ points }) => {
+    const path = points.map((point) =>
+      viewport
+        .point(point)
+        .map((value) => value.toFixed(2))
+        .join(' '),
+    );
+    return `<path class="app-transport-map-line" d="M${path.join('L')}"/>`;
+  });
+  const marks = stops.map((stop) => {
+    const [x, y] = viewport.point(stop);
+    const name = [...String(stop.name || stop.id)];
+    const isEnd = ends.includes(stop.id);
+    const circle = `<circle ${isEnd ? 'class="is-endpoint" r="5"' : 'r="2.6"'} cx="${x.toFixed(2)}" cy="${y.toFixed(2)}"><title>${escapeHtml(name.join(''))}</title></circle>`;
+    if (!isEnd) return circle;
+    const label = name.length <= LABEL.longest ? name : [...name.slice(0, LABEL.longest - 1), '…'];
+    const [labelX, labelY] = [
+      Math.min(Math.max(x, LABEL.leastX), LABEL.mostX),
+      Math.max(y - LABEL.above, LABEL.leastY),
+    ];
+    return `${circle}<text x="${labelX.toFixed(2)}" y="${labelY.toFixed(2)}" text-anchor="middle">${escapeHtml(label.join(''))}</text>`;
+  });
+  const name = sections.length ? '所選方案的官方路線與起訖車站' : '所選機場的官方車站位置';
+  return `<svg viewBox="0 0 ${DRAWING.width} ${DRAWING.height}" role="img" aria-label="${name}"><g>${lines.join('')}${marks.join('')}</g></svg>`;
+}

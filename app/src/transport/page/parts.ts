@@ -1,0 +1,106 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import type { GuidanceContext } from '../../journeys/guidance/state';
+import type { GuidanceSummary, NativeGuidanceProgress } from '../../journeys/guidance/summary';
+import type { JourneyPreview } from '../../journeys/routes/journey-answers';
+import type { JourneyMapView } from '../../journeys/routes/journey-cards';
+import type { TravelMode } from '../../journeys/transit/answers';
+import type { TransportRouteMap } from '../map/map-types';
+import type { ChosenJourney, JourneysMode, JourneysModeHost } from '../planner/planner-types';
+
+/** What the transport page asks of the parts that it hosts. */
+
+type Guidance = {
+  readonly active: boolean;
+  readonly summary: GuidanceSummary | null;
+  /** Whether the progress was applied. */
+  adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
+  /** Its card, for the sheet's body. */
+  render(): string;
+  /** The page no longer shows it; it goes on. */
+  pause(): void;
+  close(): void;
+  dispose(): void;
+};
+
+export type RailGuidance = Guidance & {
+  matchesRoute(context: GuidanceContext): boolean;
+  start(context: GuidanceContext): void;
+  resume(options?: { requestConsent?: boolean }): void;
+};
+
+/** The way to the boarding station. `url` shows it in the outside map. */
+export type AccessRoute = { url: string; mode: string; station?: GeoPoint | null; name?: string };
+
+export type RailGuidanceOptions = { root: HTMLElement; onRender(): void; onAccessRoute?(route: AccessRoute): void };
+
+export type MixedGuidanceContext = {
+  airport: string;
+  terminal: string;
+  mode: TravelMode;
+  airportName?: string;
+  method?: string;
+};
+
+export type MixedGuidanceSession = Guidance & {
+  matches(journey: JourneyPreview, index: number, context: MixedGuidanceContext): boolean;
+  start(context: MixedGuidanceContext, journey: JourneyPreview, index: number): void;
+  resume(): void;
+};
+
+export type MixedGuidanceOptions = {
+  root: HTMLElement;
+  replan: JourneysMode['replanJourney'];
+  onRouteChanged(chosen: ChosenJourney): void;
+  getOwner(): string;
+  onMap(view: JourneyMapView | null): void;
+  onRender(): void;
+};
+
+export type PreviewCard = { element: HTMLElement; clear(): void; pause(): void; dispose(): void };
+export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
+
+export type RoadCardWish = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
+export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardWish): void };
+
+/** Where one is missing, the page says so when it is asked for, or does without. */
+export type TransportPartFactories = {
+  createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
+  createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
+  createJourneysMode?(host: JourneysModeHost): JourneysMode;
+  createBusRoutePreview?(options: PreviewCardOptions & { airport(): string }): PreviewCard;
+  createRoadRoutePreview?(
+    options: PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void },
+  ): RoadRoutePreview;
+  /** Takes the place of the web map on Android. */
+  createNativeTransportMap?(page: HTMLElement, options: { onBack(): void; getTitle(): string }): TransportRouteMap;
+};
+
+export type GuidanceFacade = ReturnType<typeof joinGuidances>;
+
+/** Both guidances as one. At most one of them is active. */
+export function joinGuidances(rail: RailGuidance | undefined, mixed: MixedGuidanceSession | undefined) {
+  const current = () => (mixed?.active ? mixed : rail);
+  const onBoth = (operation: 'close' | 'pause' | 'dispose') => () => {
+    mixed?.[operation]();
+    rail?.[operation]();
+  };
+  return {
+    get active() {
+      return current()?.active === true;
+    },
+    get summary() {
+      return current()?.summary ?? null;
+    },
+    adoptNativeProgress: (progress: NativeGuidanceProgress) => current()?.adoptNativeProgress(progress) ?? false,
+    render: () => current()?.render() ?? '',
+    start(context: GuidanceContext): void {
+      mixed?.close();
+      rail?.start(context);
+    },
+    resume: (options?: { requestConsent?: boolean }) => (mixed?.active ? mixed.resume() : rail?.resume(options)),
+    matchesRoute: (context: GuidanceContext) => !mixed?.active && rail?.matchesRoute(context) === true,
+    close: onBoth('close'),
+    pause: onBoth('pause'),
+    dispose: onBoth('dispose'),
+  };
+}

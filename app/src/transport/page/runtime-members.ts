@@ -1,0 +1,147 @@
+import { fields } from '../../core/fields';
+import { isCargoFlight } from '../../flights/flight-status-text';
+import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
+import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
+import { guideAirport, liveTerminalId, transportModeForFlight } from '../guide/access-guide';
+import { PAGE_NAME, type PageContext } from './session';
+import { type OpeningOptions, type TransportCapture, tabStateOf } from './state';
+import type { PageView } from './view';
+
+function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
+  if (a.t?.key && b.t?.key) return a.t.key === b.t.key;
+  return (['airport', 'code', 'scheduled'] as const).every((key) => a.flight[key] === b.flight[key]);
+}
+
+const withoutTrack = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
+  flight,
+  fetched_at,
+  verified,
+  payloadStatus,
+});
+
+/** How the rest of the home page opens the transport page, keeps it in step, and brings it back after a 3D page. */
+export function installRuntimeMembers(
+  runtime: AirportAppRuntime,
+  context: PageContext,
+  view: PageView,
+  signal: AbortSignal,
+): void {
+  const { navigation, session, parts } = context;
+  const { guidance } = parts;
+
+  function resume(): void {
+    const { summary } = guidance;
+    if (!guidance.active || !summary) return;
+    const { airport, terminal, mode } = summary;
+    const place = session.guidanceReturn ?? { airport, terminal, mode, entry: 'rail', inputMode: 'manual' as const };
+    // Without its flight the page would wait for one and hide the guidance, so the flight comes along.
+    view.open(session.guidanceReturn?.item, { ...place, manualTerminal: true, scroll: 0 }, { resuming: true });
+    guidance.resume({ requestConsent: true });
+  }
+
+  function forgetGuidance(): void {
+    session.guidanceReturn = null;
+    session.guidanceShown = false;
+    view.rebuild();
+  }
+
+  function capture(): TransportCapture | null {
+    const { state } = session;
+    if (!state || !navigation.isContextPage(PAGE_NAME)) return null;
+    const { item, ...choices } = tabStateOf(state);
+    const { inputMode, homeEntry, journeyEntry } = state;
+    return {
+      ...choices,
+      guidanceVisible: session.guidanceShown,
+      routePreviewVisible: session.routesShown,
+      inputMode,
+      homeEntry,
+      flightInput: parts.flightInput.capture(),
+      lookupFlight: homeEntry && item ? withoutTrack(item) : null,
+      overviewScroll: session.overviewScroll,
+      scroll: parts.layout.scroll.scrollTop,
+      fromDetail: session.fromDetail,
+      journeyEntry,
+    };
+  }
+
+  function capturedItem({ fromDetail, homeEntry, lookupFlight }: OpeningOptions): JourneyFlightItem | null {
+    if (fromDetail && navigation.isFlightDetail()) {
+      const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
+      return detail ? (runtime.journeyTransportItem?.(detail.flight) ?? withoutTrack(detail)) : null;
+    }
+    const isUsable = homeEntry && guideAirport(lookupFlight?.flight?.airport) && !isCargoFlight(lookupFlight!.flight);
+    return isUsable ? withoutTrack(lookupFlight!) : null;
+  }
+
+  function updateFlight(item: JourneyFlightItem): void {
+    const { state } = session;
+    if (!state?.item || !isSameFlight(state.item, item)) return;
+    const { flight } = item;
+    if (isCargoFlight(flight)) return navigation.closeContextPage();
+    state.item = item;
+    const terminal = state.manualTerminal ? state.terminal : liveTerminalId(item, state.airport);
+    const mode = state.modeManual ? state.mode : transportModeForFlight(item, state.airport);
+    const facts = [
+      item.fetched_at,
+      flight.scheduled,
+      flight.terminal,
+      flight.remark,
+      flight.cancelled,
+      flight.completed,
+    ];
+    const signature = JSON.stringify([terminal, mode, ...facts, item.t?.transport]);
+    if (signature === state.signature) return;
+    Object.assign(state, { signature, terminal, mode });
+    view.render();
+  }
+
+  Object.assign(runtime, {
+    openTransport: (item, options) => view.open(item, options),
+    transportGuidance: {
+      get summary() {
+        return guidance.summary;
+      },
+      adoptNativeProgress: guidance.adoptNativeProgress,
+      resume,
+      end() {
+        guidance.close();
+        forgetGuidance();
+      },
+    },
+    captureTransport: capture,
+    restoreTransport(captured: Captured) {
+      if (guideAirport(fields(captured).airport)) view.open(capturedItem(captured), captured);
+    },
+    updateTransportFlight: updateFlight,
+  } satisfies Partial<AirportAppRuntime>);
+  document.dispatchEvent(new Event('airport-guidance-change'));
+
+  /** The detail page's own button hands its flight over, so that one is left to the trips. */
+  function onEntryClick(event: MouseEvent): void {
+    const button = (event.target as Element).closest?.<HTMLButtonElement>('[data-j-action="transport"]');
+    if (!button || button.disabled || button.closest('#app-flight-detail-page, .app-flight-detail-page, [inert]'))
+      return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    session.returnFocus = button;
+    view.open();
+  }
+
+  function onResumeClick(event: MouseEvent): void {
+    if (!(event.target as Element).closest?.('[data-guidance-resume]')) return;
+    event.preventDefault();
+    resume();
+  }
+
+  function onMemberChange(event: Event): void {
+    if (fields((event as CustomEvent).detail).initial) return;
+    parts.mixedGuidance?.close();
+    parts.planner.clear();
+    forgetGuidance();
+  }
+
+  document.addEventListener('click', onEntryClick, { signal, capture: true });
+  document.addEventListener('click', onResumeClick, { signal });
+  document.addEventListener('airport-member-scope-changed', onMemberChange, { signal });
+}

@@ -1,0 +1,190 @@
+import { isFiniteNumber } from '../../core/fields';
+import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
+import type { TravelMode } from '../../journeys/transit/answers';
+import {
+  guideAirport,
+  guideItem,
+  guideTerminal,
+  liveTerminalId,
+  normalizeTransportMode,
+  transportAirportsForFlight,
+  transportModeForFlight,
+  transportPlace,
+} from '../guide/access-guide';
+import { LONGEST_DESTINATION } from '../guide/controls';
+
+export type InputMode = 'flight' | 'manual';
+
+/** What the planning time is worked out from. */
+export type TimeInputs = {
+  travelDate?: string;
+  travelTime?: string;
+  /** The user set the date or the time by hand. */
+  manualTravelTime?: boolean;
+  timeMode?: string;
+  bufferMinutes?: number | null;
+};
+
+/** What each of the two input tabs keeps for itself. */
+export type TabState = TimeInputs & {
+  item: JourneyFlightItem | null;
+  airport: string;
+  terminal: string;
+  mode: TravelMode;
+  /** Chosen by the user: a newer schedule does not change it. */
+  manualTerminal: boolean;
+  modeManual: boolean;
+  /** The id of an item of the access guide. */
+  entry: string | null;
+  place: string;
+  drivePurpose: 'hall' | 'parking' | '';
+  roadDestination: string;
+};
+
+export type TransportState = TabState & {
+  /** Opened from a flight's detail page; `homeEntry` is opened from anywhere else. */
+  journeyEntry: boolean;
+  homeEntry: boolean;
+  inputMode: InputMode;
+  /** Show the guidance in progress at the next render. */
+  restoreGuidance: boolean;
+  /** Of the last flight update that was drawn. */
+  signature: string;
+};
+
+/** What another page load needs to show the page as it was. */
+export type TransportCapture = Omit<TabState, 'item'> &
+  Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {
+    guidanceVisible: boolean;
+    routePreviewVisible: boolean;
+    flightInput: { code: string; date: string };
+    lookupFlight: Pick<JourneyFlightItem, 'flight' | 'fetched_at' | 'verified' | 'payloadStatus'> | null;
+    overviewScroll: number;
+    scroll: number;
+    fromDetail: boolean;
+  };
+
+export type OpeningOptions = Partial<TransportCapture>;
+
+const MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
+
+export const awaitsFlight = ({ homeEntry, inputMode, item }: TransportState): boolean =>
+  homeEntry && inputMode === 'flight' && !item;
+
+/** Everything that follows from a flight and an airport, with nothing chosen yet. */
+export const unchosen = (item: JourneyFlightItem | null, airport: string): TabState => ({
+  item,
+  airport,
+  terminal: liveTerminalId(item, airport),
+  mode: transportModeForFlight(item, airport),
+  manualTerminal: false,
+  modeManual: false,
+  entry: null,
+  place: '',
+  drivePurpose: 'hall',
+  roadDestination: '',
+});
+
+export const timeInputsOf = ({
+  travelDate,
+  travelTime,
+  manualTravelTime,
+  timeMode,
+  bufferMinutes,
+}: TimeInputs): TimeInputs => ({
+  travelDate,
+  travelTime,
+  manualTravelTime,
+  timeMode,
+  bufferMinutes,
+});
+
+export function tabStateOf(state: TabState): TabState {
+  const { item, airport, terminal, mode, manualTerminal, modeManual, entry, place, drivePurpose, roadDestination } =
+    state;
+  return {
+    ...timeInputsOf(state),
+    item,
+    airport,
+    terminal,
+    mode,
+    manualTerminal,
+    modeManual,
+    entry,
+    place,
+    drivePurpose,
+    roadDestination,
+  };
+}
+
+export const emptyTab = (mode: InputMode): TabState => tabStateOf(unchosen(null, mode === 'manual' ? 'RCTP' : ''));
+
+/** A trip's arrangement is taken whole or not at all. A car without a car park goes to the hall. */
+function arranged(choice: TransportChoice | null | undefined, airports: readonly string[]): Partial<TabState> {
+  if (!choice || !airports.includes(choice.airport) || !MODES.includes(choice.mode)) return {};
+  const { airport, entry, terminal, place } = choice;
+  const item = guideItem(airport, entry);
+  if (
+    !item ||
+    (terminal && !guideTerminal(airport, terminal)) ||
+    (item.places && place && !transportPlace(item, terminal, place))
+  )
+    return {};
+  const mode = normalizeTransportMode(choice.mode);
+  return {
+    airport,
+    entry,
+    terminal,
+    place,
+    mode,
+    drivePurpose: place ? 'parking' : 'hall',
+    manualTerminal: Boolean(terminal),
+    modeManual: true,
+  };
+}
+
+/** A capture may be of an older version of the app, so each of its ids is looked up. */
+function restored(options: OpeningOptions, fresh: TabState, airports: readonly string[]): TabState {
+  const { item } = fresh;
+  const isOffered = item ? airports.includes(options.airport ?? '') : guideAirport(options.airport);
+  const airport = isOffered ? options.airport! : fresh.airport;
+  const terminal =
+    (options.manualTerminal === true && guideTerminal(airport, options.terminal)?.id) || liveTerminalId(item, airport);
+  const entry = guideItem(airport, options.entry);
+  const place = transportPlace(entry, terminal, options.place)?.id ?? '';
+  const hasMode = MODES.includes(options.mode);
+  return {
+    ...timeInputsOf(options),
+    item,
+    airport,
+    terminal,
+    mode: hasMode ? normalizeTransportMode(options.mode) : fresh.mode,
+    manualTerminal: options.manualTerminal === true && Boolean(terminal),
+    modeManual: hasMode && options.modeManual === true,
+    entry: entry?.id ?? null,
+    place,
+    drivePurpose: options.drivePurpose !== 'hall' && (options.drivePurpose === 'parking' || place) ? 'parking' : 'hall',
+    roadDestination:
+      typeof options.roadDestination === 'string' ? options.roadDestination.slice(0, LONGEST_DESTINATION) : '',
+  };
+}
+
+export function openingState(
+  item: JourneyFlightItem | null,
+  options: OpeningOptions | null,
+  fromDetail: boolean,
+): TransportState {
+  const airports = transportAirportsForFlight(item);
+  const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
+  const fresh = airports[0] ? unchosen(item, airports[0]) : emptyTab(inputMode);
+  return {
+    ...(options ? restored(options, fresh, airports) : { ...fresh, ...arranged(item?.t?.transport, airports) }),
+    journeyEntry: fromDetail || options?.journeyEntry === true,
+    homeEntry: !fromDetail,
+    inputMode,
+    restoreGuidance: options?.guidanceVisible === true,
+    signature: '',
+  };
+}
+
+export const scrollOf = (value: unknown): number => (isFiniteNumber(value) ? Math.max(0, value) : 0);

@@ -1,0 +1,175 @@
+import { createJourneyClient } from '../../journeys/routes/journey-client';
+import { createRouteInfoDialog } from '../../journeys/transit/route-info';
+import { nativePlatform } from '../../runtime/native/native-bridge';
+import { appFetch, isPageInUse } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { guideAirport } from '../guide/access-guide';
+import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
+import { createTransportChoiceDialog } from '../inputs/choice-dialog';
+import { createFlightInput } from '../inputs/flight-input';
+import { createTransportRouteMap } from '../map/route-map';
+import { confirmJourneyPlanning, searchTransportPlaces } from '../planner/place-search';
+import type { RailPlannerOptions } from '../planner/planner-types';
+import { createRailPlanner } from '../planner/rail-planner';
+import { createPageActions } from './actions';
+import { createPageChoices, type PageChoices } from './choices';
+import { createPageElements } from './elements';
+import { createTransportLayout } from './layout';
+import { joinGuidances, type TransportPartFactories } from './parts';
+import { installRuntimeMembers } from './runtime-members';
+import { createPageSession, type PageContext, type PageParts } from './session';
+import { awaitsFlight } from './state';
+import { createPageView, type PageView } from './view';
+
+export type TransportPageOptions = TransportPartFactories & {
+  /** The address of the street map's tiles, with {z}, {x} and {y}. */
+  streetMapTiles?: string | undefined;
+};
+
+/** What the page does with the planner's news. */
+function plannerCallbacks(
+  { session, parts, elements }: PageContext,
+  view: PageView,
+  choices: PageChoices,
+): RailPlannerOptions {
+  function showRoutes(shown: boolean): void {
+    session.routesShown = shown;
+    view.rebuild(0);
+  }
+
+  function beginGuidance(start: () => void): void {
+    session.guidanceShown = true;
+    session.guidanceReturn = session.state && { ...session.state };
+    start();
+    view.rebuild(0);
+  }
+
+  const trip = () => {
+    const { airport = '', terminal = '', mode = 'to' } = session.state ?? {};
+    return { airport, terminal, mode };
+  };
+
+  return {
+    onPlan() {
+      showRoutes(true);
+      choices.saveArrangement();
+    },
+    onEdit: () => showRoutes(false),
+    onStart(context) {
+      if (parts.railGuidance) beginGuidance(() => parts.guidance.start(context));
+      else elements.showError('乘車引導尚未提供，請依路線步驟與站內指標搭乘。');
+    },
+    onStartMixed({ data, index }) {
+      if (!session.state) return;
+      parts.railGuidance?.close();
+      parts.planner.pause();
+      const context = { ...trip(), airportName: guideAirport(session.state.airport)?.name, method: '大眾運輸' };
+      beginGuidance(() => parts.mixedGuidance?.start(context, data, index));
+    },
+    onMap(shown) {
+      const { airport, terminal, mode } = trip();
+      const isOfPage =
+        shown.context?.airport === airport && shown.context.terminal === terminal && shown.context.mode === mode;
+      if (session.state && !awaitsFlight(session.state) && isOfPage) parts.map.update({ ...shown, airport, terminal });
+    },
+    canResumeRoute: (context) => parts.guidance.matchesRoute(context),
+    canResumeMixed: (journey, index) => parts.mixedGuidance?.matches(journey, index, trip()) === true,
+  };
+}
+
+/** Builds the guide to and from the airports once, closed, and connects its parts. */
+export function bindTransportPage(navigation: PageContext['navigation'], options: TransportPageOptions = {}): void {
+  const runtime = currentRuntime()!;
+  const elements = createPageElements();
+  const session = createPageSession();
+  const parts = {} as PageParts;
+  const context = { navigation, elements, session, parts };
+  const view = createPageView(context);
+  const choices = createPageChoices(context, view);
+  const { onClick, openExternal, openRoadCard } = createPageActions(context, view, choices);
+  const { page, body } = elements;
+  const onRender = () => view.rebuild();
+
+  parts.choiceDialog = createTransportChoiceDialog();
+  parts.roadInfoDialog = createRouteInfoDialog({ id: ROAD_INFO_DIALOG_ID, onExternal: openExternal });
+  parts.railGuidance = options.createRailGuidance?.({
+    root: page,
+    onRender,
+    onAccessRoute({ url, mode, station }) {
+      if (station && (mode === 'walking' || mode === 'driving')) openRoadCard({ station, travelMode: mode, url });
+      else openExternal(url);
+    },
+  });
+  parts.mixedGuidance = options.createMixedGuidance?.({
+    root: page,
+    replan: (wish) => parts.planner.replanJourney(wish),
+    onRouteChanged: ({ data, index }) => parts.planner.adoptJourney(data, index),
+    getOwner: () => runtime.guidanceOwner || 'guest',
+    onMap: (mixed) =>
+      session.state && parts.map.update({ airport: session.state.airport, terminal: session.state.terminal, mixed }),
+    onRender,
+  });
+  parts.guidance = joinGuidances(parts.railGuidance, parts.mixedGuidance);
+
+  const journeyProvider = createJourneyClient({ fetcher: appFetch });
+  void journeyProvider.capabilities().then((capabilities) => {
+    session.journeyCapabilities = options.createJourneysMode ? capabilities : null;
+    onRender();
+  });
+  parts.planner = createRailPlanner({
+    ...plannerCallbacks(context, view, choices),
+    journeyProvider,
+    getJourneyCapabilities: () => session.journeyCapabilities,
+    confirmJourney: confirmJourneyPlanning,
+    searchPlace: searchTransportPlaces,
+    createJourneysMode: options.createJourneysMode,
+  });
+  parts.flightInput = createFlightInput(page, {
+    getState: () => session.state,
+    render: () => view.render(0),
+    onModeChange: choices.switchTab,
+    onInvalidate: choices.dropFlight,
+    onChoose: choices.chooseFlight,
+  });
+  parts.layout = createTransportLayout({
+    ...elements,
+    onAirport: choices.changeAirport,
+    onAllAirports: choices.chooseFromAllAirports,
+    onTime: choices.changeTime,
+  });
+
+  const onBack = () => view.back() || navigation.closeContextPage();
+  parts.map =
+    (nativePlatform() === 'android' && options.createNativeTransportMap?.(page, { onBack, getTitle: view.title })) ||
+    createTransportRouteMap(parts.layout.map, { tiles: options.streetMapTiles });
+  const card = { map: parts.map, fetcher: appFetch };
+  parts.busCard = options.createBusRoutePreview?.({ ...card, airport: () => session.state?.airport ?? '' });
+  parts.roadCard = options.createRoadRoutePreview?.({
+    ...card,
+    onExternal: openExternal,
+    onShow(element) {
+      body.prepend(element);
+      parts.layout.showMap();
+      element.scrollIntoView({ block: 'nearest' });
+    },
+  });
+
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  page.addEventListener('click', onClick, { signal });
+  page.addEventListener('change', choices.onSelect, { signal });
+  page.addEventListener('input', choices.onInput, { signal });
+  document.addEventListener('airport-place-search-availability', onRender, { signal });
+  for (const name of ['visibilitychange', 'airport-app-visibility'])
+    document.addEventListener(name, () => isPageInUse() || parts.busCard?.pause(), { signal });
+  installRuntimeMembers(runtime, context, view, signal);
+
+  function release(): void {
+    listeners.abort();
+    session.state = null;
+    const { busCard, roadCard, layout, map, planner, guidance, choiceDialog, roadInfoDialog, flightInput } = parts;
+    for (const part of [busCard, roadCard, layout, map, planner, guidance, choiceDialog, roadInfoDialog, flightInput])
+      part?.dispose();
+  }
+  window.addEventListener('pagehide', release, { once: true });
+}

@@ -1,0 +1,267 @@
+import { isCargoFlight } from '../../flights/flight-status-text';
+import type { JourneyFlightItem } from '../../journeys/journey-state';
+import { metroGuidanceAirports } from '../../journeys/transit/stations';
+import { morphHTML } from '../../runtime/page/morph-html';
+import {
+  guideAirport,
+  guideItem,
+  guideTerminal,
+  isPublicEntry,
+  listedItems,
+  transportAirports,
+  transportAirportsForFlight,
+  transportPlace,
+} from '../guide/access-guide';
+import { DESTINATION_FIELD_ID } from '../guide/controls';
+import { journeyDestinations } from '../guide/guide-texts';
+import { PLANNER_SLOT, transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
+import { isRoadEntry } from '../guide/road';
+import type { RailPlannerContext } from '../planner/planner-types';
+import { attachTransportFooter, detachTransportFooter } from './footer';
+import { resolvePlanningTime } from './planning-time';
+import { drawSelects, terminalSummaryOf } from './selects';
+import { draftKey, PAGE_NAME, type PageContext } from './session';
+import { awaitsFlight, type OpeningOptions, openingState, scrollOf, type TransportState } from './state';
+
+const BUS_GUIDE = '<div class="app-transport-bus-guide"></div>';
+const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
+
+function planningContextOf(state: TransportState): RailPlannerContext {
+  const { airport, terminal, mode, item, manualTravelTime } = state;
+  const { date, clock, timeMode, referenceOnly } = resolvePlanningTime(state);
+  const immediateDeparture = !manualTravelTime && !item;
+  return {
+    airport,
+    terminal,
+    mode,
+    immediateDeparture,
+    journeyDestination: journeyDestinations[`${airport}:${terminal}`] ?? null,
+    simplifyStations: state.homeEntry && state.inputMode === 'manual',
+    mapFirst: true,
+    travelDate: date,
+    travelTime: immediateDeparture ? '' : clock,
+    timeMode,
+    referenceOnly,
+    terminalName: guideTerminal(airport, terminal)?.name,
+    airportName: guideAirport(airport)?.name,
+    method: '大眾運輸',
+  };
+}
+
+const publicEntryOf = (airport: string): string | undefined =>
+  listedItems(airport).find(({ id }) => isPublicEntry(id))?.id;
+
+/** An airport always has a way chosen, and a car park belongs to its terminal. */
+function completeChoices(state: TransportState): void {
+  const airport = guideAirport(state.airport);
+  if (!airport || awaitsFlight(state)) return;
+  state.entry ??= publicEntryOf(state.airport) ?? airport.items[0]!.id;
+  if (!state.terminal && airport.terminals.length === 1) state.terminal = airport.terminals[0]!.id;
+  const item = guideItem(state.airport, state.entry);
+  if (item?.places && !transportPlace(item, state.terminal, state.place)) state.place = '';
+}
+
+export type PageView = ReturnType<typeof createPageView>;
+
+/** Opens the page, draws it from its state, takes it back step by step and closes it. */
+export function createPageView({ navigation, elements, session, parts }: PageContext) {
+  const { page, body } = elements;
+  const root = document.documentElement;
+  let contextKey = '';
+
+  const showsGuidance = () => session.guidanceShown && parts.guidance.active;
+  const title = () => (showsGuidance() ? '乘車引導' : session.routesShown ? '乘車路線' : '機場交通');
+  const destinationField = () => body.querySelector<HTMLInputElement>(`#${DESTINATION_FIELD_ID}`);
+
+  function hideRoadCard(): void {
+    session.roadCardShown = false;
+    parts.roadCard?.clear();
+    parts.roadCard?.element.remove();
+  }
+
+  /** What was previewed on the map belongs to one airport, terminal, direction and way. */
+  function followContext({ airport, terminal, mode, entry }: TransportState): void {
+    const key = [airport, terminal, mode, entry].join('|');
+    if (key !== contextKey) {
+      contextKey = key;
+      hideRoadCard();
+      parts.busCard?.clear();
+      parts.map.clear(airport);
+    }
+    parts.map.context?.(key);
+  }
+
+  function chooseStage(state: TransportState): void {
+    const { planner, guidance } = parts;
+    if (state.restoreGuidance && guidance.active && guidance.summary?.airport === state.airport) {
+      state.restoreGuidance = false;
+      session.guidanceShown = true;
+      session.guidanceReturn = { ...state };
+    }
+    if (session.roadCardShown && session.guidanceShown && guidance.summary?.phase !== 'approach') hideRoadCard();
+    if (awaitsFlight(state)) session.routesShown = false;
+    else if (isRoadEntry(state.entry)) session.routesShown ||= !showsGuidance();
+    else session.routesShown &&= planner.hasPlans && planner.matchesContext(planningContextOf(state));
+  }
+
+  function showsPlanner(state: TransportState): boolean {
+    const isServed =
+      metroGuidanceAirports.includes(state.airport) || session.journeyCapabilities?.airports.includes(state.airport);
+    return Boolean(isServed) && isPublicEntry(state.entry) && !awaitsFlight(state) && !showsGuidance();
+  }
+
+  function bodyMarkup(state: TransportState): string {
+    if (showsGuidance()) return parts.guidance.render();
+    const item = guideItem(state.airport, isPublicEntry(state.entry) ? publicEntryOf(state.airport) : state.entry);
+    if (!item) return transportItemsMarkup(state);
+    if (!isPublicEntry(item.id)) return transportItemMarkup(state, item);
+    return (session.routesShown ? PLANNER_SLOT : transportItemMarkup(state, item)) + BUS_GUIDE;
+  }
+
+  function drawBody(state: TransportState): void {
+    const { planner, guidance, busCard, roadCard } = parts;
+    const { airport, terminal, mode, entry, place, item, inputMode } = state;
+    const stage = [guidance.active, session.guidanceShown, session.routesShown];
+    const key = JSON.stringify([airport, terminal, mode, entry, place, item?.t?.transport, inputMode, ...stage]);
+    if (key === session.bodyKey) return;
+    session.bodyKey = key;
+    if (!showsPlanner(state)) {
+      for (const guest of [planner, busCard, roadCard]) guest?.element.remove();
+      return morphHTML(body, bodyMarkup(state));
+    }
+    // The planner is not moved: it may hold the focus, or a word being typed.
+    for (const node of [...body.childNodes]) if (node !== planner.element) node.remove();
+    body.insertAdjacentHTML('beforeend', bodyMarkup(state));
+    body.querySelector('[data-rail-planner-slot]')?.remove();
+    if (!body.contains(planner.element)) body.prepend(planner.element);
+  }
+
+  function drivePlanner(state: TransportState): void {
+    const { planner } = parts;
+    if (showsPlanner(state)) {
+      planner.setView(session.routesShown ? 'routes' : 'input');
+      planner.configure(planningContextOf(state));
+    } else if (session.guidanceShown || (isRoadEntry(state.entry) && planner.hasPlans)) planner.pause();
+    else planner.cancel();
+  }
+
+  function placeCards(): void {
+    const { busCard, roadCard } = parts;
+    const busGuide = body.querySelector('.app-transport-bus-guide');
+    if (busCard && busGuide && !busGuide.contains(busCard.element)) busGuide.append(busCard.element);
+    if (roadCard && session.roadCardShown && !body.contains(roadCard.element)) body.prepend(roadCard.element);
+  }
+
+  /** Without a scroll position the sheet's content stays where it is. */
+  function render(scroll?: number): void {
+    const { state } = session;
+    if (!state) return;
+    const { layout, flightInput, guidance } = parts;
+    const focused = document.activeElement as HTMLElement | null;
+    detachTransportFooter(page);
+    completeChoices(state);
+    followContext(state);
+    chooseStage(state);
+    root.dataset.transportImmersive = String(session.routesShown || showsGuidance());
+
+    const allowedAirports =
+      state.item && session.fromDetail ? transportAirportsForFlight(state.item) : Object.keys(transportAirports);
+    flightInput.sync({ ...state, guidanceVisible: showsGuidance() });
+    drawSelects(elements, state, allowedAirports);
+    drawBody(state);
+    drivePlanner(state);
+    layout.sync(state, {
+      allowedAirports,
+      guidanceVisible: showsGuidance(),
+      routePreviewVisible: session.routesShown,
+      guidancePhase: guidance.summary?.phase,
+      terminalSummary: terminalSummaryOf(state),
+    });
+    placeCards();
+    const [field, destination] = [
+      destinationField(),
+      state.roadDestination || session.drafts.get(draftKey(state)) || '',
+    ];
+    if (field && field.value !== destination) field.value = destination;
+    attachTransportFooter(body);
+
+    const returnFocus = () =>
+      session.fromDetail ? document.querySelector<HTMLElement>(DETAIL_BUTTON) : session.returnFocus;
+    navigation.openContextPage({
+      name: PAGE_NAME,
+      owner: 'trips',
+      element: page,
+      title: title(),
+      onBack: back,
+      onClose: close,
+      returnFocus,
+    });
+    if (scroll !== undefined) layout.scroll.scrollTop = scrollOf(scroll);
+    if (focused !== document.activeElement && page.contains(focused)) focused!.focus({ preventScroll: true }); // the footer's button
+  }
+
+  /** Renders with a new body. */
+  function rebuild(scroll?: number): void {
+    session.bodyKey = null;
+    render(scroll);
+  }
+
+  function open(
+    item: JourneyFlightItem | null = null,
+    options: OpeningOptions | null = null,
+    { resuming = false } = {},
+  ): void {
+    if (item && isCargoFlight(item.flight)) return;
+    if (session.state && navigation.isContextPage(PAGE_NAME)) navigation.closeContextPage();
+    session.guidanceShown = resuming;
+    session.routesShown = options?.routePreviewVisible === true && parts.planner.hasPlans;
+    session.fromDetail = item !== null && navigation.isFlightDetail();
+    session.overviewScroll = scrollOf(options?.overviewScroll);
+    session.savedTabs.clear();
+    session.state = openingState(item, options, session.fromDetail);
+    parts.flightInput.reset(options?.flightInput);
+    elements.clearMessages();
+    rebuild(scrollOf(options?.scroll));
+  }
+
+  /** One press takes one thing away; false when only the page is left. */
+  function back(): boolean {
+    const { state } = session;
+    if (session.roadCardShown) {
+      hideRoadCard();
+      return true;
+    }
+    if (showsGuidance()) {
+      session.guidanceShown = false;
+      parts.guidance.pause();
+      session.routesShown = parts.planner.hasPlans;
+    } else if (state && session.routesShown) {
+      session.routesShown = false;
+      if (isRoadEntry(state.entry)) state.entry = publicEntryOf(state.airport) ?? state.entry;
+    } else return false;
+    elements.clearMessages();
+    rebuild(0);
+    return true;
+  }
+
+  /** A guidance goes on behind the closed page. */
+  function close(): void {
+    const { roadInfoDialog, busCard, planner, guidance, flightInput, choiceDialog } = parts;
+    if (showsGuidance() && session.state) session.guidanceReturn = { ...session.state };
+    Object.assign(session, { state: null, guidanceShown: false, routesShown: false, busy: false, overviewScroll: 0 });
+    session.drafts.clear();
+    delete root.dataset.transportImmersive;
+    detachTransportFooter(page);
+    roadInfoDialog.close();
+    busCard?.pause();
+    hideRoadCard();
+    planner.pause();
+    if (guidance.active) guidance.pause();
+    flightInput.cancel();
+    choiceDialog.cancel();
+    elements.clearMessages();
+    document.dispatchEvent(new Event('airport-transport-context-change')); // the map stops watching the position
+  }
+
+  return { open, render, rebuild, back, title, hideRoadCard, destinationField };
+}

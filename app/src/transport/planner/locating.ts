@@ -1,0 +1,108 @@
+import { ORIGIN_ACCURACY_M } from '../../journeys/routes/places';
+import { currentStation, nearbyStations, stationsByDistance } from '../../journeys/transit/proximity';
+import type { PositionFix } from '../../runtime/location/device-location';
+import { isPageInUse } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { roundedUpAccuracy } from './markup';
+import type { OriginPicker } from './origin-picker';
+import type { PlannerState } from './planner-types';
+
+const NEARBY = { radiusM: 5000, most: 5 };
+const WATCH_TIMEOUT_MS = 10_000;
+
+const straightDistance = (metres: number): string =>
+  metres >= 1000 ? `${(metres / 1000).toFixed(1)} 公里` : `${Math.round(metres / 10) * 10} 公尺`;
+
+function whyNoOrigin({ coords }: PositionFix): string {
+  if (coords.accuracyAuthorization === 'reduced') return '出發地定位需要精確位置，請在 Android 設定開啟精確位置。';
+  if (coords.accuracy > ORIGIN_ACCURACY_M.most)
+    return `定位範圍約 ${roundedUpAccuracy(coords.accuracy)} 公尺，請移至訊號較佳處更新位置，或搜尋出發地。`;
+  return '目前位置資料已過期或無法使用，請更新位置。';
+}
+
+export type StationLocatorOptions = {
+  state: PlannerState;
+  origin: OriginPicker;
+  /** Whether the origin picker stands in the place of the plain button. */
+  isOriginMode(): boolean;
+  /** The position suggests another boarding station. */
+  onStation(id: string): void;
+  render(): void;
+};
+
+/** Suggests the nearest station and moves the suggestion along with the user, until it is stopped. */
+export function createStationLocator({ state, origin, isOriginMode, onStation, render }: StationLocatorOptions) {
+  let run: AbortController | undefined;
+
+  function stop(): void {
+    run?.abort();
+    state.locating = false;
+  }
+
+  function tell(status: string): void {
+    state.locationStatus = status;
+    render();
+  }
+
+  function refuse(status: string): void {
+    if (isOriginMode()) origin.locationFailed(status);
+    tell(status);
+  }
+
+  function fail(status: string): void {
+    stop();
+    refuse(status);
+  }
+
+  function onFix(fix: PositionFix): void {
+    const isOrigin = origin.fix(fix);
+    if (isOriginMode() && !isOrigin) return refuse(whyNoOrigin(fix));
+    const [stations, now] = [state.catalog?.stations ?? [], Date.now()];
+    const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM); // none for an approximate position
+    if (!nearest)
+      return tell(
+        isOrigin
+          ? '已使用目前位置；附近捷運站待確認，可依可用路線規劃。'
+          : '定位不足或附近沒有可確認車站，請手動選擇。',
+      );
+
+    const { id, name, distance } = currentStation(stations, fix, now, state.boarding, NEARBY.radiusM) ?? nearest;
+    state.nearby = stationsByDistance(stations, fix.coords)
+      .filter((station) => station.distance <= NEARBY.radiusM)
+      .slice(0, NEARBY.most)
+      .map((station) => station.id);
+    if (id !== state.boarding) onStation(id);
+    tell(`位置建議：${name} · 直線約 ${straightDistance(distance)}；實際步行與轉乘請以路線確認。`);
+  }
+
+  async function locate({ explicit = false } = {}): Promise<void> {
+    if (isOriginMode() && !origin.beginLocation({ explicit })) return;
+    stop();
+    const { location, geolocation } = currentRuntime() ?? {};
+    if (!location || !geolocation) return refuse('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
+    run = new AbortController();
+    const { signal } = run;
+    state.boardingByHand = false;
+    state.locating = true;
+    tell('正在取得目前位置…');
+
+    const isEnabled = await location.setEnabled(true).catch(() => false);
+    if (signal.aborted) return;
+    if (!isEnabled || !isPageInUse())
+      return fail(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
+    const id = geolocation.watchPosition(
+      (fix) => !signal.aborted && !state.boardingByHand && isPageInUse() && onFix(fix),
+      () => signal.aborted || fail('定位訊號不足，請更新位置或手動選擇出發地。'),
+      { timeout: WATCH_TIMEOUT_MS },
+    );
+    const unsubscribe = location.subscribe(({ enabled, busy, error }) => {
+      if (!enabled && !busy) fail(error || '定位已關閉，請重新啟用或手動選擇出發地。');
+    });
+    signal.addEventListener('abort', () => {
+      geolocation.clearWatch(id);
+      unsubscribe();
+    });
+  }
+
+  return { locate, stop };
+}

@@ -1,0 +1,65 @@
+import { isFiniteNumber } from '../../core/fields';
+import { metroLegViews, routeTimelineMarkup } from '../../journeys/routes/timeline';
+import { isTimingStale, type TransitItinerary, type TransitPlan } from '../../journeys/transit/answers';
+import { minutesUp } from '../../journeys/transit/clock';
+import { railServiceLabel } from '../../journeys/transit/lines';
+import { arrivalWindowText } from '../../journeys/transit/next-train';
+import { routeListHeadingMarkup, routeOptionCardMarkup } from '../../journeys/transit/route-cards';
+import type { Availability } from '../map/map-types';
+
+export const locateButton = (locating: boolean): string =>
+  `<button type="button" class="app-location-text" data-rail-action="locate">${locating ? '更新位置' : '使用目前位置'}</button>`;
+
+export const skeleton = (label: string): string =>
+  `<div class="app-skeleton" role="status" aria-label="${label}"><span class="app-skeleton-bar is-wide"></span><span class="app-skeleton-bar is-short"></span></div>`;
+
+export const roundedUpAccuracy = (metres: number): number => Math.ceil(metres / 10) * 10;
+
+/** None unless every leg has a time. */
+export function totalRideSeconds({ legs }: TransitItinerary): number | null {
+  const times = legs.map(({ travel_seconds }) => travel_seconds);
+  const isKnown = times.length > 0 && times.every((time) => isFiniteNumber(time) && time >= 0);
+  return isKnown ? times.reduce<number>((sum, time) => sum + time!, 0) : null;
+}
+
+export type ItineraryOptions = {
+  selected?: number;
+  referenceOnly?: boolean | undefined;
+  /** Whether a guidance on that way is in progress. */
+  isContinuing?(itinerary: TransitItinerary): boolean;
+  now?: number;
+};
+
+/** The plan's ways as cards, the chosen one step by step, and the button that starts its guidance. */
+export function itineraryOptionsMarkup(
+  { data: plan, availability }: { data: TransitPlan; availability: Availability },
+  { selected = 0, referenceOnly = false, isContinuing, now = Date.now() }: ItineraryOptions = {},
+): string {
+  const { itineraries } = plan;
+  const shown = itineraries[selected] ?? itineraries[0];
+  if (!shown)
+    return `${routeListHeadingMarkup('修改起訖站')}<p class="app-setting-note">目前沒有可連通的路線，請更換起訖站或查看官方交通資訊。</p>`;
+  const stale = availability !== 'available' || isTimingStale(plan.transport_meta, plan.server_time, now);
+
+  const cards = itineraries.map((itinerary, index) => {
+    const rides = itinerary.legs.filter(({ mode }) => mode === 'rail');
+    const seconds = totalRideSeconds(itinerary);
+    return routeOptionCardMarkup({
+      title: seconds === null ? '車程待確認' : `車程約 ${minutesUp(seconds)} 分鐘`,
+      eta: referenceOnly ? '' : arrivalWindowText(itinerary, { stale, now: now / 1000 }),
+      legs: itinerary.legs,
+      route: rides.map(railServiceLabel).join(' → '),
+      meta: `${Math.max(0, itinerary.transfers ?? rides.length - 1)} 次轉乘 · ${referenceOnly ? '指定日期班次待確認' : '班表參考'}`,
+      action: 'select-route',
+      index,
+      selected: index === selected,
+    });
+  });
+  const start = isContinuing?.(shown) ? '繼續乘車引導' : referenceOnly ? '以目前班次開始引導' : '開始乘車引導';
+  return [
+    routeListHeadingMarkup('修改起訖站'),
+    `<div class="app-transport-map-route-options">${cards.join('')}</div>`,
+    routeTimelineMarkup(metroLegViews(shown, { serviceName: railServiceLabel, referenceOnly, stale })),
+    `<button type="button" class="primary app-transport-map-start" data-rail-action="start" data-index="${selected}">${start}</button>`,
+  ].join('');
+}

@@ -1,0 +1,174 @@
+import { escapeHtml } from '../../core/text';
+import { gpsOrigin, type JourneyOrigin, type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
+import type { TransitStation } from '../../journeys/transit/answers';
+import type { PositionFix } from '../../runtime/location/device-location';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import { locateButton, roundedUpAccuracy, skeleton } from './markup';
+import { type PlaceSearch, QUERY_LENGTH } from './place-search';
+
+export type OriginPickerOptions = {
+  searchPlace?: PlaceSearch | undefined;
+  /** What was built on the old origin is void. */
+  onInvalidate?(): void;
+  onChange?(origin: JourneyOrigin | null): void;
+  onRender?(): void;
+  /** Whether the host is shown and the app in front. */
+  isActive?(): boolean;
+};
+
+export type OriginPicker = ReturnType<typeof createOriginPicker>;
+
+type State = {
+  query: string;
+  origin: JourneyOrigin | null;
+  results: PlaceResult[];
+  /** The search in flight; its answer counts only while this is still the same. */
+  search: object | null;
+  locating: boolean;
+  /** Stands in the place of the status. */
+  message: string;
+};
+
+const EMPTY: State = { query: '', origin: null, results: [], search: null, locating: false, message: '' };
+
+let pickersMade = 0;
+
+/** Where a trip starts: the device's position, a place that was searched, or a station. What the user says wins. */
+export function createOriginPicker({
+  searchPlace,
+  onInvalidate,
+  onChange,
+  onRender,
+  isActive = () => true,
+}: OriginPickerOptions) {
+  const id = `app-transport-origin-${++pickersMade}`;
+  let state = EMPTY;
+
+  const isEnabled = () => searchPlace !== undefined && searchPlace.available !== false;
+  const fieldText = () => (state.origin?.kind === 'gps' ? state.origin.name : state.query);
+
+  /** A position lapses; a place stays. */
+  function value(): JourneyOrigin | null {
+    const { origin } = state;
+    return origin?.kind === 'gps' ? gpsOrigin({ coords: origin, timestamp: origin.timestamp }) : origin;
+  }
+
+  function status(): string {
+    const { message, locating, origin, query } = state;
+    if (message) return message;
+    if (locating) return '正在定位…';
+    if (!origin) return query.trim() ? '請搜尋並選擇地點' : '尚未取得目前位置，可定位或搜尋地點';
+    if (origin.kind === 'place') return '已確認出發地';
+    if (!value()) return '位置已過期，請更新定位';
+    return origin.planningApproximate
+      ? `已使用目前位置 · 定位範圍約 ${roundedUpAccuracy(origin.accuracy)} 公尺`
+      : '已使用目前位置';
+  }
+
+  function show(changes: Partial<State>): void {
+    state = { ...state, ...changes };
+    onRender?.();
+  }
+
+  function setOrigin(origin: JourneyOrigin | null, query: string): void {
+    state = { ...EMPTY, origin, query };
+    onInvalidate?.();
+    onChange?.(origin);
+    onRender?.();
+  }
+
+  async function search(): Promise<void> {
+    if (!isEnabled() || !isActive()) return;
+    const query = state.query.trim();
+    if (query.length < QUERY_LENGTH.least) return show({ message: '請輸入至少兩個字的地址或地點。' });
+    const own = {};
+    show({ search: own, locating: false, message: '', results: [] });
+    const outcome = await searchPlace!(query).then(
+      (answer) => {
+        const results = sanitizePlaces(answer);
+        return {
+          results,
+          message: results.length ? '請選擇一個地點以確認位置。' : '找不到地點，請修改搜尋文字或使用目前位置。',
+        };
+      },
+      (error) => ({ message: String(error?.message || '地點暫時無法搜尋。') }),
+    );
+    if (state.search === own) show({ ...(isActive() && outcome), search: null });
+  }
+
+  /** The field's place in it never changes, so patching the page with it does not break off a word being typed. */
+  function markup({ locating = false } = {}): string {
+    const enabled = isEnabled();
+    const results = state.results.map(
+      ({ name, address }, index) =>
+        `<button type="button" class="app-origin-result" data-rail-action="choose-origin" data-index="${index}"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(address)}</small></button>`,
+    );
+    const searchButton = `<button type="button" class="button" data-rail-action="search-origin" aria-label="搜尋地點"${state.search ? ' disabled' : ''}>${ctaIcon('search')}</button>`;
+    return [
+      `<section class="app-transport-origin"><div class="app-transport-origin-heading"><label for="${id}">出發地</label>${locateButton(locating)}</div>`,
+      `<div class="app-transport-origin-search"><input id="${id}" type="search" data-rail-origin-query maxlength="${QUERY_LENGTH.most}" autocomplete="off" enterkeyhint="search" aria-describedby="${id}-status" placeholder="搜尋地址或地標" value="${escapeHtml(fieldText())}"${enabled ? '' : ' readonly'}>${enabled ? searchButton : ''}</div>`,
+      state.search ? skeleton('正在搜尋地點') : '',
+      ...results,
+      `<p id="${id}-status" class="app-setting-note" data-origin-status role="status">${escapeHtml(status())}</p>`,
+      enabled ? '' : '<p class="app-setting-note">地點搜尋暫時無法使用，可定位或選擇車站。</p>',
+      '</section>',
+    ].join('');
+  }
+
+  return {
+    get enabled() {
+      return isEnabled();
+    },
+    get value() {
+      return value();
+    },
+    get query() {
+      return state.query;
+    },
+    get status() {
+      return status();
+    },
+    markup,
+    search,
+    input: (text: string) => setOrigin(null, text.slice(0, QUERY_LENGTH.most)),
+    choose(index: number): void {
+      const place = state.results[index];
+      if (place) setOrigin({ ...place }, place.name);
+    },
+    selectStation(station: TransitStation | undefined): boolean {
+      const [place] = sanitizePlaces({ places: [{ ...station, id: `station:${station?.id}` }] });
+      if (place) setOrigin({ ...place, stationId: station!.id }, place.name);
+      return place !== undefined;
+    },
+    /** Unless the user asks for it, locating gives way to what was typed or chosen. */
+    beginLocation({ explicit = false } = {}): boolean {
+      if (!explicit && (state.query.trim() || state.origin?.kind === 'place')) return false;
+      state = { ...EMPTY, locating: true };
+      onInvalidate?.();
+      onRender?.();
+      return true;
+    },
+    locationFailed(message: string): void {
+      const origin = state.origin?.kind === 'gps' ? null : state.origin;
+      state = {
+        ...state,
+        origin,
+        locating: false,
+        message: message.startsWith('定位訊號不足') ? '定位訊號較弱，請重試或搜尋地點' : message,
+      };
+    },
+    /** Whether the position became the origin. */
+    fix(position: PositionFix): boolean {
+      const origin = state.query && state.origin?.kind !== 'gps' ? null : gpsOrigin(position);
+      if (origin) state = { ...state, origin, locating: false, message: '' };
+      return origin !== null;
+    },
+    reset(): void {
+      state = EMPTY;
+    },
+    pause(): void {
+      const message = state.locating ? '定位已暫停，請返回後更新位置。' : state.message;
+      state = { ...state, search: null, results: [], locating: false, message };
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
+import { registerPlugin } from '../../runtime/native/native-bridge';
+import { isOnline, isPageInUse } from '../../runtime/requests/app-fetch';
+
+export const QUERY_LENGTH = { least: 2, most: 160 };
+
+type PlacesPlugin = {
+  search(options: { query: string }): Promise<unknown>;
+  confirmJourneyPlanning(): Promise<{ approved?: boolean }>;
+};
+
+const places = registerPlugin<PlacesPlugin>('AppPlaces');
+
+/** `available` is unknown until the device has said whether it can search, and counts as yes meanwhile. */
+export type PlaceSearch = ((query: string) => Promise<{ places: PlaceResult[] }>) & { available?: boolean };
+
+export const searchTransportPlaces: PlaceSearch = async (text) => {
+  const query = String(text ?? '').trim();
+  if (query.length < QUERY_LENGTH.least || query.length > QUERY_LENGTH.most)
+    throw new Error('請輸入至少兩個字的地址、地標或車站。');
+  if (!isOnline()) throw new Error('請連線後再搜尋地點，或使用目前位置與離線車站資訊。');
+  if (!isPageInUse()) throw new Error('請回到 App 再搜尋地點。');
+  return { places: sanitizePlaces(await places.search({ query })) };
+};
+
+/** Asks the user whether the origin may be sent to the server. */
+export const confirmJourneyPlanning = (): Promise<{ approved?: boolean }> => places.confirmJourneyPlanning();

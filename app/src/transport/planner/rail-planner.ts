@@ -1,0 +1,417 @@
+import type { JourneyOrigin } from '../../journeys/routes/places';
+import { createTransitClient } from '../../journeys/transit/client';
+import { createRouteInfoDialog, type RouteInfoDialog } from '../../journeys/transit/route-info';
+import { metroGuidanceAirports } from '../../journeys/transit/stations';
+import { createForegroundInterval, type ForegroundInterval } from '../../runtime/native/foreground';
+import { appFetch, isPageInUse } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { type BoardWish, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
+import { createStationLocator } from './locating';
+import { itineraryOptionsMarkup } from './markup';
+import { createOriginPicker } from './origin-picker';
+import {
+  freshPlannerState,
+  type JourneysMode,
+  type RailPlannerContext,
+  type RailPlannerOptions,
+} from './planner-types';
+import { createPlannerView } from './planner-view';
+import { createStationCard } from './station-card';
+import {
+  airportStationOf,
+  canPlanFromHere,
+  contextKeyOf,
+  destinationOf,
+  guidanceContextOf,
+  obstacleOf,
+  stationForOrigin,
+  stationOf,
+  withAvailability,
+} from './trip';
+
+const TICK_MS = 1000;
+
+/** A failure of the platform has no sentence for the user. */
+const sentenceOf = (error: unknown): string =>
+  error instanceof Error && error.name === 'Error' ? error.message : '交通服務暫時無法更新';
+
+export type RailPlanner = ReturnType<typeof createRailPlanner>;
+
+/** From station to station by metro: the next trains at the boarding station, and the ways to the destination. */
+export function createRailPlanner(options: RailPlannerOptions = {}) {
+  const client = createTransitClient(appFetch);
+  const state = freshPlannerState();
+  let context: RailPlannerContext | undefined;
+  let contextKey = '';
+  let active = false;
+  let shown: 'input' | 'routes' = 'input';
+  let ticker: ForegroundInterval | undefined;
+  let catalogRequest: AbortController | undefined;
+  let planRequest: AbortController | undefined;
+  let infoDialog: RouteInfoDialog | undefined;
+
+  const isWorking = () => active && isPageInUse();
+  const isJourneysMode = (): boolean => journeys?.applies === true;
+  const isOriginMode = () => context?.mode === 'to' && (origin.enabled || isJourneysMode());
+
+  const origin = createOriginPicker({
+    searchPlace: options.searchPlace,
+    isActive: isWorking,
+    onInvalidate() {
+      dropPlan();
+      if (context?.mode === 'to') setBoarding('');
+    },
+    onChange: onOrigin,
+    onRender: render,
+  });
+  const locator = createStationLocator({ state, origin, isOriginMode, onStation: setBoarding, render });
+  const board = createDepartureBoard({
+    client,
+    getWish: () => (isWorking() && !journeys?.hasPreview ? boardWish() : null),
+    onChange: render,
+  });
+  const card = createStationCard(state, origin);
+  const view = createPlannerView(card, onClick);
+  const journeys: JourneysMode | undefined = options.createJourneysMode?.({
+    options,
+    state,
+    origin,
+    context: () => context,
+    view: () => shown,
+    isWorking,
+    beginPlanning,
+    dropPlan,
+    stopLocating: locator.stop,
+    stopDepartures: board.stop,
+    reloadDepartures: board.reload,
+    render,
+  });
+
+  // ── Drawing ──
+
+  function boardWish(): BoardWish | null {
+    const { catalog, boarding } = state;
+    if (!context || !catalog || !boarding || context.referenceOnly || (isJourneysMode() && origin.enabled)) return null;
+    return { catalog, boarding, destination: destinationOf(context, state) };
+  }
+
+  function resultsMarkup(trip: RailPlannerContext): string {
+    if (journeys?.hasPreview || !state.plan) return journeys?.resultsMarkup() ?? '';
+    return itineraryOptionsMarkup(withAvailability(state.plan, state), {
+      selected: state.selected,
+      referenceOnly: trip.referenceOnly,
+      isContinuing: (itinerary) => options.canResumeRoute?.(guidanceContextOf(trip, state, itinerary)) === true,
+    });
+  }
+
+  /** What changes as time passes. */
+  function drawTimes(trip: RailPlannerContext): void {
+    const { busy } = state;
+    card.drawPlanButton(
+      journeys?.applies
+        ? journeys.planButton
+        : { label: busy ? '正在規劃…' : '規劃行程', disabled: busy, waiting: false },
+    );
+    card.drawOriginStatus();
+    view.drawResults(resultsMarkup(trip));
+    if (boardWish()) view.drawBoard(departureBoardMarkup(board.entries, state.boarding));
+  }
+
+  function render(): void {
+    if (!context || !active) return;
+    const { catalog, plan, selected, busy, loadingCatalog } = state;
+    const wish = boardWish();
+    options.onMap?.({
+      airport: context.airport,
+      context,
+      catalog: catalog && withAvailability(catalog, state),
+      plans: plan && withAvailability(plan, state),
+      mixed: journeys?.mapView() ?? null,
+      selected,
+      supportsJourneys: isJourneysMode(),
+      loading: busy || loadingCatalog,
+      error: busy || catalog || isJourneysMode() ? '' : '交通資料暫不可用',
+    });
+    if (!catalog && !isJourneysMode()) view.detachFooter(); // the plan button is about to go
+    card.draw({
+      context,
+      airportStation: airportStationOf(context, state),
+      canPlanFromHere: canPlanFromHere(context, state),
+      isOriginMode: isOriginMode(),
+      isJourneysMode: isJourneysMode(),
+      switchMarkup: journeys?.switchMarkup() ?? '',
+    });
+    view.draw(wish ? boardCaption(wish) : '');
+    drawTimes(context);
+    view.attachFooter();
+  }
+
+  function tick(): void {
+    if (context && isWorking() && !journeys?.tick()) drawTimes(context);
+  }
+
+  // ── Stations ──
+
+  function setBoarding(id: string): void {
+    dropPlan();
+    state.boarding = id;
+    board.clear();
+    board.reload();
+  }
+
+  function onOrigin(place: JourneyOrigin | null): void {
+    if (context?.mode !== 'to') return;
+    locator.stop();
+    state.locationStatus = place ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
+    if (!place) return;
+    state.boardingByHand = true;
+    setBoarding(stationForOrigin(state, place));
+  }
+
+  function onSelect({ target }: Event): void {
+    const { value } = target as HTMLSelectElement;
+    if (target === card.selects.boarding) {
+      if (isOriginMode() && !origin.selectStation(stationOf(state, value))) origin.reset();
+      locator.stop();
+      Object.assign(state, {
+        boardingByHand: true,
+        locationStatus: '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。',
+      });
+    } else if (target === card.selects.destination) state.destination = value;
+    else return;
+    state.boardingExpanded = false;
+    setBoarding(target === card.selects.boarding ? value : state.boarding);
+    render();
+  }
+
+  function locateIfAllowed(): void {
+    if (currentRuntime()?.location?.state.enabled && !origin.value && isPageInUse()) void locator.locate();
+  }
+
+  async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
+    stopCatalog();
+    state.message = '';
+    if (!metroGuidanceAirports.includes(airport) || currentRuntime()?.centralTransitReady !== true) {
+      render();
+      if (origin.enabled) locateIfAllowed();
+      return;
+    }
+    catalogRequest = new AbortController();
+    const { signal } = catalogRequest;
+    state.loadingCatalog = true;
+    render();
+    try {
+      const { payload, offline } = await client.get('catalog', { airport }, { signal });
+      if (signal.aborted || !context) return;
+      Object.assign(state, { catalog: payload, offline, loadingCatalog: false });
+      setBoarding(context.mode === 'from' ? airportStationOf(context, state) : stationForOrigin(state, origin.value));
+      locateIfAllowed();
+    } catch (error) {
+      if (signal.aborted) return;
+      Object.assign(state, {
+        loadingCatalog: false,
+        message: `${sentenceOf(error)}；仍可嘗試混合交通或查看官方資訊。`,
+      });
+    }
+    render();
+  }
+
+  function stopCatalog(): void {
+    catalogRequest?.abort();
+    state.loadingCatalog = false;
+  }
+
+  // ── Plans ──
+
+  function stopPlanning(): void {
+    planRequest?.abort();
+    state.busy = false;
+  }
+
+  function beginPlanning(): AbortSignal {
+    stopPlanning();
+    planRequest = new AbortController();
+    Object.assign(state, { busy: true, validation: null, message: '' });
+    return planRequest.signal;
+  }
+
+  function dropPlan(): void {
+    stopPlanning();
+    Object.assign(state, { plan: null, selected: 0, validation: null });
+    if (state.catalog) state.message = '';
+    journeys?.dropPreview();
+  }
+
+  async function plan(trip: RailPlannerContext): Promise<void> {
+    state.validation = obstacleOf(trip, state);
+    const field = state.validation?.field;
+    if (field) {
+      state.boardingExpanded ||= field === 'boarding';
+      render();
+      return card.focus(field);
+    }
+    if (currentRuntime()?.centralTransitReady !== true) {
+      state.message = '捷運規劃服務尚待中央版本啟用，請先查看官方交通指南。';
+      return render();
+    }
+    locator.stop();
+    const signal = beginPlanning();
+    render();
+    const { airport, mode } = trip;
+    const parameters = { airport, mode, origin: state.boarding, destination: destinationOf(trip, state) };
+    const outcome = await client.get('plan', parameters, { signal }).then(
+      ({ payload, offline }) => {
+        const message = offline
+          ? '離線參考資料，請以現場資訊為準。'
+          : payload.itineraries.length
+            ? ''
+            : '目前查無可用路線。';
+        return { plan: payload, offline, message };
+      },
+      (error) => ({ plan: null, message: `${sentenceOf(error)}，可繼續查看官方交通指南。` }),
+    );
+    if (signal.aborted) return;
+    Object.assign(state, outcome, { selected: 0, busy: false });
+    render();
+    if (outcome.plan) options.onPlan?.(outcome.plan);
+    else card.showMessage();
+  }
+
+  // ── What the user does ──
+
+  function onClick(event: MouseEvent): void {
+    const button = (event.target as Element).closest<HTMLElement>('[data-rail-action]');
+    if (!button || !context) return;
+    const [action, index] = [button.dataset.railAction!, Number(button.dataset.index)];
+    const itinerary = state.plan?.itineraries[index];
+    if (action === 'route-info')
+      (infoDialog ??= createRouteInfoDialog()).open(
+        { referenceOnly: context.referenceOnly, mixed: journeys?.hasPreview },
+        button,
+      );
+    else if (['use-rail', 'use-public', 'select-journey', 'start-journey'].includes(action))
+      journeys?.act(action, index);
+    else if (action === 'search-origin') void origin.search();
+    else if (action === 'choose-origin') origin.choose(index);
+    else if (action === 'locate') void locator.locate({ explicit: true });
+    else if (action === 'change-anchor') show({ boardingExpanded: true });
+    else if (state.busy) return;
+    else if (action === 'select-route' && itinerary) show({ selected: index });
+    else if (action === 'start' && itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
+    else if (action === 'edit-stations') options.onEdit?.();
+    else if (action === 'reload') void loadCatalog(context);
+    else if (action === 'plan') void (journeys?.applies ? journeys.plan() : plan(context));
+  }
+
+  function show(changes: Partial<typeof state>): void {
+    Object.assign(state, changes);
+    render();
+  }
+
+  const isQueryField = (target: EventTarget | null): target is HTMLInputElement =>
+    (target as Element).matches('[data-rail-origin-query]');
+  view.element.addEventListener('change', onSelect);
+  view.element.addEventListener('input', ({ target }) => isQueryField(target) && origin.input(target.value));
+  view.element.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing || !isQueryField(event.target)) return; // Enter also ends a word
+    event.preventDefault();
+    void origin.search();
+  });
+
+  // ── Life ──
+
+  function stopWork(): void {
+    origin.pause();
+    stopPlanning();
+    locator.stop();
+    board.stop();
+  }
+
+  function onVisibility(): void {
+    if (!isPageInUse()) return stopWork();
+    render();
+    board.reload();
+  }
+
+  function configure(next: RailPlannerContext): void {
+    const [previous, wasActive, key] = [context, active, contextKeyOf(next)];
+    active = true;
+    ticker ??= createForegroundInterval(tick, TICK_MS);
+    if (key === contextKey) {
+      context = { ...previous, ...next };
+      if (!wasActive && !state.catalog) void loadCatalog(context);
+      else if (!wasActive || previous?.referenceOnly !== next.referenceOnly) board.reload();
+      return render();
+    }
+    startAfresh();
+    context = next;
+    contextKey = key;
+    void loadCatalog(context);
+  }
+
+  function startAfresh(): void {
+    stopWork();
+    stopCatalog();
+    origin.reset();
+    board.clear();
+    journeys?.reset();
+    Object.assign(state, freshPlannerState());
+  }
+
+  function pause(): void {
+    active = false;
+    view.detachFooter();
+    infoDialog?.close();
+    stopWork();
+    stopCatalog();
+    ticker?.dispose();
+    ticker = undefined;
+  }
+
+  function cancel(): void {
+    pause();
+    contextKey = '';
+  }
+
+  function clear(): void {
+    cancel();
+    startAfresh();
+    client.clear();
+    context = undefined;
+  }
+
+  const listeners = new AbortController();
+  for (const name of ['visibilitychange', 'airport-app-visibility'])
+    document.addEventListener(name, onVisibility, { signal: listeners.signal });
+
+  return {
+    element: view.element,
+    get hasPlans() {
+      return state.plan !== null || journeys?.hasPreview === true;
+    },
+    matchesContext: (other: RailPlannerContext) => contextKeyOf(other) === contextKey,
+    configure,
+    setView(next: typeof shown): void {
+      if (next === shown) return;
+      shown = next;
+      if (next !== 'routes') infoDialog?.close();
+      view.detachFooter(); // each view has a main button of its own
+      view.element.dataset.railView = next;
+      render();
+    },
+    replanJourney: ((wish) =>
+      journeys?.replanJourney(wish) ??
+      Promise.reject(new Error('請先確認本趟交通規劃。'))) as JourneysMode['replanJourney'],
+    adoptJourney: ((preview, index) => journeys?.adoptJourney(preview, index)) as JourneysMode['adoptJourney'],
+    /** Catalogue, plan and context stay. */
+    pause,
+    /** The next `configure` starts afresh. */
+    cancel,
+    clear,
+    dispose(): void {
+      clear();
+      listeners.abort();
+      infoDialog?.dispose();
+    },
+  };
+}

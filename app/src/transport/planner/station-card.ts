@@ -1,0 +1,164 @@
+import { escapeHtml } from '../../core/text';
+import type { TransitCatalog } from '../../journeys/transit/answers';
+import { stationOptionsMarkup } from '../../journeys/transit/station-options';
+import { morphHTML } from '../../runtime/page/morph-html';
+import { setText } from '../../runtime/page/page-utilities';
+import { elementOf, fillSelect, setHidden } from '../page/elements';
+import { locateButton, skeleton } from './markup';
+import type { OriginPicker } from './origin-picker';
+import type { PlanButton, PlannerState, RailPlannerContext, StationField } from './planner-types';
+
+export type StationCardView = {
+  context: RailPlannerContext;
+  airportStation: string;
+  canPlanFromHere: boolean;
+  isOriginMode: boolean;
+  isJourneysMode: boolean;
+  switchMarkup: string;
+};
+
+/** Gives a parent these children, and moves none that is in its place: moving would take its focus and its open sheet. */
+export function arrange(parent: Element, wanted: readonly (Element | false | null | undefined)[]): void {
+  const children = wanted.filter((child) => child instanceof Element);
+  for (const child of [...parent.children]) if (!children.includes(child)) child.remove();
+  for (const [index, child] of children.entries())
+    if (parent.children[index] !== child) parent.insertBefore(child, parent.children[index] ?? null);
+}
+
+const stationField = (label: string) =>
+  elementOf(
+    `<label class="app-transport-field"><span>${label}</span><select aria-label="${label}" data-station-search data-station-curated></select></label>`,
+  );
+
+export type StationCard = ReturnType<typeof createStationCard>;
+
+/** Origin, stations and the plan button. It is drawn on every key and every fix, so its controls are made only once. */
+export function createStationCard(state: PlannerState, origin: OriginPicker) {
+  const element = elementOf('<section class="app-transport-card app-rail-station-card"></section>');
+  const heading = elementOf('<div class="app-transport-origin-heading"></div>');
+  const waiting = elementOf(skeleton('正在讀取捷運資料'));
+  const originHost = elementOf('<div></div>');
+  const fields = elementOf('<div class="app-rail-fields"></div>');
+  const anchor = elementOf('<div class="app-rail-anchor"></div>');
+  const disclosure = elementOf<HTMLDetailsElement>('<details data-rail-origin-edit><summary></summary></details>');
+  const summary = disclosure.firstElementChild!;
+  const labels = { boarding: stationField('上車站'), destination: stationField('目的站') };
+  const selects = {
+    boarding: labels.boarding.querySelector('select')!,
+    destination: labels.destination.querySelector('select')!,
+  };
+  const airportField = elementOf<HTMLInputElement>('<input type="hidden" data-rail-airport>');
+  const status = elementOf('<p class="app-setting-note" role="status"></p>');
+  const actions = elementOf(
+    '<div class="app-transport-actions"><button type="button" class="primary" data-rail-action="plan"></button></div>',
+  );
+  const planButton = actions.querySelector('button')!;
+  const switches = elementOf('<div class="app-transport-actions"></div>');
+  const notPlannable = elementOf(
+    '<p class="app-setting-note">目前車站可查看下一班車，從此站規劃路線尚待服務更新。</p>',
+  );
+  const validation = elementOf('<p data-rail-validation role="alert"></p>');
+  const message = elementOf('<p class="app-setting-note" data-rail-message role="status"></p>');
+  const reload = elementOf(
+    '<div class="app-transport-actions"><button type="button" class="button" data-rail-action="reload">重新讀取捷運資料</button></div>',
+  );
+  selects.destination.toggleAttribute('data-rail-station', true);
+
+  function drawOrigin(): void {
+    morphHTML(originHost, origin.markup({ locating: state.locating }));
+    const field = originHost.querySelector('input')!;
+    if (field.value !== field.defaultValue) field.value = field.defaultValue;
+  }
+
+  function drawSelect(field: StationField, catalog: TransitCatalog, none: string): void {
+    const { boarding, nearby } = state;
+    const stations = field === 'boarding' ? catalog.stations : catalog.stations.filter(({ id }) => id !== boarding);
+    const options = stationOptionsMarkup({ ...catalog, stations, nearbyStationIds: nearby }, boarding, state[field]);
+    fillSelect(
+      selects[field],
+      `<option value="">${none}</option>${options}`,
+      stations.some(({ id }) => id === state[field]) ? state[field] : '',
+    );
+    if (state.validation?.field === field) selects[field].setAttribute('aria-invalid', 'true');
+    else selects[field].removeAttribute('aria-invalid');
+  }
+
+  function boardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
+    const name = catalog.stations.find(({ id }) => id === state.boarding)?.name;
+    if (mode === 'from' && simplifyStations && !state.boardingExpanded) {
+      morphHTML(
+        anchor,
+        `<span><small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong></span><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
+      );
+      return anchor;
+    }
+    selects.boarding.toggleAttribute('data-rail-boarding', mode === 'from');
+    selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
+    drawSelect('boarding', catalog, '請選擇上車站');
+    if (mode === 'from') return labels.boarding;
+    setText(summary, name ? `${state.boardingByHand ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
+    arrange(disclosure, [summary, labels.boarding]);
+    return disclosure;
+  }
+
+  function draw({
+    context,
+    airportStation,
+    canPlanFromHere,
+    isOriginMode,
+    isJourneysMode,
+    switchMarkup,
+  }: StationCardView): void {
+    const { catalog, busy, loadingCatalog } = state;
+    const hasStations = catalog !== null && !isJourneysMode;
+    const isLeaving = context.mode === 'from';
+    if (isOriginMode) drawOrigin();
+    else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButton(state.locating)}`);
+    if (catalog && isLeaving) drawSelect('destination', catalog, '未選擇，查看各方向列車');
+    airportField.value = airportStation;
+    setText(status, isOriginMode ? '' : state.locationStatus || '尚未使用目前位置，可定位帶入或手動選擇上車站。');
+    morphHTML(switches, catalog && !isLeaving ? switchMarkup : '');
+    setText(validation, state.validation?.message ?? '');
+    setHidden(validation, !state.validation);
+    setText(message, state.message);
+
+    arrange(fields, [
+      hasStations && boardingField(context, catalog),
+      hasStations && (isLeaving ? labels.destination : airportField),
+      status,
+      actions,
+      switches,
+      state.boarding !== '' && !canPlanFromHere && notPlannable,
+    ]);
+    arrange(element, [
+      !isOriginMode && heading,
+      (busy || loadingCatalog) && waiting,
+      isOriginMode && originHost,
+      (catalog !== null || isJourneysMode) && fields,
+      validation,
+      message,
+      !catalog && !busy && !loadingCatalog && !isJourneysMode && reload,
+    ]);
+  }
+
+  return {
+    element,
+    selects,
+    draw,
+    /** Wherever the button stands at the moment; nothing is written that is there already. */
+    drawPlanButton({ label, disabled, waiting }: PlanButton): void {
+      setText(planButton, label);
+      if (planButton.disabled !== disabled) planButton.disabled = disabled;
+      if (planButton.dataset.journeyWaiting !== String(waiting)) planButton.dataset.journeyWaiting = String(waiting);
+    },
+    drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), origin.status),
+    showMessage: () => message.scrollIntoView?.({ block: 'nearest' }),
+    /** Leads the user to the field that the validation names. */
+    focus(field: StationField): void {
+      if (field === 'boarding') disclosure.open = true;
+      // A select that has just come into the page gets its sheet's button a moment later.
+      queueMicrotask(() => (labels[field].querySelector<HTMLElement>('.app-select-trigger') ?? selects[field]).focus());
+      validation.scrollIntoView?.({ block: 'nearest' });
+    },
+  };
+}

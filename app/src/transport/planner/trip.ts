@@ -1,0 +1,95 @@
+import type { GuidanceContext } from '../../journeys/guidance/state';
+import { type JourneyOrigin, nearbyPlaces } from '../../journeys/routes/places';
+import { isTimingStale, type TransitItinerary } from '../../journeys/transit/answers';
+import { airportStationForTerminal, stripStationSystem } from '../../journeys/transit/stations';
+import type { Availability } from '../map/map-types';
+import type { PlannerState, RailPlannerContext } from './planner-types';
+
+/** What follows from the planner's context and state. */
+
+/** A context with the same key keeps the catalogue, the stations and the plan. */
+export function contextKeyOf(context: RailPlannerContext): string {
+  const { airport, terminal, mode, simplifyStations, mapFirst, travelDate, travelTime, timeMode, immediateDeparture } =
+    context;
+  return JSON.stringify([
+    airport,
+    terminal,
+    mode,
+    simplifyStations === true,
+    mapFirst,
+    travelDate,
+    travelTime,
+    timeMode,
+    immediateDeparture,
+  ]);
+}
+
+const isAtAirport = ({ catalog }: PlannerState, id: string): boolean =>
+  catalog?.airport_stations.some((station) => station.id === id) === true;
+
+export function airportStationOf({ airport, terminal }: RailPlannerContext, state: PlannerState): string {
+  const id = airportStationForTerminal(airport, terminal);
+  return isAtAirport(state, id) ? id : '';
+}
+
+export const destinationOf = (context: RailPlannerContext, state: PlannerState): string =>
+  context.mode === 'from' ? state.destination : airportStationOf(context, state);
+
+export const canPlanFromHere = ({ mode }: RailPlannerContext, state: PlannerState): boolean =>
+  mode === 'to' || isAtAirport(state, state.boarding) || state.catalog?.capabilities?.current_station_origin === true;
+
+export const stationOf = ({ catalog }: PlannerState, id: string | undefined) =>
+  catalog?.stations.find((station) => station.id === id);
+
+/** The origin's own station, else the nearest; empty when none is near. */
+export const stationForOrigin = (state: PlannerState, origin: JourneyOrigin | null): string =>
+  (
+    stationOf(state, origin?.kind === 'place' ? origin.stationId : undefined) ??
+    nearbyPlaces(state.catalog?.stations ?? [], origin)[0]
+  )?.id ?? '';
+
+/** Why no plan can be asked for, and which field mends it. */
+export function obstacleOf(context: RailPlannerContext, state: PlannerState): PlannerState['validation'] {
+  const destination = destinationOf(context, state);
+  if (!state.boarding) return { message: '請使用目前位置，或搜尋出發車站。', field: 'boarding' };
+  if (!destination) return { message: '請選擇目的站。', field: 'destination' };
+  if (destination === state.boarding) return { message: '上車站與目的站請選擇不同車站。', field: 'destination' };
+  if (canPlanFromHere(context, state)) return null;
+  return { message: '本站目前無法規劃路線，可查看下一班車或選擇其他上車站。', field: 'boarding' };
+}
+
+export function withAvailability<Data extends object>(
+  data: Data,
+  { offline }: PlannerState,
+): { data: Data; availability: Availability } {
+  const { transport_meta, server_time } = data as Pick<
+    NonNullable<PlannerState['plan']>,
+    'transport_meta' | 'server_time'
+  >;
+  return {
+    data,
+    availability: offline ? 'offline' : isTimingStale(transport_meta, server_time) ? 'stale' : 'available',
+  };
+}
+
+export function guidanceContextOf(
+  context: RailPlannerContext,
+  state: PlannerState,
+  itinerary: TransitItinerary,
+): GuidanceContext {
+  const { origin, destination, context_kind, server_time, transport_meta, snapshot_id } = state.plan!;
+  const nameOf = (id: string) => stationOf(state, id)?.name ?? stripStationSystem(id);
+  return {
+    ...context,
+    currentLeg: context_kind === 'current_leg',
+    origin,
+    destination,
+    originName: nameOf(origin),
+    destinationName: nameOf(destination),
+    itinerary,
+    offline: state.offline,
+    sourceTime: server_time,
+    transportMeta: transport_meta,
+    snapshotId: snapshot_id,
+  };
+}
