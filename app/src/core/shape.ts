@@ -34,3 +34,15 @@ export function recordOf<Fields extends object>(readers: FieldReaders<Fields>): 
     return Object.fromEntries(fields.filter(([, field]) => field !== undefined));
   };
 }
+
+/** For an answer that is checked whole and refused whole: a record of which nothing is known yet. */
+export type Fields = Readonly<Record<string, unknown>>;
+
+/** The value's fields; what is no record has none. */
+export const fields = (value: unknown): Fields => (isRecord(value) ? value : {});
+
+export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
+
+/** Whether the value is a list of `least` to `most` entries. */
+export const isListOf = (value: unknown, least: number, most: number): value is unknown[] =>
+  Array.isArray(value) && value.length >= least && value.length <= most;

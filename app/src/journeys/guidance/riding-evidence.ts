@@ -1,5 +1,5 @@
-import { isFiniteNumber } from '../../core/fields';
 import type { GeoPoint } from '../../core/geo-frame';
+import { isFiniteNumber } from '../../core/shape';
 import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { TransitLeg } from '../transit/answers';

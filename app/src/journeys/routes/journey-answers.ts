@@ -1,5 +1,5 @@
-import { type Fields, fields, isFiniteNumber, isListOf } from '../../core/fields';
 import type { GeoPoint } from '../../core/geo-frame';
+import { type Fields, fields, isFiniteNumber, isListOf } from '../../core/shape';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 import type { ServiceFields } from '../transit/answers';
 

@@ -1,5 +1,5 @@
-import { fields } from '../../core/fields';
 import type { GeoPoint } from '../../core/geo-frame';
+import { fields } from '../../core/shape';
 import { abortError, isOnline, postJson } from '../../runtime/requests/app-fetch';
 import { isInTaiwanBounds, parseRetryAfter, usualWaitSeconds } from '../../runtime/requests/request-rules';
 import {

@@ -1,5 +1,5 @@
-import { fields } from '../../core/fields';
 import type { GeoPoint } from '../../core/geo-frame';
+import { fields } from '../../core/shape';
 import { byDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';

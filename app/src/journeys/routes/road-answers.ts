@@ -1,5 +1,5 @@
-import { fields, isFiniteNumber, isListOf } from '../../core/fields';
 import type { GeoPoint } from '../../core/geo-frame';
+import { fields, isFiniteNumber, isListOf } from '../../core/shape';
 import { type RouteSection, routeGeometrySections } from './sections';
 
 /** Ways along the roads, on foot or by taxi, as /api/transit/route-preview answers them. */

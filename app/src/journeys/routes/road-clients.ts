@@ -1,5 +1,5 @@
-import { fields } from '../../core/fields';
 import type { GeoPoint } from '../../core/geo-frame';
+import { fields } from '../../core/shape';
 import { isRouteEndpoint, isValidCoordinate, METRES_PER_DEGREE } from '../../flights/geo-helpers';
 import { abortError, postJson } from '../../runtime/requests/app-fetch';
 import type { WalkTarget } from '../guidance/summary';

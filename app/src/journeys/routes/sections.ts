@@ -1,5 +1,5 @@
-import { fields, isFiniteNumber, isListOf } from '../../core/fields';
 import type { GeoPoint } from '../../core/geo-frame';
+import { fields, isFiniteNumber, isListOf } from '../../core/shape';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import type { TransitItinerary } from '../transit/answers';
 

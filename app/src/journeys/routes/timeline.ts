@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/fields';
+import { isFiniteNumber } from '../../core/shape';
 import { escapeHtml } from '../../core/text';
 import type { ServiceFields, TransitItinerary, TransitLeg } from '../transit/answers';
 import { clockOf, minutesUp } from '../transit/clock';

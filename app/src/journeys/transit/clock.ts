@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/fields';
+import { isFiniteNumber } from '../../core/shape';
 import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 
 const LATEST_MS = 253_402_000_000_000; // the year 9999: what lies beyond cannot be formatted

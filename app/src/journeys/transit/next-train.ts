@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/fields';
+import { isFiniteNumber } from '../../core/shape';
 import { escapeHtml } from '../../core/text';
 import type { HeadwayReference, LiveArrival, ServiceFields, TransitDepartures, TransitItinerary } from './answers';
 import { clockOf, formatEpochClock, minutesUp, transitClockText } from './clock';

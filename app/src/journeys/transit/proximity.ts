@@ -1,6 +1,6 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
-import { isListOf } from '../../core/fields';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
+import { isListOf } from '../../core/shape';
 import { byDistance, flatOffset, footOnSegment, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './answers';

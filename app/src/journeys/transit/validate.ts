@@ -1,4 +1,4 @@
-import { type Fields, fields, isListOf } from '../../core/fields';
+import { type Fields, fields, isListOf } from '../../core/shape';
 import type { TransitKind, TransitPayloads } from './answers';
 import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanceAirports } from './stations';
 

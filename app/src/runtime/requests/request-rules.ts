@@ -1,5 +1,5 @@
-import { fields } from '../../core/fields';
 import type { GeoPoint } from '../../core/geo-frame';
+import { fields } from '../../core/shape';
 import { sceneAirports } from '../app-config';
 
 const MAX_REQUEST_BYTES = 8192;

@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/fields';
+import { isFiniteNumber } from '../../core/shape';
 import { escapeHtml } from '../../core/text';
 import { distanceText } from '../../journeys/routes/timeline';
 import { minutesUp } from '../../journeys/transit/clock';

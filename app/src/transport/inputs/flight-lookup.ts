@@ -1,4 +1,4 @@
-import { fields, isListOf } from '../../core/fields';
+import { fields, isListOf } from '../../core/shape';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import {
   type FlightLookupResult,

@@ -40,7 +40,10 @@ export function createHeadingFollower({
 
   function onReading(reading: CompassReading): void {
     if (!enabled || !isActive()) return;
-    if (!isCompassHeadingUsable(reading, now())) return clear();
+    if (!isCompassHeadingUsable(reading, now())) {
+      clear();
+      return;
+    }
     clearTimeout(lapse);
     lapse = setTimeout(clear, Math.max(0, reading.timestamp + HEADING_MS - now()));
     onHeading(reading.heading);

@@ -44,7 +44,10 @@ export function createLocationFollower({
 
   function accept(fix: PositionFix | undefined): void {
     if (!fix || !isPositionFixUsable(fix, now()) || (last && fix.timestamp < last.timestamp)) return;
-    if (!isInTaiwan(fix.coords)) return report('目前位置不在地圖支援範圍');
+    if (!isInTaiwan(fix.coords)) {
+      report('目前位置不在地圖支援範圍');
+      return;
+    }
     last = fix;
     const state = { following, initial: initial && following };
     initial = false;

@@ -147,7 +147,10 @@ export function createTransportRouteMap(
     setText(part('source'), picture.source);
     basemap?.update(lastUpdate);
     runBasemap();
-    if (basemap) return showTileStatus(tileStatus);
+    if (basemap) {
+      showTileStatus(tileStatus);
+      return;
+    }
     drawing.show(picture.drawing);
     showNote(picture.note);
   }

@@ -47,7 +47,10 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     });
 
   function openRoadCard(wish: RoadCardWish): void {
-    if (!parts.roadCard) return showError('道路預覽尚未提供，請使用外部地圖。');
+    if (!parts.roadCard) {
+      showError('道路預覽尚未提供，請使用外部地圖。');
+      return;
+    }
     session.roadCardShown = true;
     parts.roadCard.open(wish);
   }
@@ -109,7 +112,8 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     const link = target.closest<HTMLAnchorElement>('a[data-transport-external]');
     if (link) {
       event.preventDefault();
-      return openExternal(link.href);
+      openExternal(link.href);
+      return;
     }
     const button = target.closest<HTMLElement>('[data-transport-action]');
     const { state } = session;

@@ -1,4 +1,4 @@
-import { fields } from '../../core/fields';
+import { fields } from '../../core/shape';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
@@ -78,7 +78,10 @@ export function installRuntimeMembers(
     const { state } = session;
     if (!state?.item || !isSameFlight(state.item, item)) return;
     const { flight } = item;
-    if (isCargoFlight(flight)) return navigation.closeContextPage();
+    if (isCargoFlight(flight)) {
+      navigation.closeContextPage();
+      return;
+    }
     state.item = item;
     const terminal = state.manualTerminal ? state.terminal : liveTerminalId(item, state.airport);
     const mode = state.modeManual ? state.mode : transportModeForFlight(item, state.airport);

@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/fields';
+import { isFiniteNumber } from '../../core/shape';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
 import type { TravelMode } from '../../journeys/transit/answers';
 import {

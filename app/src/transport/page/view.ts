@@ -127,7 +127,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     session.bodyKey = key;
     if (!showsPlanner(state)) {
       for (const guest of [planner, busCard, roadCard]) guest?.element.remove();
-      return morphHTML(body, bodyMarkup(state));
+      morphHTML(body, bodyMarkup(state));
+      return;
     }
     // The planner is not moved: it may hold the focus, or a word being typed.
     for (const node of [...body.childNodes]) if (node !== planner.element) node.remove();

@@ -56,7 +56,10 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
 
   function onFix(fix: PositionFix): void {
     const isOrigin = origin.fix(fix);
-    if (isOriginMode() && !isOrigin) return refuse(whyNoOrigin(fix));
+    if (isOriginMode() && !isOrigin) {
+      refuse(whyNoOrigin(fix));
+      return;
+    }
     const [stations, now] = [state.catalog?.stations ?? [], Date.now()];
     const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM); // none for an approximate position
     if (!nearest)

@@ -1,4 +1,4 @@
-import { isFiniteNumber } from '../../core/fields';
+import { isFiniteNumber } from '../../core/shape';
 import { metroLegViews, routeTimelineMarkup } from '../../journeys/routes/timeline';
 import { isTimingStale, type TransitItinerary, type TransitPlan } from '../../journeys/transit/answers';
 import { minutesUp } from '../../journeys/transit/clock';

@@ -328,7 +328,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function onVisibility(): void {
-    if (!isPageInUse()) return stopWork();
+    if (!isPageInUse()) {
+      stopWork();
+      return;
+    }
     render();
     board.reload();
   }
@@ -341,7 +344,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       context = { ...previous, ...next };
       if (!wasActive && !state.catalog) void loadCatalog(context);
       else if (!wasActive || previous?.referenceOnly !== next.referenceOnly) board.reload();
-      return render();
+      render();
+      return;
     }
     startAfresh();
     context = next;
