@@ -127,7 +127,7 @@ export function createTransportBasemap(
     map.setView(map.unproject(below, zoom), zoom, STILL);
   }
 
-  function fit(): void {
+  function fitView(): void {
     if (!fitPoints.length) return;
     fitWaits = paused;
     if (paused) return;
@@ -154,7 +154,7 @@ export function createTransportBasemap(
     const key = JSON.stringify([airport, sections.map(({ id }) => id), fitPoints[0], fitPoints.at(-1)]);
     if (key === fitKey) return;
     fitKey = key;
-    fit();
+    fitView();
   }
 
   function heading(degrees: number | null): void {
@@ -211,7 +211,7 @@ export function createTransportBasemap(
     userMoved = true;
     if (action !== 'fit') return void map.setZoom(map.getZoom() + (action === 'in' ? 1 : -1), STILL);
     following = false;
-    fit();
+    fitView();
   }
 
   function resize(): void {
@@ -220,7 +220,7 @@ export function createTransportBasemap(
       map.setMinZoom(ZOOM.least); // the zoom that fits is never reckoned below the present minimum
       map.setMinZoom(Math.max(ZOOM.least, map.getBoundsZoom(taiwan)));
     }
-    fit();
+    fitView();
   }
 
   function pause(): void {
@@ -234,7 +234,7 @@ export function createTransportBasemap(
     if (!paused) return;
     paused = false;
     map.invalidateSize(STILL);
-    if (fitWaits) fit();
+    if (fitWaits) fitView();
     tiles.addTo(map); // last, so that no tile of the view before is asked for
   }
 

@@ -62,12 +62,14 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
     }
     const [stations, now] = [state.catalog?.stations ?? [], Date.now()];
     const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM); // none for an approximate position
-    if (!nearest)
-      return tell(
+    if (!nearest) {
+      tell(
         isOrigin
           ? '已使用目前位置；附近捷運站待確認，可依可用路線規劃。'
           : '定位不足或附近沒有可確認車站，請手動選擇。',
       );
+      return;
+    }
 
     const { id, name, distance } = currentStation(stations, fix, now, state.boarding, NEARBY.radiusM) ?? nearest;
     state.nearby = stationsByDistance(stations, fix.coords)
