@@ -9,6 +9,7 @@ import { streetsStep } from './streets/streets-step';
 import { airportFilesStep } from './surroundings/airport-files-step';
 import { taichungSurroundingsStep } from './surroundings/taichung/step';
 import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
+import { taipeiLandmarksStep } from './taipei/taipei-step';
 import { vehiclesStep } from './vehicles/vehicles-step';
 
 /** In the order in which they run. */
@@ -16,6 +17,7 @@ export const steps: readonly DataStep[] = [
   airportsStep,
   taoyuanSurroundingsStep,
   taichungSurroundingsStep,
+  taipeiLandmarksStep,
   airportFilesStep,
   railStep,
   offlineNetworkStep,

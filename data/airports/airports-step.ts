@@ -1,4 +1,6 @@
 import type { DataStep } from '../lib/steps';
+import { RAIL_INPUTS } from '../rail/rail-step';
+import { TAIPEI_INPUTS } from '../taipei/taipei-step';
 import type { BuiltAirport } from './build-airport';
 import { checkGates } from './gate-check';
 import { buildKaohsiungData } from './kaohsiung/kaohsiung';
@@ -17,6 +19,9 @@ const airports: readonly (() => BuiltAirport)[] = [
 export const airportsStep: DataStep = {
   name: 'airports',
   inputs: [
+    ...RAIL_INPUTS,
+    ...TAIPEI_INPUTS,
+    'app/src/airports/songshan/airfield/floodlights.ts',
     'data/airports',
     'data/surroundings',
     'data/records/map',

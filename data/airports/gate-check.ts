@@ -4,6 +4,8 @@ import { isEnclosed } from '../../app/src/airports/kaohsiung/airfield/enclosed-b
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
 import { frameToScene } from '../../app/src/airports/kaohsiung/terminals/detail-frame';
 import { LOUNGE, planLounges } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
+import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
+import { resampleLine } from '../../app/src/scene/blocks/buildings/landmark-parts';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { distance, insideRing, nearestOnLine, widenLine } from '../lib/plan';
 import { lotCorners } from '../surroundings/obstacles';
@@ -33,7 +35,9 @@ const LANDING_ROLL_M = 1100;
  */
 export function checkGates(data: AirportSceneData, parked: readonly ParkedGate[]): GateReport {
   const faults: string[] = [];
-  const obstacles = collectObstacles(data);
+  const masts = mastsOf(data);
+  const obstacles = [...collectObstacles(data), ...masts];
+  faults.push(...mastFaults(data, masts));
   const lounges = enclosedObstacles(data).filter(({ minY }) => minY === 0);
   const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
@@ -93,14 +97,7 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
     }));
   const bridges = data.bridges.flatMap(({ id, points }) => {
     // The last section moves; the joint before it stands on a column.
-    const [x, z] = points[points.length - 2];
-    const joint: PlanPoint[] = [
-      [x - 3, z - 3],
-      [x + 3, z - 3],
-      [x + 3, z + 3],
-      [x - 3, z + 3],
-    ];
-    return [{ name: id, polygon: joint, box: boxAround(joint), minY: 0, maxY: 10 }];
+    return [postAt(id, points[points.length - 2], 3, 10)];
   });
   return [...buildings, ...bridges, ...enclosedObstacles(data)];
 }
@@ -128,6 +125,60 @@ function enclosedObstacles({ features, bridges }: KaohsiungSceneData): Obstacle[
       widenLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),
     );
   return [...lounges, ...tubes];
+}
+
+function postAt(name: string, [x, z]: PlanPoint, half: number, height: number): Obstacle {
+  const polygon: PlanPoint[] = [
+    [x - half, z - half],
+    [x + half, z - half],
+    [x + half, z + half],
+    [x - half, z + half],
+  ];
+  return { name, polygon, box: boxAround(polygon), minY: 0, maxY: height };
+}
+
+const MAST_HALF_M = 1;
+const WIDEST_WING_M = 32.4; // half the span of a 777-300ER
+const SWEEP_STEP_M = 3;
+
+/** Songshan's masts stand on the apron, where the scene will put them. */
+function mastsOf(data: AirportSceneData): Obstacle[] {
+  if (data.meta.icao !== 'RCSS') return [];
+  const others = data.features.filter(({ kind }) => kind !== 'stand');
+  const masts = data.features.flatMap((stand) => {
+    if (stand.kind !== 'stand') return [];
+    try {
+      const [{ source }] = planSongshanFloodlightPools({ ...data, features: [...others, stand] });
+      const place: PlanPoint = [source[0], source[2]];
+      return [postAt(`the mast at ${place.map(Math.round)}`, place, MAST_HALF_M, source[1])];
+    } catch (cause) {
+      throw new Error(`Stand ${stand.ref} of Songshan would close the page: ${(cause as Error).message}`, { cause });
+    }
+  });
+  return [...new Map(masts.map((mast) => [mast.name, mast])).values()];
+}
+
+/** No wing may reach a mast, from any taxiway or on the way into any stand. */
+function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
+  if (masts.length === 0) return [];
+  const onLanes = taxiways.flatMap(({ id, ref = id, points }) =>
+    masts
+      .filter(({ polygon }) => polygon.some((corner) => nearestOnLine(corner, points).distance < WIDEST_WING_M))
+      .map(({ name }) => `${ref}: a wing reaches ${name}`),
+  );
+  const onLeadIns = stands.flatMap(({ ref, points }) => {
+    const type = features.find((stand) => stand.kind === 'stand' && stand.ref === ref)!.max_aircraft!;
+    const places = resampleLine(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outward
+    return places.slice(1).flatMap((behind, index) => {
+      const [wheel, length] = [places[index], distance(places[index], behind)];
+      const hit = firstHit(
+        standAt(type, wheel, [(wheel[0] - behind[0]) / length, (wheel[1] - behind[1]) / length], 0),
+        masts,
+      );
+      return hit ? [`${ref}: touches ${hit} on its way in (${type})`] : [];
+    });
+  });
+  return [...new Set([...onLanes, ...onLeadIns])];
 }
 
 function firstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {

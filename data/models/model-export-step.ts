@@ -7,9 +7,11 @@ import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { writeGlb } from './glb';
+import { buildSongshanAlone } from './songshan-alone';
 
 const AIRPORTS = [
   { icao: 'RCTP', build: buildTaoyuan },
+  { icao: 'RCSS', build: buildSongshanAlone },
   { icao: 'RCKH', build: buildKaohsiung },
 ] as const;
 const dataOf = (icao: string) => `build/packages/${icao}/airport.json`;
@@ -20,6 +22,7 @@ export const modelExportStep: DataStep = {
   inputs: [
     'data/models',
     'app/src/airports/kaohsiung',
+    'app/src/airports/songshan',
     'app/src/airports/taoyuan',
     'app/src/scene/blocks',
     ...AIRPORTS.map(({ icao }) => dataOf(icao)),

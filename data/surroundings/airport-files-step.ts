@@ -16,6 +16,8 @@ export const airportFilesStep: DataStep = {
     'data/airports/mapped-buildings.ts',
     'data/records/map',
     'data/records/city/rctp',
+    'data/records/city/rcss',
+    'data/taipei/outlines.ts',
     'app/src/home/runways/geometry.ts',
   ],
   run(output) {

@@ -1,8 +1,12 @@
 import { createHash } from 'node:crypto';
 import type { AirportCode } from '../../app/src/core/capabilities';
+import { readGrounds } from '../airports/grounds';
 import { readBuildings } from '../airports/mapped-buildings';
 import { mapRecord } from '../lib/airport-map';
+import { readCityBuildings } from '../lib/city-map';
+import { insideRing } from '../lib/plan';
 import { RECORDS, readRecord } from '../lib/records';
+import { bareNumber, CITY_BOUNDS, isWithin } from '../taipei/outlines';
 import { typeByName } from './context-buildings';
 import { readTaoyuanBuildings } from './taoyuan-city';
 
@@ -15,9 +19,7 @@ export function buildFacadeTags(icao: AirportCode): {
   tags: Record<string, Tags>;
 } {
   const tags: Record<string, Tags> = {};
-  // Only the buildings round Taoyuan carry the map's numbers.
-  const numbered = icao === 'RCTP' ? readTaoyuanBuildings() : [];
-  for (const { id, name } of [...readBuildings(icao), ...numbered]) {
+  for (const { id, name } of namedBuildings(icao)) {
     const building = typeByName(name);
     if (!building && !name) continue;
     tags[/^[wr]/.test(id) ? id : `w${id}`] = {
@@ -30,4 +32,17 @@ export function buildFacadeTags(icao: AirportCode): {
   const file = mapRecord(icao, 'buildings.pack');
   const digest = createHash('sha256').update(readRecord(file).body).digest('hex');
   return { ...(icao !== 'RCTP' && { airport: icao }), sources: { [`${RECORDS}/${file}`]: digest }, tags };
+}
+
+/** Round Taoyuan and in Taipei the buildings carry the map's numbers; in Taipei bare, also those of relations. */
+function namedBuildings(icao: AirportCode): { id: string; name: string }[] {
+  const near = readBuildings(icao);
+  if (icao === 'RCTP') return [...near, ...readTaoyuanBuildings()];
+  if (icao !== 'RCSS') return near;
+  const grounds = readGrounds(icao);
+  const city = readCityBuildings(icao).filter(({ points }) => isWithin(points[0], CITY_BOUNDS));
+  return [
+    ...near.filter(({ center }) => insideRing(center, grounds)),
+    ...city.map(({ id, name = '' }) => ({ id: bareNumber(id), name })),
+  ];
 }

@@ -66,12 +66,16 @@ export function createJunctionTest(lines: readonly { points: PlanPoint[] }[]): (
   return (point) => (seen.get(String(point)) ?? 0) > 1;
 }
 
-export function thinBetween(line: readonly PlanPoint[], isKept: (point: PlanPoint) => boolean): PlanPoint[] {
+export function thinBetween(
+  line: readonly PlanPoint[],
+  isKept: (point: PlanPoint) => boolean,
+  toleranceM = EXACT_M,
+): PlanPoint[] {
   const thinned: PlanPoint[] = [line[0]];
   let start = 0;
   for (let index = 1; index < line.length; index++) {
     if (index < line.length - 1 && !isKept(line[index])) continue;
-    thinned.push(...simplifyLine(line.slice(start, index + 1), EXACT_M).slice(1));
+    thinned.push(...simplifyLine(line.slice(start, index + 1), toleranceM).slice(1));
     start = index;
   }
   return thinned;

@@ -1,20 +1,19 @@
-import type { ParkingArea, PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
-import { common, without } from '../../lib/offset';
+import type { PlanBox as Box, Forecourt, HalfEllipse } from '../../../app/src/airports/songshan/scene-data';
+import type { ParkingArea, PlanPoint, PolygonSet, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import { common, merge, ribbons, without } from '../../lib/offset';
 import { ringArea, ringCentre, roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
-
-type Box = readonly [minX: number, minZ: number, maxX: number, maxZ: number];
 
 const ESTIMATE = '位置依開放地圖；尺寸與高度為估計';
 
 /** The ground before the terminals, read off the mapped roads. Half ellipses have their straight side at the centre. */
-export const SONGSHAN_FORECOURT = {
+export const SONGSHAN_FORECOURT: Required<Forecourt> = {
   parking: [
-    { id: 'P1', bounds: [-157, 774, -89, 804] as Box, rows_axis: 'x' },
-    { id: 'P2', bounds: [-4, 738, 48, 800] as Box, rows_axis: 'z' },
+    { id: 'P1', bounds: [-157, 774, -89, 804], rows_axis: 'x' },
+    { id: 'P2', bounds: [-4, 738, 48, 800], rows_axis: 'z' },
   ],
   plaza: { center: [-62, 770], radii: [50, 34] },
-  walkway: { bounds: [-86, 771, -39, 810] as Box },
+  walkway: { bounds: [-86, 771, -39, 810] },
   bus_lanes: [{ z: 707.7 }, { z: 720.5 }],
   bus_extent: [-158, 44],
   civic_garden: { center: [-51.6, 828], radii: [40, 20] },
@@ -38,6 +37,26 @@ const cornersOf = ([minX, minZ, maxX, maxZ]: Box): PlanPoint[] => [
   [maxX, maxZ],
   [minX, maxZ],
 ];
+
+const GARDEN_DRIVE_M = 10;
+const METRO_EXIT: Box = [-146, 739, -62, 762];
+
+/** All that the scene lays out before the terminals: nothing of the map may lie there. */
+export function forecourtSurfaces(): PolygonSet {
+  const { parking, plaza, walkway, bus_lanes, bus_extent, civic_garden, domestic_drive } = SONGSHAN_FORECOURT;
+  const boxRound = ({ center: [x, z], radii }: HalfEllipse, side: number, margin = 0): Box => {
+    const [halfWidth, far] = [radii[0] + margin, z + side * (radii[1] + margin)];
+    return [x - halfWidth, Math.min(z, far), x + halfWidth, Math.max(z, far)];
+  };
+  const lanes = bus_lanes.map(({ z }): Box => [bus_extent[0] + 3, z - 3.75, bus_extent[1] - 3, z + 6.2]);
+  const boxes = [...parking, walkway].map(({ bounds }) => bounds);
+  boxes.push(...lanes, boxRound(plaza, -1), boxRound(civic_garden, 1, GARDEN_DRIVE_M), METRO_EXIT);
+  const drive = { points: domestic_drive.points as PlanPoint[], width: domestic_drive.width };
+  return merge(
+    boxes.map((box) => [cornersOf(box)]),
+    ribbons([drive]),
+  );
+}
 
 export const songshanParking: readonly ParkingArea[] = SONGSHAN_FORECOURT.parking.map(({ id, bounds }) => ({
   id,

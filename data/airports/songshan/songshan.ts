@@ -1,17 +1,22 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
-import { ribbons } from '../../lib/offset';
+import { grow, ribbons } from '../../lib/offset';
 import { distance } from '../../lib/plan';
+import { insidePolygon } from '../../surroundings/land-use';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { checkGates } from '../gate-check';
 import { besideStop } from '../gate-geometry';
-import { readBuildings } from '../mapped-buildings';
-import { groundBeside, readRivers } from '../rivers';
-import { TERRAIN_SOURCE } from '../sources';
 import { rowOfLine, type StandRow } from '../stand-rows';
 import type { TaxiLine } from '../taxi-network';
-import { grandHotel, taipeiLandmarks, taipeiParks, taipeiTerrain } from './city';
-import { detailSongshanBuilding, SONGSHAN_FORECOURT, songshanParking, songshanSights } from './landside';
+import { amidTaipei } from './city';
+import {
+  detailSongshanBuilding,
+  forecourtSurfaces,
+  SONGSHAN_FORECOURT,
+  songshanParking,
+  songshanSights,
+} from './landside';
+import { isMovedLane, LANES_BESIDE_MASTS } from './lanes';
 
 // Songshan is the one airport whose lead-in lines are mapped. The stands before the terminals carry their numbers from
 // east to west; three of them have none on the map. Those in the middle of the apron are numbered here.
@@ -28,8 +33,13 @@ const LONG_787 = 'B78X';
 const ALTERNATES = new Set(['7', '9']);
 const TURBOPROPS_ONLY = new Set(['14']);
 const FIRST_UNNUMBERED = 51;
+// A wing would touch a floodlight mast on the way to these.
+const OUT_OF_USE = new Set(['60', '76', '82']);
+// These stop a little beyond their mapped lines, which keeps their tails out of lane N2.
+const DRAWN_UP = new Set(['64', '67', '70']);
 
 const CENTRE_LINE_M = 0.55;
+const KIOSK_M = 8; // a building this near the forecourt is one of its booths
 const FROM_BRIDGE_M = 20;
 // The mapped lines run on below the noses; wheels stop this far before their ends.
 const SET_BACK_M = 14;
@@ -45,6 +55,7 @@ function songshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
     const end = line.reduce((south, point) => (point[1] > south[1] ? point : south));
     const known = mappedRef ?? NUMBERED.find(({ near }) => distance(near, end) < 12)?.ref;
     const ref = known ?? String(unnumbered++);
+    if (OUT_OF_USE.has(ref)) return [];
     const served = end[1] > APRON_FRONT_Z && (INTERNATIONAL.has(ref) || DOMESTIC.has(ref));
     return [
       rowOfLine(ref, line, taxiways, {
@@ -55,6 +66,7 @@ function songshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
             ? ['domestic']
             : ['domestic', 'international'],
         alternate: ALTERNATES.has(ref),
+        ...(DRAWN_UP.has(ref) && { setBack: -2 }),
         ...(served && { bridgeFrom: FROM_BRIDGE_M, setBack: SET_BACK_M }),
       }),
     ];
@@ -76,8 +88,10 @@ const plan: AirportPlan = {
   note: '機場平面與停機線依 2021 年 10 月 OpenStreetMap；空橋、登機門對應與建築高度為估計。',
   taxiways: {
     width: 23,
-    // S1 goes on past its last stand; the map stops before it.
+    keep: (line) => !isMovedLane(line),
     added: [
+      ...LANES_BESIDE_MASTS,
+      // S1 goes on past its last stand; the map stops before it.
       {
         ref: 'S1',
         points: [
@@ -141,20 +155,15 @@ export function buildSongshanData(): BuiltAirport {
     );
     return checkGates(data, with787).faults.length === 0;
   };
-  const water = readRivers('RCSS');
-  const buildings = readBuildings('RCSS');
+  const forecourt = grow(forecourtSurfaces(), KIOSK_M);
+  const isKiosk = ({ kind, center }: SceneFeature) =>
+    kind === 'building' && forecourt.some((rings) => insidePolygon(center, rings));
   const site = {
-    ...data,
+    ...amidTaipei(data),
+    features: data.features.filter((feature) => !isKiosk(feature)),
     stand_compatibility: { long_787: [...WIDE_BODY].filter(takesLong787) },
     forecourt: SONGSHAN_FORECOURT,
-    sources: [...data.sources, TERRAIN_SOURCE],
     parking: [...songshanParking],
-    context: [...data.context, grandHotel(buildings)],
-    city_parks: taipeiParks(),
-    city_landmarks: taipeiLandmarks(buildings),
-    terrainElevation: taipeiTerrain(),
-    waterSurface: water,
-    terrainSurface: groundBeside(water, data.meta.bounds),
     taxiwaySurface: {
       pavement: ribbons(data.taxiways),
       centerlines: ribbons(data.taxiways.map(({ points }) => ({ points, width: CENTRE_LINE_M }))),

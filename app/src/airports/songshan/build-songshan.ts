@@ -1,10 +1,157 @@
-// Not built yet: the Songshan scene. Without a builder, its page says so.
-import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { SceneBuilder } from '../../scene/contracts/scene-model';
+import { Group } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
+import type { SceneModel } from '../../scene/contracts/scene-model';
+import { buildSongshanBoardingBridges } from './airfield/boarding-bridges';
+import { buildPavements } from './airfield/pavements';
+import { addRunwayLights } from './airfield/runway';
+import { addGroup, createBuildTools, createSurfaceBatches, mergeByPalette } from './build-tools';
+import { createTaipeiBasinTerrain } from './city/basin-terrain';
+import { buildCitySteps, skylineRecords } from './city/context';
+import { buildGroundSteps, dressGroundSteps } from './city/ground';
+import { buildMedianLampSteps } from './city/median-lamps';
+import { buildCityParksAndPaths } from './city/parks';
+import { buildTaipeiRiverBridges } from './city/river-bridges';
+import { buildTaipeiRoadSteps } from './city/road-surfaces';
+import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach, taipeiRiverBridges } from './city/tables';
+import { buildFeatureSteps } from './features';
+import { addCityLandmarkFeatures, type LandmarkReviewEntry, listLandmarks } from './landmark-review';
+import { buildTaipeiLandmarkSteps } from './landmarks/taipei-landmarks';
+import { buildSongshanForecourt } from './landside/forecourt';
+import { buildSongshanForecourtLamps } from './landside/forecourt-lamps';
+import { createSongshanMaterials, switchPalette } from './palette';
+import type { LandmarkSite, SongshanData } from './scene-data';
+import type { SongshanSite } from './site';
+import { buildTaipeiSkylineSteps } from './skyline/taipei-skyline';
+import { collectFacadeLights } from './terminals/facade-signs';
 
-/** A mapped site of a Taipei landmark. */
-export type LandmarkSite = Record<string, unknown>;
+export type SongshanOptions = { landmarkSites?: readonly LandmarkSite[] | undefined };
+export type SongshanModel = SceneModel & { landmarkReview: LandmarkReviewEntry[] };
 
-export const buildSongshan = undefined as
-  | SceneBuilder<AirportSceneData, { landmarkSites?: LandmarkSite[] }>
-  | undefined;
+const ROAD_GLOW = 0.2;
+
+/** The airport amid its city, by day. */
+export const buildSongshan = atOnce(buildSongshanSteps);
+
+/** The same build for a page that has to go on moving meanwhile. Later steps rely on earlier ones. */
+export function* buildSongshanSteps(
+  data: SongshanData,
+  { landmarkSites = [] }: SongshanOptions = {},
+): BuildSteps<SongshanModel> {
+  const { forecourt, roads, waterSurface = [] } = data;
+  if (!forecourt) throw new Error('松山機場的航站前廣場資料不完整，請重新載入');
+  const root = new Group();
+  root.name = 'Taipei Songshan · airport and river landscape';
+  const groups = {
+    terrain: addGroup(root, 'terrain'),
+    airfield: addGroup(root, 'airfield'),
+    roads: addGroup(root, 'roads'),
+    buildings: addGroup(root, 'buildings'),
+    gates: addGroup(root, 'gates'),
+  };
+  const mats = createSongshanMaterials();
+  const look = yield* dressGroundSteps(data, mats);
+  const water = [...waterSurface, ...taipeiEastRiverReach];
+  const hills = createTaipeiBasinTerrain(data.terrainElevation, water, data.context, [TERRAIN_KEEP_ZONE]);
+  const { height } = hills;
+  const batches = createSurfaceBatches();
+  const site: SongshanSite = {
+    ...createBuildTools(mats),
+    data,
+    groups,
+    features: new Map(),
+    selectables: [],
+    height,
+    batches,
+    look,
+  };
+  yield;
+  yield* buildGroundSteps(site, hills);
+  const apronMaterial = buildPavements(site);
+  yield;
+
+  const medianLamps = yield* buildMedianLampSteps(groups.roads, roads, height, data.roadLightingTracks);
+  const riverBridges = buildTaipeiRiverBridges(groups.roads, height);
+  yield;
+  const riverBridgeRoads = new Set(taipeiRiverBridges.flatMap(({ source }) => source));
+  const { asphalt, white } = mats;
+  const road = yield* buildTaipeiRoadSteps({
+    group: groups.roads,
+    roads,
+    height,
+    riverBridgeRoads,
+    asphalt,
+    white,
+    batches,
+  });
+  look.dress(road, 'paving');
+
+  const animated = yield* buildFeatureSteps(site);
+  buildSongshanBoardingBridges(groups.gates, data.bridges, site);
+  yield;
+  const drives = buildSongshanForecourt(groups.roads, data)!;
+  yield;
+  const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
+  const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
+  const parks = buildCityParksAndPaths(groups.terrain, { ...data, city_parks: lawns }, height, look.dress);
+
+  const skyline = yield* buildTaipeiSkylineSteps(groups.buildings, skylineRecords(data), height);
+  const landmarks = yield* buildTaipeiLandmarkSteps(groups.buildings, landmarkSites, height);
+  const landmarkReview = listLandmarks(landmarks, skyline, site.features);
+  const cityLandmarkFeatures = addCityLandmarkFeatures(landmarkReview, skyline, site);
+  const city = yield* buildCitySteps(site, landmarks.replacedIds);
+
+  for (const object of new Set([...site.features.values(), ...groups.gates.children])) {
+    mergeByPalette(object, mats);
+    yield;
+  }
+  yield* batches.finish();
+  const runwayLights = addRunwayLights(site);
+  const airportLamps = buildSongshanForecourtLamps(groups.buildings, {
+    data: { ...data, forecourt },
+    roadParent: groups.roads,
+    apronParent: groups.airfield,
+    apronMaterial,
+    pavingMaterial: drives.materials.paving,
+  });
+  const switchFacades = collectFacadeLights(root);
+
+  const switched = [medianLamps, skyline, city, drives, airportLamps, ...animated, runwayLights];
+  const graded = [landmarks, city, skyline, medianLamps, parks];
+  const moving = [...animated, runwayLights].flatMap(({ update }) => update ?? []);
+  const model: SongshanModel = {
+    root,
+    groups,
+    features: site.features,
+    selectables: site.selectables,
+    materials: mats,
+    planned: [],
+    landmarkReview,
+    cityLandmarkFeatures,
+    contextReviewLights: [medianLamps],
+    terrainHeight: height,
+    groundLook: look,
+    scenario: (name) => skyline.scenario(name),
+    night(on) {
+      const level = on ? 1 : 0;
+      landmarks.lighting(level);
+      riverBridges.night(level);
+      look.light(level);
+      for (const part of switched) part.night(on);
+      switchPalette(mats, on);
+      switchFacades(on);
+    },
+    setCityLightingState(input) {
+      const state = computeCityLighting(input);
+      for (const part of graded) part.lighting(state);
+      road.emissiveIntensity = ROAD_GLOW * state.street;
+      riverBridges.night(state.street);
+      look.light(state.street);
+    },
+    update(dt = 0) {
+      for (let i = 0; i < moving.length; i++) moving[i](dt);
+    },
+  };
+  model.night(false);
+  return model;
+}

@@ -18,8 +18,8 @@ export function chooseBuilder(inputs: SceneInputs): () => Promise<SceneModel> {
       return finishInSlices(buildTaoyuanSteps(data));
     },
     async songshan(data, options) {
-      const { buildSongshan } = await import('../../airports/songshan/build-songshan');
-      return buildSongshan!(data, options);
+      const { buildSongshanSteps } = await import('../../airports/songshan/build-songshan');
+      return finishInSlices(buildSongshanSteps(data, options));
     },
     async kaohsiung(data, options) {
       const { buildKaohsiungSteps } = await import('../../airports/kaohsiung/build-kaohsiung');

@@ -25,6 +25,12 @@ export function holdStill(root: Object3D): void {
   root.updateMatrixWorld(true);
 }
 
+/** For the few things that move under a resting root: places one, and what it holds, where it has been put. */
+export function placeAnew(part: Object3D): void {
+  part.updateMatrix();
+  part.updateMatrixWorld(true);
+}
+
 /** Spares the parts of a hidden object their matrices, and catches up when it shows again. */
 export function restWhileHidden(object: Object3D): void {
   let behind = false;

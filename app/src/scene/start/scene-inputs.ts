@@ -1,4 +1,4 @@
-import type { LandmarkSite } from '../../airports/songshan/build-songshan';
+import type { LandmarkSite } from '../../airports/songshan/scene-data';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { TaoyuanSurroundingsData } from '../../airports/taoyuan/surroundings/surroundings';
 import { ATC_STREAMS } from '../../audio/tower/streams';

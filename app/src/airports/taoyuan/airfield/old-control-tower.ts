@@ -1,8 +1,8 @@
 import { DoubleSide, type Object3D } from 'three';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { extrudeOutline } from '../build-operations';
 import { paletteMaterial, tagForNight } from '../palette';
 
 export const OLD_TOWER_NAME = '舊塔台';

@@ -1,8 +1,8 @@
 import { DoubleSide, IcosahedronGeometry, type Object3D } from 'three';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { extrudeOutline } from '../build-operations';
 import { paletteMaterial, tagForNight } from '../palette';
 
 // Heights in metres above the building's base.

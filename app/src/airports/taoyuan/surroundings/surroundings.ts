@@ -9,6 +9,7 @@ import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-l
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook, GroundPicture } from '../../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
+import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
 import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
@@ -20,7 +21,7 @@ import { taoyuanRoadPatch } from '../roads/patch';
 import { addHorizon, addLandSteps, type DressGround } from './land';
 import { buildSurroundingRoadSteps } from './roads';
 import { taoyuanSportsParkFeatures } from './sports-park';
-import { type ElevationGrid, type TaoyuanTerrain, type TaoyuanTerrainPair, taoyuanTerrainPair } from './terrain';
+import { type TaoyuanTerrain, type TaoyuanTerrainPair, taoyuanTerrainPair } from './terrain';
 
 /** The file /static/data/taoyuan-surroundings.json, in the scene's frame of the airport. */
 export type TaoyuanSurroundingsData = {

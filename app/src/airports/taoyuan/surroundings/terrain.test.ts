@@ -1,7 +1,8 @@
 import { DoubleSide, Group, Mesh, MeshBasicMaterial, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
+import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
 import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
-import { createTaoyuanTerrain, type ElevationGrid, taoyuanTerrainPair } from './terrain';
+import { createTaoyuanTerrain, taoyuanTerrainPair } from './terrain';
 
 const AIRPORT_M = 25;
 

@@ -7,24 +7,11 @@ import {
   type MeshStandardMaterial,
   type Object3D,
 } from 'three';
+import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside } from '../../../scene/blocks/geometry/plan-map';
 import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-
-/** Measured heights on a square grid, row by row from (minX, minZ). */
-export type ElevationGrid = {
-  /** [minX, maxX, minZ, maxZ] in scene metres. */
-  bounds: PlanBounds;
-  columns: number;
-  rows: number;
-  /** Metres between two samples. */
-  step: number;
-  heights: readonly number[];
-  /** The height of the airport's ground in the datum of the heights. */
-  airport_elevation: number;
-  source: string;
-};
 
 /** What the terrain reads of the surroundings' file. */
 export type TerrainSource = {
@@ -82,22 +69,11 @@ export function createTaoyuanTerrain(
   const { bounds, columns, rows, step, source } = grid;
   const [minX, , minZ] = bounds;
   const values = settleHeights(surroundings, grid, edgeHeight);
+  const samples = { left: minX, top: minZ, step, columns, rows };
 
   function heightAt(x: number, z: number): number {
-    const u = (x - minX) / step;
-    const v = (z - minZ) / step;
-    if (!(u >= 0 && u <= columns - 1 && v >= 0 && v <= rows - 1)) return edgeHeight ? edgeHeight(x, z) : 0;
-    const column = Math.min(columns - 2, Math.floor(u));
-    const row = Math.min(rows - 2, Math.floor(v));
-    const fu = u - column;
-    const fv = v - row;
-    const at = row * columns + column;
-    const right = values[at + 1];
-    const below = values[at + columns];
-    // The mesh splits its cells along the same diagonal; otherwise things would float.
-    return fu + fv <= 1
-      ? values[at] * (1 - fu - fv) + right * fu + below * fv
-      : right * (1 - fv) + below * (1 - fu) + values[at + columns + 1] * (fu + fv - 1);
+    const inside = heightOnTriangles(values, samples, x, z);
+    return Number.isNaN(inside) ? (edgeHeight?.(x, z) ?? 0) : inside;
   }
   const height: TerrainHeight = Object.assign(heightAt, { grid: { left: minX, top: minZ, step } });
 

@@ -1,7 +1,7 @@
 import { DoubleSide, Group, type Object3D } from 'three';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { extrudeOutline } from '../build-operations';
 import { paletteMaterial, tagForNight } from '../palette';
 import { outlineEdges, pointAlong } from './outline-walls';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';

@@ -1,8 +1,9 @@
 import { Group, type Material, Mesh, type Object3D } from 'three';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { distanceToSegment, nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, PlanPoint, PolygonSet } from '../../../scene/contracts/scene-data';
-import { type BuildOperations, extrudeOutline, type TaoyuanSite } from '../build-operations';
+import type { BuildOperations, TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { roadElevations, roadWidth } from '../roads/lines';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';

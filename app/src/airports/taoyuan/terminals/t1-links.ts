@@ -1,8 +1,8 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { extrudeOutline } from '../build-operations';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from './interior-floors';
 import { createWallBuilder, type OutlineEdge, outlineEdges, pointAlong } from './outline-walls';

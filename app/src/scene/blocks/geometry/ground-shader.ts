@@ -156,6 +156,17 @@ export const GROUND_KINDS = {
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
   },
   lawn: { depth: 7, surface: 'diffuseColor.rgb *= 0.80 + 0.24 * groundFine.r + 0.10 * groundBroad.g;' },
+  /** The floor of a city's basin: mown on the airfield, built over where streets run, wooded up the hills. */
+  basin: {
+    depth: 12,
+    surface: /* glsl */ `
+      float groundStripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)) * groundHere.b;
+      float groundWooded = smoothstep(4.0, 45.0, vScenePlace.y + 14.0 * (groundFine.b - 0.5));
+      float groundBuilt = smoothstep(0.04, 0.35, groundHere.r) * (1.0 - groundHere.b) * (1.0 - groundWooded);
+      diffuseColor.rgb *= (1.0 + 0.045 * groundStripe) * (0.86 + 0.28 * groundFine.r);
+      diffuseColor.rgb *= mix(vec3(1.0), vec3(1.16, 1.0, 1.62), groundBuilt);
+      diffuseColor.rgb *= mix(vec3(1.0), vec3(0.42, 0.56, 0.42) + 0.55 * groundFine.g * groundBroad.g, groundWooded);`,
+  },
   /** Hills and farmland, which have colours of their own. */
   hills: { depth: 12, surface: `diffuseColor.rgb *= ${WILD};` },
   fields: { depth: 7, surface: `diffuseColor.rgb *= ${WILD};` },
@@ -170,6 +181,8 @@ export const GROUND_KINDS = {
   concrete: { ...SLABS, depth: 3 },
   /** Concrete that is laid over other concrete. */
   overlay: { ...SLABS, depth: 2 },
+  /** Concrete whose material draws its own joints. */
+  panels: { depth: 3, surface: PAVEMENT, light: WET_SHINE },
   /** Lines on the pavement. */
   paint: { depth: 0, surface: '' },
   /** Earth under the grass, seen where the ground is cut open. */

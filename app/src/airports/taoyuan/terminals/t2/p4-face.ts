@@ -1,5 +1,5 @@
+import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { extrudeOutline } from '../../build-operations';
 import type { T2Tools } from './tools';
 
 // The face towards the P4 car park: kerb at the ground, departure deck above it, three storeys of windows.

@@ -1,8 +1,8 @@
 import { Group, Mesh } from 'three';
 import { atOnce, type BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
+import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { DistanceFlags } from '../../../../scene/render/distance-culling';
-import { extrudeOutline } from '../../build-operations';
 import { buildCoachStation, buildP3Face } from './coach-station';
 import { buildT2Frontage } from './frontage';
 import { endFace, leanAt, P3, P4, SIDES, type Side, SKIRT_TOP_Y, skirtX, skirtY, t2Layout, wingFacade } from './layout';

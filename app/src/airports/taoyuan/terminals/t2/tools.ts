@@ -1,4 +1,5 @@
 import type { Material, Object3D } from 'three';
+import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import {
   createMergedShapes,
   type FaceOutline,
@@ -6,7 +7,6 @@ import {
   type Point,
 } from '../../../../scene/blocks/geometry/merged-shapes';
 import { pointInPolygon } from '../../../../scene/blocks/geometry/plan-functions';
-import { extrudeOutline } from '../../build-operations';
 import type { T2Materials } from './materials';
 
 /** Like a face mapping; `offset` stands off the glass, towards the outside. */

@@ -1,0 +1,100 @@
+import { CylinderGeometry, type Material, Mesh, type Object3D } from 'three';
+import { bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
+import type { BridgeLine, PlanPoint } from '../../../scene/contracts/scene-data';
+import { addGroup, BOTH_SIDES, box, every, type SongshanBuildTools } from '../build-tools';
+import { planDistance } from '../city/round-corners';
+import type { SongshanMaterials } from '../palette';
+
+const USUAL_FLOOR_M = { terminal: 4.4, cabin: 3.8 };
+const SHORTEST_SEGMENT_M = 0.1;
+const FRAMED_FROM_M = 10;
+
+/** The bridges at rest. The moving set hides their last segments and their cabins by the tags given here. */
+export function buildSongshanBoardingBridges(
+  gates: Object3D,
+  bridges: readonly BridgeLine[],
+  { mats }: Pick<SongshanBuildTools, 'mats'>,
+): void {
+  const rotundas = new Set<string>();
+  for (const bridge of bridges) {
+    const { id, points, floor_height = USUAL_FLOOR_M.terminal, end_floor_height = USUAL_FLOOR_M.cabin } = bridge;
+    if (points.length < 2) continue;
+    const group = addGroup(gates, `Songshan boarding bridge ${id}`);
+    Object.assign(group.userData, { bridgeId: id, floorHeight: floor_height, endFloorHeight: end_floor_height });
+    let length = 0;
+    const floors = points
+      .map((point, i) => (length += i > 0 ? planDistance(points[i - 1], point) : 0))
+      .map((along) => floor_height + ((end_floor_height - floor_height) * along) / (length || 1));
+
+    for (let i = 1; i < points.length; i++) {
+      addTunnel(group, points[i - 1], points[i], floors[i - 1], floors[i], mats);
+      const cell = points[i - 1].map((metres) => Math.round(metres * 2)).join();
+      if (!rotundas.has(cell)) addRotunda(group, points[i - 1], floors[i - 1], mats);
+      rotundas.add(cell);
+    }
+    const cabin = addGroup(group);
+    const [before, last] = points.slice(-2);
+    cabin.position.set(last[0], end_floor_height, last[1]);
+    cabin.rotation.y = headingOf(before, last);
+    cabin.userData.boardingBridgeStaticCabin = id;
+    fillCabin(cabin, end_floor_height, mats);
+  }
+}
+
+const headingOf = (from: PlanPoint, to: PlanPoint) => -Math.atan2(to[1] - from[1], to[0] - from[0]);
+
+function addTunnel(
+  parent: Object3D,
+  from: PlanPoint,
+  to: PlanPoint,
+  fromY: number,
+  toY: number,
+  mats: SongshanMaterials,
+) {
+  const run = planDistance(from, to);
+  if (run < SHORTEST_SEGMENT_M) return;
+  const tunnel = addGroup(parent);
+  tunnel.position.set((from[0] + to[0]) / 2, (fromY + toY) / 2, (from[1] + to[1]) / 2);
+  tunnel.rotation.set(0, headingOf(from, to), Math.atan2(toY - fromY, run), 'YZX');
+  tunnel.userData.boardingSegment = bridgeSegmentKey(from, to);
+
+  const { white } = mats;
+  const length = Math.hypot(run, toY - fromY);
+  const frames = length > FRAMED_FROM_M ? [-0.1 * length, 0.15 * length] : [];
+  box(tunnel, length, 0.25, 2.7, mats.dark, 0, 0, 0);
+  box(tunnel, length, 0.22, 2.95, white, 0, 2.6, 0);
+  for (const x of frames) box(tunnel, 0.22, 0.17, 2.95, white, x, 2.65, 0);
+  for (const side of BOTH_SIDES) {
+    box(tunnel, length, 0.65, 0.13, white, 0, 0.42, side * 1.27);
+    box(tunnel, length, 1.65, 0.1, mats.glass, 0, 1.57, side * 1.27);
+    for (const x of every(-length / 2 + 0.4, length / 2, 1.7))
+      box(tunnel, 0.09, 1.8, 0.12, white, x, 1.55, side * 1.33);
+    for (const x of frames) box(tunnel, 0.22, 2.8, 0.17, white, x, 1.3, side * 1.4);
+  }
+}
+
+function addRound(parent: Object3D, shape: CylinderGeometry, material: Material, x: number, y: number, z: number) {
+  const mesh = new Mesh(shape, material);
+  mesh.position.set(x, y, z);
+  mesh.castShadow = true;
+  parent.add(mesh);
+}
+
+function addRotunda(parent: Object3D, [x, z]: PlanPoint, floor: number, mats: SongshanMaterials): void {
+  addRound(parent, new CylinderGeometry(1.52, 1.52, 2.85, 16), mats.white, x, floor + 1.3, z);
+  addRound(parent, new CylinderGeometry(1.6, 1.6, 0.18, 16), mats.roof, x, floor + 2.8, z);
+  addRound(parent, new CylinderGeometry(0.25, 0.32, floor, 8), mats.dark, x, floor / 2, z);
+}
+
+function fillCabin(cabin: Object3D, floor: number, { dark, roof, glass }: SongshanMaterials): void {
+  const bellows = Array.from({ length: 7 }, (_, k) => 1.4 + 0.14 * k);
+  box(cabin, 2.7, 0.3, 3.5, dark, 0, 0, 0);
+  box(cabin, 2.7, 0.25, 3.5, roof, 0, 2.65, 0);
+  box(cabin, 2.2, 0.65, 1.2, dark, -0.45, 0.5 - floor, 0);
+  for (const x of bellows) box(cabin, 0.09, 0.15, 3.2, dark, x, 2.46, 0);
+  for (const side of BOTH_SIDES) {
+    box(cabin, 2.7, 2.3, 0.16, glass, 0, 1.35, side * 1.65);
+    for (const x of bellows) box(cabin, 0.09, 2.45, 0.16, dark, x, 1.25, side * 1.52);
+    addRound(cabin, new CylinderGeometry(0.4, 0.4, 0.22, 12).rotateX(Math.PI / 2), dark, -0.4, 0.4 - floor, side * 0.8);
+  }
+}

@@ -1,0 +1,33 @@
+import type { Material } from 'three';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { addSurface } from '../build-tools';
+import { createApronPanelMaterial } from '../city/paving';
+import type { SongshanSite } from '../site';
+
+const Y = { apron: 0, taxiway: 0.1, centreLine: 0.14, standLine: 0.18 };
+const LINE_M = { centre: 0.55, stand: 0.45 };
+
+/** Aprons, taxiways and the lines on them; returns the aprons' material. */
+export function buildPavements({ data, groups: { airfield, gates }, mats, batches, look }: SongshanSite): Material {
+  const panels = look.dress(createApronPanelMaterial(mats.concrete), 'panels');
+  const aprons = data.aprons.map(({ points }) => [points]);
+  addSurface(airfield, buildPolygonGeometry(aprons, Y.apron), panels, 'Songshan aprons');
+
+  if (data.taxiwaySurface) {
+    const { pavement, centerlines } = data.taxiwaySurface;
+    addSurface(airfield, buildPolygonGeometry(pavement, Y.taxiway), mats.taxi, 'Unified Songshan taxiway pavement');
+    addSurface(
+      airfield,
+      buildPolygonGeometry(centerlines, Y.centreLine),
+      mats.yellow,
+      'Unified Songshan taxiway centerlines',
+    );
+  } else {
+    for (const { points, width } of data.taxiways) {
+      batches.ribbon(airfield, mats.taxi, points, width, Y.taxiway);
+      batches.ribbon(airfield, mats.yellow, points, LINE_M.centre, Y.centreLine);
+    }
+  }
+  for (const { points } of data.stands) batches.ribbon(gates, mats.yellow, points, LINE_M.stand, Y.standLine);
+  return panels;
+}

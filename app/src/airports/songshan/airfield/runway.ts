@@ -1,0 +1,87 @@
+import type { Object3D } from 'three';
+import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
+import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
+import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
+import {
+  buildApproachLights,
+  buildThresholdFlashers,
+  type RunwayFlasherLights,
+} from '../../../scene/blocks/lights/approach-lights';
+import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { BOTH_SIDES, everyUpTo } from '../build-tools';
+import { planDistance } from '../city/round-corners';
+import type { FeatureBehaviour, SongshanSite } from '../site';
+
+const COLOURS = { edge: 0xfff1d7, white: 0xfff3df, red: 0xff3024, green: 0x42e88b };
+const EDGE = { everyM: 60, asideM: 31 };
+const CENTRE = { everyM: 30, redM: 300, alternatingM: 900 };
+const END_BAR_M = everyUpTo(-29, 29, 10);
+const LIGHT_LIFT_M = 0.72;
+const LOOK = { size: 4.5, minPixels: 3, maxPixels: 10, brightness: 2.2 };
+
+export function buildRunway(group: Object3D, runway: SceneFeature, { batches, mats }: SongshanSite): void {
+  batches.ribbon(group, mats.asphalt, runway.points ?? [], runway.width ?? 0, surfaceLayerHeights.runway);
+  buildRunwayEndPaving(group, runway, surfaceLayerHeights.runway);
+  buildRunwayMarkings(group, runway, mats.white, { height: surfaceLayerHeights.runwayPaint });
+}
+
+export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHeight): SoftLightSource[] {
+  if (points.length < 2) return [];
+  const [from, to] = points;
+  const length = planDistance(from, to);
+  const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+  const lights: SoftLightSource[] = [];
+  const add = (along: number, aside: number, color: number, facing = 0) => {
+    const [x, z] = [from[0] + ux * along - uz * aside, from[1] + uz * along + ux * aside];
+    const position = [x, height(x, z) + LIGHT_LIFT_M, z] as const;
+    lights.push(facing ? { position, color, direction: [ux * facing, 0, uz * facing] } : { position, color });
+  };
+
+  for (const along of everyUpTo(0, length, EDGE.everyM)) {
+    for (const side of BOTH_SIDES) add(along, side * EDGE.asideM, COLOURS.edge);
+  }
+  for (const along of everyUpTo(0, length, CENTRE.everyM)) {
+    const toEnd = Math.min(along, length - along);
+    const isRed = toEnd < CENTRE.redM || (toEnd < CENTRE.alternatingM && Math.floor(toEnd / CENTRE.everyM) % 2 === 1);
+    add(along, 0, isRed ? COLOURS.red : COLOURS.white);
+  }
+  for (const outward of BOTH_SIDES) {
+    for (const aside of END_BAR_M) {
+      add(outward < 0 ? 0 : length, aside, COLOURS.green, outward);
+      add(outward < 0 ? 0 : length, aside, COLOURS.red, -outward);
+    }
+  }
+  return lights;
+}
+
+/** The steady lights of the runway, the flash that leads to 10, and the two that mark 28. */
+export function addRunwayLights({ data, groups: { airfield }, height }: SongshanSite): Required<FeatureBehaviour> {
+  const runways = data.features.filter(({ kind }) => kind === 'runway');
+  const steady = createSoftLights(
+    runways.flatMap((runway) => planRunwayLights(runway, height)),
+    LOOK,
+  );
+  steady.name = 'RCSS runway edge, centreline and threshold lights';
+  steady.userData.runtimeLighting = true;
+  steady.visible = false;
+  airfield.add(steady);
+
+  const flashers = runways
+    .filter(({ name }) => name === '10/28')
+    .flatMap((runway): (RunwayFlasherLights | null)[] => [
+      buildApproachLights(airfield, runway, { thresholdRef: '10', length: 720, height, name: 'RCSS RWY 10 SSALR' }),
+      buildThresholdFlashers(airfield, runway, { thresholdRef: '28', height, name: 'RCSS RWY 28 RTIL' }),
+    ])
+    .filter((lights) => lights !== null);
+  return {
+    night(on) {
+      steady.visible = on;
+      for (const lights of flashers) lights.night(on);
+    },
+    update(dt) {
+      for (let i = 0; i < flashers.length; i++) flashers[i].update(dt);
+    },
+  };
+}

@@ -1,0 +1,131 @@
+import { BoxGeometry, type BufferGeometry, Group, type Material, Matrix4, Mesh, type Object3D } from 'three';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
+import { mergeAndRelease } from '../../scene/blocks/geometry/join-geometries';
+import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import {
+  buildPolygonGeometry,
+  buildRibbonGeometry,
+  copyGeometry,
+  type Polyline,
+} from '../../scene/blocks/geometry/surface-geometry';
+import type { SongshanMaterials } from './palette';
+
+/** What the builders of the airport's features draw with. */
+export type SongshanBuildTools = { box: typeof box; polygon: typeof polygon; mats: SongshanMaterials };
+
+export const createBuildTools = (mats: SongshanMaterials): SongshanBuildTools => ({ box, polygon, mats });
+
+/** A box centred at (x, y, z), added to `parent`. */
+export function box(
+  parent: Object3D,
+  width: number,
+  height: number,
+  depth: number,
+  material: Material,
+  x: number,
+  y: number,
+  z: number,
+  yaw = 0,
+): Mesh {
+  const mesh = new Mesh(new BoxGeometry(width, height, depth), material);
+  mesh.position.set(x, y, z);
+  mesh.rotation.y = yaw;
+  mesh.castShadow = true;
+  parent.add(mesh);
+  return mesh;
+}
+
+/** A plan outline as a flat face at `base`, or extruded upward from there by `depth`. The caller adds it. */
+function polygon(points: Polyline, material: Material, depth = 0, base = 0): Mesh {
+  const isSolid = depth > 0;
+  const mesh = new Mesh(
+    isSolid ? extrudeOutline(points, depth, base) : buildPolygonGeometry([[points]], base),
+    material,
+  );
+  mesh.castShadow = isSolid;
+  mesh.receiveShadow = true;
+  return mesh;
+}
+
+export function addGroup(parent: Object3D, name = ''): Group {
+  const group = new Group();
+  group.name = name;
+  parent.add(group);
+  return group;
+}
+
+/** Something that lies on the ground: it takes shadows and casts none. */
+export function addSurface(parent: Object3D, geometry: BufferGeometry, material: Material, name = ''): Mesh {
+  const mesh = new Mesh(geometry, material);
+  mesh.name = name;
+  mesh.receiveShadow = true;
+  parent.add(mesh);
+  return mesh;
+}
+
+/** `from`, `from + step` … while below `below`. */
+export const every = (from: number, below: number, step: number): number[] =>
+  Array.from({ length: Math.max(0, Math.ceil((below - from) / step - 1e-9)) }, (_, k) => from + k * step);
+
+/** `from`, `from + step` … up to and including `last`. */
+export const everyUpTo = (from: number, last: number, step: number): number[] => every(from, last + 1e-6, step);
+
+export const BOTH_SIDES = [-1, 1] as const;
+
+export type SurfaceBatches = ReturnType<typeof createSurfaceBatches>;
+
+/** Collects flat strips and discs (indexed, with normals only): those of one parent and material become one mesh. */
+export function createSurfaceBatches() {
+  const batches = new Map<string, { parent: Object3D; material: Material; parts: BufferGeometry[] }>();
+
+  function add(parent: Object3D, material: Material, geometry: BufferGeometry): void {
+    const key = parent.uuid + material.uuid;
+    const batch = batches.get(key);
+    if (batch) batch.parts.push(geometry);
+    else batches.set(key, { parent, material, parts: [geometry] });
+  }
+
+  function ribbon(parent: Object3D, material: Material, points: Polyline, width: number, y: number | number[]): void {
+    if (points.length > 1) add(parent, material, buildRibbonGeometry(points, width, y));
+  }
+
+  function* finish(): BuildSteps<void> {
+    for (const { parent, material, parts } of batches.values()) {
+      addSurface(parent, mergeAndRelease(parts), material, material.name);
+      yield;
+    }
+    batches.clear();
+  }
+
+  return { add, ribbon, finish };
+}
+
+/** The moving bridges hide these groups, so each keeps what is in it. */
+const isHiddenLater = ({ userData }: Object3D) =>
+  userData.boardingSegment !== undefined || userData.boardingBridgeStaticCabin !== undefined;
+
+/** Joins the meshes under an object into one for each material of the palette, in the object's own frame. */
+export function mergeByPalette(object: Object3D, mats: SongshanMaterials): void {
+  const alike = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));
+  const gather = (part: Object3D) => {
+    if (isHiddenLater(part)) return mergeByPalette(part, mats);
+    if (part instanceof Mesh && !part.userData.runtimeLighting) alike.get(part.material)?.push(part);
+    part.children.forEach(gather);
+  };
+  object.children.forEach(gather);
+
+  const merged = [...alike.values()].filter((meshes) => meshes.length > 1).flat();
+  if (merged.length === 0) return;
+  object.updateWorldMatrix(true, true);
+  const toObject = object.matrixWorld.clone().invert();
+  const placement = new Matrix4();
+  const shapes = createMergedShapes(object);
+  for (const mesh of merged) {
+    placement.multiplyMatrices(toObject, mesh.matrixWorld);
+    shapes.add(copyGeometry(mesh.geometry).applyMatrix4(placement), mesh.material as Material);
+    mesh.geometry.dispose();
+    mesh.removeFromParent();
+  }
+  shapes.finish();
+}

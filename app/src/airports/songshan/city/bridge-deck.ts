@@ -1,0 +1,61 @@
+import { type Material, Quaternion, Vector3 } from 'three';
+import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { createTrackPath } from '../../../transit/kit/track-path';
+import type { DrapedLine } from './draping';
+import { planDistance } from './round-corners';
+
+/** The middle line of a bridge's deck, as a frame for its structure. */
+export type DeckLine = {
+  length: number;
+  /** So far along the deck, aside along the normal (−dz, dx), and above it. */
+  at(along: number, aside?: number, lift?: number): Point;
+  /** How far along the deck its point lies that is nearest to a place. */
+  nearest(place: PlanPoint): number;
+};
+
+const TANGENT_M = 2;
+const SHORTEST_MEMBER_M = 0.015;
+const UP = new Vector3(0, 1, 0);
+
+export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
+  const path = createTrackPath({ points: points.map(([x, z], i): Point => [x, elevations[i], z]) });
+  return {
+    length: path.length,
+    at(along, aside = 0, lift = 0) {
+      const [x, y, z] = path.sample(along);
+      const [behind, ahead] = [path.sample(along - TANGENT_M), path.sample(along + TANGENT_M)];
+      const [dx, dz] = [ahead[0] - behind[0], ahead[2] - behind[2]];
+      const reach = aside / (Math.hypot(dx, dz) || 1);
+      return [x - dz * reach, y + lift, z + dx * reach];
+    },
+    nearest(place) {
+      const distances = points.map((point) => planDistance(point, place));
+      return path.distances[distances.indexOf(Math.min(...distances))];
+    },
+  };
+}
+
+export type BridgeMembers = ReturnType<typeof createBridgeMembers>;
+
+/** Beams and rods that are stretched between two points. */
+export function createBridgeMembers(shapes: MergedShapes) {
+  const [axis, corner, turn] = [new Vector3(), new Vector3(), new Quaternion()];
+  const span = (a: Point, b: Point) => axis.set(b[0] - a[0], b[1] - a[1], b[2] - a[2]).length();
+
+  function beam(a: Point, b: Point, width: number, depth: number, material: Material): void {
+    const length = span(a, b);
+    if (length < SHORTEST_MEMBER_M) return;
+    turn.setFromUnitVectors(UP, axis.normalize());
+    shapes.hexahedron((x, y, z) => {
+      corner.set((x - 0.5) * width, y * length, (z - 0.5) * depth).applyQuaternion(turn);
+      return [a[0] + corner.x, a[1] + corner.y, a[2] + corner.z];
+    }, material);
+  }
+
+  function rod(a: Point, b: Point, diameter: number, material: Material): void {
+    if (span(a, b) >= SHORTEST_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
+  }
+
+  return { beam, rod, surface: shapes.add };
+}

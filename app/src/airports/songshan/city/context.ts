@@ -1,0 +1,51 @@
+import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { CityLandmarkRecord, SongshanData } from '../scene-data';
+import type { SongshanSite } from '../site';
+import { GRAND_HOTEL_ID, NANSHAN_PLAZA_ID, nangangStationRecords, taipeiStationPlazas } from './tables';
+
+const NO_OUTLINE_KINDS = new Set(['runway', 'gate', 'stand', 'river', 'plaza']);
+
+/** The high buildings that the skyline draws one by one. */
+export function skylineRecords({ city_landmarks = [], context }: SongshanData): CityLandmarkRecord[] {
+  const hotel = context
+    .filter(({ id }) => String(id) === GRAND_HOTEL_ID)
+    .map((record) => ({
+      ...record,
+      id: GRAND_HOTEL_ID,
+      kind: 'grand_hotel',
+      name: '臺北圓山大飯店',
+      source_ids: [GRAND_HOTEL_ID],
+    }));
+  return [
+    ...(city_landmarks as CityLandmarkRecord[]),
+    ...hotel,
+    {
+      id: 'NANSHAN',
+      kind: 'nanshan_plaza',
+      name: '臺北南山廣場',
+      center: [1501.09, 3933.16],
+      source_ids: [NANSHAN_PLAZA_ID],
+    },
+  ];
+}
+
+/** The plain blocks of the city, but for those in whose place something finer stands. */
+export function buildCitySteps({ data, groups, height }: SongshanSite, replacedIds: ReadonlySet<string>) {
+  const utilities = (taipeiStationPlazas.utilities ?? []).map(({ id }) => id);
+  const modelled = new Set([...replacedIds, ...utilities, GRAND_HOTEL_ID, NANSHAN_PLAZA_ID]);
+  const buildings = data.context.filter((building) => {
+    const id = String(building.id).replace(/^OSM-(WAY-)?/, '');
+    return !modelled.has(id) && !nangangStationRecords.some((station) => id.endsWith(station.id));
+  });
+  const boundary = data.meta.airport_boundary?.points;
+  const outlines = data.features
+    .filter(({ kind }) => !NO_OUTLINE_KINDS.has(kind))
+    .flatMap((feature): { points?: PlanPoint[] }[] => (feature.parts?.length ? feature.parts : [feature]));
+  return buildContextBuildingSteps(groups.buildings, buildings, {
+    terrainHeight: height,
+    softEdges: true,
+    unlitAreas: boundary ? [boundary] : [],
+    exclude: [...outlines, ...data.parking].map(({ points = [] }) => points),
+  });
+}

@@ -1,0 +1,60 @@
+import type { Material } from 'three';
+import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
+import { pictureAroundSteps, pictureWear } from '../../../scene/blocks/geometry/ground-pictures';
+import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { addSurface } from '../build-tools';
+import type { SongshanMaterials } from '../palette';
+import type { SongshanData } from '../scene-data';
+import type { SongshanSite } from '../site';
+import type { TerrainHeightField } from './basin-terrain';
+import { buildCivicSquares } from './civic-squares';
+import { nangangStationRecords, taipeiEastRiverReach } from './tables';
+
+// The mapped rivers lie in gaps of the ground; the eastern reach lies on top of the ground beyond the map.
+const Y = { ground: -0.04, river: -0.12, reach: 0.07, bank: -0.02 };
+const BANK_M = 3;
+
+/** Gives the flat layers their grain and the glow of the city at night, and keeps them apart from afar. */
+export function* dressGroundSteps(data: SongshanData, mats: SongshanMaterials): BuildSteps<GroundLook> {
+  const look = createGroundLook({ countryside: mats.grass.color.getHex(), axis: [1, 0] });
+  look.dress(mats.grass, 'basin');
+  look.dress(mats.river, 'water');
+  for (const material of [mats.taxi, mats.asphalt]) look.dress(material, 'paving');
+  const wear = pictureWear(
+    data,
+    data.stands.map(({ points }) => points),
+  );
+  if (wear) look.showWear(wear);
+  yield;
+  look.showSurroundings(
+    yield* pictureAroundSteps(data, { bounds: data.meta.bounds, water: [data.waterSurface ?? []], lamps: [] }),
+  );
+  return look;
+}
+
+/** Hills, squares, the level ground out to the horizon, and the rivers with their banks. */
+export function* buildGroundSteps(site: SongshanSite, hills: TerrainHeightField): BuildSteps<void> {
+  const { data, groups, mats, height, batches, look } = site;
+  const { terrain } = groups;
+  const { terrainSurface = [], waterSurface = [] } = data;
+  const hillMesh = hills.add(terrain, mats.grass);
+  if (hillMesh) look.dress(hillMesh.material as Material, 'basin');
+  yield;
+  buildCivicSquares(terrain, height);
+  addSurface(terrain, buildPolygonGeometry(terrainSurface, Y.ground), mats.grass, 'Mapped ground of Taipei');
+  addOuterGround(terrain, mats.grass, data.meta.bounds, Y.ground);
+  yield;
+  buildContextLandmarks(site, nangangStationRecords, height);
+  addSurface(terrain, buildPolygonGeometry(taipeiEastRiverReach, Y.reach), mats.river, 'Keelung river east of the map');
+  addSurface(
+    terrain,
+    buildPolygonGeometry(waterSurface, Y.river),
+    mats.river,
+    'Mapped Keelung and Tamsui river surfaces',
+  );
+  for (const ring of [...waterSurface, ...taipeiEastRiverReach].flat()) {
+    batches.ribbon(terrain, mats.concrete, ring, BANK_M, Y.bank);
+  }
+}

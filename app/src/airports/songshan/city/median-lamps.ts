@@ -1,0 +1,168 @@
+import type { Object3D } from 'three';
+import { between } from '../../../scene/blocks/buildings/landmark-parts';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
+import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
+import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { groupBy } from '../../../scene/render/plain-meshes';
+import { everyUpTo } from '../build-tools';
+import type { RoadLightingTrack } from '../scene-data';
+import { type LineStation, stationsAlong } from './along-line';
+import { createPlanIndex, createProximity } from './plan-index';
+import { stitchRoadNetwork } from './road-network';
+import { planDistance } from './round-corners';
+
+export type MedianLampSite = { x: number; y: number; z: number; dx: number; dz: number; medianRow?: string };
+export type MedianLamps = RoadLampNetwork & { night(on: boolean): void };
+
+const ARTERIAL = { leastWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
+/** Mapped as three carriageways side by side, with a median between each two. */
+const DUNHUA = { name: '敦化北路', rowsZ: everyUpTo(850, 2390, 70), sameCrossingM: 8, gapM: { least: 18, most: 42 } };
+const SPACING_M = { first: 32, every: 80, least: 60 };
+const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, leastWidths: 0.7 };
+const LONE_ROAD_WIDTH_M = 20; // without a twin, only so wide a road has a median
+const CLEAR_M = { bridgeEnd: 105, junction: 18, viaduct: 6 };
+const LIT_CITY = { center: [0, 260], radiusM: 6000, highestGroundM: 2 } as const;
+const RAISED_TRACK_M = 3;
+const MEDIAN_LIFT_M = 0.12;
+const ARM_TO_ROAD_M = 8;
+
+type Segment = { name: string; from: PlanPoint; to: PlanPoint; length: number };
+
+const segmentsOf = ({ points, name = '' }: RoadSegment): Segment[] =>
+  points.slice(1).map((to, i) => ({ name, from: points[i], to, length: planDistance(points[i], to) }));
+const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
+const junctionKey = ([x, z]: PlanPoint) => Math.round(x * 10) * 2 ** 20 + Math.round(z * 10);
+
+/** Where double lamps stand between the carriageways of the arterial roads: first those of Dunhua North Road. */
+export const planMedianLampSites = atOnce(planSiteSteps);
+
+function* planSiteSteps(
+  roads: readonly RoadSegment[],
+  height: GroundHeight,
+  tracks: readonly RoadLightingTrack[] = [],
+): BuildSteps<MedianLampSite[]> {
+  const open = roads.filter((road) => !isInTunnel(road) && road.points.length > 1);
+  const streets = open.filter(({ bridge }) => !bridge);
+  const arterials = streets.filter(
+    ({ width = 0, name = '' }) =>
+      width >= ARTERIAL.leastWidthM && ARTERIAL.named.test(name) && !ARTERIAL.fast.test(name),
+  );
+  const byName = groupBy(arterials, ({ name }) => name);
+  const sites = planDunhuaRows((byName.get(DUNHUA.name) ?? []).flatMap(segmentsOf), height);
+
+  const ending = new Map<number, number>();
+  for (const key of streets.flatMap(endsOf).map(junctionKey)) ending.set(key, (ending.get(key) ?? 0) + 1);
+  const isByJunction = (end: PlanPoint, { x, z }: LineStation) =>
+    (ending.get(junctionKey(end)) ?? 0) > 2 && planDistance(end, [x, z]) < CLEAR_M.junction;
+  const bridgeEnds = createProximity(CLEAR_M.bridgeEnd, open.filter(({ bridge }) => bridge).flatMap(endsOf));
+  const raised = tracks.flatMap(({ points }) => points).filter(([, y]) => y > RAISED_TRACK_M);
+  const viaducts = createProximity(
+    CLEAR_M.viaduct,
+    raised.map(([x, , z]): PlanPoint => [x, z]),
+  );
+  const placed = createProximity(
+    SPACING_M.least,
+    sites.map(({ x, z }): PlanPoint => [x, z]),
+  );
+  yield;
+  const segments = createPlanIndex<Segment>(TWIN.cellM, TWIN.reachM);
+  for (const segment of arterials.flatMap(segmentsOf)) segments.add(segment, segment.from, segment.to);
+  const isLit = (x: number, z: number) =>
+    planDistance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
+
+  function place(station: LineStation, name: string, width: number): void {
+    const due: PlanPoint = [station.x, station.z];
+    const namesakes = segments.at(station.x, station.z).filter((segment) => segment.name === name);
+    const twin = nearestTwin(namesakes, station, width);
+    if (!twin && width < LONE_ROAD_WIDTH_M) return;
+    let [x, z] = between(due, twin ?? due, 0.5);
+    if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
+    if (isByJunction(station.from, station) || isByJunction(station.to, station)) return;
+    const { dx, dz } = station;
+    if (viaducts.isNear(x, z)) {
+      const toKerb = planDistance(due, twin ?? due) / 2 + width / 2 + 1;
+      [x, z] = [x - dz * toKerb, z + dx * toKerb];
+      if (!isLit(x, z)) return;
+    }
+    if (placed.isNear(x, z)) return;
+    placed.add([x, z]);
+    sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx, dz });
+  }
+
+  for (const [name, pieces] of byName) {
+    yield;
+    for (const { points, width } of stitchRoadNetwork(pieces).paths) {
+      for (const station of stationsAlong(points, SPACING_M.first, SPACING_M.every)) place(station, name, width);
+    }
+  }
+  return sites;
+}
+
+/** The nearest point of the carriageway that runs beside this one. */
+function nearestTwin(namesakes: readonly Segment[], { x, z, dx, dz }: LineStation, width: number) {
+  let twin: PlanPoint | undefined;
+  let nearest: number = TWIN.reachM;
+  for (const { from, to, length } of namesakes) {
+    if (length < 1 || Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz) < TWIN.parallelCos * length) continue;
+    const point = between(from, to, nearestOnSegment(from, to, x, z));
+    const across = Math.abs((point[1] - z) * dx - (point[0] - x) * dz);
+    const distance = planDistance(point, [x, z]);
+    if (across >= TWIN.leastWidths * width && distance <= nearest) [twin, nearest] = [point, distance];
+  }
+  return twin;
+}
+
+function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): MedianLampSite[] {
+  return DUNHUA.rowsZ.flatMap((z) => {
+    const crossings: { x: number; dx: number; dz: number }[] = [];
+    for (const { from, to, length } of segments) {
+      const [north, south] = from[1] < to[1] ? [from, to] : [to, from];
+      const [dx, dz] = [(south[0] - north[0]) / length, (south[1] - north[1]) / length];
+      if (dz < Math.abs(dx) || z < north[1] || z >= south[1]) continue;
+      const x = north[0] + ((z - north[1]) * dx) / dz;
+      if (crossings.every((other) => Math.abs(other.x - x) >= DUNHUA.sameCrossingM)) crossings.push({ x, dx, dz });
+    }
+    crossings.sort((one, other) => one.x - other.x);
+    const gaps = crossings.slice(1).map((east, i) => ({ west: crossings[i], east, width: east.x - crossings[i].x }));
+    if (gaps.length !== 2 || gaps.some(({ width }) => width < DUNHUA.gapM.least || width > DUNHUA.gapM.most)) return [];
+    return gaps.flatMap(({ west, east }, row) => {
+      const [x, dx, dz] = [(west.x + east.x) / 2, (west.dx + east.dx) / 2, (west.dz + east.dz) / 2];
+      const ground = height(x, z);
+      if (ground > LIT_CITY.highestGroundM) return [];
+      return [{ x, y: ground + MEDIAN_LIFT_M, z, dx, dz, medianRow: `dunhua-${row}` }];
+    });
+  });
+}
+
+export const buildMedianLamps = atOnce(buildMedianLampSteps);
+
+export function* buildMedianLampSteps(
+  group: Object3D,
+  roads: readonly RoadSegment[],
+  height: GroundHeight,
+  tracks: readonly RoadLightingTrack[] = [],
+): BuildSteps<MedianLamps> {
+  const sites = yield* planSiteSteps(roads, height, tracks);
+  const network = yield* buildRoadLampSteps(group, sites.map(lampOf));
+  network.root.name = 'City arterial median curved LED lamps';
+  return { ...network, night: (on) => network.lighting({ street: on ? 1 : 0 }) };
+}
+
+function lampOf({ x, y, z, dx, dz, medianRow }: MedianLampSite): RoadLampSite {
+  const length = Math.hypot(dx, dz);
+  const [ux, uz] = [dx / length, dz / length];
+  return {
+    position: [x, y, z],
+    center: [x - uz * ARM_TO_ROAD_M, y, z + ux * ARM_TO_ROAD_M],
+    direction: [ux, uz],
+    width: 2 * ARM_TO_ROAD_M,
+    height: 9,
+    slope: 0,
+    doubleArm: true,
+    sourceRoad: medianRow ?? 'reviewed-city-median',
+  };
+}

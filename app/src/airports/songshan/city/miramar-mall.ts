@@ -1,0 +1,129 @@
+import {
+  type BufferGeometry,
+  CircleGeometry,
+  type Material,
+  MathUtils,
+  MeshStandardMaterial,
+  type Object3D,
+  TorusGeometry,
+} from 'three';
+import { between } from '../../../scene/blocks/buildings/landmark-parts';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
+import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { buildPolygonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { every, everyUpTo } from '../build-tools';
+import { wallEdges } from '../edges';
+
+export type MallMaterials = Record<'cream' | 'roof' | 'green' | 'glass' | 'steel', Material>;
+
+const PODIUM_M = 8;
+const CINEMA = { topM: 39, fromZ: -1490 };
+/** A lane parts the block under the wheel from the one with the green roof. */
+const BLOCKS_X = { westTo: 486, eastFrom: 489 };
+const OPENING = { x: 526, z: -1504, radiusX: 22, radiusZ: 30 };
+const SKIN_M = 0.15;
+
+const slopingRoof: GroundHeight = (x, z) =>
+  14 + 15 * MathUtils.clamp((z + 1559) / 105, 0, 1) + 1.5 * Math.sin(((x - BLOCKS_X.eastFrom) / 94) * Math.PI);
+
+export function buildMiramarMall(
+  group: Object3D,
+  { points = [], roof_height: deckY }: { points?: Polyline; roof_height: number },
+  materials: MallMaterials,
+): void {
+  const { cream, roof, green } = materials;
+  const shapes = createMergedShapes(group);
+  function block(outline: Polyline, base: number, top: GroundHeight, skin: Material, holes: Polyline[] = []): void {
+    if (outline.length < 3) return;
+    shapes.add(
+      lift(extrudeOutline(outline, 1, 0, holes), (x, y, z) => (y > 0 ? top(x, z) : base)),
+      cream,
+    );
+    shapes.add(
+      lift(buildPolygonGeometry([[outline, ...holes]], 0), (x, _, z) => top(x, z) + SKIN_M),
+      skin,
+    );
+  }
+
+  const west = keepSide(points, ([x]) => BLOCKS_X.westTo - x);
+  const east = keepSide(points, ([x]) => x - BLOCKS_X.eastFrom);
+  block(points, 0, () => PODIUM_M, roof);
+  block(west, PODIUM_M, () => deckY, roof);
+  block(
+    keepSide(west, ([, z]) => z - CINEMA.fromZ),
+    deckY,
+    () => CINEMA.topM,
+    roof,
+  );
+  block(east, PODIUM_M, slopingRoof, green, [openingRing(0)]);
+  const floor = new MeshStandardMaterial({ color: 0x6c746e, roughness: 1 });
+  shapes.add(buildPolygonGeometry([[openingRing(0.2)]], 8.2), floor);
+  addTerraces(shapes, materials);
+  addStreetFront(shapes, materials);
+
+  for (const mesh of shapes.finish()) {
+    mesh.name = 'Miramar mall architecture';
+    mesh.userData.miramarArchitecture = true;
+  }
+  group.userData.mallArchitecture = {
+    mappedFootprint: true,
+    slopingRoof: true,
+    recessedTerraces: 3,
+    cinemaHeight: CINEMA.topM,
+    signage: false,
+  };
+}
+
+function lift(geometry: BufferGeometry, heightOf: (x: number, y: number, z: number) => number): BufferGeometry {
+  const { position } = geometry.attributes;
+  for (let i = 0; i < position.count; i++)
+    position.setY(i, heightOf(position.getX(i), position.getY(i), position.getZ(i)));
+  geometry.computeVertexNormals();
+  return geometry;
+}
+
+/** What is left of an outline where `depth` is not below zero. */
+function keepSide(outline: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] {
+  return outline.flatMap((point, i) => {
+    const next = outline[(i + 1) % outline.length];
+    const [here, there] = [depth(point), depth(next)];
+    const crossing = here * there < 0 ? [between(point, next, here / (here - there))] : [];
+    return here >= 0 ? [point, ...crossing] : crossing;
+  });
+}
+
+const openingRing = (inset: number): PlanPoint[] =>
+  every(0, 2 * Math.PI, Math.PI / 24).map((angle) => [
+    OPENING.x + (OPENING.radiusX - inset) * Math.cos(angle),
+    OPENING.z + (OPENING.radiusZ - inset) * Math.sin(angle),
+  ]);
+
+function addTerraces({ add, box }: MergedShapes, { roof, glass }: MallMaterials): void {
+  for (let k = 0; k < 3; k++) {
+    const [middleZ, y] = [-1524 + 14 * k, 10 + 5 * k];
+    const outline = everyUpTo(0, Math.PI, Math.PI / 16).map(
+      (angle): PlanPoint => [506 + 25 * Math.sin(angle), middleZ + 5.8 * Math.cos(angle)],
+    );
+    add(extrudeOutline(outline, 0.4, y - 0.4), roof);
+    for (const { length, yaw, at } of wallEdges(outline).slice(0, -1)) {
+      const [x, z] = at(length / 2, 0);
+      box(length + 0.03, 1.5, 0.1, x, y + 0.9, z, glass, yaw);
+    }
+  }
+}
+
+/** Shop windows, louvres, and the oval window of the cinema. */
+function addStreetFront({ add, box }: MergedShapes, { cream, roof, glass, steel }: MallMaterials): void {
+  for (const { x, z, length } of [
+    { x: 449, z: -1461.2, length: 58 },
+    { x: 537, z: -1454, length: 72 },
+  ]) {
+    box(length, 3, 0.2, x, 4.5, z, glass);
+    box(length, 2, 0.2, x, 10, z, glass);
+  }
+  for (const y of [7.5, 13.5, 20, 26.1, 32.5]) box(61, 0.18, 0.25, 449, y, -1461.05, roof);
+  add(new CircleGeometry(1, 48).scale(8.2, 11.8, 1).translate(474, 25.5, -1460.85), glass);
+  add(new TorusGeometry(1, 0.055, 6, 48).scale(8.8, 12.4, 1).translate(474, 25.5, -1460.7), cream);
+  for (const y of [17, 21, 25, 29, 33]) box(13, 0.12, 0.3, 474, y, -1460.55, steel);
+}

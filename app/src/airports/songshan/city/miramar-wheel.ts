@@ -1,0 +1,159 @@
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  Color,
+  CylinderGeometry,
+  DynamicDrawUsage,
+  Float32BufferAttribute,
+  type Group,
+  InstancedMesh,
+  Matrix4,
+  Mesh,
+  MeshBasicMaterial,
+  type Object3D,
+  TorusGeometry,
+} from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { placeAnew } from '../../../scene/render/resting-matrices';
+import { addGroup, BOTH_SIDES } from '../build-tools';
+import { createMaterials } from '../palette';
+import { buildMiramarMall, type MallMaterials } from './miramar-mall';
+
+export type MiramarFeature = SceneFeature &
+  Record<'roof_height' | 'wheel_yaw' | 'hub_height' | 'wheel_radius' | 'cabins', number>;
+
+const MATERIALS = {
+  cream: { color: 0xe2d7bf },
+  roof: { color: 0xb5b8ae },
+  green: { color: 0x20746a, metalness: 0.38 },
+  steel: { color: 0xd8e4df, metalness: 0.65, roughness: 0.35 },
+  glass: { color: 0x356579, metalness: 0.3, roughness: 0.25, emissive: 0xffd49a },
+  gondolaGlass: { color: 0x6d9aab, metalness: 0.25, roughness: 0.2, emissive: 0xffd49a },
+};
+/** `y` is from the point at which a gondola hangs. */
+const GONDOLA_PARTS = [
+  { name: 'Gondola glazing', size: [2.3, 2.1, 2.4], material: 'gondolaGlass', y: -2.15 },
+  { name: 'Gondola roofs', size: [2.65, 0.3, 2.7], material: 'green', y: -0.95 },
+  { name: 'Gondola floors', size: [2.5, 0.35, 2.6], material: 'cream', y: -3.35 },
+  { name: 'Gondola suspension', size: [0.18, 0.9, 0.18], material: 'steel', y: -0.45 },
+] as const;
+const TURN = 2 * Math.PI;
+const TURN_S = 600;
+const HUB_RADIUS_M = 2.5;
+const RIM_Z = 2.5;
+const RAINBOW = { colours: 12, z: 2.8 };
+
+/** The mall with the Ferris wheel on its roof, which turns in the x-y plane of its group. */
+export function buildMiramarWheel(
+  group: Object3D,
+  feature: MiramarFeature,
+): { update(dt?: number): void; night(on: boolean): void } {
+  const { center, wheel_radius: radius, hub_height: hubY, cabins } = feature;
+  const materials = createMaterials(MATERIALS, { roughness: 0.65 });
+  buildMiramarMall(group, feature, materials);
+
+  const wheel = addGroup(group, 'Miramar rooftop Ferris wheel');
+  wheel.position.set(center[0], 0, center[1]);
+  wheel.rotation.y = feature.wheel_yaw;
+  addSupports(wheel, feature, materials);
+  const rim = addRim(wheel, feature, materials);
+  const rainbow = addRainbow(rim, radius);
+  const gondolas = GONDOLA_PARTS.map(({ name, size, material }) => {
+    const parts = new InstancedMesh(new BoxGeometry(...size), materials[material], cabins);
+    parts.name = name;
+    parts.castShadow = true;
+    parts.instanceMatrix.setUsage(DynamicDrawUsage);
+    return parts;
+  });
+  addGroup(wheel, 'Miramar 48 upright gondolas').add(...gondolas);
+  wheel.traverse((part) => {
+    if (part instanceof Mesh) part.userData.skipSelection = true;
+  });
+
+  let angle = 0;
+  const place = new Matrix4();
+  function update(dt = 0): void {
+    if (Number.isFinite(dt) && dt > 0) angle = (angle + (dt * TURN) / TURN_S) % TURN;
+    rim.rotation.z = -angle;
+    placeAnew(rim);
+    for (let part = 0; part < gondolas.length; part++) {
+      for (let k = 0; k < cabins; k++) {
+        const at = (TURN * k) / cabins + angle;
+        place.setPosition(radius * Math.sin(at), hubY + radius * Math.cos(at) + GONDOLA_PARTS[part].y, 0);
+        gondolas[part].setMatrixAt(k, place);
+      }
+      gondolas[part].instanceMatrix.needsUpdate = true;
+      gondolas[part].computeBoundingSphere();
+    }
+  }
+
+  function night(on: boolean): void {
+    rainbow.visible = on;
+    materials.glass.emissiveIntensity = on ? 0.45 : 0;
+    materials.gondolaGlass.emissiveIntensity = on ? 0.65 : 0;
+  }
+
+  update();
+  night(false);
+  return { update, night };
+}
+
+function addSupports(wheel: Group, { roof_height: deckY, hub_height: hubY }: MiramarFeature, materials: MallMaterials) {
+  const { box, strut, finish } = createMergedShapes(wheel);
+  box(48, 0.35, 29, 0, deckY + 0.625, 0, materials.roof);
+  for (const x of [-19, 19]) {
+    for (const side of BOTH_SIDES) {
+      box(5, 1.3, 4, x, deckY + 1.7, side * 8.5, materials.cream);
+      strut([x, deckY + 2, side * 8.5], [0, hubY, side * 4], 1.05, materials.green, 8);
+    }
+  }
+  strut([0, hubY, -9], [0, hubY, 9], 1.7, materials.steel, 16);
+  finish();
+}
+
+function addRim(wheel: Group, feature: MiramarFeature, { steel, green }: MallMaterials): Group {
+  const { wheel_radius: radius, cabins } = feature;
+  const rim = addGroup(wheel, 'Miramar rotating rim');
+  rim.position.y = feature.hub_height;
+  const shapes = createMergedShapes(rim);
+  const spoke = new CylinderGeometry(0.105, 0.105, radius - HUB_RADIUS_M, 5).translate(
+    0,
+    (radius + HUB_RADIUS_M) / 2,
+    0,
+  );
+  const spokes = new InstancedMesh(spoke, green, 2 * cabins);
+  const place = new Matrix4();
+  [-RIM_Z, RIM_Z].forEach((z, plane) => {
+    for (const ring of [radius, radius - 2.4])
+      shapes.add(new TorusGeometry(ring, 0.23, 6, 144).translate(0, 0, z), steel);
+    for (let k = 0; k < cabins; k++) {
+      spokes.setMatrixAt(plane * cabins + k, place.makeRotationZ((-TURN * k) / cabins).setPosition(0, 0, z));
+    }
+  });
+  shapes.strut([0, 0, -3], [0, 0, 3], HUB_RADIUS_M, green, 16);
+  shapes.finish();
+  return rim.add(spokes);
+}
+
+/** All colours in one mesh. */
+function addRainbow(rim: Group, radius: number): Group {
+  const sector = TURN / RAINBOW.colours;
+  const tubes: BufferGeometry[] = [];
+  for (let k = 0; k < RAINBOW.colours; k++) {
+    const colour = new Color().setHSL(k / RAINBOW.colours, 0.9, 0.62).toArray();
+    const arcs = BOTH_SIDES.map((side) =>
+      new TorusGeometry(radius, 0.18, 5, 14, sector - 0.025).translate(0, 0, side * RAINBOW.z),
+    );
+    const rod = new CylinderGeometry(0.09, 0.09, radius - 1, 5)
+      .rotateZ(-Math.PI / 2)
+      .translate((radius - 1) / 2, 0, RAINBOW.z);
+    for (const tube of [...arcs, rod]) {
+      const colours = Array.from({ length: tube.attributes.position.count }, () => colour).flat();
+      tubes.push(tube.rotateZ(k * sector).setAttribute('color', new Float32BufferAttribute(colours, 3)));
+    }
+  }
+  const lights = new Mesh(mergeAndRelease(tubes), new MeshBasicMaterial({ vertexColors: true }));
+  return addGroup(rim, 'Miramar rainbow illumination').add(lights);
+}

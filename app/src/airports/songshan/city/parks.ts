@@ -1,0 +1,67 @@
+import { type Group, IcosahedronGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
+import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
+import { addGroup, addSurface, every } from '../build-tools';
+import type { CityPark, SongshanData } from '../scene-data';
+import type { BasinHeight } from './basin-terrain';
+import { drapePolygons } from './civic-squares';
+import { buildRiversidePaths } from './riverside-paths';
+
+const LAWN_LIFT_M = 0.025;
+/** Trees grow in the heart of the city only. */
+const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
+const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, most: 1801 };
+
+export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
+
+export function buildCityParksAndPaths(
+  terrain: Object3D,
+  data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
+  height: BasinHeight,
+  dress: GroundLook['dress'] = (material) => material,
+): CityParks {
+  const { city_parks: parks = [], waterfront_paths: paths = [], waterSurface: water = [] } = data;
+  const root = addGroup(terrain, 'Mapped city parks and Dadaocheng paths');
+  if (parks.length > 0) {
+    const lawn = dress(new MeshStandardMaterial({ color: 0x58724c, roughness: 1 }), 'park');
+    const outlines = parks.map(({ points }) => [points]);
+    addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
+  }
+  addTrees(root, parks.flatMap(planTrees).slice(0, TREES.most), height);
+  return { root, lighting: buildRiversidePaths(root, paths, water, height) };
+}
+
+type Tree = { place: PlanPoint; size: number };
+
+function planTrees({ points }: CityPark): Tree[] {
+  const lattice = (axis: 0 | 1, least: number, most: number) => {
+    const values = points.map((point) => point[axis]);
+    return every(
+      Math.max(least, Math.min(...values)) + TREES.insetM,
+      Math.min(most, Math.max(...values)),
+      TREES.spacingM,
+    );
+  };
+  const rows = lattice(1, TREE_WINDOW.minZ, TREE_WINDOW.maxZ);
+  return lattice(0, TREE_WINDOW.minX, TREE_WINDOW.maxX).flatMap((a) =>
+    rows.flatMap((b): Tree[] => {
+      const x = a + Math.sin(0.071 * a + 0.043 * b) * TREES.scatterM;
+      const z = b + Math.cos(0.031 * a - 0.061 * b) * TREES.scatterM;
+      return pointInPolygon(points, x, z) ? [{ place: [x, z], size: 3.5 + Math.sin(a + b) }] : [];
+    }),
+  );
+}
+
+function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): void {
+  if (trees.length === 0) return;
+  const leaves = new MeshStandardMaterial({ color: 0x3d5d3b, roughness: 1 });
+  const crowns = new InstancedMesh(new IcosahedronGeometry(1, 0), leaves, trees.length);
+  crowns.name = 'City park trees';
+  const matrix = new Matrix4();
+  trees.forEach(({ place: [x, z], size }, i) => {
+    crowns.setMatrixAt(i, matrix.makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + TREES.crownY, z));
+  });
+  root.add(crowns);
+}

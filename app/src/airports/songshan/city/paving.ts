@@ -1,0 +1,41 @@
+import { MeshStandardMaterial } from 'three';
+import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+
+// Both patterns fade as their cells shrink on the screen, so that distant paving shows no moiré.
+const STONE_JOINTS = /* glsl */ `
+vec2 stone = vScenePlace.xz / 1.5;
+vec2 stonePixel = clamp(fwidth(stone), 0.002, 0.5);
+float stoneBlur = max(stonePixel.x, stonePixel.y);
+vec2 stoneEdge = abs(fract(stone) - 0.5);
+float stoneSeam = smoothstep(0.478 - stoneBlur, 0.499, max(stoneEdge.x, stoneEdge.y));
+diffuseColor.rgb *= 1.0 - stoneSeam * 0.16 * (1.0 - smoothstep(0.10, 0.48, stoneBlur));`;
+
+const PANEL_JOINTS = /* glsl */ `
+vec2 panelCell = vScenePlace.xz / vec2(7.5, 6.0);
+vec2 panelPixel = max(fwidth(panelCell), 0.001);
+vec2 panelSeam = 1.0 - smoothstep(panelPixel * 0.55, panelPixel * 1.7 + 0.007, abs(fract(panelCell - 0.5) - 0.5));
+float panelTone = fract(sin(dot(floor(panelCell), vec2(51.07, 16.58))) * 12597.3);
+float panelDetail = 1.0 - smoothstep(0.075, 0.32, max(panelPixel.x, panelPixel.y));
+diffuseColor.rgb *= 1.0 + panelDetail * ((panelTone - 0.5) * 0.037 - 0.105 * max(panelSeam.x, panelSeam.y));`;
+
+function withJoints(material: MeshStandardMaterial, key: string, pattern: string): MeshStandardMaterial {
+  addShaderPatch(material, key, (shader) => {
+    passScenePlace(shader);
+    shader.fragmentShader = shader.fragmentShader.replace('#include <color_fragment>', `$&\n${pattern}`);
+  });
+  return material;
+}
+
+/** Stone tiles of 1.5 m. */
+export const civicPavingMaterial = withJoints(
+  new MeshStandardMaterial({ color: 0xb9b3a8, roughness: 0.93 }),
+  'civic-paving-joints-v1',
+  STONE_JOINTS,
+);
+
+/** A copy of the concrete, cast in panels of 7.5 by 6 m that each have a tone of their own. */
+export function createApronPanelMaterial(concrete: MeshStandardMaterial): MeshStandardMaterial {
+  const panels = concrete.clone();
+  panels.name = 'Songshan concrete panel joints';
+  return withJoints(panels, 'songshan-concrete-panels-v1', PANEL_JOINTS);
+}

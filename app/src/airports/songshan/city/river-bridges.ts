@@ -1,0 +1,211 @@
+import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
+import { resampleLine } from '../../../scene/blocks/buildings/landmark-parts';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
+import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
+import { addGroup, BOTH_SIDES, every } from '../build-tools';
+import { createMaterials } from '../palette';
+import type { BasinHeight } from './basin-terrain';
+import { type BridgeMembers, createBridgeMembers, createDeckLine, type DeckLine } from './bridge-deck';
+import { SIGNATURE_COLOURS, SIGNATURE_STRUCTURES } from './bridge-structures';
+import { type DrapedLine, drapeLine } from './draping';
+import { ROAD_STEP_M } from './road-network';
+import { planDistance } from './round-corners';
+import { type RiverBridge, taipeiRiverBridges } from './tables';
+
+export type RiverBridges = {
+  root: Group;
+  /** 0 by day, 1 at night. */
+  night(level: number): void;
+  counts: { bridges: number; streetLights: number; accentLights: number };
+};
+
+const COLOURS = {
+  steel: { color: 0x78838a },
+  concrete: { color: 0xb0b4b1 },
+  road: { color: 0x454d54 },
+  walk: { color: 0x8b857f },
+  plaza: { color: 0xa49d91 },
+  ...SIGNATURE_COLOURS,
+};
+const ROAD_BRIDGE = { deckY: 8, rampM: 55, girderM: 1.55, pierEveryM: 58, lampEveryM: 46, poleM: 8 };
+const FOOTBRIDGE = { deckY: 7, rampM: 14, girderM: 0.65, pierEveryM: 48, lampEveryM: 20, poleM: 3.8 };
+const WIDEST_FOOTBRIDGE_M = 6;
+const DOUBLE_DECK_Y = 13;
+const RAMP_FOOT_Y = 0.06;
+const BEYOND_BANKS_M = 17;
+const LONG_ARCH_M = 210;
+const SHORTEST_STRUCTURE_M = 30;
+const ON_PIERS = new Set<RiverBridge['style']>(['beam', 'arch-m1', 'double-arch', 'eye']);
+const STREET_LIGHT = { color: 0xffe1b3, look: { size: 1.55, minPixels: 1, maxPixels: 9, brightness: 1.05 } };
+const ACCENT_LOOK = { size: 5.2, minPixels: 1, maxPixels: 13, brightness: 1.22 };
+const GLOW = 0.24;
+
+/** One bridge under construction. Distances are metres along its deck. */
+type Site = BridgeMembers &
+  RiverBridge & {
+    materials: Record<keyof typeof COLOURS, MeshStandardMaterial>;
+    kind: typeof ROAD_BRIDGE;
+    deck: DeckLine;
+    banks: [near: number, far: number];
+    start: number;
+    end: number;
+    /** From the middle of the deck to its girders. */
+    edge: number;
+  };
+
+/** The bridges of the Keelung and the Tamsui. One that the mapped roads carry gets its structure only. */
+export function buildTaipeiRiverBridges(roads: Object3D, height: BasinHeight): RiverBridges {
+  const root = addGroup(roads, '臺北跨河橋梁');
+  const materials = createMaterials(COLOURS, { roughness: 0.77, side: DoubleSide });
+  const shapes = createMergedShapes(root);
+  const members = createBridgeMembers(shapes);
+  const streetLights: SoftLightSource[] = [];
+  const accentLights: SoftLightSource[] = [];
+
+  root.userData.bridges = taipeiRiverBridges.map((bridge) => {
+    const { name, style, width, existing, source } = bridge;
+    const pedestrian = width <= WIDEST_FOOTBRIDGE_M;
+    const kind = pedestrian ? FOOTBRIDGE : ROAD_BRIDGE;
+    const line = layDeck(bridge, kind, height);
+    if (!existing) {
+      shapes.add(
+        buildRibbonGeometry(line.points, width, line.elevations),
+        pedestrian ? materials.walk : materials.road,
+      );
+    }
+    const deck = createDeckLine(line);
+    const [near, far] = bridge.water.map(deck.nearest).sort((one, other) => one - other);
+    const beyond = Math.max(BEYOND_BANKS_M, style === 'arch-m2' ? (LONG_ARCH_M - (far - near)) / 2 : 0);
+    const [start, end] = [Math.max(0, near - beyond), Math.min(deck.length, far + beyond)];
+    const site: Site = {
+      ...bridge,
+      ...members,
+      materials,
+      kind,
+      deck,
+      banks: [near, far],
+      start,
+      end,
+      edge: width / 2 - 0.25,
+    };
+
+    addGirders(site);
+    if (ON_PIERS.has(style)) addPiers(site);
+    streetLights.push(...addLampPosts(site));
+    if (style !== 'beam' && end - start >= SHORTEST_STRUCTURE_M) {
+      SIGNATURE_STRUCTURES[style]({
+        ...site,
+        material: materials[style],
+        plaza: materials.plaza,
+        accent: (position) => accentLights.push({ position, color: SIGNATURE_COLOURS[style].emissive }),
+      });
+    }
+    return { name, style, pedestrian, existing, source, length: Math.round(deck.length) };
+  });
+  for (const mesh of shapes.finish()) mesh.castShadow = false;
+
+  const lights = [
+    { points: createSoftLights(streetLights, STREET_LIGHT.look), brightness: STREET_LIGHT.look.brightness },
+    { points: createSoftLights(accentLights, ACCENT_LOOK), brightness: ACCENT_LOOK.brightness },
+  ];
+  for (const { points } of lights) {
+    points.userData.runtimeLighting = true;
+    root.add(points);
+  }
+  const glowing = Object.values(materials); // what has no glow of its own stays black
+
+  function night(level: number): void {
+    for (const { points, brightness } of lights) {
+      points.visible = level > 0.01;
+      points.material.uniforms.brightness.value = level * brightness;
+    }
+    for (const material of glowing) material.emissiveIntensity = level * GLOW;
+  }
+  night(0);
+  const counts = {
+    bridges: taipeiRiverBridges.length,
+    streetLights: streetLights.length,
+    accentLights: accentLights.length,
+  };
+  return { root, night, counts };
+}
+
+function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['kind'], height: BasinHeight): DrapedLine {
+  const deckY = style === 'double-arch' ? DOUBLE_DECK_Y : kind.deckY;
+  if (existing) return drapeLine(points, width, deckY, height);
+  const line = resampleLine(points, ROAD_STEP_M); // or a deck of two points would have no middle to rise to
+  let length = 0;
+  const distances = line.map((point, i) => (length += i > 0 ? planDistance(line[i - 1], point) : 0));
+  const lifts = distances.map(
+    (along) => RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, Math.min(along, length - along)),
+  );
+  return drapeLine(line, width, lifts, height);
+}
+
+/** The underside, and along both edges girder and railing. */
+function addGirders({ deck, start, end, width, edge, style, existing, kind, materials, beam, surface }: Site): void {
+  const { concrete, steel, road } = materials;
+  const pieces = Math.max(1, Math.ceil((end - start) / 10));
+  const stations = Array.from({ length: pieces + 1 }, (_, i) => start + ((end - start) * i) / pieces);
+  const middle = stations.map((along) => deck.at(along));
+  const underside = (drop: number) =>
+    buildRibbonGeometry(
+      middle.map(([x, , z]) => [x, z]),
+      width,
+      middle.map(([, y]) => y - drop),
+    );
+  const drop = existing ? 0.07 : kind.girderM;
+  surface(underside(drop), existing ? road : concrete);
+  if (style === 'double-arch') surface(underside(drop + 2.6), concrete);
+
+  for (let i = 1; i <= pieces; i++) {
+    for (const side of BOTH_SIDES) {
+      const from = (lift: number) => deck.at(stations[i - 1], side * edge, lift);
+      const to = (lift: number) => deck.at(stations[i], side * edge, lift);
+      beam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
+      beam(from(0.6), to(0.6), 0.15, 0.18, steel);
+      beam(from(0.05), from(0.6), 0.15, 0.18, steel);
+      if (style === 'double-arch') beam(from(-4), to(-4), 1, 0.72, concrete);
+    }
+  }
+}
+
+function addPiers({ deck, banks: [near, far], width, edge, kind, materials: { concrete }, beam }: Site): void {
+  const count = Math.max(1, Math.floor((far - near) / kind.pierEveryM));
+  for (let pier = 0; pier < count; pier++) {
+    const along = near + ((pier + 0.5) * (far - near)) / count;
+    const column = (aside: number, across: number, deep: number) => {
+      const head = deck.at(along, aside, -kind.girderM + 0.08);
+      beam(head, [head[0], Math.min(-2, head[1] - 2), head[2]], across, deep, concrete);
+    };
+    if (kind === FOOTBRIDGE) {
+      column(0, 1.38, 1.38);
+      continue;
+    }
+    for (const side of BOTH_SIDES) column(side * 0.23 * width, 2.4, 3);
+    beam(deck.at(along, -0.92 * edge, -kind.girderM), deck.at(along, 0.92 * edge, -kind.girderM), 1.5, 1.7, concrete);
+  }
+}
+
+function addLampPosts({
+  deck,
+  start,
+  end,
+  width,
+  edge,
+  kind,
+  materials: { steel },
+  beam,
+  rod,
+}: Site): SoftLightSource[] {
+  const foot = -0.93 * edge;
+  const tip = foot + Math.min(1.65, 0.3 * width);
+  return every(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
+    const top = deck.at(along, foot, kind.poleM);
+    rod(deck.at(along, foot), top, 0.23, steel);
+    beam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);
+    return { position: deck.at(along, tip, kind.poleM - 0.2), color: STREET_LIGHT.color };
+  });
+}

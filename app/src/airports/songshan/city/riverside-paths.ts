@@ -1,0 +1,97 @@
+import { BufferGeometry, Float32BufferAttribute, Mesh, MeshBasicMaterial, type Object3D } from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import type { PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
+import { addSurface } from '../build-tools';
+import { createMaterials } from '../palette';
+import type { WaterfrontPath } from '../scene-data';
+import { stationsAlong } from './along-line';
+import type { BasinHeight } from './basin-terrain';
+import { drapeRibbonOnTerrain } from './draping';
+import { stitchRoadNetwork } from './road-network';
+
+type Lamp = readonly [x: number, z: number, ground: number];
+
+const WARM = 0xffd39c;
+const MATERIALS = {
+  path: { color: 0x858578, roughness: 0.95 },
+  pole: { color: 0x6b7474, roughness: 0.85 },
+  head: { color: 0xe0d4b9, emissive: WARM },
+};
+const PATH_LIFT_M = 0.07;
+const LAMPS = { firstM: 20, everyM: 48, besideM: 0.6, apartM: 35, lightY: 5.7 };
+const GLOW = { size: 1.2, minPixels: 1.3, maxPixels: 4, brightness: 0.7 };
+const POOL = { radiusM: 8, liftM: 0.16, sides: 12, color: [1, 0.72, 0.36], alpha: 0.14 };
+const DARK_STREET = 0.005;
+
+/** The walks along the river with their lamps; returns what lights them. */
+export function buildRiversidePaths(
+  root: Object3D,
+  mapped: readonly WaterfrontPath[],
+  water: PolygonSet,
+  height: BasinHeight,
+): (state: { street: number }) => void {
+  const materials = createMaterials(MATERIALS);
+  const { paths } = stitchRoadNetwork(mapped.map((path) => ({ ...path, tunnel: false })));
+  const lamps: Lamp[] = [];
+  const ribbons = paths.map(({ points, width }) => {
+    const draped = drapeRibbonOnTerrain(points, width, PATH_LIFT_M, height);
+    const offset = width / 2 + LAMPS.besideM;
+    for (const station of stationsAlong(draped.points, LAMPS.firstM, LAMPS.everyM)) {
+      const [x, z] = [station.x - station.dz * offset, station.z + station.dx * offset];
+      const isCrowded = lamps.some((lamp) => Math.hypot(lamp[0] - x, lamp[1] - z) < LAMPS.apartM);
+      if (!isCrowded && !pointInPolygonSet(water, x, z)) lamps.push([x, z, height(x, z)]);
+    }
+    return draped.geometry;
+  });
+  if (ribbons.length > 0) addSurface(root, mergeAndRelease(ribbons), materials.path, 'Dadaocheng riverside paths');
+
+  const shapes = createMergedShapes(root);
+  for (const [x, z, y] of lamps) {
+    shapes.column(x, y, z, 5.8, 0.12, 0.18, 5, materials.pole);
+    shapes.box(1, 0.18, 0.6, x, y + 5.75, z, materials.head);
+  }
+  for (const mesh of shapes.finish()) mesh.castShadow = false;
+
+  const lights = createSoftLights(
+    lamps.map(([x, z, y]) => ({ position: [x, y + LAMPS.lightY, z], color: WARM })),
+    GLOW,
+  );
+  lights.name = 'Dadaocheng warm path lamps';
+  const pools = buildPools(lamps);
+  lights.userData.runtimeLighting = pools.userData.runtimeLighting = true;
+  root.add(lights, pools);
+
+  function lighting({ street }: { street: number }): void {
+    lights.visible = pools.visible = street > DARK_STREET;
+    lights.material.uniforms.brightness.value = materials.head.emissiveIntensity = street * GLOW.brightness;
+    pools.material.opacity = street;
+  }
+  lighting({ street: 0 });
+  return lighting;
+}
+
+function buildPools(lamps: readonly Lamp[]): Mesh<BufferGeometry, MeshBasicMaterial> {
+  const positions: number[] = [];
+  const colors: number[] = [];
+  const index: number[] = [];
+  for (const [x, z, ground] of lamps) {
+    const [middle, y] = [positions.length / 3, ground + POOL.liftM];
+    positions.push(x, y, z);
+    colors.push(...POOL.color, POOL.alpha);
+    for (let k = 0; k <= POOL.sides; k++) {
+      const angle = (k / POOL.sides) * Math.PI * 2;
+      positions.push(x + Math.cos(angle) * POOL.radiusM, y, z + Math.sin(angle) * POOL.radiusM);
+      colors.push(...POOL.color, 0);
+      if (k > 0) index.push(middle, middle + k + 1, middle + k);
+    }
+  }
+  const geometry = new BufferGeometry().setIndex(index);
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 4));
+  const pools = new Mesh(geometry, new MeshBasicMaterial({ vertexColors: true, transparent: true, depthWrite: false }));
+  pools.name = 'Dadaocheng soft path illumination';
+  return pools;
+}

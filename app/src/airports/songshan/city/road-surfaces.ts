@@ -1,0 +1,94 @@
+import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMaterial, type Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { roadPointKey } from '../../../scene/blocks/roads/ramps';
+import {
+  addBridgeRailings,
+  type BridgeRailingBatch,
+  flushBridgeRailings,
+  type RoadSegment,
+  registerDrivingSurface,
+} from '../../../scene/blocks/roads/surfaces';
+import type { SurfaceBatches } from '../build-tools';
+import type { BasinHeight } from './basin-terrain';
+import { drapeLine, thinDrapedLine } from './draping';
+import { isElevated, type RoadCap, stitchRoadSteps } from './road-network';
+
+export type TaipeiRoadOptions = {
+  group: Object3D;
+  roads: readonly RoadSegment[];
+  height: BasinHeight;
+  /** The river bridges have railings of their own. */
+  riverBridgeRoads: ReadonlySet<number>;
+  asphalt: MeshStandardMaterial;
+  white: Material;
+  batches: SurfaceBatches;
+};
+
+const CENTRE_LINE = { widthM: 0.35, liftM: 0.04 };
+const RAILING_TILE_M = 1200;
+const CAP = { segments: 32, liftM: 0.06 };
+const CAPS_PER_STEP = 128;
+
+/** Lays the city's streets into the batches; returns their asphalt, which glows faintly under street lamps. */
+export const buildTaipeiRoadSurfaces = atOnce(buildTaipeiRoadSteps);
+
+export function* buildTaipeiRoadSteps(options: TaipeiRoadOptions): BuildSteps<MeshStandardMaterial> {
+  const { group, roads, height, riverBridgeRoads, white, batches } = options;
+  const asphalt = options.asphalt.clone();
+  asphalt.name = 'City road ambient bounce';
+  asphalt.emissive.setHex(0x34404a);
+  asphalt.emissiveIntensity = 0;
+
+  const { paths, caps } = yield* stitchRoadSteps(roads);
+  const onRiverBridge = new Set(
+    roads.filter(({ id }) => riverBridgeRoads.has(Number(id))).flatMap(({ points }) => points.map(roadPointKey)),
+  );
+  const capPoints = new Set(caps.map(({ point }) => roadPointKey(point)));
+  /** By point: the widest street on the ground that passes through it, and so covers the caps of those that end there. */
+  const passing = new Map<number, number>();
+  const railings = new Map<string, BridgeRailingBatch>();
+
+  for (const path of paths) {
+    const { width } = path;
+    const { points, elevations } = thinDrapedLine(
+      drapeLine(path.points, width, path.baseElevations ?? path.y, height),
+      height,
+    );
+    const surface = buildRibbonGeometry(points, width, elevations);
+    registerDrivingSurface(group, surface, path);
+    batches.add(group, asphalt, surface);
+    const paint = elevations.map((y) => y + CENTRE_LINE.liftM);
+    batches.ribbon(group, white, points, CENTRE_LINE.widthM, paint);
+
+    if (!isElevated(path)) {
+      for (const key of path.points.slice(1, -1).map(roadPointKey)) {
+        if (capPoints.has(key)) passing.set(key, Math.max(width, passing.get(key) ?? 0));
+      }
+    } else if (!path.points.some((point) => onRiverBridge.has(roadPointKey(point)))) {
+      const tile = path.points[path.points.length >> 1].map((metres) => Math.floor(metres / RAILING_TILE_M)).join();
+      if (!railings.has(tile)) railings.set(tile, {});
+      addBridgeRailings(railings.get(tile)!, points, elevations, path, true);
+    }
+    yield;
+  }
+  for (const [tile, batch] of railings) {
+    flushBridgeRailings(group, batch, tile);
+    yield;
+  }
+  for (const [index, cap] of caps.entries()) {
+    const isCovered = !isElevated(cap) && (passing.get(roadPointKey(cap.point)) ?? 0) >= cap.width;
+    if (!isCovered) batches.add(group, asphalt, capDisc(cap, height));
+    if (index % CAPS_PER_STEP === 0) yield;
+  }
+  return asphalt;
+}
+
+function capDisc({ point: [x, z], width, y }: RoadCap, height: BasinHeight): BufferGeometry {
+  const disc = new CircleGeometry(width / 2, CAP.segments).deleteAttribute('uv').rotateX(-Math.PI / 2);
+  const { position } = disc.attributes;
+  let ground = -Infinity;
+  for (let i = 0; i < position.count; i++)
+    ground = Math.max(ground, height(x + position.getX(i), z + position.getZ(i)));
+  return disc.translate(x, ground + y + CAP.liftM, z);
+}

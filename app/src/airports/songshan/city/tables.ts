@@ -1,0 +1,66 @@
+// What is fixed in the app of Taipei's map. The files in tables/ are written by data/taipei/write-tables.ts.
+import type { ContextFeature } from '../../../scene/blocks/buildings/context-landmarks';
+import type { PolygonSet, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { TerrainKeepZone } from './basin-terrain';
+import type { SignatureStyle } from './bridge-structures';
+import squares from './tables/civic-squares.json' with { type: 'json' };
+import reach from './tables/east-river-reach.json' with { type: 'json' };
+import nangang from './tables/nangang-station.json' with { type: 'json' };
+import bridges from './tables/river-bridges.json' with { type: 'json' };
+import slabs from './tables/shinkong-slabs.json' with { type: 'json' };
+import plazas from './tables/station-plazas.json' with { type: 'json' };
+
+export type RiverBridge = {
+  name: string;
+  width: number;
+  style: SignatureStyle | 'beam';
+  /** The mapped roads draw its deck. */
+  existing: boolean;
+  /** Its ways on the map. */
+  source: number[];
+  points: PlanPoint[];
+  /** The two banks. */
+  water: [PlanPoint, PlanPoint];
+};
+
+/** Every ring repeats its first point. */
+export type CivicSquare = { name: string } & Record<'paving' | 'paths' | 'gardens' | 'pools', PolygonSet>;
+
+export type ShinkongSlabs = {
+  source_id: string;
+  note: string;
+  parts: { base: number; top: number; points: Polyline; holes: Polyline[] }[];
+};
+
+type MappedOutline = { id: string; points: Polyline };
+/** In the frame of the main station: x along its width, z along its depth. */
+export type StationPlazas = {
+  source: string;
+  frame: { area: number; width: number; depth: number; angle: number; center: PlanPoint };
+  estimated: string[];
+  roadClearance: number;
+  paving: PolygonSet;
+  checker: PolygonSet;
+  coveredPaths: (MappedOutline & { width: number })[];
+  roofs: MappedOutline[];
+  fountain: MappedOutline;
+  utilities?: MappedOutline[];
+};
+
+export const taipeiRiverBridges = bridges as unknown as readonly RiverBridge[];
+export const civicSquares = squares as unknown as readonly CivicSquare[];
+/** The Keelung river from the eastern edge of the mapped waters on to Nangang. */
+export const taipeiEastRiverReach = reach as unknown as PolygonSet;
+export const nangangStationRecords = nangang as unknown as readonly (ContextFeature & { id: string })[];
+export const shinkongSlabs = slabs as unknown as ShinkongSlabs;
+export const taipeiStationPlazas = plazas as unknown as StationPlazas;
+
+// Mapped buildings that the skyline builds itself.
+export const GRAND_HOTEL_ID = '25202548';
+export const NANSHAN_PLAZA_ID = '383731054';
+/** The park in whose place the landmark "civic-square" is modelled. */
+export const CIVIC_SQUARE_PARK_ID = '309157011';
+
+/** The hill of the Grand Hotel. */
+export const TERRAIN_KEEP_ZONE: TerrainKeepZone = { center: [-2647.55, -981.36], radius: 90, fade: 140 };

@@ -1,0 +1,219 @@
+import {
+  type Group,
+  IcosahedronGeometry,
+  type Material,
+  Mesh,
+  MeshBasicMaterial,
+  type MeshStandardMaterial,
+  type Object3D,
+  PlaneGeometry,
+} from 'three';
+import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import {
+  buildPolygonGeometry,
+  buildRibbonGeometry,
+  type PlanPoint,
+  type Polyline,
+} from '../../../scene/blocks/geometry/surface-geometry';
+import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
+import { addGroup, BOTH_SIDES, every } from '../build-tools';
+import { roundPolylineCorners } from '../city/round-corners';
+import { createMaterials } from '../palette';
+import type { CarPark, Forecourt, HalfEllipse, PlanBox, SongshanData } from '../scene-data';
+
+const MATERIALS = {
+  paving: { color: 0xc8bca6 },
+  kerb: { color: 0xdad6c9 },
+  road: { color: 0x454d52 },
+  white: { color: 0xe5e5d8 },
+  grass: { color: 0x557645 },
+  tree: { color: 0x3e6345 },
+  glass: { color: 0x456b72 },
+  bus: { color: 0xd1dcd5 },
+};
+const Y = { kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
+const BAYS = { firstRowM: 3, pairM: 16, secondRowM: 11, depthM: 5, firstM: 4, widthM: 2.6 };
+const STREET_Z = 821; // where the car parks' entries begin
+
+type ForecourtMaterials = Record<keyof typeof MATERIALS, MeshStandardMaterial>;
+export type SongshanForecourt = { root: Group; materials: ForecourtMaterials; night(on: boolean): void };
+
+/** What the parts of the forecourt are drawn with. */
+type Ground = ForecourtMaterials & {
+  root: Group;
+  shapes: MergedShapes;
+  lampHead: Material;
+  area(outline: Polyline, y: number, material: Material): void;
+  strip(line: Polyline, width: number, y: number, material: Material): void;
+};
+
+/** Car parks, plaza, bus lanes, garden and drives before the terminals; nothing without their record. */
+export function buildSongshanForecourt(
+  roads: Object3D,
+  { forecourt }: Pick<SongshanData, 'forecourt'>,
+): SongshanForecourt | undefined {
+  if (!forecourt) return undefined;
+  const root = addGroup(roads, 'Songshan parking, plaza and terminal drives');
+  const materials = createMaterials(MATERIALS, { roughness: 0.9 });
+  const shapes = createMergedShapes(root);
+  const ground: Ground = {
+    ...materials,
+    root,
+    shapes,
+    lampHead: new MeshBasicMaterial({ color: 0xffdfac }),
+    area: (outline, y, material) => shapes.add(buildPolygonGeometry([[outline]], y), material),
+    strip: (line, width, y, material) => shapes.add(buildRibbonGeometry(line, width, y), material),
+  };
+
+  addParkedCars(
+    root,
+    forecourt.parking.flatMap((carPark) => addCarPark(ground, carPark)),
+  );
+  addPlaza(ground, forecourt);
+  addBusLanes(ground, forecourt);
+  if (forecourt.civic_garden) addGarden(ground, forecourt.civic_garden);
+  addDomesticDrive(ground, forecourt.domestic_drive);
+
+  const heads = shapes.finish().find(({ material }) => material === ground.lampHead);
+  if (heads) {
+    heads.userData.runtimeLighting = true;
+    heads.castShadow = heads.visible = false;
+  }
+  return {
+    root,
+    materials,
+    night(on) {
+      if (heads) heads.visible = on;
+    },
+  };
+}
+
+// biome-ignore format: the corners in one row
+const rectangle = ([x0, z0, x1, z1]: PlanBox, grow = 0): PlanPoint[] =>
+  [[x0 - grow, z0 - grow], [x1 + grow, z0 - grow], [x1 + grow, z1 + grow], [x0 - grow, z1 + grow]];
+
+/** The half towards +z from the angle 0, the other from π. */
+function halfEllipse(
+  { center: [x, z], radii: [rx, rz] }: HalfEllipse,
+  from: number,
+  growX = 0,
+  growZ = 0,
+): PlanPoint[] {
+  return Array.from({ length: 97 }, (_, k) => {
+    const angle = from + (k * Math.PI) / 96;
+    return [x + (rx + growX) * Math.cos(angle), z + (rz + growZ) * Math.sin(angle)];
+  });
+}
+
+function addTree({ shapes, tree, kerb }: Ground, [x, z]: PlanPoint): void {
+  const crown = new IcosahedronGeometry(2.1, 1).scale(1, 1.25, 1).translate(x, 3.4, z);
+  crown.computeVertexNormals(); // in facets
+  shapes.add(crown, tree);
+  shapes.box(0.3, 2, 0.3, x, 1, z, kerb);
+}
+
+function paintWords({ root }: Ground, text: string, [x, z]: PlanPoint, width: number, depth: number): void {
+  const map = paintTexture(768, 96, (pen) => {
+    pen.fillStyle = '#ecebdc';
+    pen.font = '600 64px Inter, "Noto Sans TC", sans-serif';
+    pen.fillText(text, 384, 48, 730);
+  });
+  if (!map) return;
+  const plane = new PlaneGeometry(width, depth).rotateX(-Math.PI / 2).translate(x, Y.words, z);
+  const words = new Mesh(plane, new MeshBasicMaterial({ map, transparent: true, depthWrite: false }));
+  words.name = text;
+  root.add(words);
+}
+
+function addDrive({ strip, road, white }: Ground, line: Polyline, width: number): void {
+  strip(line, width, Y.drive, road);
+  strip(line, 0.18, Y.line, white);
+}
+
+/** Returns where its cars stand. */
+function addCarPark(ground: Ground, { id, bounds, rows_axis, entry }: CarPark): ParkedCarSpot[] {
+  const { shapes, area, strip, road } = ground;
+  const [x0, z0, x1, z1] = bounds;
+  area(rectangle(bounds, 1), Y.kerb, ground.kerb);
+  area(rectangle(bounds), Y.lot, road);
+
+  const alongZ = rows_axis === 'z';
+  const [length, depth] = alongZ ? [z1 - z0, x1 - x0] : [x1 - x0, z1 - z0];
+  const place = (along: number, across: number): PlanPoint =>
+    alongZ ? [x0 + across, z0 + along] : [x0 + along, z0 + across];
+  const rows = every(BAYS.firstRowM, depth, BAYS.pairM)
+    .flatMap((pair) => [pair, pair + BAYS.secondRowM])
+    .filter((across) => across + BAYS.depthM < depth - 2);
+  const cars: ParkedCarSpot[] = [];
+  for (const across of rows) {
+    for (const along of every(BAYS.firstM, length - 5.5, BAYS.widthM)) {
+      strip([place(along, across), place(along, across + BAYS.depthM)], 0.12, 0.2, ground.white);
+      if ((Math.round(10 * along) + Math.round(across)) % 4 === 0) continue;
+      const [x, z] = place(along + BAYS.widthM / 2, across + BAYS.depthM / 2);
+      cars.push({ x, z, angle: alongZ ? Math.PI / 2 : 0 });
+    }
+  }
+
+  const entryX = id === 'P1' ? -118 : 30;
+  const straightEntry: Polyline = [
+    [entryX, z1],
+    [entryX, STREET_Z],
+  ];
+  strip(entry ?? straightEntry, 5, 0.19, road);
+  for (const [x, z] of rectangle(bounds, -2)) {
+    shapes.box(0.16, 5.5, 0.16, x, 2.75, z, road);
+    shapes.box(1, 0.12, 0.5, x, 5.5, z, ground.lampHead);
+  }
+  paintWords(ground, id, [entryX, z1 - 3], 7, 3);
+  return cars;
+}
+
+function addPlaza(ground: Ground, { plaza, walkway }: Forecourt): void {
+  const { area, strip, paving, kerb } = ground;
+  const outline = halfEllipse(plaza, Math.PI);
+  area(outline, Y.paving, paving);
+  strip(outline, 0.7, 0.2, kerb);
+  for (const inset of [5, 11, 17]) strip(halfEllipse(plaza, Math.PI, -inset, -0.65 * inset), 0.16, 0.18, kerb);
+  for (const k of every(3, outline.length, 9)) addTree(ground, outline[k]);
+
+  area(rectangle(walkway.bounds), Y.paving, paving);
+  for (const x of [-83, -42]) for (const z of [776, 786, 796, 806]) addTree(ground, [x, z]);
+}
+
+function addBusLanes(ground: Ground, { bus_lanes: lanes, bus_extent: extent }: Forecourt): void {
+  const { shapes, strip, road, kerb } = ground;
+  const lineAt = (z: number) => extent.map((x): PlanPoint => [x, z]);
+  lanes.forEach(({ z }, lane) => {
+    const [x, shelterZ] = [-123 + 58 * lane, z + 4.8];
+    strip(lineAt(z), 7.5, Y.drive, road);
+    paintWords(ground, '公車專用 BUS', [-62, z], 28, 2.8);
+    shapes.box(34, 0.22, 1.5, x, 0.33, shelterZ, kerb);
+    shapes.box(23, 0.2, 2.7, x, 3.5, shelterZ, kerb);
+    for (const side of BOTH_SIDES) {
+      strip(lineAt(z + side * 3.7), 0.2, Y.line, ground.white);
+      shapes.box(0.16, 3, 0.16, x + side * 9, 1.9, shelterZ, road);
+    }
+    shapes.box(11, 2.7, 2.5, x, 1.62, z, ground.bus);
+    shapes.box(9, 0.95, 2.53, x, 2.1, z, ground.glass);
+  });
+}
+
+function addGarden(ground: Ground, garden: HalfEllipse): void {
+  const { shapes, area } = ground;
+  const [x, z] = garden.center;
+  area(halfEllipse(garden, 0), 0.13, ground.grass);
+  area(halfEllipse(garden, 0, -10, -6), 0.18, ground.paving);
+  addDrive(ground, halfEllipse(garden, 0, 7, 5), 6);
+  shapes.column(x, 0.3, z + 13, 0.6, 2.5, 2.8, 32, ground.kerb);
+  shapes.column(x, 0.9, z + 13, 0.04, 2.2, 2.2, 32, ground.glass);
+  for (const side of BOTH_SIDES) {
+    for (let k = 0; k < 4; k++) addTree(ground, [x + side * (garden.radii[0] - 6 - 3 * k), z + 3 + 3 * k]);
+  }
+}
+
+function addDomesticDrive(ground: Ground, { points, width }: Forecourt['domestic_drive']): void {
+  addDrive(ground, roundPolylineCorners(points, width), width);
+  paintWords(ground, 'T2', [-247, 695], 9, 2.3);
+  for (const z of every(690, 726, 2.5)) ground.shapes.box(6, 0.025, 1.2, -84, 0.3, z, ground.white);
+}

@@ -1,0 +1,88 @@
+import { type Material, Mesh, MeshBasicMaterial, type Object3D, PlaneGeometry } from 'three';
+import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import { every, everyUpTo, type SongshanBuildTools } from '../build-tools';
+import { type WallEdge, wallEdges } from '../edges';
+import type { SongshanMaterials } from '../palette';
+
+export type GarageFeature = SceneFeature & { mapped_points?: PlanPoint[]; rotation_y?: number };
+
+const WALLS_M = 12.8;
+const SHORTEST_OPEN_WALL_M = 14;
+const DECKS_Y = [2.1, 5.7, 9.3];
+const YAW = 0.02;
+
+/** The multi-storey car park. It is built where it is mapped, and then turned about its centre. */
+export function buildP3Garage(group: Object3D, feature: GarageFeature, { polygon, mats }: SongshanBuildTools): void {
+  const outline = feature.mapped_points ?? feature.points ?? [];
+  group.userData.architecture = 'P3';
+  group.add(polygon(outline, mats.garageStone, WALLS_M), polygon(outline, mats.roof, 0.35, WALLS_M));
+  const shapes = createMergedShapes(group);
+  for (const edge of wallEdges(outline)) if (edge.length > SHORTEST_OPEN_WALL_M) addOpenWall(shapes, edge, mats);
+  addStairTower(shapes, mats);
+  addEntrance(shapes, mats);
+  shapes.finish();
+  addSigns(group);
+
+  group.position.set(feature.center[0], 0, feature.center[1]);
+  for (const child of group.children) child.position.sub(group.position);
+  group.rotation.y = feature.rotation_y ?? 0;
+}
+
+function addOpenWall({ box }: MergedShapes, { length, yaw, at }: WallEdge, mats: SongshanMaterials): void {
+  const { dark, white } = mats;
+  const fix = (size: [number, number, number], along: number, y: number, material: Material) => {
+    const [x, z] = at(along, 0.2);
+    box(...size, x, y, z, material, yaw);
+  };
+  for (const y of DECKS_Y) {
+    for (const along of every(4, length - 2, 6)) {
+      fix([4.8, 2.45, 0.24], along, y, dark);
+      for (const aside of [-2.1, 0, 2.1]) fix([0.085, 2.5, 0.3], along + aside, y, white);
+      for (const above of [-0.8, 0, 0.8]) fix([4.85, 0.065, 0.32], along, y + above, white);
+    }
+  }
+  fix([length, 2.05, 0.24], length / 2, 14.15, dark);
+  for (const along of everyUpTo(0, length, 6)) fix([0.32, 2.5, 0.32], along, 14.2, white);
+  fix([length, 1, 0.35], length / 2, 13.35, mats.garageStone);
+  fix([length + 1, 0.35, 2.2], length / 2, 15.6, mats.roof);
+}
+
+function addStairTower({ box }: MergedShapes, { garageStone, glass, roof, white }: SongshanMaterials): void {
+  box(8.8, 18.8, 9.2, 81.5, 9.4, 774, garageStone, YAW);
+  for (const y of [3.1, 6.7, 10.3]) {
+    box(3.4, 3.1, 0.18, 81.5, y, 778.72, glass, YAW);
+    box(3.7, 0.18, 0.75, 81.5, y + 1.65, 778.8, roof, YAW);
+  }
+  box(9, 0.5, 9.4, 81.5, 19.05, 774, white, YAW);
+}
+
+function addEntrance({ box }: MergedShapes, { dark, white, yellow }: SongshanMaterials): void {
+  box(11, 0.12, 11.5, 96, 0.13, 782.1, dark);
+  for (const x of [90.6, 101.4]) box(0.15, 0.025, 11.5, x, 0.21, 782.1, white);
+  box(0.2, 0.03, 5, 96, 0.22, 783.5, yellow);
+  for (const x of [89.7, 102.3]) box(0.55, 3.3, 0.6, x, 1.65, 776.7, white);
+  box(12, 2.7, 0.26, 96, 1.45, 776.5, dark, YAW);
+  box(12, 0.55, 0.5, 96, 3.1, 776.65, yellow, YAW);
+}
+
+function addSigns(group: Object3D): void {
+  const paint = (widthPx: number, background: string, text: string, colour: string, size: number, y: number) => {
+    const map = paintTexture(widthPx, 128, (pen) => {
+      pen.fillStyle = background;
+      pen.fillRect(0, 0, widthPx, 128);
+      pen.fillStyle = colour;
+      pen.font = `bold ${size}px sans-serif`;
+      pen.fillText(text, widthPx / 2, y);
+    });
+    return map && new MeshBasicMaterial({ map });
+  };
+  const hang = (material: Material | null, width: number, height: number, center: Point, yaw: number) => {
+    if (material) group.add(new Mesh(new PlaneGeometry(width, height).rotateY(yaw).translate(...center), material));
+  };
+  const parking = paint(256, '#d1d1c9', 'P₃', '#183c69', 104, 70);
+  hang(parking, 7.3, 3.7, [81.5, 17, 778.75], YAW);
+  hang(parking, 7.3, 3.7, [76.96, 17, 774], YAW - Math.PI / 2);
+  hang(paint(512, '#e5bd4e', 'P3 入口', '#172933', 80, 67), 11, 2, [96, 3.8, 776.95], YAW);
+}

@@ -1,0 +1,20 @@
+import type { Object3D } from 'three';
+import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
+import type { SceneModel } from '../../scene/contracts/scene-model';
+import type { SongshanBuildTools, SurfaceBatches } from './build-tools';
+import type { BasinHeight } from './city/basin-terrain';
+import type { SongshanData } from './scene-data';
+
+/** The model under construction, as the steps of the build see it. */
+export type SongshanSite = SongshanBuildTools & {
+  data: SongshanData;
+  groups: SceneModel['groups'];
+  features: SceneModel['features'];
+  selectables: Object3D[];
+  height: BasinHeight;
+  batches: SurfaceBatches;
+  look: GroundLook;
+};
+
+/** What a part of the model does at nightfall, and in every frame. */
+export type FeatureBehaviour = { night(on: boolean): void; update?(dt: number): void };

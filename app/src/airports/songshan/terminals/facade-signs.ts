@@ -1,0 +1,72 @@
+import { DoubleSide, Mesh, MeshBasicMaterial, type MeshStandardMaterial, type Object3D, PlaneGeometry } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+
+export type FacadeSign = {
+  text: string;
+  center: Point;
+  width: number;
+  height: number;
+  tint?: number;
+  nightTint?: number;
+  /** Spreads the characters over the whole width. */
+  tracking?: boolean;
+  yaw?: number;
+};
+
+const PIXELS_PER_M = 32;
+const FILLED = 0.94;
+const MOSAIC_GLOW = 0.45;
+
+export function addFacadeSign(group: Object3D, sign: FacadeSign): void {
+  const { text, center, width, height, tint = 0x144862, nightTint = 0xfff2d2, tracking = true, yaw = 0 } = sign;
+  const map = paintTexture(width * PIXELS_PER_M, height * PIXELS_PER_M, (pen, widthPx, heightPx) => {
+    const characters = [...text];
+    const room = FILLED * widthPx;
+    const measure = (size: number) => {
+      pen.font = `600 ${size}px Inter, "PingFang TC", sans-serif`;
+      const advances = characters.map((character) => pen.measureText(character).width);
+      return { advances, total: advances.reduce((sum, advance) => sum + advance, 0) };
+    };
+    const full = measure(0.8 * heightPx);
+    const { advances, total } = full.total > room ? measure((0.8 * heightPx * room) / full.total) : full;
+    const gaps = characters.length - 1;
+    const spacing = tracking && gaps > 0 ? Math.max(0, room - total) / gaps : 0;
+    pen.fillStyle = '#ffffff';
+    pen.textAlign = 'left';
+    let x = (widthPx - total - spacing * gaps) / 2;
+    characters.forEach((character, i) => {
+      pen.fillText(character, x, 0.53 * heightPx);
+      x += advances[i] + spacing;
+    });
+  });
+  if (!map) return;
+  const material = new MeshBasicMaterial({ map, color: tint, transparent: true, depthWrite: false, side: DoubleSide });
+  const mesh = new Mesh(new PlaneGeometry(width, height), material);
+  mesh.name = text;
+  mesh.position.set(...center);
+  mesh.rotation.y = yaw;
+  Object.assign(mesh.userData, {
+    facadeSign: true,
+    signDayColor: tint,
+    signNightColor: nightTint,
+    signAspect: width / height,
+  });
+  group.add(mesh);
+}
+
+/** The night switch of all signs and mosaics under `root`. */
+export function collectFacadeLights(root: Object3D): (on: boolean) => void {
+  const signs: Mesh<PlaneGeometry, MeshBasicMaterial>[] = [];
+  const mosaics: MeshStandardMaterial[] = [];
+  root.traverse((object) => {
+    if (!(object instanceof Mesh)) return;
+    if (object.userData.facadeSign) signs.push(object);
+    if (object.userData.domesticMosaic) mosaics.push(object.material);
+  });
+  return (on) => {
+    for (const { material, userData } of signs)
+      material.color.setHex(on ? userData.signNightColor : userData.signDayColor);
+    for (const material of mosaics) material.emissiveIntensity = on ? MOSAIC_GLOW : 0;
+  };
+}

@@ -1,0 +1,78 @@
+import {
+  BufferGeometry,
+  Color,
+  DoubleSide,
+  Float32BufferAttribute,
+  Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+} from 'three';
+import type { Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { BOTH_SIDES, every, type SongshanBuildTools } from '../build-tools';
+import { createMaterials } from '../palette';
+import { addFacadeSign } from './facade-signs';
+
+const WALLS_M = 9.2;
+const MIDDLE_X = -234;
+const YAW = 0.018;
+const MATERIALS = {
+  panel: { color: 0x325bae, roughness: 0.78, emissive: 0x173571 },
+  tie: { color: 0xa8b1b8, roughness: 0.9 },
+  mosaic: { vertexColors: true, roughness: 0.8, side: DoubleSide, emissive: 0x20375b },
+};
+const MOSAIC = {
+  z: 684.08,
+  x: { from: -290, to: -178, step: 1.15, tile: 0.95 },
+  y: { from: 4.8, to: 11.3, step: 0.38, tile: 0.24 },
+  colours: [0x234492, 0x325fb8, 0x607dca, 0xb4c6ed, 0xedeedc],
+  seed: 139,
+};
+const SIGN = { width: 45, tint: 0xf0bd35, nightTint: 0xffcf62, tracking: false };
+
+/** Terminal 2: a blue mosaic over a canopy on struts. */
+export function buildDomesticTerminal(group: Object3D, outline: Polyline, { box, polygon, mats }: SongshanBuildTools) {
+  const { white } = mats;
+  const { panel, tie, mosaic } = createMaterials(MATERIALS);
+  group.add(polygon(outline, white, WALLS_M), polygon(outline, mats.roof, 0.5, WALLS_M), buildMosaic(mosaic));
+  box(group, 114, 7.2, 0.45, panel, MIDDLE_X, 8.1, 683.7);
+  box(group, 115, 0.45, 0.8, white, MIDDLE_X, 11.7, 684);
+  for (const x of [-291, -177]) box(group, 0.65, 7.4, 0.85, white, x, 8.1, 684);
+  box(group, 112, 3.8, 0.25, mats.glass, MIDDLE_X, 2.25, 684.2);
+  for (const x of every(-288, -179, 4.5)) box(group, 0.18, 3.9, 0.38, white, x, 2.3, 684.5);
+
+  box(group, 114, 0.65, 8.6, white, MIDDLE_X, 4.4, 688.2, YAW);
+  box(group, 114, 1.2, 0.22, white, MIDDLE_X, 4.5, 692.7);
+  for (const x of every(-288, -179, 9)) {
+    box(group, 0.38, 4.2, 0.38, white, x, 2.1, 691.8, YAW);
+    box(group, 0.24, 4.6, 0.24, white, x + 1.7, 2.2, 691.8).rotation.z = -0.36;
+    for (const side of BOTH_SIDES) box(group, 9.1, 0.045, 0.06, tie, x + 4.5, 4.5, 692.85).rotation.z = side * 0.12;
+  }
+  box(group, 2.5, 7, 0.2, mats.brick, -233, 8.05, 684.4);
+  box(group, 90, 1.4, 42, white, -233, 10.2, 643, YAW);
+  addFacadeSign(group, { ...SIGN, text: '第二航廈（國內線）', center: [-208, 9.25, 684.5], height: 2 });
+  addFacadeSign(group, { ...SIGN, text: 'T2 Domestic Terminal', center: [-208, 7.5, 684.5], height: 1.5 });
+}
+
+function buildMosaic(material: MeshStandardMaterial): Mesh {
+  const { x: across, y: up, z } = MOSAIC;
+  const shades = MOSAIC.colours.map((colour) => new Color(colour));
+  const positions: number[] = [];
+  const colors: number[] = [];
+  let state = MOSAIC.seed;
+  for (const left of every(across.from, across.to, across.step)) {
+    for (const bottom of every(up.from, up.to, up.step)) {
+      state = (Math.imul(state, 1664525) + 1013904223) >>> 0; // the same wall on every visit
+      const { r, g, b } = shades[Math.floor((shades.length * state) / 2 ** 32)];
+      const [right, top] = [Math.min(across.to, left + across.tile), Math.min(up.to, bottom + up.tile)];
+      positions.push(left, bottom, z, right, bottom, z, right, top, z, left, bottom, z, right, top, z, left, top, z);
+      for (let corner = 0; corner < 6; corner++) colors.push(r, g, b);
+    }
+  }
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
+  geometry.computeVertexNormals();
+  const mesh = new Mesh(geometry, material);
+  mesh.userData.domesticMosaic = true;
+  return mesh;
+}

@@ -1,0 +1,29 @@
+import { resampleLine } from '../../../app/src/scene/blocks/buildings/landmark-parts';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { distance, roundPoint } from '../../lib/plan';
+
+// Lane N2 is mapped within 16 m of three floodlight masts. Here it runs some 25 m farther south, where the widest wing
+// passes them, and joins CC by curves of its own.
+
+type Lane = { ref: string; points: PlanPoint[] };
+
+const MAPPED_EAST_END: PlanPoint = [-122, 251];
+const N2_Z = 278.6;
+
+export const isMovedLane = ({ points }: { points: readonly PlanPoint[] }): boolean =>
+  points.some((point) => distance(point, MAPPED_EAST_END) < 2);
+
+// biome-ignore format: lines
+const LANES: Lane[] = [
+  { ref: 'N2', points: [
+    [-112, N2_Z], [-492, N2_Z], [-504, 281], [-515, 288], [-521.5, 298], [-523.5, 310], [-523, 341], [-522, 402]] },
+  { ref: '', points: [[-112, N2_Z], [-95, 281], [-81, 289], [-71, 302], [-66.2, 319]] },
+  { ref: '', points: [[-112, N2_Z], [-98, 276], [-87, 269], [-79.5, 257], [-77, 242]] },
+  { ref: '', points: [[-77, 242], [-74.5, 224], [-68, 211], [-54, 201], [-46, 199], [-26, 198]] },
+];
+
+/** With points as close as the mapped ones, from which the stands tell which end of their line is at the lane. */
+export const LANES_BESIDE_MASTS = LANES.map(({ ref, points }) => ({
+  ref,
+  points: resampleLine(points, 40).map(roundPoint),
+}));

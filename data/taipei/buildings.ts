@@ -1,0 +1,109 @@
+import { GRAND_HOTEL_ID } from '../../app/src/airports/songshan/city/tables';
+import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
+import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
+import { grow } from '../lib/offset';
+import { ringCentre, roundPoint, simplifyRing } from '../lib/plan';
+import { describeBuildings } from '../surroundings/context-buildings';
+import { chance } from '../surroundings/hash';
+import { boxOf, createLandLookup, indexRings, insidePolygon, toLandPatch } from '../surroundings/land-use';
+import { taipeiLandmarkSites } from './landmark-sites';
+import { bareNumber, boxRing, CITY_BOUNDS, fromAirport, isWithin, outlinesOf, setBack } from './outlines';
+import { PLAZA_ROOF_IDS } from './station-plazas';
+
+export const CITY_CONTEXT_NOTE =
+  '市區建築依開放地圖與臺北市建物模型的輪廓及高度；沒有高度者依樓層數或鄰近建築估計，離機場越遠保留越少。';
+
+const FLOOR_M = { mapped: 3.3, addressed: 3.45 };
+const GRAND_HOTEL_M = 87;
+const UNDERGROUND = /地下|^誠品站前店$/;
+/** Sites whose buildings the skyline draws, though the scene doesn't take them out of the context. */
+const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
+/** The plots of the two office towers opposite the airport, which are newer than the map. */
+const BACKDROP_PLOTS = [boxRing([-150, -70, 922, 982]), boxRing([-180, -92, 982, 1050])];
+const TOUCHING_M = 1; // neighbours share their walls
+/**
+ * The smallest bulk (footprint times the root of the height) that is drawn: it grows with the distance, and steeply
+ * towards the edge of the map, so that the city ends at no line.
+ */
+const THINNING = { wholeM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeFactor: 5 };
+const OUTLINES = { nearM: 0.7, perKm: 0.5 };
+
+/** The blocks of the city. None stands on `keptFree` or in a landmark, but for those that a landmark replaces. */
+export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
+  const inCity = ({ points }: { points: PlanPoint[] }) => isWithin(points[0], CITY_BOUNDS);
+  const surveyed = measureBuildings(
+    readTaipeiSurveyedBuildings()
+      .filter(inCity)
+      .map((block, index) => ({ ...block, id: `survey-${index}` })),
+  );
+  const surveyedAt = createFinder(surveyed.map(({ points }) => [points]));
+  const mapped = measureBuildings(
+    readCityBuildings('RCSS')
+      .filter((building) => inCity(building) && !UNDERGROUND.test(building.name ?? ''))
+      .map((building) => ({
+        ...building,
+        id: bareNumber(building.id),
+        height: heightOf(building, surveyed[surveyedAt.holding(ringCentre(building.points))]),
+      })),
+  );
+  const onMap = createFinder(mapped.map(({ points }) => [points]));
+  const unmapped = surveyed.filter((block) => !onMap.meets(block));
+
+  const sites = taipeiLandmarkSites();
+  const replaced = new Set(sites.flatMap(({ sourceIds }) => sourceIds));
+  const skyline = SKYLINE_SITES.flatMap(outlinesOf).map(({ points }) => points);
+  const [hotel] = outlinesOf('grand-hotel');
+  const modelled = [...sites.flatMap(({ rings }) => rings), ...skyline, hotel.points, ...BACKDROP_PLOTS];
+  const taken = createFinder([...keptFree, ...modelled.flatMap((ring) => grow([[ring]], -TOUCHING_M))]);
+  const standing = [...mapped, ...unmapped].filter(
+    (building) => replaced.has(building.id) || !(taken.meets(building) || PLAZA_ROOF_IDS.includes(building.id)),
+  );
+
+  const landAt = createLandLookup(readCityLand('RCSS').map(toLandPatch));
+  const blocks = describeBuildings('RCSS', standing, landAt)
+    .filter((block, index) => isDrawn(block, standing[index].area))
+    .map(thinOutline)
+    .filter((block) => replaced.has(String(block.id)) || !taken.meets(block));
+  const points = setBack(hotel.points, 0);
+  return [...blocks, { id: GRAND_HOTEL_ID, points, center: roundPoint(ringCentre(points)), height: GRAND_HOTEL_M }];
+}
+
+function heightOf({ height, levels, floors }: CityBuilding, surveyed: MappedBuilding | undefined): number | undefined {
+  return height ?? (levels && levels * FLOOR_M.mapped) ?? surveyed?.height ?? (floors && floors * FLOOR_M.addressed);
+}
+
+function isDrawn({ id, center, height = 0 }: ContextBuilding, area: number): boolean {
+  const [minX, maxX, minZ, maxZ] = CITY_BOUNDS;
+  const toEdge = Math.min(center[0] - minX, maxX - center[0], center[1] - minZ, maxZ - center[1]);
+  const beyondKm = Math.max(0, fromAirport(center) - THINNING.wholeM) / 1000;
+  const atEdge = 1 + THINNING.edgeFactor * Math.max(0, 1 - toEdge / THINNING.edgeM) ** 2;
+  const least = (THINNING.nearBulk + THINNING.bulkPerKm * beyondKm) * atEdge;
+  return area * Math.sqrt(height) > least * (0.5 + chance(String(id)));
+}
+
+function thinOutline(building: ContextBuilding): ContextBuilding {
+  const toDecimetres = ([x, z]: PlanPoint): PlanPoint => [Math.round(x * 10) / 10, Math.round(z * 10) / 10];
+  const points = simplifyRing(building.points, OUTLINES.nearM + (OUTLINES.perKm * fromAirport(building.center)) / 1000);
+  const kept = points && points.length > 3 ? points : building.points;
+  return { ...building, points: kept.map(toDecimetres), center: toDecimetres(building.center) };
+}
+
+function createFinder(areas: PolygonSet) {
+  const index = indexRings(areas.map(([outline]) => outline));
+  const holding = (point: PlanPoint) =>
+    index.search(...point, ...point).find((found) => insidePolygon(point, areas[found])) ?? -1;
+  /** Whether a building has its middle or a corner in one of the areas, or a corner of one in itself. */
+  function meets({ points, center }: Pick<MappedBuilding, 'points' | 'center'>): boolean {
+    const box = boxOf(points);
+    return index
+      .search(box[0], box[2], box[1], box[3])
+      .some(
+        (found) =>
+          [center, ...points].some((point) => insidePolygon(point, areas[found])) ||
+          areas[found][0].some((corner) => isWithin(corner, box) && insidePolygon(corner, [points])),
+      );
+  }
+  return { holding, meets };
+}

@@ -1,0 +1,64 @@
+import type { CivicSquare } from '../../app/src/airports/songshan/city/tables';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import { withoutHoles } from '../airports/pavements';
+import { readCityLand, readCityPaths, readCityWaterAreas } from '../lib/city-map';
+import type { PlanRectangle } from '../lib/core-bounds';
+import { common, merge, ribbons, without } from '../lib/offset';
+import { ringsOf, type Shape } from '../lib/packing';
+import { ringArea } from '../lib/plan';
+import { rectangle } from '../surroundings/land-and-water';
+import { isWithin, outlinesOf, tidyRing } from './outlines';
+
+type SquarePlan = {
+  name: string;
+  extent: PlanRectangle;
+  /** The mapped grounds to which it belongs; without any it has paths only. */
+  grounds?: string;
+  /** Paving that the map lacks, by eye. */
+  paved?: PlanRectangle;
+  pools?: true;
+};
+
+const SQUARES: readonly SquarePlan[] = [
+  { name: '中正紀念堂 · 自由廣場與民主大道', extent: [-3551, -3144, 3619, 3944], grounds: 'cks-park' },
+  {
+    name: '國父紀念館 · 中山文化園區',
+    extent: [528, 899, 3188, 3540],
+    grounds: 'sun-yat-sen-park',
+    paved: [708, 860, 3235, 3460],
+    pools: true,
+  },
+  { name: '臺北車站 · 站前與出入口步道', extent: [-3769, -3536, 2494, 2599] },
+];
+const PATH_M = 3;
+const SMALLEST_M2 = 8;
+
+export function civicSquareTable(): CivicSquare[] {
+  const [land, walks, waters] = [readCityLand('RCSS'), readCityPaths('RCSS'), readCityWaterAreas('RCSS')];
+  return SQUARES.map(({ name, extent, grounds, paved, pools: hasPools }) => {
+    const area = grounds ? common(rectangle(extent), [[outlinesOf(grounds)[0].points]]) : rectangle(extent);
+    const touching = <Mapped extends Shape>(shapes: readonly Mapped[]) =>
+      shapes.filter(({ points }) => points.some((point) => isWithin(point, extent)));
+    const surfaceOf = (shapes: readonly Shape[]) => (grounds ? common(merge(touching(shapes).map(ringsOf)), area) : []);
+
+    const paving = merge(surfaceOf(land.filter(({ use }) => use === 'square')), paved ? rectangle(paved) : []);
+    const lines = touching(walks).filter(({ level }) => !level);
+    const paths = without(common(ribbons(lines.map(({ points }) => ({ points, width: PATH_M }))), area), paving);
+    const pools = hasPools ? surfaceOf(waters) : [];
+    const lawns = surfaceOf(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
+    const gardens = withoutHoles(without(lawns, paths, pools)).map((ring) => [ring]);
+    return { name, paving: closed(paving), paths: closed(paths), gardens: closed(gardens), pools: closed(pools) };
+  });
+}
+
+function closed(polygons: PolygonSet): PolygonSet {
+  const isSeen = (ring: PlanPoint[]) => Math.abs(ringArea(ring)) > SMALLEST_M2;
+  return polygons
+    .filter(([outline]) => isSeen(outline))
+    .map((rings) =>
+      rings
+        .filter(isSeen)
+        .map((ring) => tidyRing(ring))
+        .map((ring) => [...ring, ring[0]]),
+    );
+}

@@ -1,0 +1,121 @@
+import { MODELLED_LANDMARKS, type ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
+import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { grow, merge } from '../lib/offset';
+import { once } from '../lib/once';
+import { backgroundTowers } from './background-towers';
+import { boxRing, largestOutline, numbersOf, outlinesOf, partInside, tidyRing } from './outlines';
+
+type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & {
+  facing: PlanPoint;
+  /** How many of the mapped outlines it takes; all by default. */
+  outlines?: number;
+  /** Its courtyards stay open. */
+  courtyards?: true;
+  /** The parts that the map doesn't tell apart, by eye. Their order decides what is built on each. */
+  divide?(outlines: PlanPoint[][]): PlanPoint[][];
+};
+
+const [SOUTH, NORTH, EAST, WEST]: PlanPoint[] = [
+  [0, 1],
+  [0, -1],
+  [1, 0],
+  [-1, 0],
+];
+const TEMPLE_YARD_M = 9;
+
+const SITES: Record<ModelledLandmarkId, SitePlan> = {
+  beimen: { facing: SOUTH },
+  'ximen-red-house': {
+    facing: EAST,
+    // the octagon, then the cross of the market
+    divide: ([all]) => [partInside(all, [-4617, -4580, 3040, 3100]), partInside(all, [-4690, -4617, 3040, 3100])],
+  },
+  'ximen-new-world': { facing: EAST, selectable: false },
+  'ximen-wannian': { facing: WEST, selectable: false },
+  'nishi-honganji-base': { facing: EAST, selectable: false },
+  'nishi-honganji-belfry': { facing: EAST, selectable: false },
+  'taipei-dome': { facing: WEST, outlines: 3 },
+  'small-arena': { facing: SOUTH },
+  'taipei-stadium': { facing: SOUTH },
+  'sun-yat-sen': { facing: SOUTH },
+  'cks-memorial': { facing: [-1, -0.6] },
+  'national-theater': { facing: [0.5, -1] },
+  'concert-hall': { facing: [-0.5, 1] },
+  'taipei-post': { facing: NORTH },
+  'zhongshan-hall': { facing: EAST },
+  'city-hall': {
+    facing: WEST,
+    // the base, then the two wings that cross it
+    divide: ([all]) => [all, boxRing([1153, 1278, 3538, 3557]), boxRing([1152, 1277, 3610, 3631])],
+  },
+  'city-council': { facing: SOUTH },
+  'civic-square': {
+    facing: SOUTH,
+    // the square, then its pools
+    divide: ([all]) => [all, boxRing([1026, 1040, 3478, 3518]), boxRing([1025, 1039, 3646, 3686])],
+  },
+  'twtc-one': { facing: SOUTH },
+  ticc: { facing: SOUTH },
+  'grand-hyatt': { facing: NORTH },
+  'twtc-trade-tower': { facing: WEST },
+  longshan: {
+    facing: SOUTH,
+    // its halls with the yards between them
+    divide: (halls) => [
+      tidyRing(largestOutline(grow(grow(merge(halls.map((hall) => [hall])), TEMPLE_YARD_M), -TEMPLE_YARD_M)), 2),
+    ],
+  },
+  astronomy: { facing: WEST },
+  'science-center': { facing: SOUTH },
+  'fine-arts': { facing: NORTH, courtyards: true },
+  'songshan-cultural': { facing: WEST, outlines: 9, courtyards: true },
+  'palace-museum': { facing: SOUTH },
+  'presidential-office': { facing: EAST, courtyards: true },
+  'fubon-a25': { name: '富邦信義 A25', facing: WEST, divide: ([tower]) => [tower, boxRing([1754, 1785, 3338, 3377])] },
+  xingtian: { facing: SOUTH },
+  'far-eastern': {
+    facing: WEST,
+    divide: ([podium]) => [podium, boxRing([-332, -292, 4790, 4828]), boxRing([-332, -292, 4857, 4895])],
+  },
+  'sky-tower': { facing: EAST, divide: ([podium]) => [podium, boxRing([1349, 1394, 3654, 3706])] },
+  'four-seasons': { facing: NORTH, status: 'architect-design' },
+  'green-ring': { name: '南山 A21 綠環塔', facing: SOUTH, status: 'construction-one-third' },
+  'cathay-landmark': { facing: NORTH },
+  'wanhua-station': { facing: SOUTH },
+  'songshan-station': {
+    facing: NORTH,
+    // the station, the tower on its eastern end, and the tower across the street
+    divide: ([station, east]) => [station, partInside(station, [2672, 2750, 2250, 2310]), east],
+  },
+};
+
+/** The modelled landmarks, then the towers behind them. */
+export const taipeiLandmarkSites = once((): LandmarkSite[] => {
+  const sites = [...Object.entries(SITES).map(([id, plan]) => modelledSite(id, plan)), ...backgroundTowers()];
+  checkLandmarkSites(sites);
+  return sites;
+});
+
+function modelledSite(id: string, { outlines: count, courtyards, divide, ...given }: SitePlan): LandmarkSite {
+  const outlines = outlinesOf(id).slice(0, count);
+  const [{ name, holes = [], estimate }] = outlines;
+  const mapped = outlines.map(({ points }) => points);
+  return {
+    id,
+    name,
+    status: 'illustrated-exterior',
+    ...given,
+    rings: (divide?.(mapped) ?? mapped).map((ring) => tidyRing(ring)),
+    holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
+    sourceIds: numbersOf(outlines),
+    ...((divide || estimate) && { estimate: true }),
+  };
+}
+
+/** A site without a model would close the page. */
+export function checkLandmarkSites(sites: readonly Pick<LandmarkSite, 'id' | 'name' | 'status'>[]): void {
+  const modelled = new Set<string>(MODELLED_LANDMARKS);
+  const unknown = sites.find(({ id, status }) => status !== 'background-exterior' && !modelled.has(id));
+  if (unknown) throw new Error(`Missing Taipei landmark model for ${unknown.id}: ${unknown.name} cannot be shipped`);
+}

@@ -1,0 +1,39 @@
+import { between } from '../../app/src/scene/blocks/buildings/landmark-parts';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { distance, roundPoint } from '../lib/plan';
+
+const PROBE_M = 1;
+
+/** What is left of a line outside the places that `isCovered` names, to the metre. */
+export function piecesOutside(line: readonly PlanPoint[], isCovered: (point: PlanPoint) => boolean): PlanPoint[][] {
+  let piece = isCovered(line[0]) ? undefined : [line[0]];
+  const pieces = piece ? [piece] : [];
+  for (let i = 1; i < line.length; i++) {
+    const probes = Math.ceil(distance(line[i - 1], line[i]) / PROBE_M);
+    for (let probe = 1; probe <= probes; probe++) {
+      const point = probe === probes ? line[i] : roundPoint(between(line[i - 1], line[i], probe / probes));
+      const covered = isCovered(point);
+      if (piece && (covered || probe === probes)) piece.push(point);
+      if (covered) piece = undefined;
+      else if (!piece) pieces.push((piece = [point]));
+    }
+  }
+  return pieces.filter((points) => points.length > 1);
+}
+
+/** A line in two that share the point so many metres along it; the second is empty when the line is no longer. */
+export function cutLine(line: readonly PlanPoint[], metres: number): [PlanPoint[], PlanPoint[]] {
+  let left = metres;
+  for (let i = 1; i < line.length; i++) {
+    const length = distance(line[i - 1], line[i]);
+    if (left < length - PROBE_M) {
+      const cut = roundPoint(between(line[i - 1], line[i], Math.max(PROBE_M, left) / length));
+      return [
+        [...line.slice(0, i), cut],
+        [cut, ...line.slice(i)],
+      ];
+    }
+    left -= length;
+  }
+  return [[...line], []];
+}

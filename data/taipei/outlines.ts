@@ -1,0 +1,51 @@
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import { type Landmark, readLandmarks } from '../lib/city-map';
+import type { PlanRectangle } from '../lib/core-bounds';
+import { common, grow } from '../lib/offset';
+import { once } from '../lib/once';
+import { distance, ringArea, roundPoint, simplifyRing } from '../lib/plan';
+import { rectangle } from '../surroundings/land-and-water';
+
+/** The city that is drawn round Songshan. */
+export const CITY_BOUNDS: [number, number, number, number] = [-6000, 4200, -5400, 5700];
+
+/** How far a place lies from the middle of the airport: the city is drawn ever thinner from there. */
+export const fromAirport = (point: PlanPoint): number => distance(point, [0, 260]);
+
+export const isWithin = ([x, z]: PlanPoint, [minX, maxX, minZ, maxZ]: PlanRectangle): boolean =>
+  x >= minX && x <= maxX && z >= minZ && z <= maxZ;
+
+/** "w123" as "123". */
+export const bareNumber = (id = ''): string => id.slice(1);
+
+const landmarks = once(() => readLandmarks('RCSS'));
+
+/** The mapped outlines of a site, the main one first. */
+export function outlinesOf(site: string): Landmark[] {
+  const outlines = landmarks().filter((outline) => outline.site === site);
+  if (outlines.length === 0) throw new Error(`The record of Taipei's landmarks has lost the site ${site}`);
+  return outlines;
+}
+
+export const numbersOf = (outlines: readonly Landmark[]): string[] => [
+  ...new Set(outlines.flatMap(({ id }) => (id ? [bareNumber(id)] : []))),
+];
+
+export const boxRing = (box: PlanRectangle): PlanPoint[] => rectangle(box)[0][0];
+
+/** With a positive area, and without the points that add nothing. */
+export function tidyRing(ring: readonly PlanPoint[], toleranceM = 0.15): PlanPoint[] {
+  const points = (simplifyRing(ring, toleranceM) ?? [...ring]).map(roundPoint);
+  return ringArea(points) > 0 ? points : points.reverse();
+}
+
+export function largestOutline(polygons: PolygonSet): PlanPoint[] {
+  const outlines = polygons.map(([outline]) => outline);
+  return outlines.reduce((largest, ring) => (Math.abs(ringArea(ring)) > Math.abs(ringArea(largest)) ? ring : largest));
+}
+
+export const partInside = (ring: PlanPoint[], box: PlanRectangle): PlanPoint[] =>
+  largestOutline(common([[ring]], rectangle(box)));
+
+export const setBack = (ring: PlanPoint[], metres: number): PlanPoint[] =>
+  tidyRing(metres > 0 ? largestOutline(grow([[ring]], -metres)) : ring, metres > 0 ? 0.7 : undefined);

@@ -1,0 +1,113 @@
+import type { RiverBridge } from '../../app/src/airports/songshan/city/tables';
+import { between } from '../../app/src/scene/blocks/buildings/landmark-parts';
+import { ribbonCorners } from '../../app/src/scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
+import { distance, lineLength, nearestOnLine, roundPoint, simplifyLine } from '../lib/plan';
+import { cutLine, piecesOutside } from './lines';
+import { isOnRiver } from './rivers';
+
+type Row = readonly [name: string, width: number, style: RiverBridge['style'], existing: boolean, ...source: number[]];
+
+// Up the Keelung from its mouth, then up the Tamsui. Some of the ways are newer than our map.
+const BRIDGES: readonly Row[] = [
+  ['社子大橋', 26, 'beam', false, 241272981],
+  ['百齡橋', 27, 'beam', true, 25976437],
+  ['承德橋', 25, 'beam', true, 24006864],
+  ['圓山大橋', 35, 'beam', true, 49134093],
+  ['中山橋', 25, 'beam', true, 49795831, 1553438355],
+  ['松江大橋', 22, 'beam', true, 380916093],
+  ['大直橋', 26, 'dazhi', true, 137317898],
+  ['民權大橋', 25, 'beam', true, 1070996017, 1241641158, 52907067],
+  ['天際之眼', 6, 'eye', false, 1413443318, 1413443319, 1413443321, 1413443320],
+  ['麥帥二橋', 19, 'arch-m2', true, 48793398],
+  ['麥帥一橋', 23, 'arch-m1', true, 48793403],
+  ['彩虹橋', 4.5, 'rainbow', false, 197842868],
+  ['成美長壽橋', 5, 'suspension', false, 261159150],
+  ['成美橋', 20, 'beam', false, 51813025],
+  ['成功橋', 21, 'beam', false, 75367779],
+  ['環東大橋', 19, 'double-arch', false, 1228682031],
+  ['南湖大橋', 27, 'beam', false, 78380752],
+  ['臺北橋', 25, 'beam', true, 50893540, 50893534, 50893549],
+  ['忠孝橋', 29, 'beam', true, 105459854, 245472972, 51919199],
+  ['中興橋', 26, 'beam', false, 29251836, 60787927],
+];
+
+type Course = Pick<RiverBridge, 'points' | 'water'>;
+
+// biome-ignore format: points
+const DAZHI: Course = {
+  points: [[-820.84, -1063.13], [-824.77, -844.42], [-826.89, -779.58], [-830.16, -592.1], [-829.23, -531.7], [-832.3, -366.71]],
+  water: [[-826.02, -806.28], [-828.84, -667.89]],
+};
+/** Newer than the map: by eye, from the park on one bank to that on the other. */
+// biome-ignore format: points
+const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
+/** What lies farther from the water is a viaduct or a street. A deck has at least the room for its ramp. */
+const BEYOND_BANKS_M = { road: { least: 75, most: 110 }, foot: { least: 30, most: 34 } };
+
+export function riverBridgeTable(): RiverBridge[] {
+  const mapped = readTaipeiRiverBridges();
+  const decks = readCityRoads('RCSS').filter(({ level, ramp }) => level === 'bridge' && !ramp);
+  function courseOf(name: string, width: number, existing: boolean): Course {
+    if (name === '大直橋') return DAZHI;
+    if (name === '天際之眼') return { points: SKYLINE_EYE, water: banksOf(SKYLINE_EYE) };
+    const bridge = mapped.find((row) => row.name === name);
+    if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
+    const street = decks.find(({ id }) => id === bridge.ways[0]);
+    const namesakes = decks.filter((deck) => street?.oneway && deck.name === street.name);
+    const line = moveAside(
+      simplifyLine(bridge.points, 0.9),
+      offsetToMiddle(bridge.points, bridge.banks, namesakes, width),
+    );
+    const { least, most } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
+    const [one, other] = bridge.banks.map((bank) => roundPoint(nearestOnLine(bank, line).point));
+    const trimmed = (points: PlanPoint[]) => fitEnd(points, [one, other], existing ? 0 : least, most).reverse();
+    return { points: trimmed(trimmed(line)), water: [one, other] };
+  }
+  return BRIDGES.map(([name, width, style, existing, ...source]) => ({
+    name,
+    width,
+    style,
+    existing,
+    source,
+    ...courseOf(name, width, existing),
+  }));
+}
+
+function banksOf(line: PlanPoint[]): Course['water'] {
+  const dry = piecesOutside(line, isOnRiver);
+  return [dry[0].at(-1)!, dry.at(-1)![0]];
+}
+
+/** The mapped line is one carriageway; the middle lies between it and the farthest one beside it. */
+function offsetToMiddle(
+  line: PlanPoint[],
+  banks: PlanPoint[],
+  carriageways: readonly CityRoad[],
+  width: number,
+): number {
+  const { point: middle, along } = nearestOnLine(between(banks[0], banks[1], 0.5), line);
+  const ahead = cutLine(line, along + 10)[0].at(-1)!;
+  const [dx, dz] = [0, 1].map((axis) => (ahead[axis] - middle[axis]) / distance(ahead, middle));
+  const offsets = carriageways
+    .map(({ points }) => nearestOnLine(middle, points))
+    .filter((nearest) => nearest.distance < width)
+    .map(({ point }) => (point[1] - middle[1]) * dx - (point[0] - middle[0]) * dz);
+  return (Math.min(0, ...offsets) + Math.max(0, ...offsets)) / 2;
+}
+
+function moveAside(line: PlanPoint[], metres: number): PlanPoint[] {
+  const corners = ribbonCorners(line, 2 * Math.abs(metres), 0);
+  const side = metres > 0 ? 0 : 3;
+  return line.map((_, i) => roundPoint([corners[i * 6 + side], corners[i * 6 + side + 2]]));
+}
+
+/** Cuts a line short behind the last bank, or leads it straight on where it ends too near the water. */
+function fitEnd(line: PlanPoint[], banks: PlanPoint[], leastM: number, mostM: number): PlanPoint[] {
+  const bank = Math.max(...banks.map((point) => nearestOnLine(point, line).along));
+  const missing = bank + leastM - lineLength(line);
+  if (missing < 1) return cutLine(line, bank + mostM)[0];
+  const [before, last] = line.slice(-2);
+  return [...line, roundPoint(between(before, last, 1 + missing / distance(before, last)))];
+}

@@ -1,0 +1,65 @@
+import type { WaterfrontPath } from '../../app/src/airports/songshan/scene-data';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import { readCityPaths, readCityWaterAreas } from '../lib/city-map';
+import type { PlanRectangle } from '../lib/core-bounds';
+import { common, grow, merge } from '../lib/offset';
+import { once } from '../lib/once';
+import { ringsOf } from '../lib/packing';
+import { distance, ringArea, simplifyLine } from '../lib/plan';
+import { rectangle } from '../surroundings/land-and-water';
+import { insidePolygon } from '../surroundings/land-use';
+import { CITY_BOUNDS, isWithin, largestOutline, tidyRing } from './outlines';
+
+const BANK_TOLERANCE_M = 1.5;
+const SMALLEST_M2 = 2000;
+
+/** All rivers of the basin as one surface. */
+export const mappedRivers = once(() =>
+  merge(
+    readCityWaterAreas('RCSS')
+      .filter(({ kind }) => kind === 'river')
+      .map(ringsOf),
+  ),
+);
+
+export const isOnRiver = (point: PlanPoint): boolean => mappedRivers().some((rings) => insidePolygon(point, rings));
+
+export function cityRivers(): PolygonSet {
+  const isLarge = (ring: PlanPoint[]) => Math.abs(ringArea(ring)) > SMALLEST_M2;
+  return common(mappedRivers(), rectangle(CITY_BOUNDS))
+    .filter(([outline]) => isLarge(outline))
+    .map((rings) => rings.filter(isLarge).map((ring) => tidyRing(ring, BANK_TOLERANCE_M)));
+}
+
+const REACH: PlanRectangle = [4200, 7200, 500, 1700];
+/** Where the reach meets the city's waters, from its northern bank round to its southern. */
+// biome-ignore format: points
+const REACH_MOUTH = {
+  last: [[4200, 1030.23], [4200, 1135.35], [4266.65, 1122.9]],
+  first: [[4344.25, 1125.53], [4454.44, 1162.52], [4586.7, 1225.31]],
+} satisfies Record<string, PlanPoint[]>;
+
+/** The Keelung river east of the city's bounds, clockwise. */
+export function eastRiverReach(): PolygonSet {
+  const ring = tidyRing(largestOutline(common(mappedRivers(), rectangle(REACH)))).reverse();
+  const start = ring.findIndex((point) => distance(point, REACH_MOUTH.first[2]) < 3);
+  if (start < 0) throw new Error("The record of Taipei's waters has lost the Keelung's bank east of the city");
+  const onward = [...ring.slice(start), ...ring.slice(0, start)];
+  const banks = onward.slice(0, onward.findIndex(([x]) => x === REACH[0]) + 1);
+  return [[[...REACH_MOUTH.first, ...simplifyLine(banks, 3).slice(1, -1), ...REACH_MOUTH.last]]];
+}
+
+const DADAOCHENG: PlanRectangle = [-5000, -4200, 720, 2200];
+const WATERFRONT_M = 110;
+const WALK_WIDTHS_M: Record<string, number | undefined> = { cycleway: 4, pedestrian: 5, footway: 3, path: 3 };
+
+/** The walks on the Tamsui's eastern bank. */
+export function dadaochengWalks(): WaterfrontPath[] {
+  const shore = grow(common(mappedRivers(), rectangle(DADAOCHENG)), WATERFRONT_M);
+  const isAtWater = (point: PlanPoint) =>
+    isWithin(point, DADAOCHENG) && shore.some((rings) => insidePolygon(point, rings));
+  return readCityPaths('RCSS').flatMap(({ kind, level, points }) => {
+    const width = WALK_WIDTHS_M[kind];
+    return width && !level && points.filter(isAtWater).length > points.length / 2 ? [{ points, width }] : [];
+  });
+}

@@ -1,0 +1,83 @@
+import type { ShinkongSlabs } from '../../app/src/airports/songshan/city/tables';
+import type { CityLandmarkRecord } from '../../app/src/airports/songshan/scene-data';
+import { scaleRing } from '../../app/src/scene/blocks/buildings/landmark-parts';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { merge } from '../lib/offset';
+import { ringCentre, roundPoint } from '../lib/plan';
+import { boxOf } from '../surroundings/land-use';
+import { largestOutline, numbersOf, outlinesOf, partInside, setBack, tidyRing } from './outlines';
+import { stationOutline } from './station-plazas';
+
+// The steps above the eight tiers of Taipei 101, as shares of its outline; the last is the pinnacle.
+const CROWN_101 = [
+  [386, 390.6, 0.86],
+  [390.6, 439, 0.6],
+  [439, 448, 0.36],
+  [448, 492, 0.16],
+  [492, 508, 0.06],
+] as const;
+
+/** The high buildings of the city that are drawn one by one. */
+export function taipeiSkylineRecords(): CityLandmarkRecord[] {
+  const [tower, mall, wing] = outlinesOf('taipei-101').map(({ points }) => points);
+  // The heights of the mall and the steps of its glass roofs are by eye.
+  const podium = [
+    { points: setBack(mall, 0), base: 0, top: 30 },
+    { points: setBack(wing, 0), base: 0, top: 25 },
+    { points: setBack(wing, 4), base: 25, top: 33 },
+    { points: setBack(wing, 9), base: 33, top: 42 },
+  ];
+  const crown = CROWN_101.map(([base, top, share]) => ({ points: scaleRing(tower, share).map(roundPoint), base, top }));
+  const [shinkong] = outlinesOf('shinkong');
+  return [
+    record('taipei-101', 'bamboo_tower', '台北101', { height: 508, tower_points: tower, parts: [...podium, ...crown] }),
+    record('shinkong', 'stepped_tower', '新光人壽保險摩天大樓', {
+      height: 244.2,
+      parts: [{ points: shinkong.points, base: 0, top: 237.67, holes: [] }],
+    }),
+    record('taipei-station', 'station', '臺北車站', { points: stationOutline() }),
+    // The twins are being built over the halls of the airport line; their heights are the planned ones.
+    record('twins-c1', 'planned_tower', '台北雙星C1', { id: 'TWINS-C1', height: 280 }),
+    record('twins-d1', 'planned_tower', '台北雙星D1', { id: 'TWINS-D1', height: 369 }),
+  ];
+}
+
+function record(site: string, kind: string, name: string, more: Partial<CityLandmarkRecord>): CityLandmarkRecord {
+  const outlines = outlinesOf(site);
+  const [{ points }] = outlines;
+  const numbers = numbersOf(outlines);
+  return { id: numbers[0], kind, name, center: roundPoint(ringCentre(points)), points, source_ids: numbers, ...more };
+}
+
+// biome-ignore format: a table
+const SLABS: readonly (readonly [top: number, width: number, depth: number])[] = [
+  [6.8, 40.8, 85.6], [10.2, 40.6, 85.2], [19.68, 40.4, 84.8], [46.56, 40, 84], [63.2, 38, 76], [78.56, 36, 68],
+  [86.24, 34.2, 60.2], [187.36, 34.2, 46.6], [195.68, 32, 42], [203.36, 29.4, 36], [211.04, 26.4, 29.6],
+  [214.88, 23.4, 23.6], [237.67, 14.2, 14.2],
+];
+const SHAFT_DEPTH_M = 46.6;
+
+/** The shaft stands on the northern end of the mapped outline, whose stepped corners it has on all sides. */
+export function shinkongSlabTable(): ShinkongSlabs {
+  const outlines = outlinesOf('shinkong');
+  const [{ points: mapped }] = outlines;
+  const [minX, maxX, north] = boxOf(mapped);
+  const middle: PlanPoint = [(minX + maxX) / 2, north + SHAFT_DEPTH_M / 2];
+  const half = partInside(mapped, [minX, maxX, north, middle[1] + 0.5]);
+  const shaft = largestOutline(merge([[half]], [[half.map(([x, z]) => [x, 2 * middle[1] - z])]]));
+  const parts = SLABS.map(([top, width, depth], index) => {
+    const isShaft = depth <= SHAFT_DEPTH_M;
+    const shape = isShaft ? shaft : partInside(mapped, [minX, maxX, north, north + depth]);
+    const [left, right, front, back] = boxOf(shape);
+    const from: PlanPoint = [middle[0] - width / 2, isShaft ? middle[1] - depth / 2 : north];
+    const points = shape.map(
+      ([x, z]): PlanPoint => [
+        from[0] + ((x - left) * width) / (right - left),
+        from[1] + ((z - front) * depth) / (back - front),
+      ],
+    );
+    return { base: SLABS[index - 1]?.[0] ?? 0, top, points: tidyRing(points, 0.02), holes: [] };
+  });
+  const note = 'Unioned saved OSM parts per vertical slab; no overlapping exterior surfaces';
+  return { source_id: numbersOf(outlines)[0], note, parts };
+}

@@ -1,0 +1,13 @@
+import type { CityRoad } from '../lib/city-map';
+import { classifyRoad } from '../lib/road-classes';
+
+const ARTERIAL_NAME = /路|大道|橋/;
+// Taipei's arterials are wider than their classes elsewhere; metres of one line that carries both directions, by eye.
+const BOTH_WAYS_M: Record<string, number | undefined> = { trunk: 20, primary: 20, secondary: 16, tertiary: 12 };
+const CARRIAGEWAY_M = 12;
+
+export function streetWidth(road: CityRoad): number {
+  const arterial = !road.ramp && ARTERIAL_NAME.test(road.name ?? '') ? BOTH_WAYS_M[road.kind] : undefined;
+  if (arterial) return road.oneway ? CARRIAGEWAY_M : arterial;
+  return classifyRoad(road)!.width;
+}

@@ -1,0 +1,21 @@
+import { MAP_STATE } from '../airports/sources';
+import type { DataStep } from '../lib/steps';
+import { taipeiLandmarkSites } from './landmark-sites';
+
+/** What a step that uses anything of data/taipei depends on, beside the city's records. */
+export const TAIPEI_INPUTS = [
+  'data/taipei',
+  'app/src/airports/songshan/city/tables',
+  'app/src/airports/songshan/city/tables.ts',
+  'app/src/airports/songshan/landmarks/site-ids.ts',
+];
+
+export const taipeiLandmarksStep: DataStep = {
+  name: 'taipei-landmarks',
+  inputs: [...TAIPEI_INPUTS, 'data/records/city/rcss'],
+  run(output) {
+    const sites = taipeiLandmarkSites();
+    output.staticFile('data/taipei-landmark-sites.json', { osmSnapshot: MAP_STATE, license: 'ODbL', sites });
+    output.note(`${sites.length} sites`);
+  },
+};

@@ -1,0 +1,77 @@
+import type {
+  BasinElevation,
+  ProtectedHill,
+  RailPortalCutting,
+  RoadLightingTrack,
+  TunnelSlope,
+} from '../../app/src/airports/songshan/scene-data';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { readCityLand, readCityRoads } from '../lib/city-map';
+import type { PlanRectangle } from '../lib/core-bounds';
+import { distance, ringArea, round2, simplifyLine } from '../lib/plan';
+import { createGroundHeights } from '../lib/terrain';
+import { fuzhouPortal, wenhuTracks } from '../rail/scene/songshan';
+import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
+import { sampleGrid } from '../surroundings/elevation';
+import { CITY_BOUNDS, isWithin, tidyRing } from './outlines';
+
+/** Northward it holds the summits of Yangmingshan. */
+const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanRectangle, stepM: 120 };
+/** The city with the cells around it whose buildings count as its neighbours. */
+const BUILT_UP: PlanRectangle = [-6800, 5000, -6200, 6500];
+const HILL = { leastM2: 15_000, reliefM: 25, toleranceM: 25 };
+const SLOPE = { radius: 120, fade: 160 };
+const CUTTING = { halfWidth: 8, approach: 80, inside: 20 };
+/** The coarse grid rounds off the foot of 福州山: above the tunnel's mouth it is given back this much relief. */
+const OVER_MOUTH = { reliefM: 39, besideM: 130, behindM: 250 };
+
+/** Heights above the sea of the Taipei basin and the hills round it. */
+export function taipeiTerrain(): BasinElevation {
+  const measured = createGroundHeights('RCSS');
+  const airport_elevation = round2(measured([0, 0]));
+  const isHill = (point: PlanPoint) => measured(point) - airport_elevation > HILL.reliefM;
+  const portal: RailPortalCutting = { ...fuzhouPortal(), ...CUTTING };
+  const [mouthX, mouthZ] = portal.center;
+  const overMouth: PlanRectangle = [
+    mouthX - OVER_MOUTH.besideM,
+    mouthX + OVER_MOUTH.besideM,
+    mouthZ,
+    mouthZ + OVER_MOUTH.behindM,
+  ];
+  const heightAt = (point: PlanPoint) =>
+    Math.max(measured(point), isWithin(point, overMouth) ? airport_elevation + OVER_MOUTH.reliefM : 0);
+  const touchesCity = (points: PlanPoint[]) => points.some((point) => isWithin(point, BUILT_UP) && isHill(point));
+
+  const protectedHills = readCityLand('RCSS')
+    .filter(({ use, points }) => use === 'wood' && Math.abs(ringArea(points)) > HILL.leastM2 && touchesCity(points))
+    .map(({ points }): ProtectedHill => ({ points: tidyRing(points, HILL.toleranceM) }));
+  const tunnels = readCityRoads('RCSS')
+    .filter(({ level, kind, points }) => level === 'tunnel' && kind !== 'service' && touchesCity(points))
+    .map(({ points }) => simplifyLine(points, HILL.toleranceM));
+  const metroTunnel: PlanPoint[] = [portal.center, [mouthX, mouthZ + OVER_MOUTH.behindM]];
+  return {
+    ...sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source: '內政部 20 公尺網格數值地形模型' }),
+    protectedHills,
+    mountainTunnelSlopes: [...tunnels, metroTunnel].map((points): TunnelSlope => ({ points, ...SLOPE })),
+    railPortalCuttings: [portal],
+  };
+}
+
+const VIADUCT = { leastM: 3, pointEveryM: 8 };
+
+/** The metro's viaducts in the city, in points so close that no lamp finds room between two. */
+export function viaductTracks(): RoadLightingTrack[] {
+  return [...wenhuTracks(), ...taipeiRegionalRail().tracks]
+    .map(({ points }) => ({
+      points: points.slice(1).flatMap((to, i) => {
+        const from = points[i];
+        if (from[1] <= VIADUCT.leastM || !isWithin([from[0], from[2]], CITY_BOUNDS)) return [];
+        const count = Math.ceil(distance([from[0], from[2]], [to[0], to[2]]) / VIADUCT.pointEveryM);
+        return Array.from({ length: count }, (_, k) => {
+          const [x, y, z] = from.map((value, axis) => Math.round((value + ((to[axis] - value) * k) / count) * 10) / 10);
+          return [x, y, z] as const;
+        });
+      }),
+    }))
+    .filter(({ points }) => points.length > 0);
+}

@@ -1,0 +1,64 @@
+import { buildSongshan } from '../../app/src/airports/songshan/build-songshan';
+import { taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
+import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
+import type { StageScene, StageView } from '../model-picture/page';
+
+// Songshan amid Taipei, from the real data (run `npm run data` first).
+//   --set view=t1,caa   some of the views below, or `bridges` for the seven with a structure of their own
+//   --set at=x,y,z,targetX,targetY,targetZ   a view of your own, scene metres
+//   --night
+
+type Point = [number, number, number];
+type View = Omit<StageView, 'name'>;
+
+const VIEWS: Record<string, View> = {
+  t1: { position: [40, 34, 800], target: [-60, 8, 680] },
+  t2: { position: [-200, 16, 760], target: [-232, 6, 684] },
+  exit: { position: [-62, 12, 706], target: [-98, 4, 748] },
+  caa: { position: [-30, 16, 795], target: [-54, 8, 860] },
+  clock: { position: [-100, 13, 915], target: [-116, 10, 880] },
+  p3: { position: [50, 22, 830], target: [105, 8, 765] },
+  miramar: { position: [560, 75, -1310], target: [485, 45, -1510] },
+  apron: { position: [-30, 60, 400], target: [-100, 4, 585] },
+  forecourt: { position: [-40, 190, 1000], target: [-60, 0, 770] },
+  approach: { position: [-2500, 80, -84], target: [-1300, 0, -36] },
+  flyovers: { position: [-2200, 260, 100], target: [-2700, 0, -500] },
+  portal: { position: [760, 32, 5970], target: [790, 12, 6106] },
+  squares: { position: [-3500, 320, 4250], target: [-3330, 0, 3770] },
+  dadaocheng: { position: [-4900, 160, 1750], target: [-4550, 0, 1450] },
+  city: { position: [600, 1500, 4200], target: [-300, 0, 300] },
+};
+const USUAL = 't1,t2,exit,caa,clock,p3,miramar,apron,forecourt';
+
+/** From the river, a little above the deck. */
+function bridgeViews(): StageView[] {
+  return taipeiRiverBridges
+    .filter(({ style }) => style !== 'beam')
+    .map(({ style, water: [[x0, z0], [x1, z1]] }) => {
+      const [x, z, dx, dz] = [(x0 + x1) / 2, (z0 + z1) / 2, x1 - x0, z1 - z0];
+      return { name: style, position: [x + 1.5 * dz + 0.6 * dx, 45, z - 1.5 * dx + 0.6 * dz], target: [x, 14, z] };
+    });
+}
+
+export default async function songshanStage({
+  night,
+  query,
+}: {
+  night: boolean;
+  query: URLSearchParams;
+}): Promise<StageScene> {
+  const load = async (path: string) => (await fetch(path)).json();
+  const { sites } = await load('/build/static/data/taipei-landmark-sites.json');
+  const model = buildSongshan(await load('/build/packages/RCSS/airport.json'), { landmarkSites: sites });
+  model.scenario('planned');
+  model.night(night);
+  model.setCityLightingState?.(lightingSwitchInput(night));
+
+  const own = query.get('at')?.split(',').map(Number);
+  const views = own
+    ? [{ name: 'own', position: own.slice(0, 3) as Point, target: own.slice(3) as Point }]
+    : (query.get('view') ?? USUAL)
+        .split(',')
+        .flatMap((name) => (name === 'bridges' ? bridgeViews() : { name, ...VIEWS[name] }));
+  return { object: model.root, views, shadowReach: 400 };
+}
