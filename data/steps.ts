@@ -1,6 +1,7 @@
 import { airportsStep } from './airports/airports-step';
 import { busStep } from './bus/bus-step';
 import { homeMapStep } from './home-map/home-map-step';
+import { kaohsiungCityStep } from './kaohsiung-city/city-step';
 import type { DataStep } from './lib/steps';
 import { modelExportStep } from './models/model-export-step';
 import { offlineNetworkStep } from './rail/offline-network';
@@ -21,6 +22,7 @@ export const steps: readonly DataStep[] = [
   airportFilesStep,
   railStep,
   offlineNetworkStep,
+  kaohsiungCityStep,
   streetsStep,
   busStep,
   homeMapStep,

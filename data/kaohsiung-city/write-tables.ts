@@ -1,7 +1,11 @@
 import { buildKaohsiungData } from '../airports/kaohsiung/kaohsiung';
 import { planLandside } from '../airports/kaohsiung/landside-layout';
 import { planNearSurroundings } from '../airports/kaohsiung/near-surroundings';
+import { planCityFeatures } from './features';
+import { planLandmarks, planLightWells } from './landmarks';
+import { planRoadPatch } from './roads';
 import { type Table, writeTable } from './table-file';
+import { planTowers } from './towers';
 
 // npx tsx data/kaohsiung-city/write-tables.ts: renews the tables that the Kaohsiung page carries in its code. Needed
 // when the map's records, or the rules for one of the tables, have changed.
@@ -21,6 +25,42 @@ const tables: Table[] = [
     imports: "import type { KaohsiungSurroundingsData } from './record';",
     declaration: 'kaohsiungSurroundingsData: KaohsiungSurroundingsData',
     content: planNearSurroundings(airport),
+  },
+  {
+    file: 'city/towers-table.ts',
+    about:
+      'The buildings of 100 m and more, the tallest first. Most heights are made of floors, and most looks by rule.',
+    imports: "import type { SkylineTower } from './records';",
+    declaration: 'kaohsiungTowers: readonly SkylineTower[]',
+    content: planTowers(),
+  },
+  {
+    file: 'city/landmarks-table.ts',
+    about: 'The four landmarks that have models of their own. Outlines © OpenStreetMap contributors, ODbL 1.0.',
+    imports: "import type { KaohsiungLandmarkData } from './records';",
+    declaration: 'kaohsiungLandmarkData: KaohsiungLandmarkData',
+    content: planLandmarks(),
+  },
+  {
+    file: 'city/light-wells-table.ts',
+    about: "The openings in the canopy of Kaohsiung's station, drawn by eye.",
+    imports: "import type { PlanPoint } from '../../../scene/contracts/scene-data';",
+    declaration: 'stationLightWells: readonly PlanPoint[][]',
+    content: planLightWells(),
+  },
+  {
+    file: 'city/features-table.ts',
+    about: 'Stadium, stations, museums and an airfield. Outlines © OpenStreetMap contributors, ODbL 1.0.',
+    imports: "import type { ContextFeature } from '../../../scene/blocks/buildings/context-landmarks';",
+    declaration: 'kaohsiungCityFeatures: readonly ContextFeature[]',
+    content: planCityFeatures(),
+  },
+  {
+    file: 'city/road-patch-table.ts',
+    about: "What the city's roads lack: further bridges, viaducts that the map takes for ordinary roads, and railings.",
+    imports: "import type { RoadPatch } from '../../../scene/blocks/roads/surfaces';",
+    declaration: 'kaohsiungRoadPatch: RoadPatch',
+    content: planRoadPatch(),
   },
 ];
 for (const table of tables) writeTable(table);

@@ -111,7 +111,7 @@ function kindOf(door: Door, land: string): HouseKind {
 }
 
 /** The direction of the nearest street, turned so that a lot's back points away from it. */
-function createFrontFinder(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
+export function createFrontFinder(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
   const pieces = streets
     .flatMap((line) => line.slice(1).map((point, index) => [line[index], point]))
     .filter(([from, to]) => distance(from, to) > 0);

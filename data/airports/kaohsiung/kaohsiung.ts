@@ -1,6 +1,5 @@
 import type { KaohsiungFeature, KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
-import { readRivers } from '../rivers';
 import { bridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
 import { kaohsiungParking, parkingFeatures } from './car-parks';
 import { departureRoad } from './departure-road';
@@ -10,6 +9,7 @@ import { INTERNATIONAL_TERMINAL, TERMINAL_REVISIONS } from './international-term
 import { MODEL_WINDOW, readAirportRoads, toSceneRoad } from './roads';
 import { kaohsiungStands } from './stands';
 import { kaohsiungTaxiways, kaohsiungWays } from './taxiways';
+import { readAirportWater } from './water';
 
 const CONTACT = { INTERNATIONAL: range(21, 32), DOMESTIC: ['4', '5', '6', '7', '8', '12', '13'] };
 
@@ -58,7 +58,7 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
     roads: readAirportRoads().map(toSceneRoad),
     parking: [...kaohsiungParking],
     context: [], // the houses round the airport are a table of the page
-    waterSurface: readRivers('RCKH'),
+    waterSurface: readAirportWater(),
     bridge_visual_details: describeBridgeEnds(bridges),
     ...TERMINAL_REVISIONS,
     domestic_integration_audit: {

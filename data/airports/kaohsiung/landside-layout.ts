@@ -1,7 +1,7 @@
 import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import type { PolygonSet } from '../../../app/src/scene/contracts/scene-data';
-import { grow, ribbons, without } from '../../lib/offset';
+import { grow, merge, ribbons, without } from '../../lib/offset';
 import { simplifyRing } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
 import { coveredLink, departurePaths } from './departure-road';
@@ -15,6 +15,13 @@ const CORNER_M = 1.5; // the radius of the corners between two roads
 const EXACT_M = 0.04;
 const RAMP_FOOT = { belowY: 1, lengthM: 16 };
 
+// The pavements from the terminals' doors to the road, by eye.
+// biome-ignore format: one outline a line
+const FORECOURTS: PolygonSet = [
+  [[[-1105, 592], [-905, 598], [-905, 676], [-1090, 674], [-1105, 662]]],
+  [[[-660, 676], [-478, 676], [-478, 730], [-660, 725]]],
+];
+
 /** The roads before the terminals as continuous surfaces, with the stalls between them and the link beside them. */
 export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>): KaohsiungLandsideLayout {
   const roads = readAirportRoads().filter(isLandside);
@@ -26,6 +33,7 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
     ({ way, level, points }) => !ways.has(way) && !level && points.some((point) => junctions.has(String(point))),
   );
   const mouths = grow(ribbons([...joining, ...rampFeet()]), CURB_M * 2);
+  const others = readAirportRoads().filter(({ way }) => !ways.has(way));
   const buildings = features.flatMap(({ kind, type, points }) =>
     points && kind !== 'runway' && type !== 'surface' ? [points] : [],
   );
@@ -38,7 +46,7 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
     ...fillCarParks(roads, buildings),
     asphalt: closed(asphalt),
     edges: closed(without(grow(asphalt, EDGE_LINE.to), grow(asphalt, EDGE_LINE.from), mouths)),
-    curbs: closed(without(grow(asphalt, CURB_M), asphalt, mouths)),
+    curbs: closed(without(merge(grow(asphalt, CURB_M), FORECOURTS), asphalt, mouths, ribbons(others))),
     ...coveredLink(),
   };
 }

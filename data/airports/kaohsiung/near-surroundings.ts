@@ -7,6 +7,7 @@ import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
 import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
 import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { type CityBuilding, cityRecord, readCityBuildings } from '../../lib/city-map';
+import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
 import { distance, insideRing, ringArea, ringCentre, round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
@@ -14,7 +15,7 @@ import { typeByName } from '../../surroundings/context-buildings';
 import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
 import { departurePaths } from './departure-road';
 import { digestOf } from './digest';
-import { isLandside, isWithin, MODEL_WINDOW, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
+import { isLandside, MODEL_WINDOW, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
 
 type Airport = Pick<KaohsiungSceneData, 'meta' | 'features'>;
 

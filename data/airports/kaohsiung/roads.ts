@@ -1,9 +1,9 @@
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
-import type { PlanRectangle } from '../../lib/core-bounds';
+import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
 import { once } from '../../lib/once';
-import { lineLength } from '../../lib/plan';
+import { distance, lineLength } from '../../lib/plan';
 import { classifyRoad } from '../../lib/road-classes';
 
 /** What the airport's own model covers. */
@@ -20,6 +20,14 @@ const CROSSWALK_WAY = 119613283;
 const LANDSIDE_WIDTHS = { aisle: 6, kerbside: 10, oneWay: 7, primary: 10.5 };
 /** A shorter bridge crosses a ditch, level with its road. */
 const SHORTEST_VIADUCT_M = 70;
+/** So far from a viaduct the city's roads still climb to it. */
+const RAMP_M = 100;
+
+/** Viaducts that the map takes for ordinary roads. */
+// biome-ignore format: way numbers
+export const PROMOTED_WAYS: readonly number[] = [
+  199588380, 199588382, 199588779, 199588783, 205869344, 218267469, 359253227, 403203762, 772387319, 913343431, 913343432,
+];
 
 export type NumberedRoad = CityRoad & { way: number; highway: string; width: number };
 
@@ -32,14 +40,36 @@ export const readKaohsiungRoads = once((): NumberedRoad[] =>
   }),
 );
 
-export const isWithin = ([x, z]: PlanPoint, [minX, maxX, minZ, maxZ]: PlanRectangle): boolean =>
-  x >= minX && x <= maxX && z >= minZ && z <= maxZ;
-
 export const isDepartureRoad = ({ way }: NumberedRoad): boolean => Object.values(ELEVATED_WAYS).includes(way);
 
 export function isViaduct(road: NumberedRoad): boolean {
+  if (PROMOTED_WAYS.includes(road.way)) return true;
   const isFast = /^(motorway|trunk)/.test(road.highway);
   return road.level === 'bridge' && !isDepartureRoad(road) && (isFast || lineLength(road.points) >= SHORTEST_VIADUCT_M);
+}
+
+/** Tells the roads that are off the ground somewhere: the viaducts, and all that climbs to them. */
+export function createRaisedTest(viaducts: readonly NumberedRoad[]): (road: NumberedRoad) => boolean {
+  const neighbours = new Map<string, PlanPoint[]>();
+  const join = (from: PlanPoint, to: PlanPoint) =>
+    neighbours.set(String(from), [...(neighbours.get(String(from)) ?? []), to]);
+  for (const { points } of readKaohsiungRoads()) {
+    for (let i = 1; i < points.length; i++) {
+      join(points[i - 1], points[i]);
+      join(points[i], points[i - 1]);
+    }
+  }
+  const queue = viaducts.flatMap(({ points }) => points);
+  const away = new Map(queue.map((point) => [String(point), 0]));
+  for (const point of queue) {
+    for (const next of neighbours.get(String(point)) ?? []) {
+      const further = away.get(String(point))! + distance(point, next);
+      if (further >= (away.get(String(next)) ?? RAMP_M)) continue;
+      away.set(String(next), further);
+      queue.push(next);
+    }
+  }
+  return ({ points }) => points.some((point) => away.has(String(point)));
 }
 
 export function isLandside({ points, name = '', highway, restricted }: NumberedRoad): boolean {
@@ -54,10 +84,11 @@ export function isLandside({ points, name = '', highway, restricted }: NumberedR
  */
 export const readAirportRoads = once((): NumberedRoad[] => {
   const all = readKaohsiungRoads();
-  const onViaducts = new Set(all.filter(isViaduct).flatMap(({ points }) => points.map(String)));
+  const isNear = ({ points }: NumberedRoad) => points.some((point) => isWithin(point, MODEL_WINDOW));
+  const isRaised = createRaisedTest(all.filter((road) => isViaduct(road) && isNear(road)));
   return all
     .filter((road) => !isDepartureRoad(road) && road.points.every((point) => isWithin(point, MODEL_WINDOW)))
-    .filter((road) => isLandside(road) || !road.points.some((point) => onViaducts.has(String(point))))
+    .filter((road) => isLandside(road) || !isRaised(road))
     .map((road) => (isLandside(road) ? { ...road, width: landsideWidth(road) } : road));
 });
 

@@ -200,7 +200,7 @@ async function loadKaohsiungModules() {
     import('../../airports/kaohsiung/draw-together'),
     import('../../airports/kaohsiung/surroundings/surroundings'),
     import('../../airports/kaohsiung/airport-lighting'),
-    import('../../airports/kaohsiung/city'),
+    import('../../airports/kaohsiung/city/city'),
     import('../../transit/kaohsiung-metro/rail-data'),
   ]);
   return { ...together, ...surroundings, ...lighting, ...city, expandKaohsiungMetroData };

@@ -2,6 +2,8 @@ import { type Group, IcosahedronGeometry, MathUtils, type Matrix4, type Object3D
 import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
+import type { DistanceFlags } from '../../../scene/render/distance-culling';
+import { groupBy } from '../../../scene/render/plain-meshes';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addFlatRing, addGroup } from '../kit/meshes';
 import { edgesOf } from '../kit/plan-lines';
@@ -13,9 +15,12 @@ import { kaohsiungLandsideLayout } from './layout-table';
 
 const PLANTING = { parkingGreen: 0x638052, treeGreen: 0x3d6747, treeTrunk: 0x766758 };
 const ENTRANCE_CLEAR_M = { always: 5, stall: 3, tree: 2.25 };
-const STRIPE = { y: 0.06, widthM: 0.105 };
+const STRIPE = { y: 0.06, widthM: 0.105, seenM: 900 };
 const EVERY_NTH_EMPTY = 5;
 const CAR_Y = -0.1;
+const CAR_BLOCK_M = 160;
+const CAR_SEEN_M: Record<string, number> = { 'Parked car paint': 2600, 'Parked car glass': 1000 };
+const CAR_FITTINGS_SEEN_M = 130;
 const ISLAND = { curbY: 0.16, plantedY: 0.19, plantedShare: 0.91 };
 const ROW_TREES = [0.22, 0.5, 0.78]; // shares of the first edge
 const ROUND_TREES = { turns: [0.15, 0.35, 0.55, 0.75], radiusXM: 6, radiusZM: 5 };
@@ -60,11 +65,21 @@ export function buildParkingBays(
 
   const onEachTree = ({ y, size: [sx, sy, sz] }: typeof TRUNK | typeof CROWN) =>
     trees.map(([x, z]) => boxInstanceMatrix(x, y, z, sx, sy, sz));
-  addInstancedMesh(group, 'parking-bay-stripes', UNIT_BOX, materials.paint, stripes);
-  addParkedCars(group, cars);
+  const paint = addInstancedMesh(group, 'parking-bay-stripes', UNIT_BOX, materials.paint, stripes);
+  if (paint) (paint.userData as DistanceFlags).seenWithin = STRIPE.seenM;
+  addCarsInBlocks(group, cars);
   addInstancedMesh(group, 'parking-tree-trunks', UNIT_BOX, bark, onEachTree(TRUNK));
   addInstancedMesh(group, 'parking-tree-crowns', new IcosahedronGeometry(1, 1), leaves, onEachTree(CROWN));
   return group;
+}
+
+/** A thousand whole cars are more triangles than the rest of the airport: only those of the nearest blocks are whole. */
+function addCarsInBlocks(group: Object3D, cars: readonly ParkedCarSpot[]): void {
+  for (const block of groupBy(cars, ({ x }) => String(Math.floor(x / CAR_BLOCK_M))).values()) {
+    for (const { name, userData } of addParkedCars(group, block).children) {
+      (userData as DistanceFlags).seenWithin = CAR_SEEN_M[name] ?? CAR_FITTINGS_SEEN_M;
+    }
+  }
 }
 
 function treeSpots({ kind, points }: ParkingIsland, [x, z]: PlanPoint): PlanPoint[] {

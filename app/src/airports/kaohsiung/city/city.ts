@@ -1,7 +1,7 @@
 // Not built yet: the city and harbour of Kaohsiung. Nothing is added.
-import type { SourceLink } from '../../core/capabilities';
-import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { SceneModel } from '../../scene/contracts/scene-model';
+import type { SourceLink } from '../../../core/capabilities';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
 
 export const kaohsiungLandmarkSources: SourceLink[] = [];
 export const kaohsiungCityNote = '';

@@ -1,0 +1,164 @@
+import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
+import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { readGrounds } from '../airports/grounds';
+import { furtherFacilities } from '../airports/kaohsiung/facilities';
+import { readAirportRoads, readKaohsiungRoads } from '../airports/kaohsiung/roads';
+import { readAirportWater } from '../airports/kaohsiung/water';
+import {
+  type CityBuilding,
+  type Door,
+  readCityBuildings,
+  readCityLand,
+  readCityTracks,
+  readDoors,
+} from '../lib/city-map';
+import { insideRing, ringArea, ringCentre, simplifyRing } from '../lib/plan';
+import { heightByRule, typeByName } from '../surroundings/context-buildings';
+import { housesAtDoors } from '../surroundings/houses';
+import { createLandLookup, insidePolygon, toLandPatch } from '../surroundings/land-use';
+import { createObstacles, lotCorners, type Obstacle } from '../surroundings/obstacles';
+import { type Block, blocksAtDoors } from './blocks';
+import { coarse, fromAirport, ICAO, isInCity } from './extent';
+import { planCityFeatures } from './features';
+import type { CityGround } from './ground';
+import { planLandmarks } from './landmarks';
+import { chooseCityRoads } from './roads';
+import { planTowers } from './towers';
+
+const FLOOR_M = 3.3;
+const EXACT_M = 1;
+/** Up to here from the airport every row of houses stands by itself; beyond, only the tall ones do. */
+const SINGLE_ROWS_M = 1300;
+const TALL_FLOORS = 10;
+/** The smallest footprint that is drawn: so much at the airport, and so much more for each metre from it. */
+const SMALLEST_M2 = { near: 60, perMetre: 0.045 };
+const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1 };
+const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
+
+const smallestAt = (point: PlanPoint) => SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(point);
+const area = (points: readonly PlanPoint[], clearance = CLEARANCE_M.building): Obstacle => ({
+  points,
+  clearance,
+  closed: true,
+});
+const line = (points: readonly PlanPoint[], clearance: number): Obstacle => ({ points, clearance, closed: false });
+const spot = (center: PlanPoint) => ({ center, along: [1, 0] as PlanPoint, width: 0, depth: 0 });
+
+/** The mapped buildings that the airport's page has nowhere else, and houses where only their numbers are known. */
+export function planCityBuildings(ground: CityGround): ContextBuilding[] {
+  const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
+  const mapped = mappedBuildings(landAt);
+  const standing = [...mapped, ...kaohsiungSurroundingsData.buildings].map(({ points }) => area(points));
+  const obstacles = [...standing, ...reservedGround(), ...roadsAndRails(), ...shores(ground)];
+  const streets = readKaohsiungRoads()
+    .filter(({ level, highway }) => !level && !highway.startsWith('motorway'))
+    .map(({ points }) => points);
+  const doors = readDoors(ICAO).filter(({ point }) => isInCity([point]));
+  const standsAlone = ({ point, floors = 0 }: Door) => floors >= TALL_FLOORS || fromAirport(point) < SINGLE_ROWS_M;
+
+  const houses = housesAtDoors({ doors: doors.filter(standsAlone), streets, obstacles, landAt });
+  const blocks = blocksAtDoors(
+    {
+      doors: doors.filter((door) => !standsAlone(door)),
+      streets,
+      obstacles: [...obstacles, ...houses.map(({ points }) => area(points))],
+    },
+    smallestAt,
+  );
+  const water = [...ground.waterSurface, ...readAirportWater()];
+  const wet = createObstacles(water.map(([outline]) => area(outline, 0)));
+  const isDry = ({ center }: ContextBuilding) =>
+    wet.isFree(spot(center)) || !water.some((rings) => insidePolygon(center, rings));
+  const estimated = [
+    ...houses.map(({ id, points, height, tags }) => record(id, points, height!, tags!.building)),
+    ...blocks.map((block) => describeBlock(block, landAt)),
+  ];
+  return [...mapped, ...estimated.filter((house) => isInCity(house.points) && isDry(house))];
+}
+
+function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[] {
+  const grounds = readGrounds(ICAO);
+  const elsewhere = new Set([
+    ...kaohsiungSurroundingsData.buildings.map(({ source_way }) => `w${source_way}`),
+    ...furtherFacilities.map(({ source }) => `w${source?.way}`),
+  ]);
+  const towers = new Set<unknown>(planTowers().flatMap(({ parts }) => parts));
+  const pieces = new Map<string, number>();
+  const largestFirst = readCityBuildings(ICAO).sort(
+    (a, b) => Math.abs(ringArea(b.points)) - Math.abs(ringArea(a.points)),
+  );
+  return largestFirst.flatMap((building) => {
+    const { id, points } = building;
+    const center = ringCentre(points);
+    if (!id || elsewhere.has(id) || !isInCity(points) || insideRing(center, grounds)) return [];
+    const size = Math.abs(ringArea(points));
+    const isTall = towers.has(id) || storeysOf(building) >= TALL_FLOORS;
+    const outline = simplifyRing(points, EXACT_M);
+    if (!outline || (!isTall && size < smallestAt(center))) return [];
+    const piece = pieces.get(id) ?? 0;
+    pieces.set(id, piece + 1);
+    const type = typeByName(building.name ?? '') ?? usualType(landAt(center), storeysOf(building));
+    const height = building.height ?? (storeysOf(building) * FLOOR_M || heightByRule(type, size, id));
+    return record(piece ? `${id}:${piece}` : id, outline, height, type);
+  });
+}
+
+/** An address on the first or second floor says little of a building's height. */
+const storeysOf = ({ levels, floors = 0 }: CityBuilding): number => levels ?? (floors > 2 ? floors : 0);
+
+function usualType(land: string, storeys: number): string {
+  if (land === 'industrial') return 'industrial';
+  return storeys > 5 ? 'apartments' : 'house';
+}
+
+function describeBlock({ lot, doors }: Block, landAt: (point: PlanPoint) => string): ContextBuilding {
+  const id = `estimate-${Math.round(lot.center[0])}_${Math.round(lot.center[1])}`;
+  const floors = doors.map((door) => door.floors ?? 0).sort((a, b) => a - b)[doors.length >> 1] ?? 0;
+  const type = usualType(landAt(lot.center), floors);
+  return record(id, lotCorners(lot), Math.max(floors * FLOOR_M, heightByRule(type, SMALLEST_M2.near, id)), type);
+}
+
+function record(id: string | number, points: readonly PlanPoint[], height: number, type: string): ContextBuilding {
+  const [x, z] = ringCentre(points);
+  return {
+    id,
+    points: points.map(coarse),
+    center: [Math.round(x) + 0, Math.round(z) + 0],
+    height: Math.round(height * 10) / 10,
+    building: type,
+    ...(WINDOW_USE[type] && { lighting_use: WINDOW_USE[type] }),
+  };
+}
+
+/** The airport, and what the page's tables put into the city. */
+function reservedGround(): Obstacle[] {
+  return [
+    area(readGrounds(ICAO), CLEARANCE_M.fence),
+    ...furtherFacilities.map(({ points }) => area(points!)),
+    ...planTowers().flatMap(({ parts }) => parts.flatMap((part) => (typeof part === 'string' ? [] : [area(part)]))),
+    ...planLandmarks().features.flatMap((site) => [site, ...site.parts].map(({ points }) => area(points))),
+    ...planCityFeatures().map(({ kind, points, height = 0 }) =>
+      kind === 'road' || kind === 'mapped-runway' ? line(points, height / 2 + CLEARANCE_M.road) : area(points),
+    ),
+  ];
+}
+
+/** Streets that are too far to be drawn still part the blocks; lanes and drives do so only where they are drawn. */
+function roadsAndRails(): Obstacle[] {
+  const { roads, lesserBridges } = chooseCityRoads();
+  const drawn = [...readAirportRoads(), ...roads, ...lesserBridges];
+  const ways = new Set(drawn.map(({ way }) => way));
+  const undrawn = readKaohsiungRoads().filter(({ way, highway }) => !ways.has(way) && highway !== 'service');
+  const rails = readCityTracks(ICAO).filter(({ kind, level }) => kind !== 'pier' && level !== 'tunnel');
+  return [
+    ...[...drawn, ...undrawn].map(({ points, width }) => line(points, width / 2 + CLEARANCE_M.road)),
+    ...rails.map(({ points }) => line(points, CLEARANCE_M.rail)),
+  ];
+}
+
+/** Edge by edge: the sea is one outline round the whole city. */
+function shores({ waterSurface }: CityGround): Obstacle[] {
+  const rings = [...waterSurface, ...readAirportWater()].flat();
+  return rings.flatMap((ring) => ring.map((point, i) => line([ring.at(i - 1)!, point], CLEARANCE_M.shore)));
+}

@@ -1,0 +1,21 @@
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { isWithin } from '../lib/core-bounds';
+
+export const ICAO = 'RCKH';
+
+/** From the sea off Qijin to the Gaoping river, and from Gangshan to Linyuan: a whole number of cells of the grid. */
+export const CITY_BOUNDS: [number, number, number, number] = [-12_000, 7200, -24_942.54, 7217.46];
+
+const RUNWAY_HALF_M = 1600;
+
+export const isInCity = (points: readonly PlanPoint[]): boolean =>
+  points.every((point) => isWithin(point, CITY_BOUNDS));
+
+/** Metres from the runway. What lies farther is seen smaller, and is thinned more. */
+export const fromAirport = ([x, z]: PlanPoint): number => Math.hypot(Math.max(0, Math.abs(x) - RUNWAY_HALF_M), z);
+
+/** Decimetres are exact enough for the city, and shorter to write. */
+export const coarse = ([x, z]: readonly number[]): PlanPoint => [
+  Math.round(x * 10) / 10 + 0,
+  Math.round(z * 10) / 10 + 0,
+];

@@ -1,0 +1,127 @@
+import type { ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
+import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { readKaohsiungRoads } from '../airports/kaohsiung/roads';
+import { cityRecord, readCityLand, readCityTracks } from '../lib/city-map';
+import { common } from '../lib/offset';
+import { once } from '../lib/once';
+import { distance, insideRing, lineLength, ringArea, ringCentre, round2 } from '../lib/plan';
+import { lotCorners } from '../surroundings/obstacles';
+import { ICAO } from './extent';
+import { chooseCityRoads } from './roads';
+import { mapPageOf, outlineOf } from './sites';
+
+const ACCURACY = '位置與輪廓依開放地圖；高度與外觀為估計。';
+
+const STADIUM = {
+  id: 'w199139767',
+  pitchAt: [-5740, -14053] as PlanPoint,
+  groundsM: 520,
+  roadsM: 780,
+  narrowestRoadM: 6,
+};
+const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
+/** The tracks pass Zuoying's halls from south-west to north-east; the angle is the direction across them. */
+const ZUOYING = { crossAxis: 0.82, strips: 15, reachM: 400, portal: [0.1, 0.9], shortestPortalM: 20, squareness: 0.9 };
+
+// Heights in metres, by eye.
+// biome-ignore format: one building a line
+const PLACES: readonly [mapId: string, kind: string, height: number, id: string | null, name: string][] = [
+  [STADIUM.id, 'world-games-stadium', 33, 'KHH-WORLD-GAMES-STADIUM', '高雄國家體育場（世運主場館）'],
+  ['w111991261', 'hsr-hall', 30, 'KHH-ZUOYING-HSR', '高鐵左營站'],
+  ['w303296097', 'tra-hall', 24, 'KHH-ZUOYING-TRA', '臺鐵新左營站'],
+  ['w150730925', 'gangshan-station', 12, 'KHH-GANGSHAN-STATION', '岡山車站'],
+  ['w87243043', 'gallery', 20, 'KHH-FINE-ARTS', '高雄市立美術館'],
+  ['w203122000', 'museum', 14, 'KHH-HISTORY-MUSEUM', '高雄市立歷史博物館'],
+  ['w205750112', 'museum', 30, 'KHH-SCIENCE-MUSEUM', '國立科學工藝博物館'],
+  ['w205750125', 'museum', 14, null, '國立科學工藝博物館南館'],
+];
+
+/** The places of the city that are more than white blocks, but have no model of their own. */
+export const planCityFeatures = once((): ContextFeature[] => {
+  const middle = ringCentre(outlineOf(STADIUM.id).points);
+  const pitches = readCityLand(ICAO).filter(
+    ({ use, points }) => use === 'pitch' && distance(ringCentre(points), middle) < STADIUM.groundsM,
+  );
+  const inBowl = pitches.filter(({ points }) => insideRing(STADIUM.pitchAt, points));
+  const pitch = inBowl.toSorted((a, b) => Math.abs(ringArea(a.points)) - Math.abs(ringArea(b.points)))[0];
+  if (!pitch) throw new Error(`data/records/${cityRecord(ICAO, 'land.pack')} has lost the stadium's pitch`);
+
+  const places = PLACES.map(([mapId, kind, height, id, name]): ContextFeature => {
+    const { points } = outlineOf(mapId);
+    return {
+      kind,
+      id: mapId,
+      name,
+      height,
+      ...(id && { place: { id, name, height, accuracy: ACCURACY, source_url: mapPageOf(mapId) } }),
+      points,
+      ...(mapId === STADIUM.id && { pitch: pitch.points }),
+      ...(kind.endsWith('-hall') && hallOverTracks(points)),
+    };
+  });
+  const fields = pitches
+    .filter((field) => !inBowl.includes(field))
+    .map(({ name = '運動場', points }, i) => ({
+      kind: 'field',
+      id: `stadium-field-${i + 1}`,
+      name,
+      height: 0,
+      surface: 'grass',
+      points,
+    }));
+  return [...places, ...fields, ...gangshanRunways(), ...stadiumRoads(middle)];
+});
+
+/** Open where the tracks pass through, under a roof in strips that lie along them. */
+function hallOverTracks(points: PlanPoint[]): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
+  const { crossAxis, strips: count, reachM, portal, shortestPortalM, squareness } = ZUOYING;
+  const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
+  const [x, z] = ringCentre(points);
+  const across = points.map((point) => (point[0] - x) * axis[0] + (point[1] - z) * axis[1]);
+  const first = Math.min(...across);
+  const width = (Math.max(...across) - first) / count;
+  const strips = Array.from({ length: count }, (_, i) => first + (i + 0.5) * width).flatMap((at) => {
+    const band = lotCorners({ center: [x + axis[0] * at, z + axis[1] * at], along: axis, width, depth: reachM });
+    return common([[points]], [[band]]).map(([outline]) => outline);
+  });
+  const portals = points.flatMap((from, side) => {
+    const next = (side + 1) % points.length;
+    const length = distance(from, points[next]);
+    const isCrossed = length > shortestPortalM && Math.abs(across[next] - across[side]) > squareness * length;
+    return isCrossed ? [[side, portal[0], portal[1]] as const] : [];
+  });
+  return { crossAxis, portals, strips };
+}
+
+/** The extract has no numbers for runways; that of the longer one is known. */
+function gangshanRunways(): ContextFeature[] {
+  return readCityTracks(ICAO)
+    .filter(
+      ({ kind, points }) =>
+        kind === 'runway' && distance(ringCentre([points[0], points.at(-1)!]), GANGSHAN.airfield) < GANGSHAN.reachM,
+    )
+    .sort((a, b) => lineLength(b.points) - lineLength(a.points))
+    .map(({ points }, i) => ({
+      kind: 'mapped-runway',
+      id: i === 0 ? GANGSHAN.mainRunway : `gangshan-runway-${i + 1}`,
+      name: '岡山機場跑道',
+      height: GANGSHAN.runwayWidthM,
+      points: [points[0], points.at(-1)!],
+    }));
+}
+
+/** The small roads round the stadium, which the city's own list leaves out so far from the airport. */
+function stadiumRoads(middle: PlanPoint): ContextFeature[] {
+  const { roads, lesserBridges } = chooseCityRoads();
+  const drawn = new Set([...roads, ...lesserBridges].map(({ way }) => way));
+  return readKaohsiungRoads()
+    .filter(({ way, service, level }) => !drawn.has(way) && !service && !level)
+    .filter(({ points }) => points.every((point) => distance(point, middle) < STADIUM.roadsM))
+    .map(({ way, name = '', width, points }) => ({
+      kind: 'road',
+      id: `w${way}`,
+      name,
+      height: round2(Math.max(width, STADIUM.narrowestRoadM)),
+      points,
+    }));
+}

@@ -1,0 +1,93 @@
+import type {
+  KaohsiungCityData,
+  KaohsiungCityElevation,
+  KaohsiungHorizonData,
+} from '../../app/src/airports/kaohsiung/city/records';
+import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import { readGrounds } from '../airports/grounds';
+import { readAirportWater } from '../airports/kaohsiung/water';
+import { readCityLand, readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
+import type { PlanRectangle } from '../lib/core-bounds';
+import { sourceLinks } from '../lib/credits';
+import { common, merge, ribbons, without } from '../lib/offset';
+import { ringsOf, type Shape } from '../lib/packing';
+import { ringArea, simplifyLine, simplifyRing } from '../lib/plan';
+import { createGroundHeights } from '../lib/terrain';
+import { sampleGrid } from '../surroundings/elevation';
+import { readCoast, rectangle } from '../surroundings/land-and-water';
+import { CITY_BOUNDS, coarse, fromAirport, ICAO, isInCity } from './extent';
+
+export const TERRAIN_RECORDS = ['terrain/rckh-60m.pack', 'terrain/rckh-300m.pack'];
+
+const HORIZON: PlanRectangle = [-95_400, 95_400, -95_400, 95_400];
+const STEP_M = { city: 120, horizon: 600 };
+const EXACT_M = { coast: 3, areas: 3, horizon: 150 };
+/** The smallest pond or park that is drawn: so much at the airport, and so much more for each metre from it. */
+const SMALLEST_M2 = { near: 1500, perMetre: 0.7 };
+const STREAM_WIDTHS_M: Record<string, number> = { river: 24, canal: 10 }; // estimates
+const GREEN_USES = new Set(['grass', 'wood']);
+
+export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' | 'greenSurface'>;
+
+/** The sea is whatever lies beyond the coast: low land can be at its very height. */
+export function planCityGround(): CityGround {
+  const frame = rectangle(CITY_BOUNDS);
+  const land = readCoast(CITY_BOUNDS, EXACT_M.coast, ICAO);
+  const streams = readCityWaterLines(ICAO)
+    .filter(({ kind, level }) => STREAM_WIDTHS_M[kind] && !level)
+    .map(({ kind, points }) => ({ points: simplifyLine(points, EXACT_M.areas), width: STREAM_WIDTHS_M[kind] }));
+  const lakes = visibleAreas(readCityWaterAreas(ICAO).filter(({ kind }) => kind !== 'sea'));
+  const inland = thin(common(merge(lakes, ribbons(streams)), frame), 1);
+  const water = merge(without(frame, land), inland);
+  const green = visibleAreas(readCityLand(ICAO).filter(({ use }) => GREEN_USES.has(use)));
+  return {
+    landSurface: shorten(land),
+    waterSurface: shorten(without(water, readAirportWater())), // the airport draws its own
+    greenSurface: shorten(without(common(merge(green), land), water, [[readGrounds(ICAO)]])),
+  };
+}
+
+export function planCityElevation(): KaohsiungCityElevation {
+  const heightAt = createGroundHeights(ICAO);
+  const [{ title, url, date }] = sourceLinks(TERRAIN_RECORDS[0]);
+  const description = { airport_elevation: Math.round(heightAt([0, 0])), source: url };
+  return { ...sampleGrid(CITY_BOUNDS, STEP_M.city, heightAt, description), credit: title, sampled_at: date! };
+}
+
+export function planHorizon({ airport_elevation, source }: KaohsiungCityElevation): KaohsiungHorizonData {
+  const heightAt = createGroundHeights(ICAO, ['rckh-300m']);
+  const land = readCoast(HORIZON, EXACT_M.horizon, ICAO);
+  const city = rectangle(CITY_BOUNDS);
+  return {
+    landSurface: shorten(without(land, city)),
+    waterSurface: shorten(without(rectangle(HORIZON), land, city)),
+    elevation: sampleGrid(HORIZON, STEP_M.horizon, (point) => Math.round(heightAt(point)), {
+      airport_elevation,
+      source,
+    }),
+  };
+}
+
+function visibleAreas(shapes: readonly Shape[]): PolygonSet {
+  const isSeen = ({ points }: Shape) =>
+    points.some((point) => isInCity([point])) &&
+    Math.abs(ringArea(points)) > SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(points[0]);
+  return thin(shapes.filter(isSeen).map(ringsOf), EXACT_M.areas);
+}
+
+function thin(polygons: PolygonSet, toleranceM: number): PolygonSet {
+  return polygons.flatMap((rings) => {
+    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, toleranceM));
+    return outline ? [[outline, ...holes.filter((hole) => hole !== null)]] : [];
+  });
+}
+
+const CRUMB_M2 = 40;
+
+/** Without the crumbs that clipping leaves, and in decimetres. */
+const shorten = (polygons: PolygonSet): PolygonSet =>
+  polygons
+    .filter(([outline]) => isMoreThanCrumb(outline))
+    .map((rings) => rings.filter(isMoreThanCrumb).map((ring) => ring.map(coarse)));
+
+const isMoreThanCrumb = (ring: PlanPoint[]) => Math.abs(ringArea(ring)) > CRUMB_M2;

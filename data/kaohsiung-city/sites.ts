@@ -1,0 +1,16 @@
+import { cityRecord, type Landmark, readLandmarks } from '../lib/city-map';
+import { once } from '../lib/once';
+import { ICAO } from './extent';
+
+export const LANDMARKS_RECORD = cityRecord(ICAO, 'landmarks.json');
+export const readSites = once(() => readLandmarks(ICAO));
+
+/** The picked outline of a mapped way or relation. */
+export function outlineOf(id: string): Landmark {
+  const outline = readSites().find((site) => site.id === id);
+  if (!outline) throw new Error(`data/records/${LANDMARKS_RECORD} has lost ${id}`);
+  return outline;
+}
+
+export const mapPageOf = (id: string): string =>
+  `https://www.openstreetmap.org/${id.startsWith('r') ? 'relation' : 'way'}/${id.slice(1)}`;

@@ -1,0 +1,79 @@
+import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records';
+import { MODEL_WINDOW } from '../airports/kaohsiung/roads';
+import { readKaohsiungTowers, type Tower } from '../lib/city-map';
+import { isWithin } from '../lib/core-bounds';
+import { once } from '../lib/once';
+import { insideRing, ringCentre, round2 } from '../lib/plan';
+import { chance } from '../surroundings/hash';
+import { isInCity } from './extent';
+import { outlineOf } from './sites';
+
+const COUNT = 152;
+const LOWEST_M = 100;
+const FLOOR_M = 3.6;
+const FLOORS = { fewest: 18, most: 68 };
+const SKY_TOWER = 'w34170948'; // a landmark with its own model
+
+// biome-ignore format: one tower a line
+const KNOWN: readonly (SkylineTower & { parts: [string] })[] = [
+  { name: '遠雄The One', height: 267.6, floors: 68, finish: '#759397', pattern: 'vertical', crown: 'cap', parts: ['w434885024'] },
+  { name: '50層世貿大樓', height: 221.6, floors: 50, finish: '#c3b59e', pattern: 'band', crown: 'tiered', parts: ['w93571693'] },
+  { name: '漢來新世界中心', height: 181.05, floors: 42, finish: '#b6958b', pattern: 'grid', crown: 'cap', parts: ['w90993709'], setback: 0.64, podium: 28 },
+  { name: '義享天地 A館', height: 155.6, floors: 31, finish: '#b29b77', pattern: 'band', crown: 'tiered', parts: ['w591747096'], setback: 0.47, podium: 34 },
+  { name: '中鋼集團總部大樓', height: 134.15, floors: 29, finish: '#5a6469', pattern: 'brace', crown: 'flat', parts: ['w198038582'] },
+  { name: '高雄長庚湖畔星光', height: 105.58, floors: 29, finish: '#c3b59e', pattern: 'grid', crown: 'cap', parts: ['w120683736'], setback: 0.65, podium: 9 },
+  { name: '高雄大遠百', height: 100.55, floors: 18, finish: '#cbc8b8', pattern: 'band', crown: 'tiered', parts: ['w111732275'], setback: 0.7, podium: 40 },
+];
+
+// How many towers of the whole skyline have each look.
+const PATTERNS = { band: 44, grid: 43, vertical: 38, balcony: 16, glass: 10, brace: 1 };
+const CROWNS = { flat: 81, cap: 53, tiered: 13, hip: 5 };
+// biome-ignore format: a row of colours
+const FINISHES = {
+  '#c3b59e': 28, '#b6958b': 24, '#cbc8b8': 21, '#7797a8': 13, '#a8a9a6': 13, '#5a6469': 12, '#8b9ca2': 11,
+  '#d2d2c9': 10, '#998172': 9, '#759397': 6, '#b29b77': 2, '#a6a9a8': 2, '#b5b1a1': 1,
+};
+
+/** The known towers, and the tallest of the others with a look that is dealt to them. */
+export const planTowers = once((): SkylineTower[] => {
+  const taken = [SKY_TOWER, ...KNOWN.map(({ parts }) => parts[0])].map(outlineOf);
+  const isOther = ({ points }: Tower) =>
+    isInCity(points) &&
+    !points.some((point) => isWithin(point, MODEL_WINDOW)) && // those stand among the airport's surroundings
+    !taken.some((outline) => insideRing(ringCentre(points), outline.points));
+  const others = readKaohsiungTowers()
+    .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
+    .filter((tower) => heightOf(tower) >= LOWEST_M && isOther(tower))
+    .sort((a, b) => heightOf(b) - heightOf(a))
+    .slice(0, COUNT - KNOWN.length);
+  const [patterns, crowns, finishes] = [deal(PATTERNS, 'pattern'), deal(CROWNS, 'crown'), deal(FINISHES, 'finish')];
+  const dealt = others.map((tower, i): SkylineTower => {
+    const height = heightOf(tower);
+    const floors = Math.max(tower.levels ?? 0, tower.floors ?? 0) || Math.round(height / FLOOR_M);
+    return {
+      name: tower.name ?? '未具名高樓',
+      height,
+      floors: Math.min(FLOORS.most, Math.max(FLOORS.fewest, floors)),
+      finish: finishes[i],
+      pattern: patterns[i],
+      crown: crowns[i],
+      parts: [tower.id ?? tower.points],
+    };
+  });
+  return [...KNOWN, ...dealt].sort((a, b) => b.height - a.height);
+});
+
+/** A mapped height may be that of the podium alone. */
+const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>
+  height >= LOWEST_M ? height : round2(Math.max(levels, floors) * FLOOR_M);
+
+/** What the known towers leave of each look, shuffled the same way on every run. */
+function deal<Look extends string>(counts: Record<Look, number>, field: 'pattern' | 'crown' | 'finish'): Look[] {
+  return (Object.keys(counts) as Look[])
+    .flatMap((look) => {
+      const left = counts[look] - KNOWN.filter((tower) => tower[field] === look).length;
+      return Array.from({ length: left }, (_, i) => ({ look, order: chance(`${i} ${look} ${field}`) }));
+    })
+    .sort((a, b) => a.order - b.order)
+    .map(({ look }) => look);
+}
