@@ -13,7 +13,7 @@ import {
   readCityTracks,
   readDoors,
 } from '../lib/city-map';
-import { insideRing, ringArea, ringCentre, simplifyRing } from '../lib/plan';
+import { insideRing, ringArea, ringCentre, roundPoint, simplifyRing } from '../lib/plan';
 import { heightByRule, typeByName } from '../surroundings/context-buildings';
 import { housesAtDoors } from '../surroundings/houses';
 import { createLandLookup, insidePolygon, toLandPatch } from '../surroundings/land-use';
@@ -138,9 +138,10 @@ function reservedGround(): Obstacle[] {
     ...furtherFacilities.map(({ points }) => area(points!)),
     ...planTowers().flatMap(({ parts }) => parts.flatMap((part) => (typeof part === 'string' ? [] : [area(part)]))),
     ...planLandmarks().features.flatMap((site) => [site, ...site.parts].map(({ points }) => area(points))),
-    ...planCityFeatures().map(({ kind, points, height = 0 }) =>
-      kind === 'road' || kind === 'mapped-runway' ? line(points, height / 2 + CLEARANCE_M.road) : area(points),
-    ),
+    ...planCityFeatures().map(({ kind, points: given, height = 0 }) => {
+      const points = given.map(roundPoint);
+      return kind === 'road' || kind === 'mapped-runway' ? line(points, height / 2 + CLEARANCE_M.road) : area(points);
+    }),
   ];
 }
 
