@@ -1,7 +1,7 @@
 import { dateAt, midnightOf, nextDate } from '../../../host/world/taipei';
 import { oncePer } from '../../lib/once';
 import { type DayKind, kindByNextDay, kindByWeekday } from '../calendar';
-import { type RailSystem, stationOf } from '../network';
+import { type RailPattern, type RailSystem, stationOf } from '../network';
 import { chainedTrips } from './chained-trips';
 import { headwayTrips } from './headway-trips';
 import { kaohsiungTrips, railwayTrips, taipeiTrips } from './listed-trips';
@@ -71,15 +71,15 @@ export function runsBetween(system: RailSystem, from: number, to = from): Run[] 
   });
 }
 
-/** The trains that leave a station from one instant to another, the earliest first. */
-export function departuresAt(stationId: string, from: number, to: number): Departure[] {
+/** The trains that leave a station from one instant to another, the earliest first; with a pattern, only its trains. */
+export function departuresAt(stationId: string, from: number, to: number, pattern?: RailPattern): Departure[] {
   const { system } = stationOf(stationId);
   return serviceDaysBetween(from, to)
     .flatMap((date) => {
       const midnight = midnightOf(date);
       return (timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? []).flatMap(({ trip, at }) => {
         const departure = midnight + trip.stops[at].departure;
-        if (departure < from || departure > to) return [];
+        if (departure < from || departure > to || (pattern && trip.pattern !== pattern)) return [];
         return [{ ...runOf(trip, date, midnight), at, arrival: midnight + trip.stops[at].arrival, departure }];
       });
     })

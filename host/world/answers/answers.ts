@@ -75,7 +75,7 @@ export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
     return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
   } catch (error) {
     if (error instanceof Refusal)
-      return { status: error.status, json: { status: 'unavailable', error: error.message } };
+      return { status: error.status, json: { status: 'unavailable', error: error.message, reason: error.message } };
     throw error;
   }
 }

@@ -1,0 +1,64 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { type BusLine, busLinesOf } from '../../data/bus/lines';
+import { Refusal } from '../world/answers/asked';
+import { DEMONSTRATION } from '../world/answers/labels';
+
+const CITY_LISTS: Partial<Record<AirportCode, string>> = {
+  RCTP: '桃園市公車站序',
+  RCKH: '高雄市公車站序與線形',
+  RCMQ: '臺中市市區公車站牌資料',
+};
+
+const keyOf = ({ routeId, id, direction, name, origin, destination }: BusLine) => ({
+  route_uid: routeId,
+  subroute_uid: id,
+  direction,
+  route: name,
+  origin,
+  destination,
+});
+
+export const busRoutesAnswer = (icao: AirportCode) => ({
+  schema_version: 1,
+  airport: icao,
+  source: DEMONSTRATION.routes,
+  routes: busLinesOf(icao)
+    .map(keyOf)
+    .sort(
+      (left, right) =>
+        left.route.localeCompare(right.route, 'en', { numeric: true }) || left.direction - right.direction,
+    ),
+});
+
+/** The card calls a line official, so it gets only the authority's own shape, never one that we routed. */
+export function busRouteAnswer(icao: AirportCode, query: URLSearchParams) {
+  const line = busLinesOf(icao).find(
+    ({ routeId, id, direction }) =>
+      routeId === query.get('route_uid') &&
+      id === query.get('subroute_uid') &&
+      String(direction) === query.get('direction'),
+  );
+  if (!line) throw new Refusal('unknown route');
+  const { stops, shape, date } = line;
+  const hasAllStops = stops.some(({ atAirport }) => !atAirport);
+  return {
+    schema_version: 1,
+    airport: icao,
+    ...keyOf(line),
+    source: `TDX 運輸資料流通服務 · ${hasAllStops ? CITY_LISTS[icao] : '機場各站的停靠路線'} · ${DEMONSTRATION.routes}`,
+    fetched_at: date,
+    navigation: false,
+    scope: hasAllStops ? 'full_route' : 'airport_stops',
+    can_draw_full_route: shape !== undefined,
+    shape_status: shape ? 'available' : 'unavailable',
+    sequence_status: hasAllStops ? 'available' : 'partial',
+    geometry: shape ? { type: 'LineString', coordinates: shape } : null,
+    stops: stops.map(({ name, sequence, position }) => ({
+      stop_uid: `${line.id}-${line.direction}-${sequence}`,
+      name,
+      sequence,
+      longitude: position?.[0],
+      latitude: position?.[1],
+    })),
+  };
+}

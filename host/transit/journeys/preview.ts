@@ -1,0 +1,163 @@
+import { fields } from '../../../app/src/core/fields';
+import {
+  type JourneyAlternative,
+  type JourneyCapabilities,
+  type JourneyLeg,
+  type JourneyPreview,
+  type JourneyRequest,
+  journeyRideModes,
+} from '../../../app/src/journeys/routes/journey-answers';
+import { isValidJourneyRequest } from '../../../app/src/runtime/requests/request-rules';
+import { RAIL_SYSTEMS } from '../../../data/rail/network';
+import { timetableDate } from '../../../data/rail/timetable/published';
+import { Refusal } from '../../world/answers/asked';
+import { DEMONSTRATION } from '../../world/answers/labels';
+import { seedOf } from '../../world/random';
+import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
+import { rememberOffers } from '../offered';
+import { busDays } from '../planner/bus-trips';
+import { railAndBusChanges } from '../planner/changes';
+import type { Place } from '../planner/places';
+import { railDays } from '../planner/services';
+import { courseOf, findWays } from '../planner/ways';
+import { COVERED_AIRPORTS } from '../streets/coverage';
+import { legsOf, walkLeg } from './legs';
+import { type Walk, walkBetween, walksToStops, walksToTerminal } from './walks';
+
+const VALID_S = 170;
+// The most that a request may ask for, and what it gets when it asks for nothing.
+const LIMITS = { max_alternatives: 3, max_walk_m: 5000, max_transfers: 4 };
+const WALK_BESIDE_RIDES_S = 15 * MINUTE; // a walk is offered when it arrives no later than this after the best ride
+const NEXT_DOOR_S = 10 * MINUTE; // nobody waits for a vehicle instead of so short a walk
+// With luggage, a way that arrives a little later is the better one if it saves a change or a walk.
+const BOTHER = { rideS: 6 * MINUTE, walkShare: 0.7 };
+const FARTHEST_AHEAD_S = 366 * 24 * HOUR;
+
+export const journeyCapabilities = (): JourneyCapabilities & { source: string } => ({
+  schema_version: 2,
+  provider_verified: true,
+  provider_enabled: true,
+  journeys_preview: true,
+  airports: COVERED_AIRPORTS,
+  source: DEMONSTRATION.routes,
+});
+
+function preferencesOf(request: JourneyRequest) {
+  const asked = fields(request.preferences);
+  const limit = (key: keyof typeof LIMITS) => {
+    const value = asked[key];
+    return typeof value === 'number' && value >= 0 ? Math.min(value, LIMITS[key]) : LIMITS[key];
+  };
+  const modes: readonly unknown[] = Array.isArray(asked.allowed_modes) ? asked.allowed_modes : journeyRideModes;
+  return {
+    modes,
+    alternatives: limit('max_alternatives'),
+    walkM: limit('max_walk_m'),
+    transfers: limit('max_transfers'),
+  };
+}
+
+/** Ways from a place to a terminal on foot, by bus, metro and train. */
+export function journeyAnswer(body: unknown, seconds: number): JourneyPreview & { source: string; notice: string } {
+  if (!isValidJourneyRequest(body)) throw new Refusal('invalid journey request');
+  const request = body as JourneyRequest;
+  const asked = Date.parse(request.departure_time) / 1000;
+  if (asked > seconds + FARTHEST_AHEAD_S) throw new Refusal('the departure lies more than a year ahead');
+  const alternatives = findAlternatives(request, Math.max(Math.ceil(asked), seconds)).map(({ course, legs }) =>
+    alternativeOf(
+      `${request.airport}-${seedOf(JSON.stringify([request.origin, request.destination, course])).toString(36)}`,
+      legs,
+      asked,
+    ),
+  );
+  rememberOffers(alternatives);
+  const { request_id, airport, origin, destination, departure_time } = request;
+  return {
+    schema_version: 2,
+    request_id,
+    airport,
+    origin,
+    destination,
+    departure_time,
+    navigation: false,
+    gps_progress_enabled: false,
+    realtime: false,
+    status: alternatives.length ? 'available' : 'unavailable',
+    server_time: isoSecond(seconds),
+    expires_at: isoSecond(seconds + VALID_S),
+    source: DEMONSTRATION.routes,
+    notice: `列車依 ${timetableDate()} 的時刻表；公車班距、車程與步行時間為估計。`,
+    alternatives,
+  };
+}
+
+function findAlternatives(request: JourneyRequest, start: number): { course: string; legs: JourneyLeg[] }[] {
+  const { modes, alternatives, walkM, transfers } = preferencesOf(request);
+  const [origin, terminal] = [request.origin, request.destination].map(
+    ({ latitude, longitude, label }): Place => ({ name: String(label ?? '').slice(0, 240), latitude, longitude }),
+  );
+  const walk = walkBetween(origin, terminal, walkM);
+  const onFoot = walk
+    ? [{ course: 'walk', arrival: start + walk.seconds, legs: [walkLeg(origin, terminal, start, walk)] }]
+    : [];
+  if (walk && walk.seconds < NEXT_DOOR_S) return onFoot.slice(0, alternatives);
+
+  const [accesses, egresses] = [walksToStops(origin, walkM), walksToTerminal(request.airport, terminal)];
+  const secondsOf = (walks: Map<string, Walk>) => new Map([...walks].map(([stop, { seconds }]) => [stop, seconds]));
+  const ridden = findWays({
+    daysBetween: (from, to) => [...railDays(RAIL_SYSTEMS, from, to), ...busDays(from, to)],
+    changes: railAndBusChanges(),
+    origins: secondsOf(accesses),
+    goals: secondsOf(egresses),
+    changesAtEnds: false,
+    start,
+    mostRides: Math.floor(transfers) + 1,
+    isOffered: ({ mode }) => modes.includes(mode),
+  })
+    .map((way) => {
+      const [access, egress] = [accesses.get(way.firstStop), egresses.get(way.lastStop)] as Walk[];
+      return {
+        course: courseOf(way),
+        arrival: way.arrival,
+        legs: legsOf(way, { origin, access, terminal, egress }, start),
+      };
+    })
+    .filter(({ legs }) => metresWalked(legs) <= Math.min(walkM, walk?.metres ?? Infinity));
+
+  const all = [...ridden, ...onFoot].sort((left, right) => feltArrival(left) - feltArrival(right));
+  const isWorthIt = ({ course, arrival }: (typeof all)[number]) =>
+    arrival <= all[0].arrival + WALK_BESIDE_RIDES_S || (course !== 'walk' && all[0].course !== 'walk');
+  return all.filter(isWorthIt).slice(0, alternatives);
+}
+
+function feltArrival({ arrival, legs }: { arrival: number; legs: readonly JourneyLeg[] }): number {
+  return arrival + BOTHER.rideS * ridesIn(legs) + BOTHER.walkShare * secondsIn(legs, 'walk', 'transfer');
+}
+
+const secondsIn = (legs: readonly JourneyLeg[], ...modes: string[]): number =>
+  legs.filter(({ mode }) => modes.includes(mode)).reduce((sum, leg) => sum + leg.duration_seconds, 0);
+
+const ridesIn = (legs: readonly JourneyLeg[]): number =>
+  legs.filter(({ mode }) => (journeyRideModes as readonly string[]).includes(mode)).length;
+
+const metresWalked = (legs: readonly JourneyLeg[]): number => legs.reduce((sum, leg) => sum + (leg.distance_m ?? 0), 0);
+
+function alternativeOf(id: string, legs: readonly JourneyLeg[], asked: number): JourneyAlternative {
+  const arrival = legs[legs.length - 1].scheduled_arrival_at;
+  return {
+    id,
+    eligible_for_requested_departure: true,
+    manual_guidance_only: true,
+    gps_progress_enabled: false,
+    summary: {
+      walk_seconds: secondsIn(legs, 'walk', 'transfer'),
+      wait_seconds: secondsIn(legs, 'wait'),
+      transfer_count: Math.max(ridesIn(legs) - 1, 0),
+      timing_basis: 'schedule_reference',
+      effective_departure_at: legs[0].scheduled_departure_at,
+      arrival_at: arrival,
+      duration_seconds: Math.round(Date.parse(arrival) / 1000 - asked),
+    },
+    legs,
+  };
+}

@@ -1,0 +1,86 @@
+import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { haversineMeters } from '../../../app/src/flights/geo-helpers';
+import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
+import { once } from '../../../data/lib/once';
+import { lineLength } from '../../../data/lib/plan';
+import { railNetwork } from '../../../data/rail/network';
+import { WALKING_KMH } from '../../../data/streets/travellers';
+import { busStops } from '../planner/bus-trips';
+import { placeOf } from '../planner/places';
+import { airportRound, streetEndsAt, streetSearchOf } from '../streets/coverage';
+
+export type Walk = { metres: number; seconds: number };
+
+const DETOUR = 1.3; // of a walk over its straight line, where no streets are mapped
+const AT_THE_DOOR_M = 150; // so near, the way leads through halls that the map does not have
+const USUAL_WALK_M = 1300; // farther stops are tried only when they are the nearest
+const NEAREST_STOPS = 3;
+const MOST_BUS_STOPS = 24;
+const TO_THE_PLATFORM_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
+const TO_THE_PLATFORM_OTHERWISE_S = 120;
+const SAME_TERMINAL_M = 350;
+
+const allStops = once(() => [...railNetwork().stations.map(({ id }) => id), ...busStops().keys()]);
+
+const walkOf = (metres: number, extraS = 0): Walk => ({
+  metres: Math.round(metres),
+  seconds: Math.round(metres / (WALKING_KMH / 3.6)) + extraS,
+});
+
+const stairsAt = (stop: string): number =>
+  TO_THE_PLATFORM_S[stop.slice(0, stop.indexOf(':'))] ?? TO_THE_PLATFORM_OTHERWISE_S;
+
+/** Metres on foot from one place to several: over the streets round an airport, elsewhere by the straight line. */
+function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], mostM: number): number[] {
+  const straight = goals.map((goal) => haversineMeters(origin, goal));
+  const icao = airportRound(origin);
+  const starts = icao ? streetEndsAt(icao, 'walking', origin) : [];
+  if (!icao || !starts.length) return straight.map((metres) => metres * DETOUR);
+  const ends = goals.map((goal, index) => (straight[index] < AT_THE_DOOR_M ? [] : streetEndsAt(icao, 'walking', goal)));
+  const mapped = ends.filter(({ length }) => length);
+  const limitS = walkOf(Math.min(mostM, 2 * Math.max(...straight) + USUAL_WALK_M)).seconds;
+  const ways = mapped.length ? streetSearchOf(icao).walking.waysTo(starts, mapped, limitS) : [];
+  return ends.map((own, index) => {
+    if (!own.length) return straight[index] * DETOUR;
+    const way = ways[mapped.indexOf(own)];
+    return way ? lineLength(way.points) + way.start.awayM + way.end.awayM : Infinity;
+  });
+}
+
+/** The stops to which one would walk from a place. */
+export function walksToStops(origin: GeoPoint, mostM: number): Map<string, Walk> {
+  const near = allStops()
+    .map((stop) => ({ stop, straightM: haversineMeters(origin, placeOf(stop)) }))
+    .filter(({ straightM }) => straightM < mostM)
+    .sort((left, right) => left.straightM - right.straightM);
+  const stops = [false, true].flatMap((isBus) =>
+    near
+      .filter(({ stop }) => stop.startsWith('BUS:') === isBus)
+      .filter(({ straightM }, index) => index < NEAREST_STOPS || (straightM < USUAL_WALK_M && index < MOST_BUS_STOPS))
+      .map(({ stop }) => stop),
+  );
+  const metres = stops.length ? metresOnFoot(origin, stops.map(placeOf), mostM) : [];
+  return new Map(
+    stops.flatMap((stop, index) => (metres[index] <= mostM ? [[stop, walkOf(metres[index], stairsAt(stop))]] : [])),
+  );
+}
+
+/** The airport's own stations and stops from which one walks to a terminal, mostly indoors. */
+export function walksToTerminal(airport: string, terminal: GeoPoint): Map<string, Walk> {
+  const buses = [...busStops().values()].filter((stop) => stop.airport === airport).map(({ id }) => id);
+  const metresFrom = (stop: string) => haversineMeters(placeOf(stop), terminal);
+  return new Map(
+    [airportMetroStations[airport] ?? [], buses].flatMap((stops) => {
+      const nearestM = Math.min(...stops.map(metresFrom));
+      return stops
+        .filter((stop) => metresFrom(stop) < nearestM + SAME_TERMINAL_M)
+        .map((stop) => [stop, walkOf(metresFrom(stop) * DETOUR, stairsAt(stop))] as const);
+    }),
+  );
+}
+
+/** The whole way on foot; null when it is too long. */
+export function walkBetween(origin: GeoPoint, goal: GeoPoint, mostM: number): Walk | null {
+  const [metres] = haversineMeters(origin, goal) > mostM ? [Infinity] : metresOnFoot(origin, [goal], mostM);
+  return metres <= mostM ? walkOf(metres) : null;
+}

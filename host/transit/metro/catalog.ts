@@ -1,0 +1,107 @@
+import type {
+  AirportAreas,
+  TransitCatalog,
+  TransitPattern,
+  TransitStation,
+  TransitStations,
+} from '../../../app/src/journeys/transit/answers';
+import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
+import { readMade } from '../../../data/lib/made-files';
+import { once, oncePer } from '../../../data/lib/once';
+import { HOST_FILES } from '../../../data/lib/steps';
+import { type RailPattern, type RailSystem, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
+import { timetableDate } from '../../../data/rail/timetable/published';
+import { TERMINAL_AREAS_FILE } from '../../../data/streets/streets';
+import { Refusal } from '../../world/answers/asked';
+import { DEMONSTRATION } from '../../world/answers/labels';
+import { geoPointOf } from '../planner/places';
+
+const SYSTEMS = new Map<string, RailSystem[]>([
+  ['RCTP', ['TYMC', 'TRTC']],
+  ['RCSS', ['TYMC', 'TRTC']],
+  ['RCKH', ['KRTC', 'KLRT']],
+]);
+
+/** The app knows three systems only, so the light rail stands under Kaohsiung's metro. */
+export const publicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
+
+/** What the planner offers at one airport; stations and patterns by the ids that the app knows. */
+export type Metro = {
+  airport: string;
+  systems: RailSystem[];
+  stations: ReadonlyMap<string, string>;
+  patterns: ReadonlyMap<string, RailPattern>;
+};
+
+const metros = oncePer((airport: string): Metro => {
+  const systems = SYSTEMS.get(airport) ?? [];
+  const { stations, patterns } = railNetwork();
+  return {
+    airport,
+    systems,
+    stations: new Map(stations.filter(({ system }) => systems.includes(system)).map(({ id }) => [publicId(id), id])),
+    patterns: new Map(patterns.filter(({ system }) => systems.includes(system)).map((one) => [publicId(one.id), one])),
+  };
+});
+
+export function askedMetro(query: URLSearchParams): Metro {
+  const airport = query.get('airport') ?? '';
+  if (!SYSTEMS.has(airport)) throw new Refusal('unknown airport');
+  return metros(airport);
+}
+
+/** The network's id of the station that a request names. */
+export function askedStation({ stations }: Metro, query: URLSearchParams, key: string): string {
+  const id = stations.get(query.get(key) ?? '');
+  if (!id) throw new Refusal('unknown station');
+  return id;
+}
+
+/** How every answer begins. */
+export const headOf = ({ airport }: Metro) => ({
+  schema_version: 1 as const,
+  airport,
+  snapshot_id: `timetable-${timetableDate()}`,
+  source: DEMONSTRATION.routes,
+});
+
+/** Who runs a pattern's trains, on which line and where to. */
+export function serviceOf(pattern: RailPattern) {
+  const { id, system, line, service, stations } = pattern;
+  return {
+    pattern_id: publicId(id),
+    system: publicId(system),
+    line,
+    route_id: line,
+    line_name: railNetwork().lines.find((other) => other.system === system && other.line === line)?.name,
+    destination: shortNameOf(stations[stations.length - 1]),
+    service_type: service === 'express' || service === 'commuter' ? service : undefined,
+  };
+}
+
+function describeStation(id: string): TransitStation {
+  const { nameEn, position } = stationOf(id);
+  return { id: publicId(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
+}
+
+function describePattern(pattern: RailPattern): TransitPattern {
+  const { pattern_id: id, ...service } = serviceOf(pattern);
+  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(publicId) };
+}
+
+const airportAreas = once(
+  () => JSON.parse(readMade(`${HOST_FILES}/${TERMINAL_AREAS_FILE}`).toString()) as AirportAreas,
+);
+
+export const stationsAnswer = (metro: Metro): TransitStations => ({
+  ...headOf(metro),
+  stations: [...metro.stations.values()].map(describeStation),
+});
+
+export const catalogAnswer = (metro: Metro): TransitCatalog => ({
+  ...stationsAnswer(metro),
+  airport_stations: airportMetroStations[metro.airport].map(describeStation),
+  patterns: [...metro.patterns.values()].map(describePattern),
+  airport_areas: airportAreas(),
+  capabilities: { current_station_origin: true },
+});

@@ -1,0 +1,81 @@
+import type { LegGeometry, TransitLeg } from '../../../app/src/journeys/transit/answers';
+import type { RailPattern } from '../../../data/rail/network';
+import { codeOf, shortNameOf } from '../../../data/rail/network';
+import { destinationOf } from '../../../data/rail/timetable/timetable';
+import { DAY, MINUTE } from '../../world/taipei';
+import type { Change } from '../planner/changes';
+import { placeOf, platformOf, trackOf } from '../planner/places';
+import type { Ride, Step } from '../planner/search';
+import { callsOf } from '../planner/ways';
+import { publicId, serviceOf } from './catalog';
+import { nextTrains } from './departures';
+
+const endsOf = (from: string, to: string) => ({
+  boarding_station: publicId(from),
+  alighting_station: publicId(to),
+  boarding_name: shortNameOf(from),
+  alighting_name: shortNameOf(to),
+});
+
+/** `ready`: when the passenger is at the platform. */
+export function railLeg({ departure, arrival }: Step, ride: Ride, ready: number, seconds: number): TransitLeg {
+  const { train } = ride.vehicle;
+  if (!train?.pattern) throw new Error('a plan rides only the metros');
+  const { pattern } = train;
+  const stations = callsOf(ride).map(({ station }) => station);
+  const [from, to] = [stations[0], stations[stations.length - 1]];
+  const first = pattern.stations.indexOf(from);
+  const leg = {
+    id: `${publicId(pattern.id)}:${codeOf(from)}-${codeOf(to)}`,
+    mode: 'rail' as const,
+    ...endsOf(from, to),
+    ...serviceOf(pattern),
+    destination: shortNameOf(destinationOf(train)),
+    stations: stations.map(publicId),
+    stops: stations.map((id, index) => ({
+      id: publicId(id),
+      name: shortNameOf(id),
+      ...platformOf(pattern, first + index),
+    })),
+    remaining_stops: stations.length - 1,
+    travel_seconds: arrival - departure,
+    estimated_departure_at: departure,
+    estimated_arrival_at: arrival,
+    geometry: geometryOf(pattern, first, first + stations.length - 1, seconds),
+    ...nextTrains(pattern, from, to, ready, seconds),
+  };
+  return leg;
+}
+
+function geometryOf(pattern: RailPattern, from: number, to: number, seconds: number): LegGeometry {
+  const metresTo = (at: number) => pattern.metres[at] - pattern.metres[from];
+  return {
+    id: publicId(pattern.id),
+    crs: 'WGS84',
+    axis_order: 'latitude,longitude',
+    coordinates: trackOf(pattern, from, to),
+    stop_distances: pattern.stations
+      .slice(from, to + 1)
+      .map((station, index) => ({ station: publicId(station), distance_m: metresTo(from + index) })),
+    length_m: metresTo(to),
+    boarding_distance_m: 0,
+    gps_eligible: true,
+    verified: true,
+    valid_until: seconds + DAY,
+  };
+}
+
+export function transferLeg({ from, to, seconds, official }: Change): TransitLeg {
+  const minutes = Math.round(seconds / MINUTE);
+  const goal = `${codeOf(to)} ${shortNameOf(to)}`;
+  return {
+    id: `walk:${publicId(from)}-${publicId(to)}`,
+    mode: 'transfer',
+    ...endsOf(from, to),
+    stops: [from, to].map((id) => ({ id: publicId(id), ...placeOf(id) })),
+    travel_seconds: seconds,
+    description: official
+      ? `依站內指標轉乘至 ${goal}，約 ${minutes} 分鐘。`
+      : `出站步行至 ${goal}，含樓梯與閘門約 ${minutes} 分鐘（估計）。`,
+  };
+}

@@ -1,0 +1,77 @@
+import { airportTimesOf } from '../../../data/bus/headways';
+import { type BusLine, busLines } from '../../../data/bus/lines';
+import { once } from '../../../data/lib/once';
+import { metresBetween } from '../../../data/rail/lon-lat';
+import type { LonLat } from '../../../data/rail/network';
+import { serviceDaysBetween } from '../../../data/rail/timetable/timetable';
+import { DAY, midnightOf } from '../../world/taipei';
+import { boardsOf, type Call, type ServiceDay } from './services';
+
+export type BusTrip = { line: BusLine };
+
+/** `airport`: the airport to which the stop belongs. */
+export type BusStop = { id: string; name: string; position: LonLat; airport?: string };
+
+// Between two stops, by rule: a little longer than the straight line, and faster where they lie far apart.
+const RUNNING = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1500, dwellS: 15 };
+
+const stopIdOf = (position: LonLat): string => `BUS:${position}`;
+
+/** The lines that a journey can use: all their stops have positions. */
+const riddenLines = once(() =>
+  busLines().filter(
+    ({ stops }) =>
+      stops.some(({ atAirport }) => atAirport) &&
+      stops.some(({ atAirport }) => !atAirport) &&
+      stops.every(({ position }) => position),
+  ),
+);
+
+export const busStops = once(() => {
+  const stops = new Map<string, BusStop>();
+  for (const { airport, stops: own } of riddenLines()) {
+    for (const { name, position, atAirport } of own) {
+      if (!position) continue;
+      const id = stopIdOf(position);
+      stops.set(id, { name, ...stops.get(id), id, position, ...(atAirport && { airport }) });
+    }
+  }
+  return stops;
+});
+
+/** A line's calls in seconds from its arrival at the airport, which is the time that /api/bus plays. */
+function callsOf({ stops }: BusLine): Call[] {
+  const positions = stops.map(({ position }) => position as LonLat);
+  const arrivals = [0];
+  for (let at = 1; at < stops.length; at++) {
+    const metres = metresBetween(positions[at - 1], positions[at]) * RUNNING.detour;
+    const kmh = metres > RUNNING.openRoadFromM ? RUNNING.openRoadKmh : RUNNING.streetKmh;
+    arrivals.push(arrivals[at - 1] + RUNNING.dwellS + Math.round(metres / (kmh / 3.6)));
+  }
+  const zero = arrivals[stops.findIndex(({ atAirport }) => atAirport)];
+  return positions.map((position, at) => {
+    const arrival = arrivals[at] - zero;
+    return { station: stopIdOf(position), arrival, departure: arrival + RUNNING.dwellS };
+  });
+}
+
+const busBoards = once(() =>
+  boardsOf(
+    riddenLines().flatMap((line) => {
+      const calls = callsOf(line);
+      return airportTimesOf(line).map((seconds) => ({
+        bus: { line },
+        calls: calls.map(({ station, arrival, departure }) => ({
+          station,
+          arrival: arrival + seconds,
+          departure: departure + seconds,
+        })),
+      }));
+    }),
+    ({ bus }) => ({ family: `bus ${bus?.line.airport} ${bus?.line.name}`, mode: 'bus' }),
+  ),
+);
+
+/** A bus that reaches the airport after midnight sets out on the day before. */
+export const busDays = (from: number, to: number): ServiceDay[] =>
+  serviceDaysBetween(from, to + DAY / 8).map((date) => ({ midnight: midnightOf(date), boards: busBoards() }));

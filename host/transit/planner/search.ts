@@ -1,0 +1,124 @@
+import { MINUTE } from '../../world/taipei';
+import { type Change, type Changes, changeSecondsAt } from './changes';
+import type { Service, ServiceDay, Vehicle } from './services';
+
+/** `from` and `to` are places among the vehicle's calls. */
+export type Ride = { service: Service; vehicle: Vehicle; midnight: number; from: number; to: number };
+
+/** Times are Unix seconds. */
+export type Step = { departure: number; arrival: number } & (
+  | { ride: Ride; change?: never }
+  | { change: Change; ride?: never }
+);
+
+/** `arrival` includes the walk from the last stop. */
+export type Way = { firstStop: string; lastStop: string; steps: Step[]; arrival: number };
+
+export type Search = {
+  days: readonly ServiceDay[];
+  changes: Changes;
+  /** The stops at which a way may begin and end, with the seconds that it takes to walk to or from each. */
+  origins: ReadonlyMap<string, number>;
+  goals: ReadonlyMap<string, number>;
+  /** Whether a way may begin or end with a change of station. */
+  changesAtEnds: boolean;
+  start: number;
+  latest: number;
+  firstWaitS: number;
+  mostRides: number;
+  isOffered(service: Service): boolean;
+};
+
+export const LONGEST_WAIT_S = 75 * MINUTE; // nobody sits out the night at a change
+
+type Label = { stop: string; time: number; step?: Step; before?: Label };
+
+/** The earliest arrival with one ride, then with two if that is earlier, and so on. */
+export function searchWays(search: Search): Way[] {
+  const { days, changes, origins, goals, changesAtEnds, start, firstWaitS, mostRides, isOffered } = search;
+  const earliest = new Map<string, number>();
+  const earliestByRide = new Map<string, number>();
+  const boarded = days.map(() => new Map<Vehicle, number>());
+  const ways: Way[] = [];
+  let latest = search.latest;
+  let reached = new Map<string, Label>();
+
+  function reach(label: Label): void {
+    if (label.time >= latest || label.time >= (earliest.get(label.stop) ?? Infinity)) return;
+    earliest.set(label.stop, label.time);
+    reached.set(label.stop, label);
+  }
+
+  function walkOn(label: Label): void {
+    for (const change of changes.get(label.stop) ?? []) {
+      const time = label.time + change.seconds;
+      reach({ stop: change.to, time, step: { change, departure: label.time, arrival: time }, before: label });
+    }
+  }
+
+  function keepBest(labels: Iterable<Label>): void {
+    let best: Label | undefined;
+    for (const label of labels) {
+      const arrival = label.time + (goals.get(label.stop) ?? Infinity);
+      if (arrival >= latest || !label.step) continue;
+      [best, latest] = [label, arrival];
+    }
+    if (best) ways.push(wayTo(best, latest));
+  }
+
+  function rideFrom(label: Label, waitS: number, alighted: Map<string, Label>): void {
+    const ready = label.time + (label.step?.ride ? changeSecondsAt(label.stop) : 0);
+    days.forEach(({ midnight, boards }, day) => {
+      for (const { service, at: from } of boards.get(label.stop) ?? []) {
+        const vehicle = firstVehicle(service, from, ready - midnight);
+        if (!vehicle || !isOffered(service)) continue;
+        const departure = midnight + vehicle.calls[from].departure;
+        // From where it was boarded before, its stops have been reached already.
+        const until = boarded[day].get(vehicle) ?? vehicle.calls.length - 1;
+        if (departure > ready + waitS || from >= until) continue;
+        boarded[day].set(vehicle, from);
+        for (let to = from + 1; to <= until; to++) {
+          const stop = vehicle.calls[to].station;
+          const time = midnight + vehicle.calls[to].arrival;
+          if (time >= latest || time >= (earliestByRide.get(stop) ?? Infinity)) continue;
+          earliestByRide.set(stop, time);
+          const step = { ride: { service, vehicle, midnight, from, to }, departure, arrival: time };
+          alighted.set(stop, { stop, time, step, before: label });
+        }
+      }
+    });
+  }
+
+  for (const [stop, seconds] of origins) reach({ stop, time: start + seconds });
+  if (changesAtEnds) for (const label of [...reached.values()]) walkOn(label);
+  keepBest(reached.values());
+  for (let rides = 0; rides < mostRides && reached.size; rides++) {
+    const alighted = new Map<string, Label>();
+    // Of two stops that give the same train, the one that is reached first is taken.
+    for (const label of [...reached.values()].sort((left, right) => left.time - right.time)) {
+      rideFrom(label, rides ? LONGEST_WAIT_S : firstWaitS, alighted);
+    }
+    reached = new Map();
+    for (const label of alighted.values()) reach(label);
+    for (const label of alighted.values()) walkOn(label);
+    keepBest((changesAtEnds ? reached : alighted).values());
+  }
+  return ways;
+}
+
+function firstVehicle({ vehicles }: Service, at: number, ready: number): Vehicle | undefined {
+  let [low, high] = [0, vehicles.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (vehicles[middle].calls[at].departure < ready) low = middle + 1;
+    else high = middle;
+  }
+  return vehicles[low];
+}
+
+function wayTo(last: Label, arrival: number): Way {
+  const steps: Step[] = [];
+  let label = last;
+  for (; label.step && label.before; label = label.before) steps.unshift(label.step);
+  return { firstStop: label.stop, lastStop: last.stop, steps, arrival };
+}

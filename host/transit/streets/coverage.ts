@@ -1,0 +1,31 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { haversineMeters } from '../../../app/src/flights/geo-helpers';
+import { FRAMES, projectorOf } from '../../../data/frames';
+import { oncePer } from '../../../data/lib/once';
+import { createStreetSearch } from '../../../data/streets/street-search';
+import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
+import { TAXI, WALKER } from '../../../data/streets/travellers';
+
+export type RoadMode = 'walking' | 'taxi';
+
+/** How far from a street a way may begin or end: a terminal's halls are wide. */
+export const STREET_REACH_M = 400;
+
+export const COVERED_AIRPORTS = Object.keys(FRAMES) as AirportCode[];
+
+/** The airport among whose mapped streets a place lies. */
+export function airportRound(point: GeoPoint): AirportCode | undefined {
+  return COVERED_AIRPORTS.find((icao) => {
+    const { lat: latitude, lon: longitude } = FRAMES[icao].origin;
+    return haversineMeters(point, { latitude, longitude }) <= STREETS_REACH_M;
+  });
+}
+
+export const streetSearchOf = oncePer((icao: AirportCode) => ({
+  walking: createStreetSearch(streetsOf(icao), WALKER),
+  taxi: createStreetSearch(streetsOf(icao), TAXI),
+}));
+
+export const streetEndsAt = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
+  streetSearchOf(icao)[mode].endsNear(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);

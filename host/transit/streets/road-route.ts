@@ -1,0 +1,88 @@
+import { fields } from '../../../app/src/core/fields';
+import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { haversineMeters } from '../../../app/src/flights/geo-helpers';
+import { unprojectorOf } from '../../../data/frames';
+import { cityRecord } from '../../../data/lib/city-map';
+import { stateOf } from '../../../data/lib/credits';
+import { oncePer } from '../../../data/lib/once';
+import { lineLength } from '../../../data/lib/plan';
+import { roundLonLat } from '../../../data/rail/lon-lat';
+import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
+import { Refusal } from '../../world/answers/asked';
+import { DEMONSTRATION } from '../../world/answers/labels';
+import { seedOf } from '../../world/random';
+import { airportRound, COVERED_AIRPORTS, streetEndsAt, streetSearchOf } from './coverage';
+import { turnsOf } from './turns';
+
+const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
+const LONGEST_WALK_M = 8000; // in a straight line
+const CANNOT_BE_DONE = 422;
+
+const mapStateOf = oncePer(stateOf);
+
+export const roadCapabilities = () => ({
+  schema_version: 1,
+  modes: ['walking', 'taxi'],
+  maneuver_schema: MANEUVER_SCHEMA,
+  coverage: { airports: COVERED_AIRPORTS, radius_m: STREETS_REACH_M },
+  source: DEMONSTRATION.routes,
+});
+
+function askedPoint(value: unknown): GeoPoint {
+  const { latitude, longitude } = fields(value);
+  if (
+    typeof latitude !== 'number' ||
+    typeof longitude !== 'number' ||
+    Math.abs(latitude) > 90 ||
+    Math.abs(longitude) > 180
+  ) {
+    throw new Refusal('origin and destination need a latitude and a longitude');
+  }
+  return { latitude, longitude };
+}
+
+/** A walk or a taxi ride over the mapped streets round an airport. */
+export function roadRouteAnswer(body: unknown) {
+  const request = fields(body);
+  const { mode } = request;
+  if (mode !== 'walking' && mode !== 'taxi') throw new Refusal('unknown mode');
+  const [origin, destination] = [askedPoint(request.origin), askedPoint(request.destination)];
+  const straightM = haversineMeters(origin, destination);
+  if (!straightM) throw new Refusal('origin and destination are the same place');
+  const [icao, otherEnd] = [airportRound(origin), airportRound(destination)];
+  if (!icao || !otherEnd) throw new Refusal('outside_coverage', CANNOT_BE_DONE);
+  if (icao !== otherEnd || (mode === 'walking' && straightM > LONGEST_WALK_M))
+    throw new Refusal('too_far', CANNOT_BE_DONE);
+
+  const [starts, goals] = [origin, destination].map((point) => streetEndsAt(icao, mode, point));
+  const [way] = goals.length ? streetSearchOf(icao)[mode].waysTo(starts, [goals]) : [];
+  const metres = way ? Math.round(lineLength(way.points)) : 0;
+  if (!way || !metres) throw new Refusal('no_route', CANNOT_BE_DONE);
+
+  const toMap = unprojectorOf(icao);
+  const coordinates = way.points.map((point) => roundLonLat(toMap(point)));
+  const route = {
+    schema_version: 1,
+    status: 'ok',
+    mode,
+    traffic: false,
+    navigation: false,
+    coverage: { airport: icao, radius_m: STREETS_REACH_M },
+    source: `${DEMONSTRATION.routes} · © OpenStreetMap 貢獻者（${mapStateOf(cityRecord(icao, 'roads'))}）`,
+    origin,
+    destination,
+    distance_m: metres,
+    duration_seconds: Math.round(way.seconds),
+    geometry: { type: 'LineString', coordinates },
+  };
+  if (mode !== 'walking' || request.include_maneuvers !== true) return route;
+
+  const turns = [...turnsOf(streetsOf(icao), way), { at: coordinates.length - 1, kind: 'arrive' }];
+  return {
+    ...route,
+    navigation: true,
+    maneuver_schema: MANEUVER_SCHEMA,
+    route_revision: `${icao}-${seedOf(String(coordinates)).toString(36)}`,
+    maneuvers: turns.map(({ at, kind }, index) => ({ id: `m${index + 1}`, kind, geometry_index: at })),
+  };
+}
