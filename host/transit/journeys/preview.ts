@@ -1,4 +1,4 @@
-import { fields } from '../../../app/src/core/fields';
+import { fields } from '../../../app/src/core/shape';
 import {
   type JourneyAlternative,
   type JourneyCapabilities,

@@ -1,5 +1,5 @@
-import { fields } from '../../../app/src/core/fields';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { fields } from '../../../app/src/core/shape';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { unprojectorOf } from '../../../data/frames';
 import { cityRecord } from '../../../data/lib/city-map';
