@@ -176,7 +176,7 @@ describe('a whole day at the four airports', () => {
         const transponder = transponderOf(flight);
         const [from, to] = flight.arrival ? [flight.landing, flight.end] : [flight.start, flight.takeOff];
         for (const fix of fixesBefore(transponder, to, to - from)) {
-          if (!isPaved(fix.point))
+          if (!fix.wrong && !isPaved(fix.point))
             faults.add(`${icao} ${codeOf(flight)} ${airfieldOf(icao).toScene(fix.point).map(Math.round)}`);
         }
       }

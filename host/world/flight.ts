@@ -2,6 +2,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { airMove, airMoveWithGoAround } from './movement/air-moves';
 import type { RunwayEnd, Stand } from './movement/airfield';
 import type { GroundMove } from './movement/ground-moves';
+import { mannerOf } from './movement/manners';
 import { durationOf, joinTracks, type Track } from './movement/track';
 import { PLACES } from './places';
 import { chance } from './random';
@@ -62,7 +63,7 @@ export function flightOf(
   const goAround = arrival !== undefined && !from && chance(seed, 5) < GO_AROUND_SHARE;
   const air = (goAround ? airMoveWithGoAround : airMove)({
     ...(from && { takeOff: from }),
-    ...(to && { landing: to }),
+    ...(to && { landing: { ...to, slowsLateMs: mannerOf(leg).slowsLateMs } }),
     ...(!from && { abroad: PLACES.get(service.from)! }),
     ...(!to && { abroad: PLACES.get(service.to)! }),
     performance,

@@ -17,6 +17,8 @@ export type TrafficOptions = {
   isLostOnGround?(id: string): boolean;
   /** Changes every answer on its way to the page. */
   spoil?(answer: unknown): unknown;
+  /** Answers in place of the host; `now` in Unix seconds. */
+  answers?(path: string, now: number): unknown;
 };
 type Report = { id: string; on_ground: boolean };
 type Snapshot = { aircraft: Report[]; last_seen: Report[] };
@@ -24,7 +26,7 @@ type Snapshot = { aircraft: Report[]; last_seen: Report[] };
 /** The page's traffic layer over the host's answers, without anything that draws. */
 export function openTraffic(
   icao: string,
-  { start, isLostOnGround = () => false, spoil = (answer) => answer }: TrafficOptions,
+  { start, isLostOnGround = () => false, spoil = (answer) => answer, answers }: TrafficOptions,
 ) {
   const window = new Window({ width: 1200, height: 800 });
   const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
@@ -53,6 +55,7 @@ export function openTraffic(
     camera: new PerspectiveCamera(),
     async fetcher(asked) {
       const { pathname: path, searchParams: query } = new URL(String(asked), 'http://host');
+      if (answers) return Response.json(answers(path, now));
       const request = { method: 'GET', path, query, body: undefined, headers: {}, weather: 'day' as const };
       const { json } = await answerApi({ ...request, now: now * 1000 });
       return Response.json(spoil(path.endsWith('/flights') ? loseLanded(json as Snapshot) : json));

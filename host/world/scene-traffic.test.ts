@@ -1,8 +1,11 @@
 import { Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { openTraffic } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
+import { standPlacesOf } from './true-places';
 
 const PLAYED_S = 600;
 const STEP_S = 0.1;
@@ -10,7 +13,7 @@ const STEP_S = 0.1;
 const LARGEST_CHANGE_MS = 6;
 const SILENT_S = 40; // whoever has flown out of reach is carried on for some seconds, and then stops
 
-test.each([
+test.each<[AirportCode, string, string]>([
   ['RCTP', '2026-03-20', '09:00'],
   // A departure falls silent just before it turns off, and at C3 the board takes over from an aircraft that was heard.
   ['RCTP', '2026-12-26', '10:29'],
@@ -24,6 +27,7 @@ test.each([
     const { layer, group, play } = openTraffic(icao, { start });
     const watch = createSceneWatch({
       group,
+      stands: standPlacesOf(icao),
       codeOf: ({ userData: { flightId, boardingKey } }) =>
         layer.flights.get(flightId)?.flight_code ?? layer.parked.get(boardingKey)?.flight.code,
     });
@@ -43,8 +47,10 @@ test.each([
         last.set(id, (before ?? new Vector3()).copy(object.position));
       }
     });
-    const { faults, relocations, moving } = watch.report();
-    expect([...faults, ...relocations, ...jolts]).toEqual([]);
+    const { faults, relocations, moving, drawn } = watch.report();
+    const accuracy = measureAccuracy(icao, drawn);
+    console.info(icao, accuracy.lines);
+    expect([...faults, ...relocations, ...jolts, ...accuracy.faults]).toEqual([]);
     expect(warn.mock.calls).toEqual([]);
     expect(moving).toBeGreaterThan(0);
     const shown = [...layer.flights.values()].filter(({ object }) => object.visible);

@@ -2,15 +2,19 @@ import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
+import { AIRPORT_CODES } from '../../app/src/core/capabilities';
+import { standPlacesOf } from '../../host/world/true-places';
 import { openSession, SESSION_OPTIONS } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
+import { measureAccuracy } from './accuracy';
 import { watchFlights, watchIsland } from './home-watch';
 import type { WatchedScene } from './scene-script';
 
-const HELP = `npm run -s watch -- [options]    watches Taoyuan, the island map, the board and the runway cards side by side
+const HELP = `npm run -s watch -- [airport] [options]    watches an airport (RCTP unless named), the island map, the board and the runway cards side by side
 
-It fails when an aircraft jumps, stands in a building or in another one, or a flight is in two places.
+It fails when an aircraft jumps, stands in a building or in another one, a flight is in two places, the drawn
+places are too far from the true ones, or nobody landed, parked, was pushed back or took off.
 
 --minutes 10     how long
 --hour 10.5      Taipei time at which it begins; --size, --weather and --view as for pictures`;
@@ -18,32 +22,37 @@ It fails when an aircraft jumps, stands in a building or in another one, or a fl
 const LOOK_MS = 1000; // at the home pages; the scene is looked at in every frame
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures');
 
-const { values } = parseArgs({
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
   options: {
     ...SESSION_OPTIONS,
     minutes: { type: 'string', default: '10' },
     help: { type: 'boolean', short: 'h', default: false },
   },
 });
-if (values.help) {
+const icao = AIRPORT_CODES.find((code) => code === (positionals[0] ?? 'RCTP'));
+if (values.help || !icao) {
   console.log(HELP);
-  process.exit(0);
+  process.exit(values.help ? 0 : 1);
 }
 
 async function prepare(page: Page): Promise<void> {
   const script = resolve(import.meta.dirname, 'scene-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'sceneScript') });
+  await page.addInitScript({ content: `window.stands = ${JSON.stringify(standPlacesOf(icao!))};` });
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
-    const { aircraft, last_seen } = await response.json();
-    const codes = Object.fromEntries([...aircraft, ...last_seen].map(({ id, flight_code }) => [id, flight_code]));
+    const { aircraft = [], last_seen = [], rows = [] } = await response.json();
+    const codes = Object.fromEntries(
+      [...aircraft, ...last_seen, ...rows].map(({ id, flight_code }) => [id, flight_code]),
+    );
     await page.evaluate((told) => Object.assign((window as unknown as WatchedScene).flightCodes, told), codes);
     await route.fulfill({ response });
   });
 }
 
 await preparePages(console.error);
-const session = await openSession({ name: 'RCTP', values, built: true, prepare });
+const session = await openSession({ name: icao, values, built: true, prepare });
 try {
   const [map, flights] = [await session.openBeside('/#map'), await session.openBeside('/#flights')];
   const pages = { scene: session, map, flights };
@@ -55,7 +64,7 @@ try {
   while (seconds() < Number(values.minutes) * 60) {
     const inScene = await session.page.evaluate(() => (window as unknown as WatchedScene).sceneWatch?.codes() ?? []);
     await island.look(seconds());
-    await board.look(seconds(), inScene);
+    await board.look(seconds(), icao === 'RCTP' ? inScene : null);
     await map.page.waitForTimeout(LOOK_MS);
   }
 
@@ -65,7 +74,11 @@ try {
     return { ...watched.sceneWatch!.report(), frames: watched.watchedFrames };
   });
   const [over, listed] = [island.report(), board.report()];
-  console.log(`Taoyuan: ${scene.frames} frames, ${scene.moving} aircraft moved`);
+  console.log(`${icao}:    ${scene.frames} frames, ${scene.moving} aircraft moved`);
+  const { landed, parked, pushedBack, tookOff } = scene.counts;
+  console.log(`  ${landed} landed, ${parked} parked, ${pushedBack} pushed back, ${tookOff} took off`);
+  const accuracy = measureAccuracy(icao, scene.drawn);
+  for (const line of accuracy.lines) console.log(`  ${line}`);
   console.log(`  the page stood still for ${scene.frozenS.toFixed(1)} s, in which no jump can be told`);
   console.log(`  faded over to a new report: ${scene.relocations.join(', ') || 'none'}`);
   console.log(`Island:  ${over.moving} aircraft moved, by at most ${over.longestKm.toFixed(1)} km from look to look`);
@@ -76,8 +89,9 @@ try {
     await page.screenshot({ path: resolve(PICTURES, `watch-${name}.png`), timeout: 120_000 });
   }
 
-  const faults = [scene, over, listed, ...Object.values(pages)].flatMap((part) => part.faults);
+  const faults = [scene, accuracy, over, listed, ...Object.values(pages)].flatMap((part) => part.faults);
   if (!scene.moving || !over.moving) faults.push('nothing moved in the scene or on the map');
+  for (const [what, count] of Object.entries(scene.counts)) if (!count) faults.push(`nobody was counted as "${what}"`);
   for (const fault of faults) console.log(`! ${fault}`);
   process.exitCode = faults.length ? 1 : 0;
 } finally {

@@ -38,7 +38,7 @@ export function watchIsland(page: Page) {
   };
 }
 
-/** Reads the board and the runway cards of the flights tab; whom a card names must be in the scene, too. */
+/** Reads the board and the runway cards of the flights tab; whom a card names must be in the scene of that airport, too. */
 export function watchFlights(page: Page) {
   const rows = new Map<string, string>();
   const onRunways = new Set<string>();
@@ -46,7 +46,7 @@ export function watchFlights(page: Page) {
   const faults = new Set<string>();
   let changes = 0;
   return {
-    async look(time: number, inScene: readonly string[]): Promise<void> {
+    async look(time: number, inScene: readonly string[] | null): Promise<void> {
       const listed = await page.$$eval('#home-flights .home-flight', (found) =>
         found.map((row) => [row.getAttribute('data-schedule')!, row.textContent!] as const),
       );
@@ -60,7 +60,7 @@ export function watchFlights(page: Page) {
       if (new Set(named).size < named.length) faults.add(`${named[0]} is on two runways`);
       for (const code of named) {
         onRunways.add(code);
-        if (inScene.includes(code)) missingSince.delete(code);
+        if (!inScene || inScene.includes(code)) missingSince.delete(code);
         else if (!missingSince.has(code)) missingSince.set(code, time);
         else if (time - missingSince.get(code)! > NEWS_S) faults.add(`${code} is on a runway, but not in the scene`);
       }

@@ -6,6 +6,7 @@ import { createSceneWatch } from './scene-watch';
 export type WatchedScene = Window & {
   /** Flight codes by address, as the page is told them. */
   flightCodes: Record<string, string>;
+  stands: number[][];
   sceneWatch?: ReturnType<typeof createSceneWatch>;
   watchedFrames: number;
   /** For a picture. */
@@ -13,7 +14,12 @@ export type WatchedScene = Window & {
 };
 type Renderer = { render?(scene: Object3D, camera: unknown): void };
 
-const page = Object.assign(window, { flightCodes: {}, watchedFrames: 0, drawsNextFrame: false }) as WatchedScene;
+const page = Object.assign(window, {
+  flightCodes: {},
+  stands: [] as number[][],
+  watchedFrames: 0,
+  drawsNextFrame: false,
+}) as WatchedScene;
 let started = 0;
 
 function codeOf({ userData, parent, id }: Object3D): string | undefined {
@@ -34,7 +40,7 @@ function watchFrames(renderer: Renderer): void {
     if (!isReady) return;
     page.drawsNextFrame = false;
     started ||= performance.now();
-    page.sceneWatch ??= createSceneWatch({ group, codeOf });
+    page.sceneWatch ??= createSceneWatch({ group, codeOf, stands: page.stands });
     page.sceneWatch.look((performance.now() - started) / 1000);
     page.watchedFrames += 1;
   };

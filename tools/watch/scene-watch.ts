@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
 import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
+import { createMovementCount } from './movements';
 
 const ON_GROUND_BELOW_M = 9; // the middle of the tallest aircraft
 const NEIGHBOURS_S = 0.5; // so often everybody is compared with everybody
@@ -14,21 +15,28 @@ const FROZEN_S = 0.5;
 type Place = { x: number; y: number; z: number; time: number };
 type Seen = { last: Place; before: number; mark: Place; speed: number | null; isFaint: boolean };
 
+/** A reported aircraft as it was drawn, and the moment that the scene showed. Scene metres, Unix seconds. */
+export type DrawnPlace = { address: string; shownTime: number; x: number; z: number };
+
 export type SceneWatchOptions = {
   /** Holds the models of all aircraft, reported or put there by the board. */
   group: Object3D;
   /** The flight code, where there is one. */
   codeOf(model: Object3D): string | undefined;
+  /** Where aircraft park: [x, z]. */
+  stands: readonly (readonly number[])[];
 };
 
 /** Looks at an airport's aircraft frame by frame, as somebody at the screen would, and notes what cannot be. */
-export function createSceneWatch({ group, codeOf }: SceneWatchOptions) {
+export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
   const seen = new Map<Object3D, Seen>();
   /** Each with the second in which it was seen first. */
   const faults = new Map<string, number>();
   /** Aircraft that faded out at a wrong place and in at the right one. */
   const relocations: string[] = [];
   const moved = new Set<Object3D>();
+  const movements = createMovementCount(stands);
+  const drawn: DrawnPlace[] = [];
   let comparedAt = -Infinity;
   let lookedAt = 0;
   let frozenS = 0;
@@ -56,6 +64,7 @@ export function createSceneWatch({ group, codeOf }: SceneWatchOptions) {
       const forward = ((place.x - mark.x) * Math.cos(yaw) - (place.z - mark.z) * Math.sin(yaw)) / (time - mark.time);
       if (forward < -FASTEST_PUSHBACK_MS) note(`${nameOf(model)} goes tail first`);
       if (forward > 1) moved.add(model);
+      movements.note(model, place, isOnGround(model), forward, time - mark.time);
       Object.assign(known, { mark: place, speed: apart(mark, place) / (time - mark.time) });
     }
     Object.assign(known, { last: place, before: last.time, isFaint });
@@ -90,6 +99,12 @@ export function createSceneWatch({ group, codeOf }: SceneWatchOptions) {
       if (time - comparedAt < NEIGHBOURS_S) return;
       comparedAt = time;
       compare(models, note);
+      const { shownTime } = group.userData;
+      for (const { userData, position } of models) {
+        // A faint one says itself that it is no longer where it is drawn.
+        if (!userData['flightId'] || userData['visualLastPosition']) continue;
+        drawn.push({ address: userData['flightId'], shownTime, x: position.x, z: position.z });
+      }
     },
     codes: (): string[] => visibleModels(group).flatMap((model) => codeOf(model) || []),
     report: () => ({
@@ -97,6 +112,8 @@ export function createSceneWatch({ group, codeOf }: SceneWatchOptions) {
       relocations,
       moving: moved.size,
       frozenS,
+      counts: movements.counts,
+      drawn,
     }),
   };
 }

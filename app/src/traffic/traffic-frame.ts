@@ -167,6 +167,7 @@ export function createTrafficFrame({
     const time = shownTime.advance(dt, light.wallSeconds);
     elapsed = time - frame.time;
     frame.time = time;
+    group.userData['shownTime'] = time; // for whoever watches the scene from outside
     visible.visible = group.visible && !document.hidden;
     continuation?.beginFrame(visible);
 

@@ -131,6 +131,7 @@ export function createTrafficLayer({
   const labels = createFlightLabels({ camera, group });
   const fleet = createAircraftFleet({
     icao,
+    bearing: data.meta.bearing,
     capabilities,
     hasContinuation: continuation !== null,
     group,

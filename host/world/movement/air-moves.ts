@@ -12,6 +12,8 @@ type AirEnd = {
   /** Metres above the runway and metres a second, where it is not on the ground. */
   height?: number;
   speed?: number;
+  /** m/s above its approach speed that a landing aircraft loses only on the last kilometres. */
+  slowsLateMs?: number;
 };
 
 export type AirMove = {
@@ -32,6 +34,7 @@ const SPEED_LIMIT_HEIGHT_M = 3050;
 const TURN_RADIUS_M = 5000;
 const TURBOPROP_ROOM = 0.7;
 const SAMPLES = { nearM: 300, farM: 2400, departureM: 45_000, arrivalM: 65_000 };
+const SLOWS_LATE_M = { from: 5000, to: 2000 };
 const MISSED = { beforeThresholdM: 1300, ceilingM: 1200 };
 
 /** From lift-off, or from the border, to touchdown, or to the border. */
@@ -120,7 +123,7 @@ function climb(
 }
 
 function descend(
-  { end, height: above = 0 }: AirEnd,
+  { end, height: above = 0, slowsLateMs = 0 }: AirEnd,
   along: readonly number[],
   heights: number[],
   speeds: number[],
@@ -130,10 +133,12 @@ function descend(
   const total = along[along.length - 1] + above / GLIDE; // as if the glide path went on to the ground
   for (let index = along.length - 1; index >= 0; index--) {
     const left = total - along[index];
+    const late =
+      slowsLateMs * Math.min(1, Math.max(0, (left - SLOWS_LATE_M.to) / (SLOWS_LATE_M.from - SLOWS_LATE_M.to)));
     heights[index] = Math.min(heights[index], end.elevation + glideHeight(left));
     speeds[index] = Math.min(
       speeds[index],
-      approachSpeedAt(left, performance.approachSpeed, room),
+      Math.max(approachSpeedAt(left, performance.approachSpeed, room), performance.approachSpeed - 2 + late),
       usualSpeed(heights[index], performance),
     );
   }

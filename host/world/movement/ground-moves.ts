@@ -1,6 +1,7 @@
 import { apart, courseBetween, moved, type RegionPoint, turnBetween } from '../region';
 import type { Performance } from '../timetable/fleet';
 import type { Airfield, RunwayEnd, Stand } from './airfield';
+import type { Manner } from './manners';
 import { placeOnRunway, type TaxiRoute } from './taxi-network';
 import {
   createTrackWriter,
@@ -31,11 +32,13 @@ const STAND_SPEED = 3.5;
 const PUSH_SPEED = 1.6;
 const UNCOUPLE_S = 55; // engines start, the tug leaves
 const LINE_UP_M = 45; // from the junction until the nose points along the runway
-const TAKE_OFF_ACCELERATION = 2.1;
-/** The lowest setting of an airliner's automatic brakes, and a firm one for where the runway is too short for that. */
-const BRAKING = { gentle: 1.25, firm: 1.9 };
+/** m/s² at the greatest take-off weight. */
+const TAKE_OFF_ACCELERATION = { turboprop: 1.6, heavy: 1.55, usual: 1.8 };
+const ROLLING_START_MS = 4;
+const RUNWAY_RESERVE_M = 350; // on a short runway nobody leaves so heavy that less is left
+const HARDEST_BRAKING = 2.5; // where the runway is too short for less
+const ROLLS_TO_EXIT_MS = 24; // who has braked early lets it run
 const FREE_ROLL_S = 3; // the nose comes down before the brakes take hold
-const TOUCHDOWN_M = 300; // past the threshold, which a 3° approach crosses at 15 m
 const CORNER_M = 22;
 const HIGH_SPEED_EXIT = { turnDeg: 45, speed: TAXI_SPEED };
 const EXIT_SPEED = 8;
@@ -57,7 +60,9 @@ export function departureMove(
   stand: Stand,
   end: RunwayEnd,
   performance: Performance,
+  { weight, waitS }: Manner,
 ): GroundMove | undefined {
+  const startSpeed = waitS ? 0 : ROLLING_START_MS;
   const finish = (point: RegionPoint, course: number): number => {
     const { along, aside } = placeOnRunway(end, point);
     if (aside > 5 || along > LATEST_ENTRY_M || Math.abs(turnBetween(course, end.course)) > 130)
@@ -85,21 +90,31 @@ export function departureMove(
       limit: performance.turboprop ? TAXI_SPEED * 0.9 : TAXI_SPEED,
       acceleration: 0.5,
       step: 6,
-      endSpeed: 4,
+      endSpeed: startSpeed,
     },
   );
   const speed = performance.liftOffSpeed;
-  const rollLength = (speed ** 2 - 4 ** 2) / (2 * TAKE_OFF_ACCELERATION);
+  const { turboprop, heavy } = performance;
+  const thrust = TAKE_OFF_ACCELERATION[turboprop ? 'turboprop' : heavy ? 'heavy' : 'usual'] / weight;
+  const left = end.length - placeOnRunway(end, linedUp).along - RUNWAY_RESERVE_M;
+  const acceleration = Math.max(thrust, speed ** 2 / (2 * left));
+  const rollLength = (speed ** 2 - startSpeed ** 2) / (2 * acceleration);
   const liftOff = moved(linedUp, end.course, rollLength);
   const roll = drive([linedUp, liftOff], {
     height: elevation,
     limit: speed,
-    acceleration: TAKE_OFF_ACCELERATION,
-    step: 40,
-    startSpeed: 4,
+    acceleration,
+    step: 8,
+    startSpeed,
     endSpeed: speed,
   });
-  const track = joinTracks(push, wait(backwards[backwards.length - 1], push, UNCOUPLE_S), taxi, roll);
+  const track = joinTracks(
+    push,
+    wait(backwards[backwards.length - 1], push, UNCOUPLE_S),
+    taxi,
+    wait(linedUp, taxi, waitS),
+    roll,
+  );
   return {
     kind: 'departure',
     track,
@@ -111,19 +126,25 @@ export function departureMove(
 }
 
 /** From touchdown to the stand, by the exit that gets there soonest. */
-export const arrivalMove = (airfield: Airfield, stand: Stand, end: RunwayEnd, performance: Performance) =>
-  landWith(BRAKING.gentle, airfield, stand, end, performance) ??
-  landWith(BRAKING.firm, airfield, stand, end, performance);
+export const arrivalMove = (
+  airfield: Airfield,
+  stand: Stand,
+  end: RunwayEnd,
+  performance: Performance,
+  manner: Manner,
+) =>
+  landWith(manner, airfield, stand, end, performance) ??
+  landWith({ ...manner, braking: HARDEST_BRAKING }, airfield, stand, end, performance);
 
 function landWith(
-  braking: number,
+  { braking, touchdownM }: Manner,
   { taxiways, elevation }: Airfield,
   stand: Stand,
   end: RunwayEnd,
   performance: Performance,
 ): GroundMove | undefined {
   const touchdownSpeed = performance.approachSpeed * 0.97;
-  const touchdownAlong = end.displaced + TOUCHDOWN_M;
+  const touchdownAlong = end.displaced + touchdownM;
   const entries = stand.bends.map((bend) => ({
     bend,
     place: bend[bend.length - 1],
@@ -161,9 +182,13 @@ function landWith(
     height: elevation,
     limit: touchdownSpeed,
     acceleration: braking,
-    step: 40,
+    step: 20,
     startSpeed: touchdownSpeed,
     endSpeed: speed,
+    limitAt(metres) {
+      const braked = Math.max(0, metres - FREE_ROLL_S * touchdownSpeed);
+      return Math.sqrt(Math.max(ROLLS_TO_EXIT_MS ** 2, touchdownSpeed ** 2 - 2 * braking * braked));
+    },
   });
   const way = [beforeExit, ...points, ...bend.slice(0, -1).reverse(), parkedPoint(stand, performance)];
   const taxi = drive(
@@ -204,6 +229,8 @@ type Drive = {
   step: number;
   startSpeed?: number;
   endSpeed?: number;
+  /** A lower limit at some distance from the start. */
+  limitAt?(metres: number): number;
   /** Metres before the end from which it creeps. */
   slowEnd?: number;
   /** The nose points backwards: a pushback. */
@@ -221,7 +248,7 @@ function drive(line: readonly RegionPoint[], options: Drive): Track {
     if (index === count - 1) return endSpeed;
     const turn = turnBetween(courseBetween(points[index - 1], point), courseBetween(point, points[index + 1]));
     const radius = step / Math.max(1e-4, Math.abs((turn * Math.PI) / 180));
-    const creeping = (count - 1 - index) * step < slowEnd ? STAND_SPEED : limit;
+    const creeping = (count - 1 - index) * step < slowEnd ? STAND_SPEED : (options.limitAt?.(index * step) ?? limit);
     return Math.max(1.2, Math.min(creeping, Math.sqrt(TURN_ACCELERATION * radius)));
   });
   for (let index = 1; index < count; index++)

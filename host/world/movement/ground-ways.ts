@@ -5,6 +5,7 @@ import { boxesTouch, meetsOnTheWay } from '../timetable/reservations';
 import { isHeadwind, prevailingWind } from '../weather';
 import { type Airfield, airfieldOf, type RunwayEnd, type Stand } from './airfield';
 import { arrivalMove, departureMove, type GroundMove, noseCourse, parkedPoint } from './ground-moves';
+import { MANNERS } from './manners';
 
 type MoveKind = GroundMove['kind'];
 
@@ -14,12 +15,18 @@ export type Place = { stand: Stand; performance: Performance };
 const moves = new Map<Performance, Map<string, GroundMove | undefined>>();
 
 /** An aircraft's way between a stand and a runway; sought once. */
-export function moveFor(airfield: Airfield, { stand, performance }: Place, end: RunwayEnd, kind: MoveKind) {
+export function moveFor(
+  airfield: Airfield,
+  { stand, performance }: Place,
+  end: RunwayEnd,
+  kind: MoveKind,
+  manner = MANNERS[0],
+) {
   let known = moves.get(performance);
   if (!known) moves.set(performance, (known = new Map()));
-  const key = [airfield.icao, stand.ref, end.name, kind].join(' ');
+  const key = [airfield.icao, stand.ref, end.name, kind, MANNERS.indexOf(manner)].join(' ');
   if (!known.has(key))
-    known.set(key, (kind === 'arrival' ? arrivalMove : departureMove)(airfield, stand, end, performance));
+    known.set(key, (kind === 'arrival' ? arrivalMove : departureMove)(airfield, stand, end, performance, manner));
   return known.get(key);
 }
 

@@ -30,12 +30,13 @@ export type Fix = {
   /** Unix seconds. */
   at: number;
   point: RegionPoint;
+  /** As the transponder says it, which may be wrong on the runway. */
   onGround: boolean;
   /** Metres above the sea, in steps of 25 feet. */
   height: number;
   heading?: number;
   track?: number;
-  speedKmh: number;
+  speedKmh?: number;
   /** Feet a minute, in steps of 64. */
   verticalRate?: number;
   /** Degrees, right wing down; only in the air. */
@@ -50,11 +51,14 @@ const FOOT_M = 0.3048;
 const OFFSET_M = 0.8; // error that an aircraft's receiver keeps, at most
 const JITTER_M = 0.6; // and one that comes and goes while it moves
 const BLOCK_S = 4 * MINUTE; // silences are drawn for such spans
-const SILENT_SHARE = { ground: 0.12, low: 0.02 };
-const LOW_S = { afterTakeOff: 15, beforeLanding: 45 }; // any higher, no building hides an aircraft
-const SILENCE_S = 30;
-// An aircraft keeps its source: pages never join the reports of two, so a change would stop it in mid-air.
-const BACKUP_SHARE = 0.08;
+const SILENT_SHARE = { ground: 0.12, air: 0.06 };
+const SILENCE_S = { least: 12, most: 30 };
+/** Many transponders go by their speed, not by their wheels: km/h above which they say that they fly. */
+const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
+/** Of single fixes, and of aircraft that tell no speed while they stand. */
+const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
+/** Of the spans in which the other receiver has an aircraft. */
+const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
 const OUTLIER = { share: 0.0015, awayM: 9000, afterS: 2 }; // besides a true fix, so that leaving it out leaves no gap
 
 const transponders = new WeakMap<Flight, Transponder>();
@@ -122,13 +126,13 @@ const outlierAfter = (fix: Fix): Fix => ({
 });
 
 function fixAt(transponder: Transponder, at: number, seed: number, slot: number): Fix | undefined {
-  const onGround = at < transponder.takeOff || at >= transponder.landing;
+  const isDown = at < transponder.takeOff || at >= transponder.landing;
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
-  const silentFrom = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - SILENCE_S);
-  const isLow = at < transponder.takeOff + LOW_S.afterTakeOff || at > transponder.landing - LOW_S.beforeLanding;
-  const silent = isLow && chance(blockSeed, 2) < (onGround ? SILENT_SHARE.ground : SILENT_SHARE.low);
-  if (silent && at > silentFrom && at < silentFrom + SILENCE_S) return undefined;
+  const silenceS = SILENCE_S.least + chance(blockSeed, 3) * (SILENCE_S.most - SILENCE_S.least);
+  const silentFrom = block * BLOCK_S + chance(blockSeed, 1) * (BLOCK_S - silenceS);
+  const silent = chance(blockSeed, 2) < (isDown ? SILENT_SHARE.ground : SILENT_SHARE.air);
+  if (silent && at > silentFrom && at < silentFrom + silenceS) return undefined;
 
   const track = transponder.track();
   poseAt(track, at - transponder.start, pose);
@@ -137,17 +141,24 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
   const moving = pose.speed > 1;
   const error = (axis: number) =>
     (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0);
-  const isBackup = chance(seed, 12) < BACKUP_SHARE;
+  const isBackup = chance(seed, 12 + 31 * Math.floor(at / BACKUP.spanS + chance(seed, 13))) < BACKUP.share;
+  const flagKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
+  const onGround = isDown && !(chance(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh);
+  const tells = (field: keyof typeof MISSING_SHARE, n: number) =>
+    chance(seed + slot * 104_729, n) >= MISSING_SHARE[field];
+  const tellsCourse = !moving || tells('course', 1);
+  const tellsSpeed = moving ? tells('speed', 2) : chance(seed, 15) >= MISSING_SHARE.standing;
   return {
     at,
     point: [pose.east + error(7), pose.north + error(8)],
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
     // some transponders leave out the nose's course in the air, others the track on the ground
-    ...((onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
-    ...((!onGround || moving) && { track: Math.round(pose.track * 10) / 10 }),
-    speedKmh: Math.round(pose.speed / 0.514) * 1.852,
-    ...(!onGround && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
+    ...(tellsCourse && (onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
+    ...(tellsCourse && (!onGround || moving) && { track: Math.round(pose.track * 10) / 10 }),
+    ...(tellsSpeed && { speedKmh: Math.round(pose.speed / 0.514) * 1.852 }),
+    ...(!onGround &&
+      tells('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
     ...(!onGround && { roll: rollAt(transponder, at) }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
   };

@@ -35,6 +35,8 @@ export type AircraftPose = {
   // Runway model
   runwayControlled?: boolean;
   runwayPhase?: RunwayPhase;
+  /** The model goes where reports on both sides of this moment go. */
+  pacedByReports?: boolean;
   runwayTransition?: boolean;
   transitionKind?: MovementKind;
   runway?: string;
@@ -96,6 +98,7 @@ export const createPose = (): { [Member in keyof Required<AircraftPose>]: Aircra
   phase: undefined,
   runwayControlled: undefined,
   runwayPhase: undefined,
+  pacedByReports: undefined,
   runwayTransition: undefined,
   transitionKind: undefined,
   runway: undefined,
@@ -156,6 +159,7 @@ export function copyPose(pose: AircraftPose, into: AircraftPose = createPose()):
   into.phase = pose.phase;
   into.runwayControlled = pose.runwayControlled;
   into.runwayPhase = pose.runwayPhase;
+  into.pacedByReports = pose.pacedByReports;
   into.runwayTransition = pose.runwayTransition;
   into.transitionKind = pose.transitionKind;
   into.runway = pose.runway;

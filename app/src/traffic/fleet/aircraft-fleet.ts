@@ -6,6 +6,7 @@ import { clearLastPosition } from '../../aircraft/motion/track/last-position-gho
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
 import { appendObservation } from '../../aircraft/motion/track/observed-track';
 import type { AircraftObservation, TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
+import { followReceiver } from '../../aircraft/motion/track/receiver-change';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import type { AirportCode } from '../../core/capabilities';
@@ -13,7 +14,7 @@ import type { TrafficCapabilities } from '../traffic-capabilities';
 import { modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
 import { createTrafficVisibility, trafficVisibility } from './visibility';
 
-/** Here a change of receiver begins a new track. */
+/** Here a change to a receiver that disagrees begins a new track. */
 const RESTARTING_AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS'];
 /** The first model of a type is lofted: longer than a frame lasts. */
 const SLICE_MS = 6;
@@ -21,6 +22,8 @@ const ADDRESS = /^[\da-f]{6}$/i;
 
 export type AircraftFleetOptions = {
   icao: AirportCode;
+  /** Of the scene's frame, degrees. */
+  bearing: number;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'retainLastSeen'>;
   /** A ground continuation knows its aircraft by lower-case addresses. */
   hasContinuation: boolean;
@@ -41,6 +44,7 @@ export type AircraftFleet = ReturnType<typeof createAircraftFleet>;
 /** The reported aircraft with their models and labels, from the first report until the last one is forgotten. */
 export function createAircraftFleet({
   icao,
+  bearing,
   capabilities: { observedOnly, retainLastSeen },
   hasContinuation,
   group,
@@ -92,7 +96,7 @@ export function createAircraftFleet({
 
   function take(report: AircraftObservation, models: Map<string, AircraftModel>): void {
     const aircraft = flights.get(report.id) ?? add(report, models);
-    appendObservation(aircraft, report, history);
+    appendObservation(aircraft, followReceiver(aircraft, report, bearing), history);
     clearLastPosition(aircraft);
     aircraft.groundContinuation = undefined;
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;

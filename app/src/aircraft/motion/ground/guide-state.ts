@@ -28,6 +28,8 @@ export type GroundGuideState = {
   yaw: number;
   /** From the route to where the aircraft was drawn when it began; gone after some metres. */
   offset: [number, number];
+  /** Its reports have left the mapped lines: the way leads straight to the next one. */
+  isOffLines?: boolean;
 };
 
 /** The two reports of a moment; the same one twice before the first and after the last. */
@@ -78,6 +80,12 @@ export const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose):
 
 /** By the guide or a model. */
 export function wasDriven(drawn: AircraftPose): boolean {
-  const { ground, lastObserved, inferredArrival, inferredGround, landingHandoff } = drawn;
-  return wasGuided(drawn) || (ground && !lastObserved && Boolean(inferredArrival || inferredGround || landingHandoff));
+  const { ground, lastObserved, inferredArrival, inferredGround, runwayControlled, landingHandoff, departureHandoff } =
+    drawn;
+  return (
+    wasGuided(drawn) ||
+    (ground &&
+      !lastObserved &&
+      Boolean(inferredArrival || inferredGround || runwayControlled || landingHandoff || departureHandoff))
+  );
 }

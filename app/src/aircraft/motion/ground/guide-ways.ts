@@ -25,6 +25,7 @@ const SAME_PLACE_M = 0.01;
 const MISSED_M = 60; // so far back the way may have branched off
 const OVERRUN_M = 100;
 const FORK = { fitsWithinM: 2, partedAfterM: 60 };
+const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
 const ROLLS_MS = 2;
 const SILENT_M = 250; // what taxiing aircraft cover in half a minute
 
@@ -179,7 +180,56 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     return nearestOnRoute(lines.wayAhead(place, yaw, SILENT_M), [x, z]).away < OFF_ROUTE_M;
   }
 
-  return { createState, isAheadOfReports };
+  /** A report beside the lines may be the receiver's error; if it has turned, or the next goes on from it, the map lacks a way. */
+  function leavesLines({ history, groundGuide }: ObservedAircraft, { from, to }: Between): boolean {
+    if (groundGuide?.isOffLines) return true;
+    const isOff = (first: ObservationSample, next: ObservationSample | undefined) =>
+      next?.on_ground === true &&
+      !snapsOf(first).length &&
+      !snapsOf(next).length &&
+      Math.hypot(next.position[0] - first.position[0], next.position[2] - first.position[2]) > OFF_LINES.apartM;
+    const hasTurned = Math.cos((yawOf(to) ?? Number.NaN) - (yawOf(from) ?? Number.NaN)) < OFF_LINES.turnedCosine;
+    if (hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && !snapsOf(to).length) return true;
+    return isOff(from, to) || isOff(to, history[history.indexOf(to) + 1]);
+  }
+
+  return { createState, isAheadOfReports, leavesLines };
+}
+
+/** Straight from where an aircraft is drawn to its next report. */
+export function offLinesState(
+  { groundGuide, renderState }: ObservedAircraft,
+  pose: AircraftPose,
+  { from, to, stamp, time, dt }: Between & { stamp: string; time: number; dt: number },
+): GroundGuideState {
+  const start = groundGuide ?? startAt(renderState && wasDriven(renderState) ? renderState : pose, time - dt);
+  const point: PlanPoint = [start.point[0], start.point[1]];
+  const end: PlanPoint = [to.position[0], to.position[2]];
+  const length = distanceOf(point, end);
+  const isNewest = from === to;
+  return {
+    stamp,
+    from,
+    to,
+    route: {
+      stations: [
+        { point, distance: 0 },
+        { point: end, distance: length },
+      ],
+      length,
+    },
+    leadIn: isNewest ? length : 0,
+    covered: isNewest ? 0 : length,
+    span: [isNewest ? to.observed_at : time, to.observed_at],
+    beyond: 0,
+    time: start.time,
+    distance: 0,
+    speed: start.speed,
+    point: [point[0], point[1]],
+    yaw: start.yaw,
+    offset: [0, 0],
+    isOffLines: true,
+  };
 }
 
 /**

@@ -21,7 +21,7 @@ import {
   wasGuided,
   writePoint,
 } from './guide-state';
-import { createGuideWays } from './guide-ways';
+import { createGuideWays, offLinesState } from './guide-ways';
 import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
 
@@ -57,7 +57,7 @@ const TURN = { perM: 0.12, standing: 0.01 };
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
   const { runwayUnder, roll } = createRunwayRoll(lines);
-  const { createState, isAheadOfReports } = createGuideWays(lines, data.meta.bearing);
+  const { createState, isAheadOfReports, leavesLines } = createGuideWays(lines, data.meta.bearing);
   const guided = createPose();
   const between = {} as Between;
   /** Aircraft for which there was no way, and since when. */
@@ -75,7 +75,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return to.observed_at - from.observed_at < LONGEST_GAP_S;
   }
 
-  function wait({ renderState }: ObservedAircraft, pose: AircraftPose): AircraftPose {
+  function wait(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
+    if (pose.pacedByReports) return letGo(aircraft, pose); // the runway model follows its reports without lines
+    const { renderState } = aircraft;
     const last = renderState && wasGuided(renderState) ? renderState : null;
     const [x, , z] = (last ?? between.from).position;
     drawGuided(guided, pose, x, z, true);
@@ -150,33 +152,38 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   return {
     update(aircraft, pose, { time, dt = 0, lost = false, others = NOBODY }) {
       if (!lines.segments.length || !pose) return pose;
-      const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredArrival || pose.inferredGround;
-      if (!pose.ground || lost || elsewhere || pose.modelTakeoff || pose.landingHandoff) {
-        aircraft.groundGuide = null;
-        return pose;
-      }
+      const modelled = (pose.inferredArrival || pose.modelTakeoff) && !pose.pacedByReports;
+      const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredGround;
+      if (!pose.ground || lost || elsewhere || modelled) return letGo(aircraft, pose);
       const reported = aircraft.speed_kmh ?? pose.speed;
       const { renderState: drawn, groundGuide } = aircraft;
       const isAtItsPlace = !groundGuide && !(drawn && wasLeftElsewhere(drawn, pose));
       if (pose.speed < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace) return pose;
-      if (!findReports(aircraft.history, time)) return pose;
+      if (!findReports(aircraft.history, time)) return pose.runwayControlled ? letGo(aircraft, pose) : pose;
       const { from, to } = between;
-      if (!lines.contains(to.position[0], to.position[2])) return pose;
+      if (!groundGuide && !lines.contains(to.position[0], to.position[2])) return pose;
 
       const fromSnap = lines.snap(from.position[0], from.position[2], pose.yaw, from);
       const toSnap = lines.snap(to.position[0], to.position[2], pose.yaw, to);
-      if (!fromSnap || !toSnap) return wait(aircraft, pose);
+      if (!fromSnap || !toSnap) {
+        if (!leavesLines(aircraft, between)) return wait(aircraft, pose);
+        const isKnown = groundGuide?.isOffLines && groundGuide.from === from && groundGuide.to === to;
+        const stamp = isKnown ? '' : stampOf(between);
+        const state = isKnown ? groundGuide : offLinesState(aircraft, pose, { from, to, stamp, time, dt });
+        aircraft.groundGuide = state;
+        return taxi(state, pose, advance(state, pose, time, dt, true, Infinity));
+      }
       const onRunway = toSnap.segment.kind === 'runway';
       const runway =
         runwayUnder(pose, between) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
       if (runway && !taxiesTo(runway, aircraft)) {
         aircraft.groundGuide = null;
-        return roll(aircraft, pose, runway, { time, dt, stamp: to.observed_at });
+        return pose.runwayControlled ? pose : roll(aircraft, pose, runway, { time, dt, stamp: to.observed_at });
       }
 
       let state = aircraft.groundGuide;
       if (state?.from !== from || state.to !== to) {
-        const stamp = `${from.observed_at}:${to.observed_at}:${from.source}`;
+        const stamp = stampOf(between);
         if (state?.stamp !== stamp) {
           const failed = refused.get(aircraft);
           if (failed?.from === from && failed.to === to && time < failed.until) return wait(aircraft, pose);
@@ -201,6 +208,13 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     },
   };
 }
+
+function letGo(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
+  aircraft.groundGuide = null;
+  return pose;
+}
+
+const stampOf = ({ from, to }: Between): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
 
 /** A model drove it, or it was lost on its way: also when it is reported standing, it has yet to get there. */
 function wasLeftElsewhere(drawn: AircraftPose, { position: [x, , z] }: AircraftPose): boolean {

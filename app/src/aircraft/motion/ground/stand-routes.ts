@@ -31,6 +31,7 @@ const LEFT_AFTER_TOUCHDOWN_M = 200;
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
 /** Off the axis of its runway an aircraft is turning off already. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
+const SWING_BACK_COSTS_M = 3000; // the last choice
 const EXIT = { besideRunwayM: 15, backwards: -0.65, leastM: 35, exitMs: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12 };
 
@@ -168,11 +169,11 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const turnOffMs = Math.min(EXIT.exitMs, bend);
     const braking = Math.max(EXIT.leastM, (speed ** 2 - turnOffMs ** 2) / (2 * BRAKE_MS2));
     const left = (end[0] - touchdown[0]) * d[0] + (end[1] - touchdown[1]) * d[1];
-    return turnOffsOf(ground, runway, d, EXIT).flatMap(({ node, edge, exit }) => {
+    return turnOffsOf(ground, runway, d, EXIT).flatMap(({ node, edge, exit, leadsBack }) => {
       const ahead = (exit[0] - touchdown[0]) * d[0] + (exit[1] - touchdown[1]) * d[1];
       if (ahead < braking || ahead > left - EXIT.beforeEndM) return [];
       if (!finish(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) return [];
-      const cost = ahead + distanceOf(exit, node.point) + edge.segment.length;
+      const cost = ahead + distanceOf(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_COSTS_M : 0);
       const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
       return [{ node: edge.to, cost, path, exit, runway: runway.name ?? '' }];
     });

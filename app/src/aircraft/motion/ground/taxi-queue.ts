@@ -16,6 +16,7 @@ export function roomAhead(
   for (const other of others as readonly ObservedAircraft[]) {
     const drawn = other.renderState;
     if (other === aircraft || !drawn?.groundGuided || time - other.observed_at > QUEUE.silentS) continue;
+    if (drawn.groundGuidanceWaiting) continue; // it is only drawn there, for want of a way
     const dx = drawn.position[0] - point[0];
     const dz = drawn.position[2] - point[1];
     const ahead = dx * Math.cos(yaw) - dz * Math.sin(yaw);

@@ -22,7 +22,7 @@ const ON_GROUND_M = 0.01;
 const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
 const STEEPEST_SLOPE = Math.tan(MathUtils.degToRad(6));
 const LEFT_AFTER_TOUCHDOWN_M = 300;
-const SLOWEST_MS = 20;
+export const SLOWEST_LANDING_MS = 20;
 const EXIT = { besideRunwayM: 12, backwards: -0.65, leastM: 80, exitMs: 8, brakeMs2: 1.25, beforeEndM: 30, tried: 8 };
 /** Back onto the centre line, gently, and well before the exit. */
 const REJOIN = { beyondM: 0.1, leastM: 150, perOffset: 12, beforeExitM: 60 };
@@ -62,7 +62,10 @@ export function createExitRoutes(ground: TaxiGround) {
         const along = alongRunway(exit);
         return along - touchdownAlong >= braking && along <= length - EXIT.beforeEndM;
       })
-      .sort((left, right) => alongRunway(left.exit) - alongRunway(right.exit))
+      .sort(
+        (left, right) =>
+          Number(left.leadsBack) - Number(right.leadsBack) || alongRunway(left.exit) - alongRunway(right.exit),
+      )
       .slice(0, EXIT.tried);
     for (const turnOff of turnOffs) {
       const route = routeOver(turnOff, landing, match, alongRunway(turnOff.exit), model);
@@ -182,7 +185,7 @@ function landingOf(
   const touches = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
   const flying = height >= ON_GROUND_M;
   if (!pose.ground && flying && (touches <= along || height / (touches - along) > STEEPEST_SLOPE)) return null;
-  if (touches > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= SLOWEST_MS)) return null;
+  if (touches > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= SLOWEST_LANDING_MS)) return null;
   const touchdown: PlanPoint = flying ? [threshold[0] + u[0] * touches, threshold[1] + u[1] * touches] : point;
   return { point, speed, height, along, touchdown, airLength: flying ? distanceOf(point, touchdown) : 0 };
 }

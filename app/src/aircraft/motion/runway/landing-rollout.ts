@@ -7,6 +7,7 @@ import { KMH_PER_MS, wrapAngle } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
 import { approachMatchOf, runwayProjection } from './evidence';
+import { SLOWEST_LANDING_MS } from './exit-routes';
 import {
   enterPhase,
   enterWait,
@@ -17,7 +18,7 @@ import {
 } from './phases';
 
 const RETRY_S = { exit: 2, stand: 5 };
-const TOUCHDOWN_S = 3;
+export const TOUCHDOWN_S = 3;
 const BRAKE_MS2 = 1.5;
 const STOP_BEFORE_END_M = 80;
 const STOPPED_MS = 0.05;
@@ -75,6 +76,8 @@ export function createLandingRollout({
     state.routeRetry = time;
     const pose = groundPoseOf(state);
     const place = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
+    // Reports may end when it has slowed down already: it needs its way off the runway all the same.
+    pose.speed = Math.max(state.speed, SLOWEST_LANDING_MS) * KMH_PER_MS;
     const route =
       findStandRoute(state, time) ??
       (place && routing.landingExitRoute(pose, approachMatchOf(place), state.model, { accept: accepts(state, time) }));
@@ -86,7 +89,7 @@ export function createLandingRollout({
     if (!routing || !layout) return;
     const { length, span } = state.profile;
     const { locate, clearLanding: clear } = routing;
-    const taxied = { ...route, layout, model: state.model };
+    const taxied = { ...route, layout, model: state.model, initialSpeed: state.speed };
     const radius = clearanceRadius ?? Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     state.route = route;
     state.motion = createTaxiMotion(taxied, {

@@ -155,7 +155,7 @@ test('a take-off without further reports rolls, rotates and climbs, and returns 
   expect(Math.max(...stepsOf(poses))).toBeLessThan(2 * ms * FRAME_S);
 });
 
-test('lined up, a departure waits as long as its reports do; a roll that was missed is caught up with', () => {
+test('lined up, a departure waits as long as its reports do, and rolls when they do', () => {
   const { play } = open();
   const aircraft = observed([at(0, { x: 500, ms: 5 }), at(5, { x: 525, ms: 5 })], departure);
   const waiting: AircraftPose[] = play(aircraft, 5, 10);
@@ -166,7 +166,10 @@ test('lined up, a departure waits as long as its reports do; a roll that was mis
   expect(phasesOf(waiting).at(-1)).toBe('align');
   expect(waiting.at(-1)!.position[0]).toBeLessThan(620);
 
-  hear(aircraft, at(250, { x: 640, ms: 22 }), at(255, { x: 780, ms: 32 }));
+  hear(
+    aircraft,
+    ...[5, 10, 15, 20, 25, 30, 35].map((since) => at(245 + since, { x: 540 + since ** 2, ms: 2 * since })),
+  );
   const rolls = [waiting.at(-1)!, ...play(aircraft, 250, 280)];
   expect(phasesOf(rolls)).toContain('roll');
   expect(Math.max(...stepsOf(rolls))).toBeLessThan(10);
@@ -218,7 +221,7 @@ const braking = (time: number) => {
   return at(time, { x: 820 + 70 * since - since ** 2 + crawled, ms: 70 - 2 * since });
 };
 
-test('reports that go on after the touchdown take over from the model without a jump', () => {
+test('reports that go on after the touchdown set the pace of the model without a jump', () => {
   const { play } = open();
   const aircraft = observed(approaching());
   const poses = play(aircraft, 5, 60);
@@ -227,7 +230,6 @@ test('reports that go on after the touchdown take over from the model without a 
     poses.push(...play(aircraft, time, time + 5));
   }
   expect(phasesOf(poses)).toEqual(['final', 'flare', 'touchdown', 'rollout']);
-  expect(poses.at(-1)!.runwayControlled).toBeFalsy();
   expect(poses.at(-1)!.position[0]).toBeCloseTo(braking(85).position[0], -1.3);
   const steps = stepsOf(poses);
   const changes = steps.slice(1).map((step, index) => Math.abs(step - steps[index]!) / FRAME_S);

@@ -4,21 +4,24 @@ import type { Footprint } from '../../placement/footprints';
 import { type AircraftPose, copyPose, type MovementKind, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
-import { isNumber, KMH_PER_MS } from '../motion-units';
+import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import { observationKey } from '../track/observation-deduper';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { resetMotion, seedMotionOutput } from '../track/observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
-import { type RunwayEvidence, runwayEvidence } from './evidence';
+import { buildRunwayEntry } from './entry';
+import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidence';
 import { updateGoAround } from './go-around';
-import { isSeenElsewhere, updateLifecycleEvidence } from './observations';
+import { updateLifecycleEvidence } from './observations';
+import { createRunwayPace, type ReportedMotion } from './pace';
 import { createRunwayPhaseModel, LONGEST_PHASE_STEP_S } from './phase-model';
 import {
-  crossOf,
+  aimFinal,
+  beginFinal,
   enterPhase,
-  joinFrom,
   type LandingRouting,
+  locateAlong,
   type RunwayLifecycleState,
   type RunwayPhase,
 } from './phases';
@@ -89,9 +92,10 @@ const NOT_MODELLED = {
   runwayControlled: false,
 };
 const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
-const BEFORE_ROTATION: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll']);
-const ROLLS_KMH = 70;
-const FAR_BEHIND_M = 150;
+/** After a silence: a model this far from the reports gives way to them, as does one that has missed their turn-off. */
+const ASTRAY_M = { anywhere: 700, pastTurnOff: 60 };
+const TURNED_ROUND = -0.5; // cosine: a departure that backtracks or takes the other direction
+const STRAIGHT = MathUtils.degToRad(5);
 const NOBODY: readonly Footprint[] = [];
 
 /** Draws landings and take-offs between reports that come too seldom to show them. */
@@ -116,6 +120,7 @@ export function createRunwayLifecycle({
     occupancy,
     aircraftOf: (state) => owners.get(state),
   });
+  const pace = createRunwayPace(data.meta.bearing, groundHeight);
   const rules: StartRules = { data, kinds, modelFor, profileFor, groundHeight, surface };
   const observationRules = {
     bearing: data.meta.bearing,
@@ -160,10 +165,10 @@ export function createRunwayLifecycle({
   }
 
   /** Takes a model that ends along to this frame, lest the aircraft stand still in it; returns its velocity in m/s. */
-  function finishFrame(state: RunwayLifecycleState, step: LifecycleStep): ScenePoint {
+  function finishFrame(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
     const { pose } = state;
     const [x, y, z] = pose.position;
-    advance(state, step);
+    advance(state, step, reported);
     phases.lifecyclePose(state, step.time);
     const { step: seconds, speed, yaw } = state;
     if (seconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
@@ -174,10 +179,11 @@ export function createRunwayLifecycle({
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
     step: LifecycleStep,
+    reported: ReportedMotion | null,
   ): AircraftPose {
     const { time } = step;
     const { pose, kind, lastStamp } = state;
-    const velocity = finishFrame(state, step);
+    const velocity = finishFrame(state, step, reported);
     // The track blends only when it has a newer report than this, and the last one may be the newest.
     seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
     aircraft.motionVelocity = velocity;
@@ -257,27 +263,45 @@ export function createRunwayLifecycle({
     return state;
   }
 
-  /**
-   * A model that is far behind the take-off roll of its aircraft would never catch up: it begins again where the aircraft
-   * is, and what that moves on the screen is blended away.
-   */
-  function catchUp(
-    aircraft: ObservedAircraft,
-    behind: RunwayLifecycleState,
-    pose: AircraftPose | null,
-    step: LifecycleStep,
-    evidence: RunwayEvidence,
-  ): void {
-    const { time } = step;
-    const { b } = evidence;
-    if (!BEFORE_ROTATION.has(behind.phase) || !b || b.observed_at <= behind.lastStamp) return;
-    if (!((b.speed_kmh ?? 0) >= ROLLS_KMH)) return;
-    const state = startLifecycle(aircraft, { pose, time, evidence, cutOff }, rules);
-    const mayLag = behind.phase === 'roll' ? FAR_BEHIND_M : 0;
-    if (state?.kind !== 'departure' || state.along - behind.along <= mayLag) return;
-    if (state.phase !== 'climb') beginRoll(state);
-    joinFrom(state, behind, finishFrame(behind, step));
-    adopt(aircraft, state);
+  // ── The pace of the reports ──
+
+  /** Lets reports on both sides of the moment take the lead, or the physics go on where they end; false when neither can. */
+  function changePace(aircraft: ObservedAircraft, state: RunwayLifecycleState, paced: boolean): boolean {
+    const { renderState: drawn } = aircraft;
+    // Between runway and taxiway the ground guide keeps a paced aircraft on the lines.
+    const isGuided = drawn?.pacedByReports === true && drawn.groundGuided === true;
+    if (isGuided) {
+      state.x = drawn.position[0];
+      state.z = drawn.position[2];
+      state.yaw = drawn.yaw ?? state.yaw;
+      state.speed = drawn.speed / KMH_PER_MS;
+      locateAlong(state);
+    }
+    if (paced === state.paced) return true;
+    state.paced = paced;
+    if (paced) {
+      leaveRoute(aircraft, state);
+      state.expires = Math.max(state.expires, state.operationExpires ?? 0);
+      if (!state.pose.ground && state.step > 0) state.climbRate = (state.pose.visualVerticalRate ?? 0) * MS_PER_FPM;
+      return true;
+    }
+
+    const { phase, runwayFrame: frame } = state;
+    if (phase === 'final' || phase === 'flare') {
+      aimFinal(state);
+      state.aimedAt = undefined;
+      return state.touchAlong > state.along;
+    }
+    if (phase === 'entry') {
+      const pose = Object.assign(copyPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MS });
+      pose.position = [state.x, pose.position[1], state.z];
+      state.entry = buildRunwayEntry(pose, runwayProjection(frame.runway, pose.position, frame.yaw)!, surface);
+      return state.entry !== null;
+    }
+    if (!state.pose.ground) return true;
+    if (state.runwayClear || Math.abs(wrapAngle(state.yaw - frame.yaw)) > STRAIGHT) return false;
+    state.yaw = frame.yaw;
+    return true;
   }
 
   // ── Phases that only reports can tell ──
@@ -290,7 +314,8 @@ export function createRunwayLifecycle({
     time: number,
   ): boolean {
     const goAround = aircraft.goAround?.phase ?? 'idle';
-    if (state.kind !== 'arrival') return true;
+    // Heights of a rolling aircraft scatter: that is no climb when later reports say that it stayed on the ground.
+    if (state.kind !== 'arrival' || (state.pose.ground && state.paced && aircraft.on_ground)) return true;
     if (goAround !== 'idle' && (!state.pose.ground || state.airEvidence > 0)) {
       const phase = goAround === 'climbing' ? 'goAround' : 'goCandidate';
       if (state.phase !== phase) {
@@ -302,15 +327,12 @@ export function createRunwayLifecycle({
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
       if (state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM) return false;
       enterPhase(state, 'final');
-      state.finalStart = state.along;
-      state.finalHeight = state.height;
-      state.finalYaw = state.yaw;
-      state.finalCross = crossOf(state);
+      beginFinal(state);
     }
     return state.phase !== 'goCandidate' || time - (state.candidateSince ?? time) <= CANDIDATE.livesS;
   }
 
-  /** In the air again: the way to the stand leads nowhere now, and the stand is free for others. */
+  /** In the air again, or reported on another way: the way to the stand leads nowhere now, and the stand is free for others. */
   function leaveRoute(aircraft: ObservedAircraft, state: RunwayLifecycleState): void {
     if (!state.route) return;
     state.route = state.motion = undefined;
@@ -318,11 +340,19 @@ export function createRunwayLifecycle({
     release(aircraft);
   }
 
-  function advance(state: RunwayLifecycleState, { time, dt = 0, occupied = NOBODY }: LifecycleStep): void {
+  function advance(
+    state: RunwayLifecycleState,
+    { time, dt = 0, occupied = NOBODY }: LifecycleStep,
+    reported: ReportedMotion | null,
+  ): void {
     const elapsed = time - state.lastTime;
     state.step =
       elapsed >= 0 && elapsed <= longestPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, LONGEST_FRAME_S);
     state.lastTime = time;
+    if (reported) {
+      if (state.step > 0) pace.stepPaced(state, reported, state.step, time);
+      return;
+    }
     let occupants = NOBODY;
     if (MEETS_OTHERS.has(state.phase)) occupants = typeof occupied === 'function' ? occupied() : occupied;
     for (let left = state.step; left > 1e-9; left -= LONGEST_PHASE_STEP_S) {
@@ -361,28 +391,32 @@ export function createRunwayLifecycle({
         endings.delete(running.key);
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
-      } else if (running) {
-        catchUp(aircraft, running, pose, step, evidence);
       }
       const state = aircraft.runwayLifecycle ?? begin(aircraft, pose, time, evidence);
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
-      if (time >= state.expires || time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
+      if (time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
+      const reported = pace.reportedMotion(aircraft, state, time);
+      if (time >= state.expires && !reported) return abandonLifecycle(aircraft, state, time);
+      if (!changePace(aircraft, state, reported !== null)) return handBackToObservation(aircraft, state, step, null);
 
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
-      if (verdict === 'ground-recovery' && pose) return recoverGroundObservation(aircraft, state, pose, time);
-      if (verdict === 'hand-back' || (pose && isSeenElsewhere(state, pose, aircraft))) {
-        return handBackToObservation(aircraft, state, step);
+      const gaveWay = verdict === 'ground-recovery' || (reported && state.pose.ground && isAstray(state, reported));
+      if (gaveWay && pose) return recoverGroundObservation(aircraft, state, pose, time);
+      if (verdict === 'hand-back' || (reported && isOver(state, reported, time))) {
+        const last = handBackToObservation(aircraft, state, step, reported);
+        if (last.ground && !state.runwayClear) endings.delete(state.key); // its take-off is still to come
+        return last;
       }
       if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
 
-      advance(state, step);
+      advance(state, step, reported);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
       const modelled = phases.lifecyclePose(state, time);
-      const isGone = state.along > state.runwayFrame.length + GONE.beyondM || state.height > GONE.heightM;
-      return modelled && !isGone ? modelled : abandonLifecycle(aircraft, state, time);
+      if (modelled && reported && aircraft.renderState?.groundGuided) modelled.speed = reported.speed * KMH_PER_MS;
+      return modelled && (reported || !isGone(state)) ? modelled : abandonLifecycle(aircraft, state, time);
     },
     end(aircraft, time) {
       const state = aircraft.runwayLifecycle;
@@ -412,13 +446,13 @@ export function createRunwayLifecycle({
   };
 }
 
-/** On the centre line at once: whoever rolls already has lined up. */
-function beginRoll(state: RunwayLifecycleState): void {
-  const { runwayFrame, along } = state;
-  [state.x, state.z] = runwayFrame.point(along);
-  state.yaw = runwayFrame.yaw;
-  state.entry = null;
-  state.phase = 'roll';
+const isGone = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
+  along > runwayFrame.length + GONE.beyondM || height > GONE.heightM;
+
+/** What would end a model by itself gives a reported aircraft back to its track. */
+function isOver(state: RunwayLifecycleState, reported: ReportedMotion, time: number): boolean {
+  const turnedRound = state.kind === 'departure' && Math.cos(state.yaw - state.runwayFrame.yaw) < TURNED_ROUND;
+  return time >= state.expires || isGone(state) || turnedRound || isAstray(state, reported);
 }
 
 /** What was on the screen a moment ago is the better start, where it fits the track or taxies behind it. */
@@ -432,4 +466,12 @@ function drawnOrObserved({ renderState: drawn }: ObservedAircraft, observed: Air
   const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
   if (apart > Math.max(DRAWN_POSE.leastM, observed.speed / KMH_PER_MS)) return observed;
   return Object.assign(copyPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
+}
+
+function isAstray({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
+  const apart = Math.hypot(reported.x - x, reported.z - z);
+  const ahead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
+  const hasMissed =
+    pose.ground && ahead > ASTRAY_M.pastTurnOff && Math.abs(wrapAngle(reported.yaw - yaw)) > 4 * STRAIGHT;
+  return apart > ASTRAY_M.anywhere || hasMissed;
 }

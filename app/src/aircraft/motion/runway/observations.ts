@@ -3,7 +3,7 @@ import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { AircraftPose } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import { isConnected } from '../track/filter';
-import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
+import type { ObservationSample } from '../track/observed-aircraft';
 import { onRunwayCorridor, type RunwayEvidence, runwayProjection, sampleYaw } from './evidence';
 import { isClearOfRunway } from './landing-rollout';
 import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './phases';
@@ -20,7 +20,6 @@ export type ObservationRules = {
 const ROLLING: ReadonlySet<RunwayPhase> = new Set(['roll', 'rotation', 'rtoCandidate', 'rto']);
 const MAY_HOLD: ReadonlySet<RunwayPhase> = new Set(['entry', 'align', 'roll', 'rtoCandidate', 'rto']);
 const CLIMBING: ReadonlySet<RunwayPhase> = new Set(['climb', 'goAround']);
-const STOPPING: ReadonlySet<RunwayPhase> = new Set(['rtoCandidate', 'rto', 'safetyStop', 'wait']);
 
 const IN_LINE = 0.8; // cosine
 const BRAKES = { leastKmh: 5, kmhPerS: 0.35 };
@@ -61,7 +60,7 @@ export function updateLifecycleEvidence(
   if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, b, rules);
   if (!observed) return null;
   if (isBackOnGround(state, evidence, time, observed, rules)) return 'ground-recovery';
-  return isRefuted(state) || agrees(state, a, b, observed, rules) ? 'hand-back' : null;
+  return agrees(state, a, b, observed, rules) ? 'hand-back' : null;
 }
 
 function count(
@@ -139,34 +138,6 @@ function isBackOnGround(
   return time - later.observed_at <= RECOVERY.ageS && surface([x, z]) && isClearOfRunway(state, x, z, yaw);
 }
 
-/** The model stopped a take-off that the reports show in the air. */
-const isRefuted = ({ kind, phase, airEvidence }: RunwayLifecycleState): boolean =>
-  kind === 'departure' && STOPPING.has(phase) && airEvidence >= CONSISTENT;
-
-const ELSEWHERE_M = 120;
-/** With less in hand, the reports may be ending: then the model is needed for what comes. */
-const KNOWN_AHEAD_S = 10;
-
-/**
- * Between two reports the place of an aircraft is as good as seen. No model can guess where it turns off a runway, so on
- * the ground the model ends there; in the air it ends when the two part.
- */
-export function isSeenElsewhere(
-  { kind, phase, pose }: RunwayLifecycleState,
-  { position, yaw, ground, predicted, waiting, reanchored, time }: AircraftPose,
-  { history }: Pick<ObservationTrack, 'history'>,
-): boolean {
-  if (predicted || waiting || reanchored || ground !== pose.ground) return false;
-  const apart = Math.hypot(position[0] - pose.position[0], position[2] - pose.position[2]);
-  if (ground) {
-    const newest = history[history.length - 1];
-    const goesOn = newest?.on_ground === true && newest.observed_at - time > KNOWN_AHEAD_S;
-    return kind === 'arrival' && goesOn && phase !== 'touchdown' && (phase !== 'wait' || apart > ELSEWHERE_M);
-  }
-  const turned = Math.abs(wrapAngle((yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) > AGREES.yaw;
-  return turned || apart > AGREES.m || Math.abs(position[1] - pose.position[1]) > AGREES.heightM;
-}
-
 /** The observed aircraft is where the model is, and surely does the same. */
 function agrees(
   state: RunwayLifecycleState,
@@ -187,5 +158,6 @@ function agrees(
     const settled = CLIMBING.has(phase) && phaseTime >= FLIES.phaseS && airEvidence >= CONSISTENT;
     return settled && isAbove(a, FLIES.beforeM) && isAbove(b, FLIES.nowM);
   }
+  if (runwayClear && state.paced) return true; // its reports may have left the runway's corridor by now
   return groundEvidence >= CONSISTENT && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
 }

@@ -3,7 +3,6 @@ import type { Footprint } from '../../placement/footprints';
 import { type AircraftPose, clearPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MS, MS_PER_FPM, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
-import { driftOf, offsetLeft } from '../track/join-curve';
 import { followEntry } from './entry';
 import { createLandingRollout } from './landing-rollout';
 import {
@@ -34,8 +33,8 @@ const RUNWAY_END = { stopBeforeM: 75, reserveM: 25, reserveS: 2 };
 const BRAKE_MS2 = 1.8;
 const OVER_TARGET_MS = 5;
 const ROLL = { leastM: 25, seconds: 2, leastS: 2 };
-const ROTATION_S = 2;
-const LIFTED_M = 0.05;
+export const ROTATION_S = 2;
+export const LIFTED_M = 0.05;
 const CLIMB = { overTargetMs: 35, slowsMs2: 0.6, ofAcceleration: 0.3, leastMs: 2, ofSpeed: 0.08, changesMs2: 0.8 };
 /** Off the runway an aircraft begins to climb gently, but soon does. */
 const LIFT_OFF = { forS: 4, changesMs2: 2 };
@@ -78,21 +77,19 @@ export function createRunwayPhaseModel({
       const { kind, phase, pose, step, route } = state;
       const height = groundHeight(state.x, state.z);
       if (!Number.isFinite(height)) return null;
-      const { join } = state;
-      const joining = join ? offsetLeft((time - join.at) / join.duration) : 0;
-      const carried = join ? join.settles * driftOf((time - join.at) / join.settles) : 0;
-      const y = height + Math.max(0, state.height + (join?.height ?? 0) * joining);
+      const y = height + Math.max(0, state.height);
       const climbed = step > 0 ? (y - pose.position[1]) / step : 0;
       const parked = phase === 'wait' && route?.destinationKind === 'stand';
       clearPose(pose);
-      pose.position[0] = state.x + (join ? join.x * joining + join.speedX * carried : 0);
+      pose.position[0] = state.x;
       pose.position[1] = y;
-      pose.position[2] = state.z + (join ? join.z * joining + join.speedZ * carried : 0);
-      pose.yaw = state.yaw + (join?.yaw ?? 0) * joining;
+      pose.position[2] = state.z;
+      pose.yaw = state.yaw;
       pose.ground = !AIRBORNE_RUNWAY_PHASES.has(phase);
       pose.speed = state.speed * KMH_PER_MS;
       pose.time = time;
       pose.predicted = true;
+      pose.pacedByReports = state.paced;
       pose.waiting = false;
       pose.runwayControlled = true;
       pose.runwayPhase = phase;
@@ -140,10 +137,11 @@ function stepEntry(state: RunwayLifecycleState, dt: number): void {
   enterPhase(state, 'align');
 }
 
+export const isAligned = (state: RunwayLifecycleState): boolean =>
+  Math.abs(crossOf(state)) <= ALIGNED.crossM && Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) <= ALIGNED.yaw;
+
 function stepAlign(state: RunwayLifecycleState, dt: number): void {
-  const offYaw = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw));
-  const aligned = Math.abs(crossOf(state)) <= ALIGNED.crossM && offYaw <= ALIGNED.yaw;
-  state.alignStable = aligned && !state.held ? state.alignStable + dt : 0;
+  state.alignStable = isAligned(state) && !state.held ? state.alignStable + dt : 0;
   if (state.held) state.speed = Math.max(0, state.speed - BRAKE_MS2 * dt);
   state.height = 0;
   moveAhead(state, state.speed * dt);
@@ -207,21 +205,30 @@ function stepCandidate(state: RunwayLifecycleState, dt: number): void {
   state.height += Math.max(0, state.candidateVR ?? 0) * dt;
 }
 
+const finalShare = ({ along, finalStart, touchAlong }: RunwayLifecycleState): number =>
+  touchAlong > finalStart ? MathUtils.clamp((along - finalStart) / (touchAlong - finalStart), 0, 1) : 1;
+
+/** Down the slope at first, and level at the touchdown. */
+export function finalHeightAt(state: RunwayLifecycleState): number {
+  const m = finalShare(state);
+  return state.finalHeight * (1 - m - m ** 2 + m ** 3);
+}
+
 /** A cubic from the observed offset and heading to the centre line, met in line with it at the touchdown. */
 function stepFinal(state: RunwayLifecycleState, dt: number, time: number): void {
-  const { runwayFrame, touchAlong, finalStart, finalHeight, finalCross, finalYaw, finalSpeed } = state;
+  const { runwayFrame, touchAlong, finalStart, finalCross, finalYaw, finalSpeed } = state;
   const { u, yaw, start } = runwayFrame;
   state.speed = finalSpeed;
   state.along += finalSpeed * dt;
   const length = touchAlong - finalStart;
-  const m = MathUtils.clamp((state.along - finalStart) / length, 0, 1);
+  const m = finalShare(state);
   const slope = Math.tan(wrapAngle(finalYaw - yaw));
   const cross = finalCross * (1 - 3 * m ** 2 + 2 * m ** 3) + slope * length * (m - 2 * m ** 2 + m ** 3);
   const turn = (finalCross * (6 * m ** 2 - 6 * m)) / length + slope * (1 - 4 * m + 3 * m ** 2);
   state.x = start[0] + u[0] * state.along + cross * u[1];
   state.z = start[1] + u[1] * state.along - cross * u[0];
   state.yaw = Math.atan2(-(u[1] - turn * u[0]), u[0] + turn * u[1]);
-  state.height = finalHeight * (1 - m - m ** 2 + m ** 3);
+  state.height = finalHeightAt(state);
   if (m === 1) {
     state.height = 0;
     state.yaw = yaw;

@@ -1,16 +1,16 @@
+import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { Footprint } from '../../placement/footprints';
-import type { AircraftPose, MovementKind, ScenePoint } from '../aircraft-pose';
+import type { AircraftPose, MovementKind } from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';
 import type { TaxiRoute } from '../ground/planner';
 import type { TaxiMotion } from '../ground/taxi-motion';
-import { wrapAngle } from '../motion-units';
 import { type AttitudeType, attitudeTypeOf } from '../track/attitude-profiles';
-import { settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import type { RunwayApproachMatch } from './approach-alignment';
 import type { RunwayEntry } from './entry';
 import type { RunwayProjection } from './evidence';
+import type { ReportedTouchdown } from './reported-moments';
 
 export const runwayPhaseLabels = {
   entry: '進入跑道',
@@ -65,20 +65,6 @@ export const takeoffPerformance = (designator: string | null | undefined): Takeo
 export const accelerationDistance = ({ speed, target, acceleration }: TakeoffPerformance & { speed: number }): number =>
   Math.max(0, (target ** 2 - speed ** 2) / (2 * acceleration));
 
-/** Offsets of what was drawn before from the model, and how much faster it moved. */
-export type PhaseJoin = {
-  x: number;
-  height: number;
-  z: number;
-  yaw: number;
-  speedX: number;
-  speedZ: number;
-  at: number;
-  /** Seconds in which the offset and the difference in speed fade. */
-  duration: number;
-  settles: number;
-};
-
 /** One modelled landing or take-off. Metres, m/s, radians, seconds of the render clock. */
 export type RunwayLifecycleState = {
   /** Which flight of which aircraft it belongs to. */
@@ -126,7 +112,17 @@ export type RunwayLifecycleState = {
   /** Seconds of the last integration. */
   step: number;
 
+  /** Reports on both sides of the drawn moment set its pace. */
+  paced: boolean;
+  reportedTouchdown?: ReportedTouchdown;
+  /** The touchdown that its descent was last aimed at. */
+  aimedAt?: ReportedTouchdown;
+  /** Render time, as the reports tell it. */
+  liftOffAt?: number;
+
   // The final approach
+  /** Where a landing is expected to touch down at the earliest, along the runway. */
+  aimPoint: number;
   touchAlong: number;
   finalStart: number;
   finalHeight: number;
@@ -136,8 +132,6 @@ export type RunwayLifecycleState = {
 
   /** The way onto the runway. */
   entry: RunwayEntry | null;
-  /** What a new start has moved, while it is blended away. */
-  join?: PhaseJoin;
   /** The pose drawn last. One record, written again with every step. */
   pose: AircraftPose;
 
@@ -232,30 +226,25 @@ export function moveAhead(state: RunwayLifecycleState, distance: number): void {
   locateAlong(state);
 }
 
-const JOIN = { leastS: 4, ofSpeed: 0.35, peakSlope: 1.875 };
+/** The approach goes on from where the aircraft is now. */
+export function beginFinal(state: RunwayLifecycleState): void {
+  state.finalStart = state.along;
+  state.finalHeight = state.height;
+  state.finalYaw = state.yaw;
+  state.finalCross = crossOf(state);
+}
 
-/**
- * The model is drawn from where the earlier one was and as fast as that moved, and comes to its own place as quickly as
- * its speed allows.
- */
-export function joinFrom(
-  state: RunwayLifecycleState,
-  { pose, height }: RunwayLifecycleState,
-  [velocityX, , velocityZ]: ScenePoint,
-): void {
-  const [x, z] = [pose.position[0] - state.x, pose.position[2] - state.z];
-  const fastest = Math.max(1, JOIN.ofSpeed * state.speed);
-  const speedX = velocityX - state.speed * Math.cos(state.yaw);
-  const speedZ = velocityZ + state.speed * Math.sin(state.yaw);
-  state.join = {
-    x,
-    height: height - state.height,
-    z,
-    yaw: wrapAngle((pose.yaw ?? state.yaw) - state.yaw),
-    speedX,
-    speedZ,
-    at: state.started,
-    duration: Math.max(JOIN.leastS, (JOIN.peakSlope * Math.hypot(x, z)) / fastest),
-    settles: settlingTime(Math.hypot(speedX, speedZ)),
-  };
+const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), leastM: 100 };
+const TOUCHDOWN_BEFORE_END = { leastM: 350, brakeMs2: 1.5 };
+const SLOWEST_APPROACH_MS = 30;
+
+/** Without reports of it, the touchdown is where the glide path leads, as long as enough runway is left. */
+export function aimFinal(state: RunwayLifecycleState): void {
+  const { runwayFrame, along, height, speed, aimPoint } = state;
+  const glides = along + Math.max(height / GLIDE.slope, GLIDE.leastM);
+  const { leastM, brakeMs2 } = TOUCHDOWN_BEFORE_END;
+  const latest = runwayFrame.length - Math.max(leastM, speed ** 2 / (2 * brakeMs2));
+  beginFinal(state);
+  state.touchAlong = Math.min(Math.max(aimPoint, glides), latest);
+  state.finalSpeed = Math.max(SLOWEST_APPROACH_MS, speed);
 }

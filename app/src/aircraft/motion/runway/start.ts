@@ -12,7 +12,7 @@ import {
   runwayCandidates,
   runwayProjection,
 } from './evidence';
-import { accelerationDistance, type RunwayLifecycleState, takeoffPerformance } from './phases';
+import { accelerationDistance, aimFinal, type RunwayLifecycleState, takeoffPerformance } from './phases';
 
 const { degToRad } = MathUtils;
 
@@ -76,9 +76,7 @@ const INITIAL_CLIMB = { fpm: 250, kmh: 150, leastM: 20, ms: 10 };
 const CLIMB_OUT = { highestM: 300, rollFromM: 1, rollToM: 60, yaw: degToRad(10) };
 const TAXIES_AGAIN_KMH = 70;
 
-const GLIDE = { slope: Math.tan(degToRad(3)), steepest: Math.tan(degToRad(6)), leastM: 100, shortestM: 30 };
-const TOUCHDOWN_BEFORE_END = { leastM: 350, brakeMs2: 1.5 };
-const SLOWEST_APPROACH_MS = 30;
+const GLIDE = { steepest: Math.tan(degToRad(6)), shortestM: 30 };
 const EXACT = 1e-6;
 const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 
@@ -133,12 +131,14 @@ export function startLifecycle(
     groundEvidence: 0,
     runwayClear: false,
     step: 0,
+    paced: false,
+    aimPoint: approachMatchOf(frame).touchdownDistance,
     touchAlong: 0,
-    finalStart: frame.along,
-    finalHeight: scene.height,
-    finalCross: frame.cross,
-    finalYaw: pose.yaw ?? frame.yaw,
-    finalSpeed: Math.max(SLOWEST_APPROACH_MS, speed),
+    finalStart: 0,
+    finalHeight: 0,
+    finalCross: 0,
+    finalYaw: 0,
+    finalSpeed: 0,
     entry: null,
     pose: copyPose(pose),
   };
@@ -358,11 +358,8 @@ function isClimbOut(scene: Scene, climbs: boolean, rolls: boolean): boolean {
 // ── Where the model begins ──
 
 function beginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
-  const { runwayFrame: frame, along, height, speed, started } = state;
-  const glides = along + Math.max(height / GLIDE.slope, GLIDE.leastM);
-  const { leastM, brakeMs2 } = TOUCHDOWN_BEFORE_END;
-  const latest = frame.length - Math.max(leastM, speed ** 2 / (2 * brakeMs2));
-  state.touchAlong = Math.min(Math.max(approachMatchOf(frame).touchdownDistance, glides), latest);
+  const { along, height, started } = state;
+  aimFinal(state);
   if (onGround) {
     state.phase = 'rollout';
     state.touchdownAt = started;

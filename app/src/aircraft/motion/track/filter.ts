@@ -80,7 +80,8 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     };
   };
 
-  return history.map((sample) => {
+  return history.map((reported, index) => {
+    const sample = completed(reported, previous, history[index + 1], bearing);
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
     const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));
@@ -117,6 +118,40 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     }
     return accept(sample, confirmed);
   });
+}
+
+const FASTEST_MS = 350;
+const HAS_COURSE_M = 4; // a shorter way between two reports may be the receiver's error
+
+/** A report without speed or course doesn't say that the aircraft stands: its neighbours tell what it leaves out. */
+function completed(
+  sample: ObservationSample,
+  before: ObservationSample | undefined,
+  after: ObservationSample | undefined,
+  bearing: number,
+): ObservationSample {
+  const course = courseOf(sample);
+  if (course !== null && isNumber(sample.speed_kmh)) return sample;
+  const fits = (from: ObservationSample, to: ObservationSample) =>
+    isConnected(from, to) && planDistance(from, to) < FASTEST_MS * (to.observed_at - from.observed_at);
+  const from = before && fits(before, sample) ? before : sample;
+  const to = after && fits(sample, after) ? after : sample;
+  if (from === to) return sample;
+
+  // The nearer neighbour counts for more.
+  const [since, until] = [sample.observed_at - from.observed_at, to.observed_at - sample.observed_at];
+  const [vx, vz] = [0, 2].map((axis) => {
+    const came = (sample.position[axis] - from.position[axis]) / since;
+    const goes = (to.position[axis] - sample.position[axis]) / until;
+    return since && until ? (came * until + goes * since) / (since + until) : since ? came : goes;
+  });
+  const moves = planDistance(from, to) >= HAS_COURSE_M;
+  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
+  return {
+    ...sample,
+    speed_kmh: sample.speed_kmh ?? (moves ? Math.hypot(vx, vz) * KMH_PER_MS : 0),
+    ...(course === null && { track }),
+  };
 }
 
 /** Two reports of one receiver, close enough in time to belong to one movement. */

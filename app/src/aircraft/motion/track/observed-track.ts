@@ -18,7 +18,7 @@ export {
   OBSERVATION_DISPLAY_DELAY,
 } from './render-clock';
 
-const HISTORY = { samples: 16, seconds: 120, apartS: 0.05 };
+const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /** Beyond its last report an aircraft coasts on, then eases out. */
 const PREDICTION_S = { linear: 12, easing: 4 };
 const MAX_ROLL = MathUtils.degToRad(25);
@@ -75,9 +75,20 @@ export function appendObservation(
     if (last && (sample.observed_at - last.observed_at <= HISTORY.apartS || isFrozen(last, sample))) continue;
     history.push(sample);
   }
-  track.history = history
-    .filter(({ observed_at }) => observed_at >= report.observed_at - HISTORY.seconds)
-    .slice(-HISTORY.samples);
+  track.history = history.filter(({ observed_at }) => observed_at >= report.observed_at - HISTORY.seconds);
+  while (track.history.length > HISTORY.samples) {
+    const dropped = leastNeeded(track.history);
+    track.history = track.history.filter((_, index) => index !== dropped);
+  }
+}
+
+/** The oldest sample, unless the page has yet to draw it: reports that come every second or two are thinned. */
+function leastNeeded(history: readonly ObservationSample[]): number {
+  if (history[history.length - 1].observed_at - history[1].observed_at >= HISTORY.drawnS) return 0;
+  const gapAt = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
+  let least = 1;
+  for (let index = 2; index < history.length - 1; index += 1) if (gapAt(index) <= gapAt(least)) least = index;
+  return least;
 }
 
 /** A copy with every unknown value undefined, or null for an unusable fix. */

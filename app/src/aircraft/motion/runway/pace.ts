@@ -1,0 +1,190 @@
+import { MathUtils } from 'three';
+import { createPose } from '../aircraft-pose';
+import { steer, wrapAngle } from '../motion-units';
+import { attitudeProfileFor } from '../track/attitude-profiles';
+import { type AcceptedEntry, filteredTrack, isConnected } from '../track/filter';
+import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
+import { smoothedPose } from '../track/observed-track';
+import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
+import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
+import { beginFinal, crossOf, enterPhase, enterWait, moveAhead, type RunwayLifecycleState } from './phases';
+import { asideOf, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
+
+// The page draws half a minute late, so it mostly holds a report from before the drawn moment and one from after it.
+// Then the model need not guess: it goes where they go, as an aircraft can, and takes its phases from them.
+
+/** Where the reports have the aircraft at the drawn moment. Metres, m/s, radians. */
+export type ReportedMotion = {
+  from: ObservationSample;
+  to: ObservationSample;
+  x: number;
+  z: number;
+  height: number;
+  speed: number;
+  climb: number;
+  /** The direction in which it moves. */
+  yaw: number;
+  /** Both reports lie on the runway and along it. */
+  isInLine: boolean;
+};
+
+const MEASURED_S = 0.05;
+const MOVES_MS = 0.5;
+const IN_LINE = { asideM: 12, leastKmh: 40 };
+/** How a difference from the reported place is made up, along the way and across it. */
+const CATCH_UP = { perS: 0.6, ms2: 1.2, leastMs: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
+const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMs2: 5 };
+const HEIGHT = { settlesS: 3, correctsMs: 5, changesMs2: 3 };
+const STEEPEST = Math.tan(MathUtils.degToRad(6));
+/** Of a landing that the page learns of too late for more. */
+const LAST_MOMENT = { leastM: 10, slope: 0.4 };
+/** Before the threshold no reported height brings it below this slope, up to this height. */
+const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), mostM: 30 };
+const ROLL = { fromMs: 2, towardsKmh: 70, lineUpMs: 15 };
+const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMs: 30 };
+const STOPPED_MS = 0.05;
+
+export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
+  const [here, earlier] = [createPose(), createPose()];
+  const motion = {} as ReportedMotion;
+  const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
+
+  /** One record, written again with every call; null unless reports that belong together lie on both sides. */
+  function reportedMotion(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    time: number,
+  ): ReportedMotion | null {
+    const { accepted } = filteredTrack(aircraft, bearing);
+    let index = 0;
+    while (index < accepted.length && accepted[index].sample.observed_at < time) index += 1;
+    if (index === 0 || index === accepted.length || accepted[index].reacquired) return null;
+    const from = accepted[index - 1].sample;
+    const to = accepted[index].sample;
+    if (!isConnected(from, to)) return null;
+
+    if (readFrom.get(state) !== accepted) {
+      readFrom.set(state, accepted);
+      if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
+      else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
+    }
+    // The speed is measured within this pair of reports.
+    const since = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
+    const now = smoothedPose(aircraft, time, bearing, here)!.position;
+    const then = smoothedPose(aircraft, time - since, bearing, earlier)!.position;
+    const vx = (now[0] - then[0]) / since;
+    const vz = (now[2] - then[2]) / since;
+    const { u, yaw } = state.runwayFrame;
+    const forward = vx * u[0] + vz * u[1];
+    const isNear =
+      Math.max(Math.abs(asideOf(state, from.position)), Math.abs(asideOf(state, to.position))) < IN_LINE.asideM;
+    motion.isInLine = isNear && forward >= 0 && ((to.speed_kmh ?? 0) > IN_LINE.leastKmh || isAligned(state));
+    const aside = motion.isInLine ? asideOf(state, now) : 0;
+    motion.from = from;
+    motion.to = to;
+    motion.x = now[0] - aside * u[1];
+    motion.z = now[2] + aside * u[0];
+    motion.height = heightOf(now, groundHeight);
+    motion.climb = (now[1] - then[1]) / since;
+    motion.speed = motion.isInLine ? forward : Math.hypot(vx, vz);
+    motion.yaw = motion.isInLine ? yaw : motion.speed > MOVES_MS ? Math.atan2(-vz, vx) : state.yaw;
+    return motion;
+  }
+
+  function stepPaced(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
+    state.phaseTime += dt;
+    follow(state, reported, dt);
+    const { phase } = state;
+    if (phase === 'final' || phase === 'flare') land(state, reported, dt, time);
+    else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround') fly(state, reported, dt, LIFTED_M);
+    else if (state.kind === 'arrival') rollOut(state, time);
+    else takeOff(state, reported, time);
+  }
+
+  return { reportedMotion, stepPaced };
+}
+
+/** Nose first towards the reported place: whoever is ahead of it slows down and lets it come. */
+function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): void {
+  const cos = Math.cos(yaw);
+  const sin = Math.sin(yaw);
+  const behind = (x - state.x) * cos - (z - state.z) * sin - speed * dt;
+  const aside = -(x - state.x) * sin - (z - state.z) * cos;
+  const off = Math.abs(behind);
+  const extra = Math.min(
+    CATCH_UP.perS * off,
+    Math.sqrt(2 * CATCH_UP.ms2 * off),
+    CATCH_UP.leastMs + CATCH_UP.ofSpeed * speed,
+  );
+  const wanted = Math.max(state.pose.ground ? 0 : LIMITS.slowestInAir * speed, speed + Math.sign(behind) * extra);
+  state.speed += MathUtils.clamp(wanted - state.speed, -LIMITS.ms2 * dt, LIMITS.ms2 * dt);
+
+  const course = yaw + Math.atan2(aside, Math.max(CATCH_UP.aheadM, CATCH_UP.aheadS * state.speed));
+  const turns = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMs2 / state.speed);
+  state.yaw = steer(state.yaw, course, turns * dt);
+  moveAhead(state, state.speed * dt);
+  if (state.phase === 'roll') state.rollDistance += state.speed * dt;
+}
+
+function fly(state: RunwayLifecycleState, { height, climb }: ReportedMotion, dt: number, lowest: number): void {
+  const off = (Math.max(lowest, height) - state.height) / HEIGHT.settlesS;
+  const wanted = (height > lowest ? climb : 0) + MathUtils.clamp(off, -HEIGHT.correctsMs, HEIGHT.correctsMs);
+  const rate = state.climbRate ?? wanted;
+  state.climbRate = rate + MathUtils.clamp(wanted - rate, -HEIGHT.changesMs2 * dt, HEIGHT.changesMs2 * dt);
+  state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
+}
+
+/** At the reported height until a report shows it rolling; from then on down to where it touched. */
+function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
+  const { reportedTouchdown: touchdown, along, height } = state;
+  if (!touchdown) {
+    const left = state.aimPoint - along;
+    fly(state, reported, dt, MathUtils.clamp(left * FLOOR.slope, LIFTED_M, FLOOR.mostM));
+  } else {
+    if (state.aimedAt?.along !== touchdown.along || state.aimedAt.latest !== touchdown.latest) {
+      state.aimedAt = touchdown;
+      beginFinal(state);
+      const reached = Math.min(Math.max(touchdown.along, along + height / STEEPEST), touchdown.latest);
+      state.touchAlong = Math.max(reached, along + LAST_MOMENT.leastM + height / LAST_MOMENT.slope);
+    }
+    state.height = finalHeightAt(state);
+    state.climbRate = (state.height - height) / dt;
+  }
+  if (touchdown && along >= state.touchAlong) {
+    state.touchdownAt = time;
+    enterPhase(state, 'touchdown');
+  } else if (state.height < attitudeProfileFor(state.model).flareHeight) {
+    enterPhase(state, 'flare');
+  }
+}
+
+function rollOut(state: RunwayLifecycleState, time: number): void {
+  state.height = 0;
+  state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
+  const turned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
+  const turnsOff = state.speed < TURNS_OFF.belowMs && (turned || Math.abs(crossOf(state)) > TURNS_OFF.asideM);
+  if (state.runwayClear) enterPhase(state, 'taxi');
+  else if (turnsOff || state.phase === 'exit') enterPhase(state, 'exit');
+  else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');
+}
+
+function takeOff(state: RunwayLifecycleState, { from, to, speed }: ReportedMotion, time: number): void {
+  const { phase, phaseTime, liftOffAt = Infinity } = state;
+  state.height = 0;
+  state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
+  const gathersSpeed = (to.speed_kmh ?? 0) >= Math.max(ROLL.towardsKmh, from.speed_kmh ?? 0) && speed > ROLL.fromMs;
+  if (phase === 'rotation') {
+    if (phaseTime < ROTATION_S || time < liftOffAt) return;
+    enterPhase(state, 'climb');
+    state.height = LIFTED_M;
+    state.climbRate = 0;
+  } else if (phase === 'entry') {
+    if (isAligned(state) || (gathersSpeed && state.speed > ROLL.lineUpMs)) enterPhase(state, 'align');
+  } else if (phase !== 'roll' && (gathersSpeed || time >= liftOffAt - ROTATION_S)) {
+    enterPhase(state, 'roll');
+  } else if (time >= liftOffAt - ROTATION_S) {
+    enterPhase(state, 'rotation');
+  } else if (phase === 'rto' && state.speed < STOPPED_MS) {
+    enterWait(state, time, false);
+  }
+}

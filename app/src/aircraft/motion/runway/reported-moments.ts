@@ -1,0 +1,100 @@
+import { MathUtils } from 'three';
+import { POSE_GROUND_Y } from '../aircraft-pose';
+import { KMH_PER_MS } from '../motion-units';
+import type { AcceptedEntry } from '../track/filter';
+import type { ObservationSample } from '../track/observed-aircraft';
+import { approachMatchOf, verticalRate } from './evidence';
+import type { RunwayLifecycleState } from './phases';
+
+// When the wheels meet and leave the runway, as the reports tell it. No single field can be trusted with that: the
+// ground flag follows the speed, not the wheels, and heights follow the air pressure.
+
+/** Metres along the runway: where it most likely touched down, and where it is on the ground for sure. */
+export type ReportedTouchdown = { along: number; latest: number };
+
+type Movement = Pick<RunwayLifecycleState, 'runwayFrame' | 'target' | 'started'>;
+export type GroundHeight = (x: number, z: number) => number;
+
+const WHEELS_DOWN_M = 1;
+const PAST_THRESHOLD_M = 150; // nobody touches down earlier
+const BESIDE_M = 30;
+/** Slowing like this, without sinking, takes wheel brakes. */
+const BRAKING = { leastMs2: 0.8, hardestMs2: 2.5, sinksMs: 2.5, highestM: 120 };
+const GLIDE = Math.tan(MathUtils.degToRad(3));
+const FLYING = { climbMs: 1.5, gainedM: 10, ofTarget: 0.85, leastClimbMs: 4, usualClimbMs: 10, buildsUpS: 1.5 };
+const BEFORE_START_S = 15; // older reports belong to an earlier movement
+
+const alongOf = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
+  (place[0] - start[0]) * u[0] + (place[2] - start[1]) * u[1];
+
+export const asideOf = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
+  (place[0] - start[0]) * u[1] - (place[2] - start[1]) * u[0];
+
+export function heightOf(place: readonly number[], groundHeight: GroundHeight): number {
+  const ground = groundHeight(place[0], place[2]);
+  return place[1] - (Number.isFinite(ground) ? ground : POSE_GROUND_Y);
+}
+
+const speedOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Number.NaN) / KMH_PER_MS;
+
+const fixesOf = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
+  accepted.map(({ sample }) => sample).filter(({ observed_at }) => observed_at > started - BEFORE_START_S);
+
+/** Undefined while no report shows the aircraft rolling. */
+export function reportedTouchdown(
+  state: Movement,
+  accepted: readonly AcceptedEntry[],
+  groundHeight: GroundHeight,
+): ReportedTouchdown | undefined {
+  const fixes = fixesOf(state, accepted);
+  const earliest = approachMatchOf(state.runwayFrame).displaced + PAST_THRESHOLD_M;
+  const isRolling = (fix: ObservationSample, index: number): boolean => {
+    if (fix.on_ground) return true;
+    const isOver = Math.abs(asideOf(state, fix.position)) < (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
+    if (!isOver || alongOf(state, fix.position) < earliest) return false;
+    const height = heightOf(fix.position, groundHeight);
+    const sinks = -(verticalRate(fix) ?? 0) > BRAKING.sinksMs;
+    if (height <= WHEELS_DOWN_M && !sinks) return true;
+    const before = fixes[index - 1];
+    if (!before || sinks || height > BRAKING.highestM || fix.position[1] > before.position[1] + FLYING.gainedM)
+      return false;
+    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= BRAKING.leastMs2;
+  };
+  const index = fixes.findIndex(isRolling);
+  if (index < 0) return undefined;
+
+  const [before = fixes[0], rolling] = [fixes[index - 1], fixes[index]];
+  const [from, to] = [alongOf(state, before.position), alongOf(state, rolling.position)];
+  // On the runway a height is all error.
+  const error = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
+  const glides = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
+  const brakes = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMs2) || 0);
+  const flagged = fixes.find(({ on_ground }) => on_ground);
+  return {
+    along: Math.min(to, Math.max(from, earliest, Math.min(glides, brakes))),
+    latest: flagged ? alongOf(state, flagged.position) : Infinity,
+  };
+}
+
+/** The time of lift-off; undefined while no report shows the aircraft flying. */
+export function reportedLiftOff(
+  state: Movement,
+  accepted: readonly AcceptedEntry[],
+  groundHeight: GroundHeight,
+): number | undefined {
+  const fixes = fixesOf(state, accepted);
+  for (const [index, fix] of fixes.entries()) {
+    const before = fixes[Math.max(0, index - 1)];
+    if (fix.on_ground) continue;
+    const rolledAt = before.on_ground || before === fix ? 0 : heightOf(before.position, groundHeight);
+    const gained = heightOf(fix.position, groundHeight) - rolledAt;
+    const climb = verticalRate(fix);
+    const isFastEnough = !(speedOf(fix) < FLYING.ofTarget * state.target);
+    const climbs =
+      (climb ?? 0) > FLYING.climbMs || (gained > FLYING.gainedM && (climb === undefined || !before.on_ground));
+    if (!climbs || !isFastEnough) continue;
+    const flown = Math.max(0, gained) / Math.max(FLYING.leastClimbMs, climb ?? FLYING.usualClimbMs);
+    return Math.max(before.observed_at, fix.observed_at - flown - FLYING.buildsUpS);
+  }
+  return undefined;
+}

@@ -1,0 +1,28 @@
+import { filteredTrack } from './filter';
+import type { ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
+
+/**
+ * Reports of two receivers never join, since they may disagree. Where the new receiver finds the aircraft just where its
+ * track leads, it takes that track over; else the aircraft would stand still, also in the air, for as long as the page
+ * draws late. Returns the report to append.
+ */
+export function followReceiver<Report extends PositionReport>(
+  track: ObservationTrack,
+  report: Report,
+  bearing: number,
+): Report {
+  const source = report.source ?? undefined;
+  const since = track.history.at(-1)?.observed_at ?? -Infinity;
+  const fresh = (report.samples ?? []).filter(({ observed_at }) => observed_at > since);
+  if ([...track.history, ...fresh].every((fix) => (fix.source ?? source) === source)) return report;
+
+  const asNew = (fix: ObservationSample): ObservationSample => ({ ...fix, source });
+  const [history, samples] = [track.history.map(asNew), fresh.map(asNew)];
+  const added = filteredTrack({ history: [...history, ...samples, asNew(report)] }, bearing).entries.slice(
+    history.length,
+  );
+  const last = added[added.length - 1];
+  if (last.rejected || added.some((entry) => !entry.rejected && entry.reacquired)) return report;
+  track.history = history;
+  return { ...report, samples };
+}

@@ -1,0 +1,164 @@
+import { beforeAll, expect, test } from 'vitest';
+import { openRunway, type PlayedAircraft, type PlayedFix, type RunwayPlace } from './played-reports.fixture';
+
+const GLIDE = Math.tan((3 * Math.PI) / 180);
+const TOUCHDOWN_M = 450;
+const EVERY_S = 10;
+const OFFSETS_S = [0, 2.5, 5, 7.5];
+const PARALLEL_M = 215.5; // from 05L to its taxiway
+const LANDS = ['final', 'flare', 'touchdown', 'rollout'];
+const TAKES_OFF = ['roll', 'rotation', 'climb'];
+
+type Truth = (time: number) => RunwayPlace;
+
+/** Metres covered by a time, where the speed changes evenly from each [seconds, m/s] to the next. */
+function covering(...speeds: (readonly [number, number])[]) {
+  return (time: number): number =>
+    speeds.slice(1).reduce((metres, [until, then], index) => {
+      const [since, first] = speeds[index];
+      const seconds = Math.min(Math.max(time - since, 0), until - since);
+      return metres + first * seconds + ((then - first) * seconds ** 2) / (2 * (until - since));
+    }, 0);
+}
+
+/** Touches down at 0 s. */
+function landing(...speeds: (readonly [number, number])[]): Truth {
+  const covered = covering(...speeds);
+  return (time) => {
+    const past = covered(time) - covered(0);
+    return { along: TOUCHDOWN_M + past, height: Math.max(0, -past * GLIDE) };
+  };
+}
+
+/** Lines up, stands for a while, and begins to roll at 0 s. */
+function takeOff(waitS: number): Truth {
+  const covered = covering([-waitS - 40, 5], [-waitS - 10, 5], [-waitS, 0], [0, 0], [36, 79.2], [100, 85]);
+  return (time) => ({ along: 30 + covered(time), height: Math.max(0, time - 35) * 11 });
+}
+
+function report(truth: Truth, from: number, to: number, change: (fix: PlayedFix) => Partial<PlayedFix> = () => ({})) {
+  const fixes: PlayedFix[] = [];
+  for (let time = from; time <= to; time += EVERY_S) {
+    const [place, next] = [truth(time), truth(time + 0.01)];
+    const [ahead, aside] = [next.along - place.along, (next.right ?? 0) - (place.right ?? 0)];
+    const fix: PlayedFix = {
+      ...place,
+      time,
+      onGround: !place.height,
+      kmh: Math.hypot(ahead, aside) * 360,
+      track: (Math.atan2(aside, ahead) * 180) / Math.PI,
+      fpm: place.height ? ((next.height! - place.height) * 6000) / 0.3048 : null,
+    };
+    fixes.push({ ...fix, ...change(fix) });
+  }
+  return fixes;
+}
+
+const flagsAbove = (kmh: number) => (fix: PlayedFix) =>
+  fix.onGround && fix.kmh! > kmh ? { onGround: false, fpm: 0 } : {};
+const HARD = landing([-120, 72], [2, 72], [26, 12], [200, 12]);
+const SLOWING = landing([-120, 80], [-72, 80], [-31, 65], [2, 65], [35, 12], [200, 12]);
+
+type Case = Omit<PlayedAircraft, 'fixes'> & {
+  span: [number, number];
+  change?(fix: PlayedFix): Partial<PlayedFix>;
+  phases: string[];
+};
+
+const CASES: Record<string, Case> = {
+  'a hard landing whose ground flag comes late': {
+    truth: HARD,
+    span: [-100, 45],
+    change: flagsAbove(140),
+    phases: LANDS,
+  },
+  'a take-off after a wait, whose ground flag goes early': {
+    truth: takeOff(30),
+    span: [-70, 70],
+    change: flagsAbove(170),
+    phases: TAKES_OFF,
+  },
+  'a scheduled departure that holds without telling its speed': {
+    truth: takeOff(60),
+    scheduled: 'departure',
+    span: [-100, 70],
+    change: ({ kmh }) => (kmh! < 1 ? { kmh: null } : {}),
+    phases: ['align', ...TAKES_OFF],
+  },
+  'an approach that slows down late': { truth: SLOWING, span: [-115, 45], phases: LANDS },
+  'a take-off whose first report from the air has no height and no course': {
+    truth: takeOff(5),
+    span: [-45, 70],
+    change: ({ time }) => (time > 28 && time <= 38 ? { onGround: false, height: 0, track: null, fpm: null } : {}),
+    phases: TAKES_OFF,
+  },
+  'a landing whose heights are 60 m too high': {
+    truth: HARD,
+    span: [-100, 45],
+    change: ({ height }) => (height ? { height: height + 60 } : {}),
+    phases: LANDS,
+  },
+};
+
+let play: ReturnType<typeof openRunway>;
+beforeAll(() => {
+  play = openRunway('RCTP', '05L');
+});
+
+const worstOf = (looks: readonly { offM: number }[]) => Math.max(...looks.map(({ offM }) => offM));
+
+test.each(Object.entries(CASES))(
+  '%s is drawn where it was',
+  async (_name, { span: [from, to], change, phases, ...known }) => {
+    for (const offset of OFFSETS_S) {
+      const fixes = report(known.truth, from + offset, to + 45, change);
+      const [drawn] = await play([{ ...known, fixes }], to);
+      expect(drawn.faults).toEqual([]);
+      expect(worstOf(drawn.looks)).toBeLessThan(60);
+      expect(drawn.phases.slice(-phases.length)).toEqual(phases);
+      // Its wheels are down for as long as they were, to some seconds, and surely while its reports say so.
+      const down = fixes.filter(({ onGround }) => onGround).map(({ time }) => time);
+      for (const { time, ground } of drawn.looks) {
+        const [before, after] = [-8, 8].map((seconds) => !known.truth(time + seconds).height);
+        if (before === after) expect(ground, `at ${time.toFixed(1)} s`).toBe(before);
+        if (time > down[0] + 0.5 && time < down[down.length - 1]) expect(ground, `at ${time.toFixed(1)} s`).toBe(true);
+      }
+    }
+  },
+);
+
+test('whoever follows an aircraft that leaves the mapped lines is not held up by it', async () => {
+  // Along the runway's parallel taxiway; the leader turns off over ground where the map has no line.
+  const taxiing =
+    (start: number, leavesAt: number): Truth =>
+    (time) => ({
+      along: start + 8 * time,
+      right: PARALLEL_M - Math.min(70, Math.max(0, time - leavesAt) * 4),
+    });
+  for (const offset of OFFSETS_S) {
+    const aircraft = [taxiing(650, 20), taxiing(500, Infinity)].map((truth) => ({
+      truth,
+      fixes: report(truth, offset, 130),
+    }));
+    for (const { looks, faults } of await play(aircraft, 80)) {
+      expect(faults).toEqual([]);
+      expect(worstOf(looks)).toBeLessThan(60);
+    }
+  }
+});
+
+test('an ATR whose reports end in its landing roll at Kaohsiung leaves the runway without swinging back', async () => {
+  const playKaohsiung = openRunway('RCKH', '09');
+  const truth = landing([-120, 55], [2, 55], [19, 12], [200, 12]);
+  for (const last of [-5, 4, 8, 12, 16, 22, 30]) {
+    const [{ looks, phases, faults }] = await playKaohsiung(
+      [{ truth, model: 'AT76', fixes: report(truth, last - 100, last) }],
+      190,
+    );
+    expect(faults).toEqual([]);
+    expect(phases.slice(0, 6)).toEqual([...LANDS, 'exit', 'taxi']);
+    // The runway runs along +x, and its edge lies south of z = 20 at every exit.
+    const onRunway = looks.filter(({ time, place }) => time > 0 && place.z < 20);
+    expect(Math.min(...onRunway.map(({ yaw }) => Math.cos(yaw))), `last report at ${last} s`).toBeGreaterThan(-0.1);
+  }
+});
