@@ -4,6 +4,8 @@ import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
 import { expect, test, vi } from 'vitest';
 import type { AircraftModel } from '../../app/src/aircraft/aircraft-model';
+import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
+import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
@@ -16,9 +18,7 @@ import { midnightOf } from './taipei';
 
 const REASONS = ['暫無相容機位', '機位已占用或預約', '機型資料不一致'];
 
-test.each(['RCSS', 'RCKH'] as const)(
-  'each departure of %s stands where its type and route belong, or there is a reason why not',
-  (icao) => {
+function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
     const window = new Window({ width: 1200, height: 800 });
     const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
     for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
@@ -26,13 +26,12 @@ test.each(['RCSS', 'RCKH'] as const)(
     const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
     const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
     const standLayout = createStandPlacer(data);
-    let now = midnightOf('2026-03-20') + 9 * 3600;
-    const stands = createBoardingStands({
+    return createBoardingStands({
       data,
       group: new Group(),
       camera: new PerspectiveCamera(),
       standLayout,
-      occupancy: createOccupancyFor(icao, standLayout, () => now),
+      occupancy: createOccupancyFor(icao, standLayout, now),
       buildModel: () => new Group() as AircraftModel,
       onSelect() {},
       onClose() {},
@@ -40,6 +39,13 @@ test.each(['RCSS', 'RCKH'] as const)(
       moveCamera() {},
     });
 
+}
+
+test.each(['RCSS', 'RCKH'] as const)(
+  'each departure of %s stands where its type and route belong, or there is a reason why not',
+  (icao) => {
+    let now = midnightOf('2026-03-20') + 9 * 3600;
+    const stands = openStands(icao, () => now);
     const placed = new Set<string>();
     for (const end = now + 1200; now < end; now += 1) {
       stands.sync(scheduleAnswer(icao, now, false) as SchedulePayload, [], now);
@@ -63,3 +69,41 @@ test.each(['RCSS', 'RCKH'] as const)(
   },
   60_000,
 );
+
+test('through a day of Songshan its modelled aircraft keep their stands, are pushed back, and never touch', () => {
+  const midnight = midnightOf('2026-03-20');
+  let now = midnight + 5.5 * 3600;
+  const { parked, sync, update } = openStands('RCSS', () => now);
+  const faults = new Set<string>();
+  const places = new WeakMap<object, string>();
+  const left = new Set<string>();
+  const reachedRunway = new Set<string>();
+  let schedule: SchedulePayload | undefined;
+
+  for (; now < midnight + 23 * 3600; now += 1) {
+    if (now % 120 === 0) schedule = scheduleAnswer('RCSS', now, false) as SchedulePayload;
+    if (now % 10 === 0) sync(schedule, [], now);
+    for (let frame = 0; frame < 10; frame += 1) update(now + frame / 10, []);
+    for (const [key, aircraft] of parked) {
+      const { object, model, flight, departurePlan, pushTravel = 0, groundPlan } = aircraft;
+      if (!departurePlan && pushTravel === 0) {
+        const place = `${object.position.x},${object.position.z}`;
+        if ((places.get(aircraft) ?? place) !== place) faults.add(`${flight.code} shifts on its stand`);
+        places.set(aircraft, place);
+        continue;
+      }
+      left.add(key);
+      if (groundPlan?.holding) reachedRunway.add(key);
+      const footprint = aircraftFootprintOf(object, model);
+      for (const other of parked.values()) {
+        if (other !== aircraft && footprintsTouch(footprint, aircraftFootprintOf(other.object, other.model))) {
+          faults.add(`${flight.code} touches ${other.flight.code}`);
+        }
+      }
+    }
+  }
+  console.log(left.size, reachedRunway.size);
+  expect([...faults]).toEqual([]);
+  expect(left.size).toBeGreaterThan(30);
+  expect(reachedRunway.size).toBeGreaterThan(10);
+}, 300_000);

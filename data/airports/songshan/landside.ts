@@ -17,6 +17,8 @@ export const SONGSHAN_FORECOURT: Required<Forecourt> = {
   bus_lanes: [{ z: 707.7 }, { z: 720.5 }],
   bus_extent: [-158, 44],
   civic_garden: { center: [-51.6, 828], radii: [40, 20] },
+  // biome-ignore format: an outline, by eye
+  paved: [[-292, 680], [74, 674], [74, 812], [-168, 815], [-170, 738], [-228, 738], [-228, 702], [-292, 702]],
   domestic_drive: {
     width: 6,
     points: [

@@ -16,6 +16,8 @@ export type Forecourt = {
   bus_lanes: readonly { z: number }[];
   bus_extent: readonly [start: number, end: number];
   civic_garden?: HalfEllipse;
+  /** The pavement between the lanes and round the car parks. */
+  paved?: Polyline;
   domestic_drive: { points: Polyline; width: number };
 };
 

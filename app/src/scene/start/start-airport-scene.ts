@@ -15,6 +15,7 @@ import { createSceneLoadStatus, type SceneLoadStatus, withTimeout, yieldToMain }
 import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
 import { createDistantBatches } from '../render/distant-batches';
+import { prepareForDusk } from '../render/night-programs';
 import { createSceneStage, drawGlassOnce, type SceneStage } from '../render/renderer';
 import { holdStill } from '../render/resting-matrices';
 import type { SceneContext } from './scene-context';
@@ -145,6 +146,7 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   } else {
     renderer.compile(scene, camera);
   }
+  prepareForDusk(renderer, scene, camera);
   renderScene();
   await yieldToMain();
   if (!isSeen()) return;

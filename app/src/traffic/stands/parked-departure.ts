@@ -188,7 +188,7 @@ export function createParkedDepartures({
     const segments = preparation.segmentsOf(job);
     if (segments) {
       job.modelPlan ??= { ...job.value!, segments, model };
-      if (occupancy && isCrossed(aircraft, job.modelPlan)) return false;
+      if (isCrossed(aircraft, job.modelPlan)) return false;
       // Here aircraft of one type share the route of a stand, and each writes its progress into its own plan.
       const plan = isKaohsiung ? { ...job.value!, segments, model } : job.modelPlan;
       aircraft.departurePlan = plan;

@@ -32,7 +32,7 @@ const MATERIALS = {
   glass: { color: 0x456b72 },
   bus: { color: 0xd1dcd5 },
 };
-const Y = { kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
+const Y = { pavement: 0.04, kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
 const BAYS = { firstRowM: 3, pairM: 16, secondRowM: 11, depthM: 5, firstM: 4, widthM: 2.6 };
 const STREET_Z = 821; // where the car parks' entries begin
 
@@ -66,6 +66,7 @@ export function buildSongshanForecourt(
     strip: (line, width, y, material) => shapes.add(buildRibbonGeometry(line, width, y), material),
   };
 
+  if (forecourt.paved) ground.area(forecourt.paved, Y.pavement, materials.paving);
   addParkedCars(
     root,
     forecourt.parking.flatMap((carPark) => addCarPark(ground, carPark)),

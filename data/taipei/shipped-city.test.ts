@@ -1,0 +1,160 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Light, Mesh, type MeshStandardMaterial, type Object3D, Points, Raycaster, Vector3 } from 'three';
+import { describe, expect, test } from 'vitest';
+import { buildSongshan, type SongshanModel } from '../../app/src/airports/songshan/build-songshan';
+import { civicSquares, shinkongSlabs, taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
+import { MODELLED_LANDMARKS } from '../../app/src/airports/songshan/landmarks/site-ids';
+import type { LandmarkSite, SongshanData } from '../../app/src/airports/songshan/scene-data';
+import { createBoardingBridges } from '../../app/src/scene/blocks/airfield/boarding-bridges';
+import { between } from '../../app/src/scene/blocks/buildings/landmark-parts';
+import { pointInPolygon, pointInPolygonSet } from '../../app/src/scene/blocks/geometry/plan-functions';
+import type { RoadLampNetwork } from '../../app/src/scene/blocks/lights/road-lamps';
+import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
+import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
+import { checkGates } from '../airports/gate-check';
+import { nearestOnLine, ringArea, roundPoint } from '../lib/plan';
+import { REPOSITORY } from '../lib/sources';
+import { checkLandmarkSites } from './landmark-sites';
+import { isOnRiver } from './rivers';
+
+const read = (path: string) => readFileSync(join(REPOSITORY, 'build', path), 'utf8');
+const text = read('packages/RCSS/airport.json');
+const data: SongshanData = JSON.parse(text);
+const { sites }: { sites: LandmarkSite[] } = JSON.parse(read('static/data/taipei-landmark-sites.json'));
+const model = buildSongshan(data, { landmarkSites: sites });
+
+function partsOf(root: Object3D, isWanted: (part: Object3D) => unknown, visit: 'traverse' | 'traverseVisible' = 'traverse') {
+  const parts: Object3D[] = [];
+  root[visit]((part) => isWanted(part) && parts.push(part));
+  return parts;
+}
+const cornersOf = (name: string) => (model.root.getObjectByName(name) as Mesh | undefined)?.geometry.attributes.position.count ?? 0;
+
+describe('every record builds something', () => {
+  const lamps = (model.contextReviewLights![0] as RoadLampNetwork).lamps;
+  const streets: DrivingSurface[] = model.groups.roads.userData.drivingSurfaces;
+  const isRamp = ({ profile }: DrivingSurface) =>
+    profile?.elevations.some((y) => y > 8 && y < 8.1) && profile.elevations.some((y) => y < 0.11);
+
+  test.each([
+    ['river bridges', model.root.getObjectByName('臺北跨河橋梁')!.userData.bridges.length, 20],
+    ['squares', civicSquares.filter(({ name }) => model.root.getObjectByName(name)!.children.length > 0).length, 3],
+    ['ramps', streets.filter(isRamp).length, 100],
+    ['median lamps', lamps.length, 1000],
+    ['lamps in the western median of Dunhua', lamps.filter(({ sourceRoad }) => sourceRoad === 'dunhua-0').length, 15],
+    ['lamps in its eastern median', lamps.filter(({ sourceRoad }) => sourceRoad === 'dunhua-1').length, 15],
+    ['viaducts for the lamps to avoid', data.roadLightingTracks?.length ?? 0, 2],
+    ['trees', (model.root.getObjectByName('City park trees') as Mesh & { count: number })?.count ?? 0, 1000],
+    ['path lamps', cornersOf('Dadaocheng warm path lamps'), 20],
+    ['corners of the rivers', cornersOf('Mapped Keelung and Tamsui river surfaces'), 500],
+    ['corners of the ground', cornersOf('Mapped ground of Taipei'), 500],
+    ['blocks', model.root.getObjectByName('Mapped surrounding white buildings')!.userData.buildingCount, 15_000],
+    ['metres of the northern mountains', model.terrainHeight!(100, -11_200), 800],
+    ['metres of the hill of the Grand Hotel', model.terrainHeight!(-2647, -1080), 10],
+    ['slabs of Shinkong', shinkongSlabs.parts.length, 13],
+  ])('%s', (_, count, least) => {
+    expect(count).toBeGreaterThanOrEqual(least);
+  });
+
+  test('each feature has meshes, and each stand a pool of light', () => {
+    const empty = data.features.filter(({ id }) => partsOf(model.features.get(id)!, (part) => part instanceof Mesh).length === 0);
+    expect(empty).toEqual([]);
+    const pools = model.root.getObjectByName('Songshan apron high-mast fixtures')!.userData.apronFloodlightPools;
+    expect(pools).toHaveLength(data.features.filter(({ kind }) => kind === 'stand').length);
+  });
+
+  test("the Wenhu line runs through the trench into the hill's open mouth", () => {
+    const { portals } = JSON.parse(read('packages/RCSS/metro-network.json'));
+    const hills = partsOf(model.root, ({ userData }) => userData.terrainSource);
+    expect(portals).toHaveLength(2);
+    for (const { position: [x, y, z] } of portals) {
+      const ahead = (lift: number) => new Raycaster(new Vector3(x, y + lift, z - 90), new Vector3(0, 0, 1), 0, 100).intersectObjects(hills);
+      expect([ahead(0).length, ahead(4).length, ahead(8).length]).toEqual([0, 0, 1]);
+    }
+  });
+
+  test('all sites have all their rings, and the skyline its records', () => {
+    const modelled = sites.filter(({ status }) => status !== 'background-exterior');
+    expect(modelled.map(({ id }) => id)).toEqual(MODELLED_LANDMARKS);
+    expect(modelled.filter(({ rings }) => rings.length > 1).map(({ id, rings }) => `${id} ${rings.length}`).join(', ')).toBe(
+      'ximen-red-house 2, taipei-dome 3, city-hall 3, civic-square 3, twtc-one 2, songshan-cultural 9, presidential-office 2, ' +
+        'fubon-a25 2, far-eastern 3, sky-tower 2, cathay-landmark 2, wanhua-station 2, songshan-station 3',
+    );
+    expect(modelled.filter(({ holes }) => holes.length).map(({ holes }) => holes.length)).toEqual([2, 3, 2]);
+    const rings = sites.flatMap(({ rings, holes, tiers = [] }) => [...rings, ...holes, ...tiers.map(({ ring }) => ring)]);
+    expect(rings.filter((ring) => ringArea(ring) <= 0 || new Set(ring.map(String)).size < ring.length)).toEqual([]);
+    expect(sites.flatMap(({ sourceIds }) => sourceIds).join('')).toMatch(/^\d+$/);
+    expect(data.city_landmarks).toHaveLength(5);
+    expect(data.context.filter(({ id }) => id === '25202548')).toHaveLength(1);
+  });
+});
+
+test('the data stays small, and no block stands in a river, a landmark or the skyline', () => {
+  expect(Buffer.byteLength(text)).toBeLessThan(10e6);
+  const replaced = new Set(sites.flatMap(({ sourceIds }) => sourceIds));
+  const taken = [...sites.flatMap(({ rings }) => rings), ...data.city_landmarks!.map(({ points }) => points!)];
+  const misplaced = data.context.filter(
+    ({ id, center }) =>
+      !replaced.has(String(id)) && (pointInPolygonSet(data.waterSurface!, ...center) || taken.some((ring) => pointInPolygon(ring, ...center))),
+  );
+  expect(misplaced).toEqual([]);
+});
+
+test.each(taipeiRiverBridges)('$name spans its river, and streets reach both its ends', ({ points, water, width, existing }) => {
+  const shares = [0.1, 0.3, 0.5, 0.7, 0.9];
+  expect(shares.filter((share) => isOnRiver(roundPoint(between(...water, share)))).length).toBeGreaterThan(1);
+  const streetsAt = (place: readonly number[], reach: number) => data.roads.filter((road) => nearestOnLine(place, road.points).distance < reach);
+  for (const end of [points[0], points.at(-1)!]) {
+    expect(streetsAt(end, width / 2 + 3).filter(({ bridge }) => existing || !bridge)).not.toEqual([]);
+  }
+  const middle = nearestOnLine(between(...water, 0.5), points).point;
+  expect(streetsAt(middle, width / 2).some(({ bridge }) => bridge)).toBe(existing);
+});
+
+test('what would close the page or break a wing stops the data', () => {
+  expect(() => checkLandmarkSites([{ id: 'new-tower', name: '新塔', status: 'architect-design' }])).toThrow('new-tower');
+  const lane = { id: 'T', ref: 'N9', width: 23, points: [[-500, 258], [-400, 258]] as [number, number][] };
+  expect(checkGates(data, []).faults).toEqual([]);
+  expect(checkGates({ ...data, taxiways: [lane] }, []).faults).toEqual(['N9: a wing reaches the mast at -440,245']);
+});
+
+test('no light is on by day, all are at night, and the graded lighting has the last word', () => {
+  const shining = ({ root }: SongshanModel) => partsOf(root, (part) => part instanceof Points || part instanceof Light, 'traverseVisible');
+  const glowing = () =>
+    partsOf(model.root, (part) => part instanceof Mesh && (part.userData.domesticMosaic || part.material === model.materials.gold))
+      .map((part) => ((part as Mesh).material as MeshStandardMaterial).emissiveIntensity);
+  expect(shining(model)).toEqual([]);
+  expect(new Set(glowing())).toEqual(new Set([0]));
+
+  const pathLamps = model.root.getObjectByName('Dadaocheng warm path lamps')!;
+  model.night(true);
+  expect(pathLamps.visible).toBe(false);
+  expect(shining(model).filter((part) => part instanceof Light)).toHaveLength(5);
+  expect(new Set(glowing())).toEqual(new Set([0.45, 1.6]));
+  model.setCityLightingState!(lightingSwitchInput(true));
+  expect(pathLamps.visible).toBe(true);
+
+  const bridgeLights = partsOf(model.root.getObjectByName('臺北跨河橋梁')!, (part) => part instanceof Points);
+  expect(bridgeLights.map(({ visible }) => visible)).toEqual([true, true]);
+  model.setCityLightingState!(lightingSwitchInput(false));
+  expect(bridgeLights.map(({ visible }) => visible)).toEqual([false, false]);
+  model.night(false);
+});
+
+test('once the bridges move, no static cabin or last segment is drawn', () => {
+  const { gates } = model.groups;
+  const drawn = (tag: string) =>
+    partsOf(gates, (part) => part.userData[tag] && part.children.some((child) => child instanceof Mesh), 'traverseVisible').length;
+  const count = data.bridges.length;
+  expect([drawn('boardingBridgeStaticCabin'), drawn('boardingSegment')]).toEqual([count, 2 * count]);
+  createBoardingBridges({ data, group: gates, getAircraft: () => [] });
+  expect([drawn('boardingBridgeStaticCabin'), drawn('boardingSegment')]).toEqual([0, count]);
+});
+
+test('without its terrain the scene is flat; without its forecourt there is none', () => {
+  const { terrainElevation: _, ...level } = { ...data, roads: [], context: [] };
+  expect(buildSongshan(level).terrainHeight!(100, -11_200)).toBe(0);
+  const { forecourt: __, ...bare } = level;
+  expect(() => buildSongshan(bare)).toThrow('請重新載入');
+}, 60_000);
