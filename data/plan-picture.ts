@@ -1,9 +1,13 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
+import { taipeiEastRiverReach, taipeiRiverBridges } from '../app/src/airports/songshan/city/tables';
+import type { SongshanData } from '../app/src/airports/songshan/scene-data';
 import type { AirportCode } from '../app/src/core/capabilities';
-import type { AirportSceneData, PlanPoint } from '../app/src/scene/contracts/scene-data';
+import type { Polyline } from '../app/src/scene/blocks/geometry/surface-geometry';
+import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from './lib/sources';
+import { taipeiLandmarkSites } from './taipei/landmark-sites';
 
 // npx tsx data/plan-picture.ts RCTP out.png [minX maxX minZ maxZ] [pixels per metre]: an airport's data from above.
 type View = { bounds: readonly [number, number, number, number]; scale: number };
@@ -16,30 +20,38 @@ const KIND_COLOURS: Record<string, string> = {
   hangar: '#b9a7cf',
 };
 
+const LABELLED_SCALE = 0.2; // pixels a metre: a whole city has no room for names
 const UNNAMED = new Set(['building', 'plaza', 'landmark', 'metro_exit', 'road']);
 
-export async function drawPlan(data: AirportSceneData, { bounds, scale }: View): Promise<Buffer> {
+export async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Buffer> {
   const taxiways = data.taxiways.filter(({ current_status }) => !current_status);
   const [minX, maxX, minZ, maxZ] = bounds;
   const shapes: string[] = [];
   const place = ([x, z]: readonly number[]) => `${((x - minX) * scale).toFixed(1)},${((z - minZ) * scale).toFixed(1)}`;
-  const polygon = (points: readonly PlanPoint[], fill: string, stroke = 'none') =>
+  const polygon = (points: Polyline, fill: string, stroke = 'none') =>
     shapes.push(`<polygon points="${points.map(place).join(' ')}" fill="${fill}" stroke="${stroke}"/>`);
-  const line = (points: readonly PlanPoint[], colour: string, metres: number, dash = '') =>
+  const line = (points: Polyline, colour: string, metres: number, dash = '') =>
     shapes.push(
       `<polyline points="${points.map(place).join(' ')}" fill="none" stroke="${colour}" stroke-linejoin="round" stroke-width="${Math.max(metres * scale, 0.7).toFixed(2)}" stroke-dasharray="${dash}"/>`,
     );
   const label = ([x, z]: readonly number[], text: string, colour: string, size = 12) =>
+    scale > LABELLED_SCALE &&
     shapes.push(
       `<text x="${(x - minX) * scale}" y="${(z - minZ) * scale + size / 3}" font-size="${size}" font-family="Noto Sans CJK TC, sans-serif" text-anchor="middle" fill="${colour}" stroke="#fff" stroke-width="2.5" paint-order="stroke">${escapeMarkup(text)}</text>`,
     );
 
+  const isTaipei = data.meta.icao === 'RCSS';
+  if (isTaipei) {
+    for (const { points } of data.city_parks ?? []) polygon(points, '#cfe0b8');
+    for (const [banks] of [...(data.waterSurface ?? []), ...taipeiEastRiverReach]) polygon(banks, '#a9cddd');
+    for (const { points } of data.context) polygon(points, '#c8c4bb');
+  }
   polygon(data.meta.airport_boundary.points, '#dfe8cf', '#9bb27c');
   for (const { type, points } of data.landcover) polygon(points, type === 'water' ? '#a9cddd' : '#cfe0b8');
   for (const { points } of data.aprons) polygon(points, '#cdd1d6');
   for (const { points } of data.parking) polygon(points, '#bfc6d8', '#8b93a8');
   for (const road of data.roads)
-    line(road.points, road.buried ? '#d9a9d9' : road.elevations ? '#e7a24a' : '#fff', road.width ?? 6);
+    line(road.points, road.buried ? '#d9a9d9' : road.elevations || road.bridge ? '#e7a24a' : '#fff', road.width ?? 6);
   for (const { points, width } of taxiways) line(points, '#9aa3ad', width);
   for (const { points, width } of data.features.filter(({ kind }) => kind === 'runway'))
     line(points!, '#4c535c', width!);
@@ -50,6 +62,11 @@ export async function drawPlan(data: AirportSceneData, { bounds, scale }: View):
       polygon(points, KIND_COLOURS[kind] ?? '#c9b9a6', status === 'planned' ? '#c00' : '#7b6a58');
   }
   for (const { points } of data.bridges) line(points, '#345', 3);
+  if (isTaipei) {
+    for (const { points, width } of taipeiRiverBridges) line(points, '#b0413e', width + 10);
+    const skyline = (data.city_landmarks ?? []).map(({ points = [] }) => points);
+    for (const ring of [...taipeiLandmarkSites().flatMap(({ rings }) => rings), ...skyline]) polygon(ring, '#7a3fa0');
+  }
   const named = new Set<string>();
   for (const { ref, points } of taxiways) {
     if (!ref || named.has(ref)) continue;

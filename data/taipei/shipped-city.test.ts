@@ -24,12 +24,17 @@ const data: SongshanData = JSON.parse(text);
 const { sites }: { sites: LandmarkSite[] } = JSON.parse(read('static/data/taipei-landmark-sites.json'));
 const model = buildSongshan(data, { landmarkSites: sites });
 
-function partsOf(root: Object3D, isWanted: (part: Object3D) => unknown, visit: 'traverse' | 'traverseVisible' = 'traverse') {
+function partsOf(
+  root: Object3D,
+  isWanted: (part: Object3D) => unknown,
+  visit: 'traverse' | 'traverseVisible' = 'traverse',
+) {
   const parts: Object3D[] = [];
   root[visit]((part) => isWanted(part) && parts.push(part));
   return parts;
 }
-const cornersOf = (name: string) => (model.root.getObjectByName(name) as Mesh | undefined)?.geometry.attributes.position.count ?? 0;
+const cornersOf = (name: string) =>
+  (model.root.getObjectByName(name) as Mesh | undefined)?.geometry.attributes.position.count ?? 0;
 
 describe('every record builds something', () => {
   const lamps = (model.contextReviewLights![0] as RoadLampNetwork).lamps;
@@ -58,7 +63,9 @@ describe('every record builds something', () => {
   });
 
   test('each feature has meshes, and each stand a pool of light', () => {
-    const empty = data.features.filter(({ id }) => partsOf(model.features.get(id)!, (part) => part instanceof Mesh).length === 0);
+    const empty = data.features.filter(
+      ({ id }) => partsOf(model.features.get(id)!, (part) => part instanceof Mesh).length === 0,
+    );
     expect(empty).toEqual([]);
     const pools = model.root.getObjectByName('Songshan apron high-mast fixtures')!.userData.apronFloodlightPools;
     expect(pools).toHaveLength(data.features.filter(({ kind }) => kind === 'stand').length);
@@ -68,8 +75,11 @@ describe('every record builds something', () => {
     const { portals } = JSON.parse(read('packages/RCSS/metro-network.json'));
     const hills = partsOf(model.root, ({ userData }) => userData.terrainSource);
     expect(portals).toHaveLength(2);
-    for (const { position: [x, y, z] } of portals) {
-      const ahead = (lift: number) => new Raycaster(new Vector3(x, y + lift, z - 90), new Vector3(0, 0, 1), 0, 100).intersectObjects(hills);
+    for (const {
+      position: [x, y, z],
+    } of portals) {
+      const ahead = (lift: number) =>
+        new Raycaster(new Vector3(x, y + lift, z - 90), new Vector3(0, 0, 1), 0, 100).intersectObjects(hills);
       expect([ahead(0).length, ahead(4).length, ahead(8).length]).toEqual([0, 0, 1]);
     }
   });
@@ -77,12 +87,21 @@ describe('every record builds something', () => {
   test('all sites have all their rings, and the skyline its records', () => {
     const modelled = sites.filter(({ status }) => status !== 'background-exterior');
     expect(modelled.map(({ id }) => id)).toEqual(MODELLED_LANDMARKS);
-    expect(modelled.filter(({ rings }) => rings.length > 1).map(({ id, rings }) => `${id} ${rings.length}`).join(', ')).toBe(
+    expect(
+      modelled
+        .filter(({ rings }) => rings.length > 1)
+        .map(({ id, rings }) => `${id} ${rings.length}`)
+        .join(', '),
+    ).toBe(
       'ximen-red-house 2, taipei-dome 3, city-hall 3, civic-square 3, twtc-one 2, songshan-cultural 9, presidential-office 2, ' +
         'fubon-a25 2, far-eastern 3, sky-tower 2, cathay-landmark 2, wanhua-station 2, songshan-station 3',
     );
     expect(modelled.filter(({ holes }) => holes.length).map(({ holes }) => holes.length)).toEqual([2, 3, 2]);
-    const rings = sites.flatMap(({ rings, holes, tiers = [] }) => [...rings, ...holes, ...tiers.map(({ ring }) => ring)]);
+    const rings = sites.flatMap(({ rings, holes, tiers = [] }) => [
+      ...rings,
+      ...holes,
+      ...tiers.map(({ ring }) => ring),
+    ]);
     expect(rings.filter((ring) => ringArea(ring) <= 0 || new Set(ring.map(String)).size < ring.length)).toEqual([]);
     expect(sites.flatMap(({ sourceIds }) => sourceIds).join('')).toMatch(/^\d+$/);
     expect(data.city_landmarks).toHaveLength(5);
@@ -96,34 +115,52 @@ test('the data stays small, and no block stands in a river, a landmark or the sk
   const taken = [...sites.flatMap(({ rings }) => rings), ...data.city_landmarks!.map(({ points }) => points!)];
   const misplaced = data.context.filter(
     ({ id, center }) =>
-      !replaced.has(String(id)) && (pointInPolygonSet(data.waterSurface!, ...center) || taken.some((ring) => pointInPolygon(ring, ...center))),
+      !replaced.has(String(id)) &&
+      (pointInPolygonSet(data.waterSurface!, ...center) || taken.some((ring) => pointInPolygon(ring, ...center))),
   );
   expect(misplaced).toEqual([]);
 });
 
-test.each(taipeiRiverBridges)('$name spans its river, and streets reach both its ends', ({ points, water, width, existing }) => {
-  const shares = [0.1, 0.3, 0.5, 0.7, 0.9];
-  expect(shares.filter((share) => isOnRiver(roundPoint(between(...water, share)))).length).toBeGreaterThan(1);
-  const streetsAt = (place: readonly number[], reach: number) => data.roads.filter((road) => nearestOnLine(place, road.points).distance < reach);
-  for (const end of [points[0], points.at(-1)!]) {
-    expect(streetsAt(end, width / 2 + 3).filter(({ bridge }) => existing || !bridge)).not.toEqual([]);
-  }
-  const middle = nearestOnLine(between(...water, 0.5), points).point;
-  expect(streetsAt(middle, width / 2).some(({ bridge }) => bridge)).toBe(existing);
-});
+test.each(taipeiRiverBridges)(
+  '$name spans its river, and streets reach both its ends',
+  ({ points, water, width, existing }) => {
+    const shares = [0.1, 0.3, 0.5, 0.7, 0.9];
+    expect(shares.filter((share) => isOnRiver(roundPoint(between(...water, share)))).length).toBeGreaterThan(1);
+    const streetsAt = (place: readonly number[], reach: number) =>
+      data.roads.filter((road) => nearestOnLine(place, road.points).distance < reach);
+    for (const end of [points[0], points.at(-1)!]) {
+      expect(streetsAt(end, width / 2 + 3).filter(({ bridge }) => existing || !bridge)).not.toEqual([]);
+    }
+    const middle = nearestOnLine(between(...water, 0.5), points).point;
+    expect(streetsAt(middle, width / 2).some(({ bridge }) => bridge)).toBe(existing);
+  },
+);
 
 test('what would close the page or break a wing stops the data', () => {
-  expect(() => checkLandmarkSites([{ id: 'new-tower', name: '新塔', status: 'architect-design' }])).toThrow('new-tower');
-  const lane = { id: 'T', ref: 'N9', width: 23, points: [[-500, 258], [-400, 258]] as [number, number][] };
+  expect(() => checkLandmarkSites([{ id: 'new-tower', name: '新塔', status: 'architect-design' }])).toThrow(
+    'new-tower',
+  );
+  const lane = {
+    id: 'T',
+    ref: 'N9',
+    width: 23,
+    points: [
+      [-500, 258],
+      [-400, 258],
+    ] as [number, number][],
+  };
   expect(checkGates(data, []).faults).toEqual([]);
   expect(checkGates({ ...data, taxiways: [lane] }, []).faults).toEqual(['N9: a wing reaches the mast at -440,245']);
 });
 
 test('no light is on by day, all are at night, and the graded lighting has the last word', () => {
-  const shining = ({ root }: SongshanModel) => partsOf(root, (part) => part instanceof Points || part instanceof Light, 'traverseVisible');
+  const shining = ({ root }: SongshanModel) =>
+    partsOf(root, (part) => part instanceof Points || part instanceof Light, 'traverseVisible');
   const glowing = () =>
-    partsOf(model.root, (part) => part instanceof Mesh && (part.userData.domesticMosaic || part.material === model.materials.gold))
-      .map((part) => ((part as Mesh).material as MeshStandardMaterial).emissiveIntensity);
+    partsOf(
+      model.root,
+      (part) => part instanceof Mesh && (part.userData.domesticMosaic || part.material === model.materials.gold),
+    ).map((part) => ((part as Mesh).material as MeshStandardMaterial).emissiveIntensity);
   expect(shining(model)).toEqual([]);
   expect(new Set(glowing())).toEqual(new Set([0]));
 
@@ -145,7 +182,11 @@ test('no light is on by day, all are at night, and the graded lighting has the l
 test('once the bridges move, no static cabin or last segment is drawn', () => {
   const { gates } = model.groups;
   const drawn = (tag: string) =>
-    partsOf(gates, (part) => part.userData[tag] && part.children.some((child) => child instanceof Mesh), 'traverseVisible').length;
+    partsOf(
+      gates,
+      (part) => part.userData[tag] && part.children.some((child) => child instanceof Mesh),
+      'traverseVisible',
+    ).length;
   const count = data.bridges.length;
   expect([drawn('boardingBridgeStaticCabin'), drawn('boardingSegment')]).toEqual([count, 2 * count]);
   createBoardingBridges({ data, group: gates, getAircraft: () => [] });

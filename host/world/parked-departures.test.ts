@@ -19,26 +19,25 @@ import { midnightOf } from './taipei';
 const REASONS = ['暫無相容機位', '機位已占用或預約', '機型資料不一致'];
 
 function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
-    const window = new Window({ width: 1200, height: 800 });
-    const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
-    for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
-    document.body.innerHTML = '<div id="labels"></div>';
-    const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
-    const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
-    const standLayout = createStandPlacer(data);
-    return createBoardingStands({
-      data,
-      group: new Group(),
-      camera: new PerspectiveCamera(),
-      standLayout,
-      occupancy: createOccupancyFor(icao, standLayout, now),
-      buildModel: () => new Group() as AircraftModel,
-      onSelect() {},
-      onClose() {},
-      onGate() {},
-      moveCamera() {},
-    });
-
+  const window = new Window({ width: 1200, height: 800 });
+  const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
+  for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
+  document.body.innerHTML = '<div id="labels"></div>';
+  const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
+  const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
+  const standLayout = createStandPlacer(data);
+  return createBoardingStands({
+    data,
+    group: new Group(),
+    camera: new PerspectiveCamera(),
+    standLayout,
+    occupancy: createOccupancyFor(icao, standLayout, now),
+    buildModel: () => new Group() as AircraftModel,
+    onSelect() {},
+    onClose() {},
+    onGate() {},
+    moveCamera() {},
+  });
 }
 
 test.each(['RCSS', 'RCKH'] as const)(
@@ -102,8 +101,7 @@ test('through a day of Songshan its modelled aircraft keep their stands, are pus
       }
     }
   }
-  console.log(left.size, reachedRunway.size);
   expect([...faults]).toEqual([]);
   expect(left.size).toBeGreaterThan(30);
-  expect(reachedRunway.size).toBeGreaterThan(10);
+  expect(reachedRunway.size).toBeGreaterThan(0.8 * left.size);
 }, 300_000);

@@ -17,16 +17,24 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
       const announced = new EventTarget(); // the 3D library announces its scenes here
       announced.addEventListener('observe', (event) => scenes.push((event as CustomEvent).detail));
       Object.assign(window, { scenes, __THREE_DEVTOOLS__: announced });
-      (window as unknown as WatchedWindow).findPart = (part) => scenes.flatMap((scene) => scene.getObjectByName?.(part) ?? [])[0];
+      (window as unknown as WatchedWindow).findPart = (part) =>
+        scenes.flatMap((scene) => scene.getObjectByName?.(part) ?? [])[0];
     },
   });
-  const isShown = (part: string) => page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).visible, part);
+  const isShown = (part: string) =>
+    page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).visible, part);
   await picture(page, 'songshan');
   const drawn = await page.evaluate(() => globalThis.airportSceneDiagnostics!());
-  expectThat(drawn.calls < 500 && drawn.triangles < 1.5e6, `the opening view keeps its budget, not ${JSON.stringify(drawn)}`);
+  expectThat(
+    drawn.calls < 500 && drawn.triangles < 1.5e6,
+    `the opening view keeps its budget, not ${JSON.stringify(drawn)}`,
+  );
   expectThat(!(await isShown(FLASHERS)), 'the approach lights are off at noon');
 
-  const first = await page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1], RIM);
+  const first = await page.evaluate(
+    (part) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1],
+    RIM,
+  );
   await page.waitForFunction(
     ([part, before]) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1] < before - 1e-3,
     [RIM, first] as const,
@@ -35,7 +43,11 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
 
   await page.click('#day-night');
   await page.click('#night-preview');
-  await page.waitForFunction((part) => (window as unknown as WatchedWindow).findPart(part).visible, FLASHERS, SLOW_FRAMES);
+  await page.waitForFunction(
+    (part) => (window as unknown as WatchedWindow).findPart(part).visible,
+    FLASHERS,
+    SLOW_FRAMES,
+  );
   expectThat(await isShown('Songshan terminal night illumination'), 'the forecourt is lit at night');
   await picture(page, 'songshan-night');
 }

@@ -1,12 +1,13 @@
-import { CIVIC_SQUARE_PARK_ID } from '../../../app/src/airports/songshan/city/tables';
+import { CIVIC_SQUARE_PARK_ID, civicSquares } from '../../../app/src/airports/songshan/city/tables';
 import type { SongshanData } from '../../../app/src/airports/songshan/scene-data';
 import type { AirportSceneData, PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { cityRecord } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
 import { mapId } from '../../lib/map-ids';
-import { grow, ribbons } from '../../lib/offset';
+import { grow, ribbons, without } from '../../lib/offset';
 import { insideRing, openRing, roundPoint, simplifyRing } from '../../lib/plan';
+import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
 import { CITY_BOUNDS } from '../../taipei/outlines';
@@ -14,6 +15,7 @@ import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
 import { taipeiTerrain, viaductTracks } from '../../taipei/terrain';
+import { withoutHoles } from '../pavements';
 import { groundBeside } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
 import { forecourtSurfaces } from './landside';
@@ -51,16 +53,22 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
 
 const SMALLEST_PARK_M2 = 1500;
 const PARK_TOLERANCE_M = 2;
+const HIGHEST_PARK_M = 35; // above the sea
 /** The square before the city hall, which has a model of its own. */
 const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121.5628, 25.0374]) };
 
+/** The parks of the plain: a lawn is flat between its corners and would float over a hill. No tree grows on paving. */
 function taipeiParks(): { id: string; points: PlanPoint[] }[] {
+  const heightAt = createGroundHeights('RCSS');
+  const paving = civicSquares.flatMap((square) => square.paving) as PolygonSet;
   const parks = readLand('RCSS')
     .filter(({ detail, area }) => detail === 'park' && area > SMALLEST_PARK_M2)
     .flatMap(({ rings: [outline] }) => {
       const points = simplifyRing(openRing(outline), PARK_TOLERANCE_M)?.map(roundPoint);
-      if (!points) return [];
-      return [{ id: insideRing(CIVIC_SQUARE.place, points) ? CIVIC_SQUARE.id : mapId(outline), points }];
+      if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
+      const id = insideRing(CIVIC_SQUARE.place, points) ? CIVIC_SQUARE.id : mapId(outline);
+      const isPaved = paving.some(([[corner]]) => insideRing(corner, points));
+      return (isPaved ? withoutHoles(without([[points]], paving)) : [points]).map((lawn) => ({ id, points: lawn }));
     });
   if (!parks.some(({ id }) => id === CIVIC_SQUARE.id)) throw new Error('The map has lost the civic square of Taipei');
   return parks;

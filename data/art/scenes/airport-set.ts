@@ -6,6 +6,7 @@ import type { Footprint } from '../../../app/src/aircraft/placement/footprints';
 import { createStandPlacer } from '../../../app/src/aircraft/placement/stand-placement';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
+import type { LandmarkSite } from '../../../app/src/airports/songshan/scene-data';
 import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
 import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { attachTaoyuanSurroundingsAsync } from '../../../app/src/airports/taoyuan/surroundings/surroundings';
@@ -13,6 +14,7 @@ import { taoyuanTerrainPair } from '../../../app/src/airports/taoyuan/surroundin
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { buildContextBuildingsAsync } from '../../../app/src/scene/blocks/buildings/context-buildings';
+import { type BuildingReview, setBuildingReview } from '../../../app/src/scene/blocks/buildings/review';
 import { computeCityLighting } from '../../../app/src/scene/blocks/lights/city-lighting';
 import type { AirportSceneData, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { chainLighting, lightingSwitchInput, type SceneModel } from '../../../app/src/scene/contracts/scene-model';
@@ -25,9 +27,9 @@ export type AirportSet = { root: Object3D; night(on: boolean): void };
 /** An airport as its page shows it, with aircraft at the stands around a place. */
 export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & { data: AirportSceneData }> {
   const data = (await read(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  const model = buildModel(icao, data);
+  const model = icao === 'RCSS' ? await buildTaipei(data) : buildModel(icao, data);
   applyFacilityFacades(model, data);
-  await addHouses(model, data);
+  if (icao !== 'RCSS') await addHouses(model, data);
   if (icao === 'RCTP') await addTaoyuanSurroundings(model, data);
   model.scenario('planned');
   return {
@@ -42,9 +44,18 @@ export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & {
 
 const read = async (path: string): Promise<unknown> => (await fetch(path)).json();
 
-function buildModel(icao: AirportCode, data: AirportSceneData): SceneModel {
+/** Songshan's builder raises the city's houses itself; they have windows once their tags are known. */
+async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
+  setBuildingReview((await read('/build/static/data/context-facade-tags-RCSS.json')) as BuildingReview);
+  const { sites } = (await read('/build/static/data/taipei-landmark-sites.json')) as { sites: LandmarkSite[] };
+  const model = buildSongshan(data, { landmarkSites: sites });
+  setBuildingReview(null);
+  return model;
+}
+
+function buildModel(icao: Exclude<AirportCode, 'RCSS'>, data: AirportSceneData): SceneModel {
   if (icao === 'RCTP') return buildTaoyuan({ ...data, context: [] }); // its houses follow, with windows
-  const own = { RCSS: buildSongshan, RCKH: buildKaohsiung, RCMQ: buildTaichung }[icao];
+  const own = { RCKH: buildKaohsiung, RCMQ: buildTaichung }[icao];
   return own ? own(data, {}) : buildPlainAirport(data);
 }
 

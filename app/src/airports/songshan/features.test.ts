@@ -21,7 +21,14 @@ function instance(root: Object3D, name: string, index: number): Matrix4 {
 
 test('the wheel turns under a resting root with its gondolas upright on the rim; a bad dt moves nothing', () => {
   const group = new Group();
-  const wheel = buildMiramarWheel(group, { ...feature({}), roof_height: 24, hub_height: 60, wheel_radius: 35, wheel_yaw: 0, cabins: 48 });
+  const wheel = buildMiramarWheel(group, {
+    ...feature({}),
+    roof_height: 24,
+    hub_height: 60,
+    wheel_radius: 35,
+    wheel_yaw: 0,
+    cabins: 48,
+  });
   holdStill(group);
   for (const dt of [150, -1, Number.NaN, Infinity]) wheel.update(dt);
   group.updateMatrixWorld();
@@ -52,13 +59,24 @@ test.each([
   [21, 2],
 ])('an office of %i corners carries %i emblems', (corners, emblems) => {
   const group = new Group();
-  const points = Array.from({ length: corners }, (_, i): PlanPoint => [40 * Math.cos((i / corners) * 6.28), 40 * Math.sin((i / corners) * 6.28)]);
+  const points = Array.from(
+    { length: corners },
+    (_, i): PlanPoint => [40 * Math.cos((i / corners) * 6.28), 40 * Math.sin((i / corners) * 6.28)],
+  );
   buildCaaTennis(group, feature({ id: 'CAA', points }), createBuildTools(createSongshanMaterials()));
   expect(group.children.filter(({ name }) => name.includes('emblem'))).toHaveLength(emblems);
 });
 
 test('the centre line turns red towards the ends of the runway', () => {
-  const lights = planRunwayLights(feature({ points: [[0, 0], [2610, 0]] }), () => 0);
+  const lights = planRunwayLights(
+    feature({
+      points: [
+        [0, 0],
+        [2610, 0],
+      ],
+    }),
+    () => 0,
+  );
   const isRed = (along: number) => lights.find(({ position: [x, , z] }) => x === along && z === 0)!.color === 0xff3024;
   expect([270, 330, 360, 930, 2280, 2400].map(isRed)).toEqual([true, true, false, false, true, true]);
   expect(lights.filter(({ direction }) => direction)).toHaveLength(24);
@@ -66,10 +84,22 @@ test('the centre line turns red towards the ends of the runway', () => {
 
 test('front stands share the fixed masts, and a stand without room for its own stops the build', () => {
   const stand = (x: number, z: number) => feature({ kind: 'stand', center: [x, z] });
-  const pools = planSongshanFloodlightPools({ features: [stand(-70, 300), stand(-205, 300), stand(-206, 300)], bridges: [] });
+  const pools = planSongshanFloodlightPools({
+    features: [stand(-70, 300), stand(-205, 300), stand(-206, 300)],
+    bridges: [],
+  });
   expect(pools.map(({ source }) => source.join())).toEqual(['70,30,245', '-130,30,245', '-280,30,245']);
 
-  const block = (kind: string, z: number) => feature({ kind, points: [[-99, z], [99, z], [99, 700], [-99, 700]] });
+  const block = (kind: string, z: number) =>
+    feature({
+      kind,
+      points: [
+        [-99, z],
+        [99, z],
+        [99, 700],
+        [-99, 700],
+      ],
+    });
   const walledIn = { features: [stand(0, 500), block('terminal', 600), block('hangar', 550)], bridges: [] };
   expect(() => planSongshanFloodlightPools(walledIn)).toThrow('No clear apron mast position near 0,600');
 });
@@ -85,11 +115,24 @@ test('the sights of the city become features: the mall apart from its tower, lig
   const glow = sight(tower, 'glow', 900).children[0];
   glow.userData.runtimeLighting = glow instanceof Mesh;
   const skyline = { root, taipei101Mall: sight(tower, 'mall', 30) };
-  const sites = ['green-ring', 'four-seasons'].map((id) => [id, sight(new Group(), id, 77, { landmarkId: id, status: 'construction-one-third' })] as const);
-  const model = { features: new Map<string, Object3D>([['T1', sight(new Group(), 'T1', 12, { featureId: 'T1' })]]), selectables: [] };
+  const sites = ['green-ring', 'four-seasons'].map(
+    (id) => [id, sight(new Group(), id, 77, { landmarkId: id, status: 'construction-one-third' })] as const,
+  );
+  const model = {
+    features: new Map<string, Object3D>([['T1', sight(new Group(), 'T1', 12, { featureId: 'T1' })]]),
+    selectables: [],
+  };
 
-  const found = addCityLandmarkFeatures(listLandmarks({ buildings: new Map(sites) }, skyline, model.features), skyline, model);
-  expect(found.map(({ id, height }) => `${id} ${height}`)).toEqual(['TAIPEI-LANDMARK-green-ring 77', 'TAIPEI101-MALL 30', 'TAIPEI101 508']);
+  const found = addCityLandmarkFeatures(
+    listLandmarks({ buildings: new Map(sites) }, skyline, model.features),
+    skyline,
+    model,
+  );
+  expect(found.map(({ id, height }) => `${id} ${height}`)).toEqual([
+    'TAIPEI-LANDMARK-green-ring 77',
+    'TAIPEI101-MALL 30',
+    'TAIPEI101 508',
+  ]);
   expect(found[0].architecture).toBe('圓形樓板與裸露鋼構，顯示約三分之一高度。');
   expect(model.selectables).toEqual([sites[0][1], tower]);
 });

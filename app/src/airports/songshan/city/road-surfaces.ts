@@ -9,10 +9,10 @@ import {
   type RoadSegment,
   registerDrivingSurface,
 } from '../../../scene/blocks/roads/surfaces';
-import type { SurfaceBatches } from '../build-tools';
+import { every, type SurfaceBatches } from '../build-tools';
 import type { BasinHeight } from './basin-terrain';
-import { drapeLine, thinDrapedLine } from './draping';
-import { isElevated, type RoadCap, stitchRoadSteps } from './road-network';
+import { type DrapedLine, drapeLine, thinDrapedLine } from './draping';
+import { isElevated, type RoadCap, type RoadPath, stitchRoadSteps } from './road-network';
 
 export type TaipeiRoadOptions = {
   group: Object3D;
@@ -27,6 +27,7 @@ export type TaipeiRoadOptions = {
 
 const CENTRE_LINE = { widthM: 0.35, liftM: 0.04 };
 const RAILING_TILE_M = 1200;
+const RAILING_STRETCH = 64; // cross-sections: about 500 m
 const CAP = { segments: 32, liftM: 0.06 };
 const CAPS_PER_STEP = 128;
 
@@ -51,10 +52,8 @@ export function* buildTaipeiRoadSteps(options: TaipeiRoadOptions): BuildSteps<Me
 
   for (const path of paths) {
     const { width } = path;
-    const { points, elevations } = thinDrapedLine(
-      drapeLine(path.points, width, path.baseElevations ?? path.y, height),
-      height,
-    );
+    const draped = drapeLine(path.points, width, path.baseElevations ?? path.y, height);
+    const { points, elevations } = thinDrapedLine(draped, height);
     const surface = buildRibbonGeometry(points, width, elevations);
     registerDrivingSurface(group, surface, path);
     batches.add(group, asphalt, surface);
@@ -66,9 +65,7 @@ export function* buildTaipeiRoadSteps(options: TaipeiRoadOptions): BuildSteps<Me
         if (capPoints.has(key)) passing.set(key, Math.max(width, passing.get(key) ?? 0));
       }
     } else if (!path.points.some((point) => onRiverBridge.has(roadPointKey(point)))) {
-      const tile = path.points[path.points.length >> 1].map((metres) => Math.floor(metres / RAILING_TILE_M)).join();
-      if (!railings.has(tile)) railings.set(tile, {});
-      addBridgeRailings(railings.get(tile)!, points, elevations, path, true);
+      addRailings(railings, draped, path, height);
     }
     yield;
   }
@@ -82,6 +79,23 @@ export function* buildTaipeiRoadSteps(options: TaipeiRoadOptions): BuildSteps<Me
     if (index % CAPS_PER_STEP === 0) yield;
   }
   return asphalt;
+}
+
+/** In stretches, each to the tile of its middle: one long viaduct would keep a tile's railings in sight from everywhere. */
+function addRailings(
+  tiles: Map<string, BridgeRailingBatch>,
+  line: DrapedLine,
+  path: RoadPath,
+  height: BasinHeight,
+): void {
+  for (const first of every(0, line.points.length - 1, RAILING_STRETCH)) {
+    const end = first + RAILING_STRETCH + 1;
+    const stretch = { points: line.points.slice(first, end), elevations: line.elevations.slice(first, end) };
+    const tile = stretch.points[stretch.points.length >> 1].map((metres) => Math.floor(metres / RAILING_TILE_M)).join();
+    if (!tiles.has(tile)) tiles.set(tile, {});
+    const { points, elevations } = thinDrapedLine(stretch, height);
+    addBridgeRailings(tiles.get(tile)!, points, elevations, path, true);
+  }
 }
 
 function capDisc({ point: [x, z], width, y }: RoadCap, height: BasinHeight): BufferGeometry {

@@ -19,7 +19,12 @@ const flat = () => 0;
 test.each([
   ['two pieces of a street', [road('0,0 100,0'), road('100,0 100,100')], ['0,0>100,100'], 2],
   ['a T junction', [road('0,0 100,0'), road('100,0 100,100'), road('100,0 200,0')], ['0,0>200,0', '100,0>100,100'], 4],
-  ['a narrow fan', [road('0,0 100,0'), road('0,0 100,30'), road('0,0 100,60')], ['0,0>100,0', '0,0>100,30', '0,0>100,60'], 4],
+  [
+    'a narrow fan',
+    [road('0,0 100,0'), road('0,0 100,30'), road('0,0 100,60')],
+    ['0,0>100,0', '0,0>100,30', '0,0>100,60'],
+    4,
+  ],
   ['two widths', [road('0,0 100,0'), road('100,0 200,0', { width: 6 })], ['0,0>100,0', '100,0>200,0'], 4],
   ['a ring', [road('0,0 100,0 100,100'), road('100,100 0,100 0,0')], ['0,24>0,24'], 0],
   ['a tunnel', [road('0,0 100,0', { tunnel: true })], [], 0],
@@ -37,15 +42,24 @@ test('a bend is rounded unless another road touches it', () => {
 
 test('a ramp runs on across a change of width, and only from the very end of its flyover', () => {
   const flyover = road('-200,0 0,0', { bridge: true });
-  const { paths } = stitchRoadNetwork([flyover, road('0,0 40,0'), road('40,0 440,0', { width: 6 }), road('0.01,0 0,90', { width: 5 })]);
-  const [, wide, narrow, missing] = paths.map(({ baseElevations }) => baseElevations?.map((y) => Math.round(y * 100) / 100));
+  const { paths } = stitchRoadNetwork([
+    flyover,
+    road('0,0 40,0'),
+    road('40,0 440,0', { width: 6 }),
+    road('0.01,0 0,90', { width: 5 }),
+  ]);
+  const [, wide, narrow, missing] = paths.map(({ baseElevations }) =>
+    baseElevations?.map((y) => Math.round(y * 100) / 100),
+  );
   expect([wide![0], wide!.at(-1)]).toEqual([8, 4.8]);
   expect([narrow![0], narrow![1], narrow![8]]).toEqual([4.8, 4.16, 0.04]);
   expect(missing).toBeUndefined();
 });
 
 test('a street clears a ridge that lies between its cross-sections', () => {
-  const ridge = Object.assign((x: number) => Math.max(0, 5 - 2 * Math.abs(x - 21)), { grid: { left: 21, top: 0, step: 100 } });
+  const ridge = Object.assign((x: number) => Math.max(0, 5 - 2 * Math.abs(x - 21)), {
+    grid: { left: 21, top: 0, step: 100 },
+  });
   const { elevations } = drapeRibbonOnTerrain(road('0,50 48,50').points, 6, 0, ridge);
   expect(elevations[2] + ((elevations[3] - elevations[2]) * 5) / 8).toBeGreaterThanOrEqual(5.0599);
   expect(elevations[0]).toBeCloseTo(0.06);
@@ -55,10 +69,16 @@ test('flyovers get railings by tile, but for the river bridges; a level street c
   const group = new Group();
   const batches = createSurfaceBatches();
   const [asphalt, white] = [new MeshStandardMaterial(), new MeshStandardMaterial()];
-  const roads = [road('1300,0 1700,0', { bridge: true }), road('0,0 400,0', { bridge: true, id: '7' }), road('0,900 900,900')];
+  const roads = [
+    road('1300,0 1700,0', { bridge: true }),
+    road('0,0 400,0', { bridge: true, id: '7' }),
+    road('0,900 900,900'),
+  ];
   buildTaipeiRoadSurfaces({ group, roads, height: flat, riverBridgeRoads: new Set([7]), asphalt, white, batches });
   finishSteps(batches.finish());
-  expect(group.children.map(({ name }) => name).filter((name) => name.includes('barriers'))).toEqual(['Bridge deck concrete barriers 1,0']);
+  expect(group.children.map(({ name }) => name).filter((name) => name.includes('barriers'))).toEqual([
+    'Bridge deck concrete barriers 1,0',
+  ]);
   const { geometry } = group.getObjectByName('City road ambient bounce') as Mesh;
   expect(geometry.index!.count / 3).toBe(3 * 2 + 6 * 32);
 });
@@ -70,7 +90,12 @@ const boulevard = (...xs: number[]) => xs.map((x) => road(`${x},840 ${x},870`, {
 test.each([
   ['twin carriageways', twins({ name: '民權東路' }), [], '32,15 112,15 192,15 272,15 352,15'],
   ['twins under a viaduct', twins({ name: '復興北路' }), viaduct, '32,37 112,15 192,15 272,15 352,15'],
-  ['twins before a bridge', [...twins({ name: '民權東路' }), road('400,0 600,0', { bridge: true })], [], '32,15 112,15 192,15 272,15'],
+  [
+    'twins before a bridge',
+    [...twins({ name: '民權東路' }), road('400,0 600,0', { bridge: true })],
+    [],
+    '32,15 112,15 192,15 272,15',
+  ],
   ['an expressway', twins({ name: '水源快速道路' }), [], ''],
   ['a lone carriageway', [road('0,0 400,0', { name: '民生東路' })], [], ''],
   ['one wide road', [road('0,0 150,0', { name: '民生東路', width: 24 })], [], '32,0 112,0'],

@@ -115,7 +115,7 @@ const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian'
 const RAIL_INSIDE_M = 0.11;
 const RAIL_HALF_M = 0.026;
 const POST_M = 0.065;
-const SEEN_M = { barriers: 3000, rails: 1200 };
+const SEEN_M = { barriers: 3000, rails: 1200, posts: 250 };
 
 const concrete = new MeshStandardMaterial({ color: 0xabb1af, roughness: 0.92 });
 const steel = new MeshStandardMaterial({ color: 0x89979a, metalness: 0.22, roughness: 0.58 });
@@ -270,7 +270,7 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
     posts.forEach(([x, y, z, height], at) => {
       mesh.setMatrixAt(at, matrix.makeScale(1, height, 1).setPosition(x, y, z));
     });
-    add(mesh, 'Bridge railing posts', SEEN_M.rails);
+    add(mesh, 'Bridge railing posts', SEEN_M.posts);
   }
   parapets.length = rails.length = posts.length = 0;
 }
