@@ -11,6 +11,7 @@ const APART_M = 1; // from the points that a road has already
 
 /** Viaducts that the map takes for ordinary roads; the scene's patch makes them bridges. The last two are newer than the map. */
 export const PROMOTED_BRIDGES = [291356413, 304360905, 700888092, 1165572963, 1165572966];
+const STREETS_WITHIN_M = 7500; // further out the haze hides all but the main roads, and each tile of them is a draw
 const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 
 /** The roads round Taoyuan's own ground, with the points that their ramps need. */
@@ -20,8 +21,9 @@ export function taoyuanSurroundingRoads(): RoadSegment[] {
   return addRampFeet(levelBorderBridges(roads));
 }
 
-function isSeenFromAfar({ road }: MappedLine): boolean {
-  return !YARD_ROADS.has(road.service ?? '');
+function isSeenFromAfar({ road, kind, points }: MappedLine): boolean {
+  if (YARD_ROADS.has(road.service ?? '')) return false;
+  return /^(motorway|trunk|primary)/.test(kind) || points.some((point) => Math.hypot(...point) < STREETS_WITHIN_M);
 }
 
 /**

@@ -15,7 +15,7 @@ import { type ElevationGrid, sampleGrid } from './elevation';
 import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
 import { insidePolygon, toLandPatch } from './land-use';
 import { cutIntoTiles, findLevelGround } from './level-ground';
-import { listPlaces } from './places';
+import { listPlaces, placeIdOf } from './places';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
@@ -24,6 +24,7 @@ const HORIZON: PlanRectangle = [-100_000, 100_000, -100_000, 100_000];
 // The hills that can be seen from the airport lie inland; the sea needs no heights.
 const HILLS: PlanRectangle = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
+const TAPPED_BUILDINGS = 6; // each is a draw of its own; the other places are found by the search
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
 const PARK_MARGIN_M = 150; // more than a cell of the terrain
@@ -86,7 +87,14 @@ export function buildTaoyuanSurroundings() {
     city.mapped.filter(({ center }) => !isWithin(center, TAOYUAN_CORE)),
     TAOYUAN_BOUNDS,
   );
-  const placeIds = new Set(places.map(({ id }) => id));
+  const listed = new Set(places.map(({ id }) => id));
+  const sought = city.mapped.filter((building) => listed.has(placeIdOf(building)));
+  const placeIds = new Set(
+    sought
+      .sort((left, right) => right.area - left.area)
+      .slice(0, TAPPED_BUILDINGS)
+      .map(placeIdOf),
+  );
   const tiled = (surface: PolygonSet) => cutIntoTiles(surface, TAOYUAN_BOUNDS);
 
   return {

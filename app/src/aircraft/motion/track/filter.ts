@@ -81,7 +81,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   };
 
   return history.map((reported, index) => {
-    const sample = completed(reported, previous, history[index + 1], bearing);
+    const sample = withNose(completed(reported, previous, history[index + 1], bearing), previous);
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
     const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));
@@ -152,6 +152,16 @@ function completed(
     speed_kmh: sample.speed_kmh ?? (moves ? Math.hypot(vx, vz) * KMH_PER_MS : 0),
     ...(course === null && { track }),
   };
+}
+
+const PUSHED_BELOW_KMH = 12;
+
+/** A slow aircraft that moves against where its nose just pointed is pushed back, not turned round. */
+function withNose(sample: ObservationSample, before: ObservationSample | undefined): ObservationSample {
+  const { on_ground, heading, track, speed_kmh } = sample;
+  if (!on_ground || isNumber(heading) || !isNumber(track) || !isNumber(before?.heading)) return sample;
+  const isPushed = (speed_kmh ?? 0) < PUSHED_BELOW_KMH && Math.cos(((track - before.heading) * Math.PI) / 180) < 0;
+  return isPushed ? { ...sample, heading: (track + 180) % 360 } : sample;
 }
 
 /** Two reports of one receiver, close enough in time to belong to one movement. */

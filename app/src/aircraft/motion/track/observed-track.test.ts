@@ -12,6 +12,7 @@ import {
   seedMotionOutput,
   smoothedPose,
 } from './observed-track';
+import { followReceiver } from './receiver-change';
 
 const times = (aircraft: ObservedAircraft) => aircraft.history.map(({ observed_at }) => observed_at);
 const verdicts = (aircraft: ObservedAircraft) =>
@@ -176,4 +177,27 @@ test('repeated, stale and future reports are dropped', () => {
   expect(accept(105, { id: '899001'.toUpperCase(), position: [9000, 500, 0] })).toBe(false); // not seen anew
   expect(accept(106, { position: [9000, 500, 0], callsign: 'CAL7' })).toBe(true); // another flight
   expect(deduper.size).toBe(1);
+});
+
+test('reports that come every second are thinned, not dropped before they are drawn', () => {
+  const aircraft = observed(Array.from({ length: 90 }, (_, second) => report(second)));
+  expect(aircraft.history).toHaveLength(16);
+  expect(smoothedPose(aircraft, 89 - 45, BEARING)!.position[0]).toBeCloseTo(44 * 90, 0);
+});
+
+test.each([
+  ['continues a track that it confirms', 0, 25 * 90],
+  ['begins a new track where it disagrees', 5000, 30 * 90 + 5000],
+])('another receiver %s', (_case, offM, drawnX) => {
+  const aircraft = observed([report(10), report(20)]);
+  const next = report(30, { source: 'MLAT', position: [30 * 90 + offM, 500, 0] });
+  appendObservation(aircraft, followReceiver(aircraft, next, BEARING), { resetOnDiscontinuity: true });
+  expect(smoothedPose(aircraft, 25, BEARING)!.position[0]).toBeCloseTo(drawnX, 0);
+});
+
+test('a pushback whose report leaves out its courses keeps its nose where it was', () => {
+  const pushed = (time: number, change = {}) =>
+    report(time, { position: [-1.5 * time, 5.2, 0], on_ground: true, track: 270, speed_kmh: 5.4, ...change });
+  const aircraft = observed([pushed(0), pushed(10, { heading: null, track: null }), pushed(20)]);
+  expect(Math.cos(smoothedPose(aircraft, 10, BEARING)!.yaw!)).toBeCloseTo(1);
 });

@@ -21,8 +21,8 @@ export function followReceiver<Report extends PositionReport>(
   const added = filteredTrack({ history: [...history, ...samples, asNew(report)] }, bearing).entries.slice(
     history.length,
   );
-  const last = added[added.length - 1];
-  if (last.rejected || added.some((entry) => !entry.rejected && entry.reacquired)) return report;
+  if (added.every(({ rejected }) => rejected) || added.some((entry) => !entry.rejected && entry.reacquired))
+    return report;
   track.history = history;
   return { ...report, samples };
 }
