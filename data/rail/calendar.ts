@@ -7,10 +7,12 @@ export type CalendarRecord = { holidays: { date: string; name: string }[]; worki
 /** The four kinds of day that the timetables tell apart. Each operator sorts the dates into them in its own way. */
 export type DayKind = 'weekday' | 'before_holiday' | 'saturday' | 'sunday';
 
+export const CALENDAR_RECORD = 'calendar/days-off.json';
+
 const SATURDAY = 5;
 
 const exceptions = once(() => {
-  const { holidays, workingWeekends } = readRecord<CalendarRecord>('calendar/days-off.json').content;
+  const { holidays, workingWeekends } = readRecord<CalendarRecord>(CALENDAR_RECORD).content;
   return { holidays: new Set(holidays.map(({ date }) => date)), worked: new Set(workingWeekends) };
 });
 

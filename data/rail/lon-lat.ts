@@ -1,3 +1,5 @@
+import type { GeoPoint } from '../../app/src/core/geo-frame';
+import { haversineMeters } from '../../app/src/flights/geo-helpers';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import type { LonLat } from './network';
 
@@ -20,4 +22,6 @@ export function sheetAt([originLon, originLat]: readonly number[]) {
 export const roundLonLat = ([lon, lat]: readonly number[]): LonLat => [Number(lon.toFixed(6)), Number(lat.toFixed(6))];
 
 export const metresBetween = (from: readonly number[], to: readonly number[]): number =>
-  Math.hypot(...sheetAt(from).toPlan(to));
+  haversineMeters(geoPointOf(from), geoPointOf(to));
+
+export const geoPointOf = ([longitude, latitude]: readonly number[]): GeoPoint => ({ latitude, longitude });

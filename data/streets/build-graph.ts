@@ -1,8 +1,13 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import { readAirfield } from '../lib/airport-map';
 import { type CityRoad, readCityPaths, readCityRoads } from '../lib/city-map';
+import { insideRing, nearestOnLine } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { arcsByNode, BY_CAR, ON_FOOT, STREET_KINDS, type StreetGraph, type StreetKind } from './graph';
 
+// The map does not mark all the aprons' own roads as closed, and they are the nearest to a terminal's middle.
+const BY_THE_APRON_M = 10;
+const AIRFIELD_M = 3000;
 const MAIN_ROADS = ['motorway', 'trunk', 'primary', 'secondary', 'tertiary'];
 const NARROW_SERVICES = ['alley', 'driveway', 'parking_aisle'];
 const FOR_CARS_ONLY: StreetKind[] = ['motorway', 'trunk', 'ramp'];
@@ -10,7 +15,17 @@ const FOR_FEET_ONLY: StreetKind[] = ['path', 'steps'];
 
 /** The open streets and paths of an airport's city that come within a distance of the airport. */
 export function buildStreetGraph(icao: AirportCode, reachM: number): StreetGraph {
-  const roads = readCityRoads(icao).filter((road) => classifyRoad(road));
+  const aprons = readAirfield(icao).areas.filter(({ kind }) => kind === 'apron');
+  const isAirside = ({ kind, points }: CityRoad) =>
+    kind === 'service' &&
+    points.some(
+      (point) =>
+        Math.hypot(...point) < AIRFIELD_M &&
+        aprons.some(
+          (apron) => insideRing(point, apron.points) || nearestOnLine(point, apron.points).distance < BY_THE_APRON_M,
+        ),
+    );
+  const roads = readCityRoads(icao).filter((road) => classifyRoad(road) && !isAirside(road));
   const ways = [...roads, ...readCityPaths(icao)].filter(
     ({ restricted, points }) => !restricted && points.some(([x, z]) => Math.hypot(x, z) < reachM),
   );

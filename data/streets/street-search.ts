@@ -99,7 +99,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     });
   }
 
-  return { endsNear, waysTo, isUsable };
+  return { endsNear, waysTo };
 }
 
 export type StreetSearch = ReturnType<typeof createStreetSearch>;

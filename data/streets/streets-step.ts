@@ -11,7 +11,7 @@ const MARGIN_M = 1000; // a way between two places at the rim may have to leave 
 /** What the desktop host finds walks and drives in, and the outlines by which the app knows that it is in a terminal. */
 export const streetsStep: DataStep = {
   name: 'streets',
-  inputs: ['data/streets', 'data/records/city', 'data/rail/lon-lat.ts'],
+  inputs: ['data/streets', 'data/records/city', 'data/records/map', 'data/rail/lon-lat.ts'],
   run(output) {
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
       output.hostFile(streetsFile(icao), packGraph(buildStreetGraph(icao, STREETS_REACH_M + MARGIN_M)));

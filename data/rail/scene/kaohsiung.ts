@@ -3,6 +3,7 @@ import type { TrackPoint } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { distance, nearestOnLine } from '../../lib/plan';
+import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
 import { type Alignment, alignLine, runsOf } from './alignment';
 import { mappedRailOf } from './mapped-rail';
@@ -129,6 +130,6 @@ export function kaohsiungMetroNetwork() {
       terminal,
       accuracy: '出口位置為目視估計',
     })),
-    sources: sourceLinks(NETWORK_RECORD),
+    sources: sourceLinks(NETWORK_RECORD, CALENDAR_RECORD),
   };
 }

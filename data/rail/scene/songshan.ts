@@ -5,6 +5,7 @@ import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { distance, round2, roundPoint } from '../../lib/plan';
 import { createGroundHeights } from '../../lib/terrain';
+import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
 import { alignLine, holdNear, offsetSamples, runsOf, smooth } from './alignment';
@@ -89,7 +90,7 @@ export function songshanMetroNetwork() {
     tracks: wenhuTracks(),
     entrances: exitsOfAirportStation(),
     portals: portals(),
-    sources: sourceLinks(NETWORK_RECORD),
+    sources: sourceLinks(NETWORK_RECORD, CALENDAR_RECORD),
   };
 }
 

@@ -2,6 +2,7 @@ import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
 import { nearestOnLine } from '../../lib/plan';
+import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
 import { type Alignment, alignLine, holdNear, offsetSamples, SAMPLE_M } from './alignment';
 import { heightsOf, layTrackPair, spacePoint } from './tracks';
@@ -86,7 +87,7 @@ export function taoyuanMetroNetwork() {
     meta: { airport: 'RCTP', note: '路線與車站位置依公開資料；軌道高程、月台配置、側線與站體為估計。' },
     stations,
     tracks,
-    sources: sourceLinks(NETWORK_RECORD),
+    sources: sourceLinks(NETWORK_RECORD, CALENDAR_RECORD),
   };
 }
 

@@ -9,12 +9,12 @@ import { airportMetroStations } from '../../../app/src/journeys/transit/stations
 import { readMade } from '../../../data/lib/made-files';
 import { once, oncePer } from '../../../data/lib/once';
 import { HOST_FILES } from '../../../data/lib/steps';
+import { geoPointOf } from '../../../data/rail/lon-lat';
 import { type RailPattern, type RailSystem, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
 import { timetableDate } from '../../../data/rail/timetable/published';
 import { TERMINAL_AREAS_FILE } from '../../../data/streets/streets';
 import { Refusal } from '../../world/answers/asked';
 import { DEMONSTRATION } from '../../world/answers/labels';
-import { geoPointOf } from '../planner/places';
 
 const SYSTEMS = new Map<string, RailSystem[]>([
   ['RCTP', ['TYMC', 'TRTC']],

@@ -1,14 +1,11 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { oncePer } from '../../../data/lib/once';
-import { sheetAt } from '../../../data/rail/lon-lat';
-import { type LonLat, type RailPattern, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
+import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
+import { type RailPattern, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
 import { cutLine, distancesAlong, placeAlong } from '../../../data/rail/rail-lines';
 import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
-
-export const geoPointOf = ([longitude, latitude]: LonLat): GeoPoint => ({ latitude, longitude });
-export const lonLatOf = ({ latitude, longitude }: GeoPoint): LonLat => [longitude, latitude];
 
 const flatShapeOf = oncePer((pattern: RailPattern) => {
   const { toPlan, toLonLat } = sheetAt(stationOf(pattern.stations[pattern.stations.length >> 1]).position);

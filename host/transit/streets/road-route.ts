@@ -1,3 +1,4 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { fields } from '../../../app/src/core/shape';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
@@ -18,7 +19,7 @@ const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
 const LONGEST_WALK_M = 8000; // in a straight line
 const CANNOT_BE_DONE = 422;
 
-const mapStateOf = oncePer(stateOf);
+const mapStateOf = oncePer((icao: AirportCode) => stateOf(`${cityRecord(icao, 'roads')}.pack`));
 
 export const roadCapabilities = () => ({
   schema_version: 1,
@@ -68,7 +69,7 @@ export function roadRouteAnswer(body: unknown) {
     traffic: false,
     navigation: false,
     coverage: { airport: icao, radius_m: STREETS_REACH_M },
-    source: `${DEMONSTRATION.routes} · © OpenStreetMap 貢獻者（${mapStateOf(cityRecord(icao, 'roads'))}）`,
+    source: `${DEMONSTRATION.routes} · © OpenStreetMap 貢獻者（${mapStateOf(icao)}）`,
     origin,
     destination,
     distance_m: metres,

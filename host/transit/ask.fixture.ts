@@ -1,0 +1,21 @@
+import { answerApi } from '../world/answers/answers';
+import { clockSeconds, midnightOf } from '../world/taipei';
+
+export const WEDNESDAY = '2026-12-23';
+export const SUNDAY = '2026-12-20';
+
+export const at = (clock: string, date = WEDNESDAY): number => midnightOf(date) + clockSeconds(clock);
+
+/** Asks the host as a page would: with a body it posts, and the answer has been through JSON. */
+export async function ask<Answer>(path: string, query: Record<string, string>, seconds: number, body?: unknown) {
+  const { status, json } = await answerApi({
+    method: body === undefined ? 'GET' : 'POST',
+    path: `/api/${path}`,
+    query: new URLSearchParams(query),
+    body,
+    headers: {},
+    now: seconds * 1000,
+    weather: 'day',
+  });
+  return { status, json: JSON.parse(JSON.stringify(json)) as Answer };
+}
