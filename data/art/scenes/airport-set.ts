@@ -4,7 +4,9 @@ import { buildAircraftModel } from '../../../app/src/aircraft/aircraft-model';
 import { poseLandingGear } from '../../../app/src/aircraft/gear/motion';
 import type { Footprint } from '../../../app/src/aircraft/placement/footprints';
 import { createStandPlacer } from '../../../app/src/aircraft/placement/stand-placement';
+import { addKaohsiungAirportLighting } from '../../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
+import { attachKaohsiungSurroundings } from '../../../app/src/airports/kaohsiung/surroundings/surroundings';
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
 import type { LandmarkSite } from '../../../app/src/airports/songshan/scene-data';
 import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
@@ -31,7 +33,11 @@ export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & {
   applyFacilityFacades(model, data);
   if (icao !== 'RCSS') await addHouses(model, data);
   if (icao === 'RCTP') await addTaoyuanSurroundings(model, data);
-  model.scenario('planned');
+  if (icao === 'RCKH') {
+    attachKaohsiungSurroundings(model, data);
+    addKaohsiungAirportLighting(model, data);
+  }
+  model.scenario(data.capabilities.default_scenario);
   return {
     root: model.root,
     data,

@@ -1,8 +1,11 @@
 import { type BufferGeometry, InstancedMesh, type Material, Mesh, type Object3D } from 'three';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import { createDrawnTogether, type DrawnTogether, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
+import { createDrawnTogether, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../scene/contracts/scene-model';
+import { groupBy } from '../../scene/render/plain-meshes';
+
+const MESHES_PER_DRAW = 400; // joining more at once would hold up the page
 
 /** What carries one of these is switched, replaced or batched by somebody else, with all that it holds. */
 const KEPT_APART = [
@@ -15,23 +18,25 @@ const KEPT_APART = [
 ];
 
 /**
- * Draws the thousand still meshes of the airport with one call for each layer and material. They all stay where they
+ * Draws the thousand still meshes of the airport with a few calls for each layer and material. They all stay where they
  * are, to be tapped and tinted, and the box of each still keeps parked aircraft away.
  */
 export function* drawKaohsiungTogetherSteps({ groups }: Pick<SceneModel, 'groups'>): BuildSteps<void> {
   for (const layer of [groups.airfield, groups.roads, groups.buildings, groups.gates]) {
-    const batches = new Map<string, DrawnTogether>();
-    for (const mesh of stillMeshes(layer).flatMap(singleMaterialMeshes)) {
-      const key = [(mesh.material as Material).uuid, mesh.castShadow, mesh.receiveShadow].join();
-      if (!batches.has(key)) batches.set(key, createDrawnTogether(layer, `Still meshes of ${layer.name}`));
-      batches.get(key)!.add(mesh);
-    }
-    for (const batch of batches.values()) {
-      yield;
-      batch.refresh();
+    const meshes = stillMeshes(layer).flatMap(singleMaterialMeshes);
+    for (const alike of groupBy(meshes, lookOf).values()) {
+      for (let first = 0; first < alike.length; first += MESHES_PER_DRAW) {
+        yield;
+        const batch = createDrawnTogether(layer, `Still meshes of ${layer.name}`);
+        for (const mesh of alike.slice(first, first + MESHES_PER_DRAW)) batch.add(mesh);
+        batch.refresh();
+      }
     }
   }
 }
+
+const lookOf = ({ material, castShadow, receiveShadow }: Mesh): string =>
+  [(material as Material).uuid, castShadow, receiveShadow].join();
 
 function stillMeshes(object: Object3D): Mesh[] {
   if (!object.visible || KEPT_APART.some((mark) => object.userData[mark])) return [];

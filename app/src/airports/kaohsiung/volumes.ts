@@ -14,7 +14,7 @@ import {
 } from './descriptions';
 import { addFlatRing, extrudeFootprint } from './kit/meshes';
 import { buildEastGarageWorksite, GARAGE_WORKSITE_ID } from './landside/garage-worksite';
-import { buildParkingBays } from './landside/parking-bays';
+import { buildParkingBaySteps } from './landside/parking-bays';
 import type { FeaturePart, KaohsiungFeature } from './scene-data';
 import type { KaohsiungSite } from './site';
 import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
@@ -47,7 +47,7 @@ export function* buildVolumeSteps(group: Object3D, feature: KaohsiungFeature, si
       buildDomesticPhotoRebuild(group, feature, materials);
       describe(domesticTerminalDescription);
     }
-    if (feature.kind === 'parking') buildParkingBays(group, feature, materials, site.metroEntrances);
+    if (feature.kind === 'parking') yield* buildParkingBaySteps(group, feature, materials, site.metroEntrances);
     if (feature.id === GARAGE_WORKSITE_ID) buildEastGarageWorksite(group, feature, materials);
     describe(parkingVisualDescription(feature));
   }

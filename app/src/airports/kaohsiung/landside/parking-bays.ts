@@ -1,4 +1,5 @@
 import { type Group, IcosahedronGeometry, MathUtils, type Matrix4, type Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
@@ -28,13 +29,15 @@ const TRUNK = { y: 1.25, size: [0.28, 2.1, 0.28] } as const;
 const CROWN = { y: 3.2, size: [2.25, 2.5, 2.25] } as const;
 
 /** The stalls, cars, islands and trees of the layout that lie in one surface car park. */
-export function buildParkingBays(
+export const buildParkingBays = atOnce(buildParkingBaySteps);
+
+export function* buildParkingBaySteps(
   parent: Object3D,
   { type, points: outline = [] }: KaohsiungFeature,
   materials: KaohsiungMaterials,
   metroEntrances: KaohsiungSite['metroEntrances'] = [],
   layout: KaohsiungLandsideLayout = kaohsiungLandsideLayout,
-): Group | undefined {
+): BuildSteps<Group | undefined> {
   if (type !== 'surface') return undefined;
   const group = addGroup(parent, 'parking-bays-and-landscape', { accuracy: layout.accuracy });
   const [green, leaves, bark] = Object.entries(PLANTING).map(([key, color]) =>
@@ -67,15 +70,16 @@ export function buildParkingBays(
     trees.map(([x, z]) => boxInstanceMatrix(x, y, z, sx, sy, sz));
   const paint = addInstancedMesh(group, 'parking-bay-stripes', UNIT_BOX, materials.paint, stripes);
   if (paint) (paint.userData as DistanceFlags).seenWithin = STRIPE.seenM;
-  addCarsInBlocks(group, cars);
+  yield* addCarBlockSteps(group, cars);
   addInstancedMesh(group, 'parking-tree-trunks', UNIT_BOX, bark, onEachTree(TRUNK));
   addInstancedMesh(group, 'parking-tree-crowns', new IcosahedronGeometry(1, 1), leaves, onEachTree(CROWN));
   return group;
 }
 
 /** A thousand whole cars are more triangles than the rest of the airport: only those of the nearest blocks are whole. */
-function addCarsInBlocks(group: Object3D, cars: readonly ParkedCarSpot[]): void {
+function* addCarBlockSteps(group: Object3D, cars: readonly ParkedCarSpot[]): BuildSteps<void> {
   for (const block of groupBy(cars, ({ x }) => String(Math.floor(x / CAR_BLOCK_M))).values()) {
+    yield;
     for (const { name, userData } of addParkedCars(group, block).children) {
       (userData as DistanceFlags).seenWithin = CAR_SEEN_M[name] ?? CAR_FITTINGS_SEEN_M;
     }

@@ -1,4 +1,5 @@
 import type { Group, Matrix4, Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import {
   buildPolygonGeometry,
@@ -30,11 +31,13 @@ const CROSSWALK = {
 };
 
 /** The roads before the terminals as one surface, with edge lines, kerbs, lane marks, arrows and the crosswalk. */
-export function buildLandsideRoadNetwork(
+export const buildLandsideRoadNetwork = atOnce(buildLandsideRoadSteps);
+
+export function* buildLandsideRoadSteps(
   roads: Object3D,
   { asphalt, paint, concrete }: KaohsiungMaterials,
   layout: KaohsiungLandsideLayout = kaohsiungLandsideLayout,
-): Group {
+): BuildSteps<Group> {
   const group = addGroup(roads, 'continuous-landside-road-network', { accuracy: layout.accuracy });
   const surface = buildPolygonGeometry(layout.asphalt, LAYERS.asphalt);
   addSurface(group, 'road-asphalt', surface, asphalt);
@@ -44,8 +47,11 @@ export function buildLandsideRoadNetwork(
     const profile = { profilePoints: points, profileElevations: points.map(() => LAYERS.asphalt) };
     registerDrivingSurface(roads, surface, { id, width, oneway: oneway ?? undefined, ...profile });
   }
+  yield;
   addSurface(group, 'road-edge-lines', buildPolygonGeometry(layout.edges, LAYERS.edges), paint);
+  yield;
   addSurface(group, 'road-curb-borders', buildPolygonGeometry(layout.curbs, LAYERS.curbs), concrete);
+  yield;
 
   const marks: Matrix4[] = [];
   const arrowheads: Point[] = [];

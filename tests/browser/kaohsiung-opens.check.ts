@@ -1,0 +1,34 @@
+import { type CheckTools, expectThat } from './check';
+
+export const name = "Kaohsiung opens without a fault, a tap opens its terminal's card, and night falls";
+
+const SIZE = { width: 1280, height: 800 };
+// The city and its hills are there; the apron's service cycle is optional, and no step makes it yet.
+const NOT_MADE_YET = /kaohsiung-ground-cycle\.json/;
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('RCKH', {
+    size: SIZE,
+    clock: { hour: 12, weather: 'clear' },
+    expected: NOT_MADE_YET,
+    before: () => {
+      globalThis.__hostView = 'DOM';
+    },
+  });
+  const lamps = () => page.evaluate(() => document.documentElement.dataset.lighting);
+  expectThat((await lamps()) === 'off', 'nothing is lit at noon');
+
+  await page.mouse.click(SIZE.width / 2, SIZE.height / 2);
+  const detail = page.locator('.app-map-detail-shell');
+  await detail.waitFor();
+  const card = await detail.innerText();
+  expectThat(
+    card.includes('國內航廈') && card.includes('平頂低層航廈'),
+    `the card tells about the terminal, not ${card}`,
+  );
+
+  await page.click('#day-night');
+  await page.click('#night-preview');
+  await page.waitForFunction(() => document.documentElement.dataset.lighting === 'on');
+  await picture(page, 'kaohsiung-night');
+}
