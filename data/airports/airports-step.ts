@@ -37,6 +37,9 @@ export const airportsStep: DataStep = {
     'app/src/core/capabilities.ts',
     'app/src/airports/taoyuan/surroundings/sports-park.ts',
     'app/src/airports/taichung/frame.ts',
+    'app/src/airports/taichung/bridges',
+    'app/src/airports/taichung/terminals/appearance.ts',
+    'app/src/aircraft/airframe/doors-windows.ts',
     'app/src/airports/taoyuan/terminals/terminal-frames.ts',
     'app/src/airports/taoyuan/roads/lines.ts',
     'app/src/transit/buses/t1-bus-place.ts',
@@ -47,8 +50,8 @@ export const airportsStep: DataStep = {
   ],
   run(output) {
     for (const build of airports) {
-      const { data, parked } = build();
-      const { gates, arrivals, departures, faults } = checkGates(data, parked);
+      const { data, parked, structures } = build();
+      const { gates, arrivals, departures, faults } = checkGates(data, parked, structures);
       const { icao } = data.meta;
       output.note(`${icao}: ${gates} gates, ${arrivals} ways in and ${departures} out`);
       if (faults.length) throw new Error(`${icao} has gates that cannot be used:\n${faults.join('\n')}`);

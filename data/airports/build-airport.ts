@@ -6,7 +6,7 @@ import type { PlanRectangle } from '../lib/core-bounds';
 import { insideRing, round2 } from '../lib/plan';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { type AirfieldLines, type RunwayExtras, readAprons, readTaxiways, runwayFeatures } from './airfield';
-import { FILLED_GAP, type ParkedGate } from './gate-check';
+import { FILLED_GAP, type ParkedGate, type Structure } from './gate-check';
 import { readGrounds } from './grounds';
 import { type KnownWay, moveToKnownNodes, nameKnownWays } from './known-ways';
 import { type MappedBuilding, readBuildings } from './mapped-buildings';
@@ -42,7 +42,12 @@ export type AirportPlan = {
 };
 
 /** An airport's data with what its gates have to prove. */
-export type BuiltAirport = { data: AirportSceneData; parked: readonly ParkedGate[] };
+export type BuiltAirport = {
+  data: AirportSceneData;
+  parked: readonly ParkedGate[];
+  /** What its page builds that the data does not list. */
+  structures?: readonly Structure[];
+};
 
 const MARGIN_M = 400;
 

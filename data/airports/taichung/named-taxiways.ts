@@ -1,6 +1,6 @@
 import type { MappedTaxiway } from '../../../app/src/airports/taichung/surroundings/data';
 import type { PlanPoint, Taxiway } from '../../../app/src/scene/contracts/scene-data';
-import { distance, nearestOnLine } from '../../lib/plan';
+import { distance, nearestOnLine, roundPoint } from '../../lib/plan';
 
 // Places of the taxi network, to the metre.
 const CORNER: PlanPoint = [1275, 2148];
@@ -25,8 +25,8 @@ export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const route = createRouter(lines);
   const northwards = route(W_AT_W3, W_AT_W5);
   const parting = northwards.length - 1 - POINT.atW5;
-  const toTerminal = thinTo(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
-  const toW3 = thinTo(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
+  const toTerminal = withCount(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
+  const toW3 = withCount(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
   const ways: [number, PlanPoint[]][] = [
     [1468130608, join(toTerminal, toW3, northwards.slice(0, parting + 1))],
     [360808890, join(northwards.slice(parting), route(W_AT_W5, RUNWAY.end18))],
@@ -44,9 +44,13 @@ export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
 
 const join = (...parts: PlanPoint[][]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
 
-/** Leaves out the points that lie most nearly in a straight line. */
-function thinTo(line: PlanPoint[], count: number): PlanPoint[] {
-  if (line.length < count) throw new Error(`The taxiway from ${line[0]} has fewer than ${count} points`);
+/** Halves the longest steps, or leaves out the points that lie most nearly in a straight line. */
+function withCount(line: PlanPoint[], count: number): PlanPoint[] {
+  while (line.length < count) {
+    const steps = line.slice(1).map((point, i) => distance(line[i], point));
+    const at = steps.indexOf(Math.max(...steps));
+    line.splice(at + 1, 0, roundPoint([0, 1].map((axis) => (line[at][axis] + line[at + 1][axis]) / 2)));
+  }
   while (line.length > count) {
     const bends = line.slice(1, -1).map((point, i) => nearestOnLine(point, [line[i], line[i + 2]]).distance);
     line.splice(bends.indexOf(Math.min(...bends)) + 1, 1);

@@ -1,57 +1,91 @@
+import { aircraftFootprint } from '../../../app/src/aircraft/placement/footprints';
+import { strip } from '../../../app/src/aircraft/placement/ground-obstacles';
+import {
+  corridorOf,
+  homeOf,
+  pivotOf,
+  type TaichungBridge,
+  taichungBridges,
+} from '../../../app/src/airports/taichung/bridges/bridge-list';
+import { boardingDoorOf, centerAtBridge } from '../../../app/src/airports/taichung/bridges/stand-fitting';
+import type { TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { ringCentre, roundPoint } from '../../lib/plan';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
+import type { Structure } from '../gate-check';
+import { MAP_STATE } from '../sources';
+import type { StandRow } from '../stand-rows';
+import { inScene, isBuiltOver, STUDY_FRAME, TERMINAL_APPEARANCE, TERMINAL_OUTLINES } from './terminal-appearance';
 
-// The terminals stand along one front; their aircraft face it.
-const TOWARDS_TERMINALS: PlanPoint = [-0.471, 0.883];
-const FROM_FRONT_M = 17;
+const TERMINALS = {
+  'RCMQ-INT': { name: '國際線航廈', largest: 'A321', routes: ['international'] },
+  'RCMQ-DOM': { name: '國內線航廈', largest: 'AT76', routes: ['domestic'] },
+} as const;
+/** Its nose wheel marks the stop of every stand. */
+const USUAL_AIRLINER = 'A320';
+const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
+
+/** Stands are numbered from the forecourt's end. */
+const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
+
+function standAt(bridge: TaichungBridge, index: number): StandRow {
+  const { largest, routes } = TERMINALS[bridge.terminal];
+  const center = centerAtBridge(bridge, boardingDoorOf(USUAL_AIRLINER)!);
+  const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, [0, 1]).wheels;
+  const stop = inScene(noseWheel);
+  const facing = STUDY_FRAME.towardsRoad;
+  return { refs: [`${index + 1}`], from: stop, to: stop, facing, largest, routes, bridgeFrom: bridge.z - noseWheel[1] };
+}
+
+/** The fixed tunnel and the moving one at its home. */
+function shapesOf(bridge: TaichungBridge): Structure[] {
+  const { x, z } = homeOf(bridge);
+  const { halfWidthM, cabinReachM, heightM } = BRIDGE;
+  const outlines = [
+    strip(...corridorOf(bridge), halfWidthM),
+    strip(pivotOf(bridge), [x - cabinReachM, z], halfWidthM + 1),
+  ];
+  return outlines.map((outline) => ({ name: bridge.id, polygon: outline.map(inScene), minY: 0, maxY: heightM }));
+}
 
 const plan: AirportPlan = {
   icao: 'RCMQ',
   name: '臺中國際機場',
   shortName: '臺中機場',
-  note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋與建築高度為估計。',
+  note: `機場平面依 ${MAP_STATE} OpenStreetMap；停機位、空橋與建築高度為估計。`,
   taxiways: { width: 23 },
   buildings: [
-    { at: [1097, 2228], id: 'RCMQ-INT', kind: 'terminal', name: '國際線航廈', height: 20 },
-    { at: [920, 2120], id: 'RCMQ-DOM', kind: 'terminal', name: '國內線航廈', height: 14 },
+    { at: [1097, 2228], id: 'RCMQ-INT', kind: 'terminal', name: TERMINALS['RCMQ-INT'].name, height: 23 },
+    { at: [920, 2120], id: 'RCMQ-DOM', kind: 'terminal', name: TERMINALS['RCMQ-DOM'].name, height: 14 },
   ],
-  detail: (building) => (building.kind === 'terminal' ? { ...building, height_status: 'visual-estimate' } : building),
+  detail(building) {
+    const points = TERMINAL_OUTLINES[building.id];
+    if (!points) return building;
+    return { ...building, points, center: roundPoint(ringCentre(points)), height_status: 'visual-estimate' };
+  },
   showsName: ([, z]) => z > 1200,
-  stands: () => [
-    {
-      refs: ['1', '2', '3', '4', '5'],
-      from: [1217.4, 2248.4],
-      to: [1037.2, 2152.3],
-      facing: TOWARDS_TERMINALS,
-      largest: 'A321',
-      routes: ['international'],
-      bridgeFrom: FROM_FRONT_M,
-    },
-    {
-      refs: ['6', '7', '8'],
-      from: [983.5, 2123],
-      to: [883.5, 2068],
-      facing: TOWARDS_TERMINALS,
-      largest: 'AT76',
-      routes: ['domestic'],
-      bridgeFrom: FROM_FRONT_M,
-    },
-  ],
-  gates: [
-    ...['1', '2', '3', '4', '5'].map((ref) => ({ ref, terminal: '國際線航廈', stands: [ref] })),
-    ...['6', '7', '8'].map((ref) => ({ ref, terminal: '國內線航廈', stands: [ref] })),
-  ],
+  stands: () => bridges.map(standAt),
+  gates: bridges.map(({ terminal }, index) => ({
+    ref: `${index + 1}`,
+    terminal: TERMINALS[terminal].name,
+    stands: [`${index + 1}`],
+  })),
 };
 
-export function buildTaichungData(): BuiltAirport {
+export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } {
   const { data, parked } = buildAirport(plan);
   const named = data.taxiways.filter(({ ref }) => ref);
   const ends = named.flatMap(({ points }) => [points[0], points[points.length - 1]]);
-  const site = {
-    ...data,
-    meta: { ...data.meta, ...TAICHUNG_FRAME },
-    taxiway_control_points: [...new Set(ends)].map((center) => ({ center })),
+  return {
+    data: {
+      ...data,
+      meta: { ...data.meta, ...TAICHUNG_FRAME },
+      features: data.features.filter(({ kind, points }) => kind !== 'building' || !isBuiltOver(points!)),
+      bridges: [], // the page builds its own
+      taxiway_control_points: [...new Set(ends)].map((center) => ({ center })),
+      terminal_appearance: TERMINAL_APPEARANCE,
+    },
+    parked,
+    structures: bridges.flatMap(shapesOf),
   };
-  return { data: site, parked };
 }

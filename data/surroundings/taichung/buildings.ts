@@ -2,6 +2,7 @@ import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/cl
 import type { AirportSceneData, PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
 import { type MappedBuilding, measureBuildings } from '../../airports/mapped-buildings';
 import { estimateHeight } from '../../airports/named-buildings';
+import { isBuiltOver } from '../../airports/taichung/terminal-appearance';
 import { type Door, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { insideRing } from '../../lib/plan';
@@ -12,7 +13,12 @@ import { isInTowns, NEAR } from './extent';
 import { findHangars } from './facilities';
 import type { MappedRoad } from './roads';
 
-type Ground = { land: readonly LandPatch[]; doors: readonly Door[]; roads: readonly MappedRoad[]; water: PolygonSet };
+type Ground = {
+  land: readonly LandPatch[];
+  doors: readonly Door[];
+  roads: readonly MappedRoad[] /** Water and pavements. */;
+  taken: PolygonSet;
+};
 
 const FLOOR_M = 3.3;
 const KERB_M = 0.8;
@@ -20,8 +26,7 @@ const KERB_M = 0.8;
 const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
 
 /** The mapped buildings, hangars apart, and houses at the house numbers that have none. */
-export function buildBuildings(airport: AirportSceneData, { land, doors, roads, water }: Ground) {
-  const terminals = airport.features.filter(({ kind }) => kind === 'terminal').map(({ points }) => points!);
+export function buildBuildings(airport: AirportSceneData, { land, doors, roads, taken }: Ground) {
   const seen = new Set<string>();
   const mapped = measureBuildings(
     readCityBuildings('RCMQ').flatMap(({ id, name, points, height, levels, floors }) => {
@@ -29,8 +34,8 @@ export function buildBuildings(airport: AirportSceneData, { land, doors, roads, 
       seen.add(id);
       return [{ id, name, points, height: height ?? (levels ?? floors ?? 0) * FLOOR_M }];
     }),
-  ).filter(({ center, area, height }) => {
-    if (terminals.some((outline) => insideRing(center, outline))) return false;
+  ).filter(({ points, center, area, height }) => {
+    if (isBuiltOver(points)) return false;
     return isInTowns(center) || area >= FAR_OFF.fromM2 || (height ?? 0) >= FAR_OFF.fromHeightM;
   });
 
@@ -45,7 +50,7 @@ export function buildBuildings(airport: AirportSceneData, { land, doors, roads, 
   const outlines = [
     airport.meta.airport_boundary.points,
     ...mapped.map(({ points }) => points),
-    ...water.map(([outline]) => outline),
+    ...taken.map(([outline]) => outline),
   ];
   const houses = housesAtDoors({
     doors: doors.filter(({ point }) => isInTowns(point)),

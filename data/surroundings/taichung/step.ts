@@ -11,9 +11,11 @@ import type { DataStep } from '../../lib/steps';
 import { toLandPatch } from '../land-use';
 import { buildBuildings } from './buildings';
 import { CORE, NEAR } from './extent';
+import { planFrontage } from './frontage';
 import { buildGround } from './ground';
 import { buildLandcover, buildWaters } from './land';
 import { readSurroundingRoads } from './roads';
+import { prepareStreet } from './street-roads';
 
 const CREDITED = [cityRecord('RCMQ', 'roads.pack'), cityRecord('RCMQ', 'doors.pack'), 'terrain/rcmq-60m.pack'];
 
@@ -21,9 +23,15 @@ const CREDITED = [cityRecord('RCMQ', 'roads.pack'), cityRecord('RCMQ', 'doors.pa
 export const taichungSurroundingsStep: DataStep = {
   name: 'taichung-surroundings',
   inputs: [
-    'app/src/airports/taichung/frame.ts',
-    'app/src/airports/taichung/surroundings/data.ts',
-    'app/src/airports/taichung/surroundings/mesh-cells.ts',
+    ...[
+      'frame.ts',
+      'bridges',
+      'forecourt',
+      'frontage',
+      'terminals/appearance.ts',
+      'surroundings/data.ts',
+      'surroundings/mesh-cells.ts',
+    ].map((part) => `app/src/airports/taichung/${part}`),
     'app/src/home/runways/geometry.ts',
     'data/airports',
     'data/surroundings',
@@ -43,7 +51,9 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
   const grounds = airport.meta.airport_boundary.points;
   const land = readCityLand('RCMQ').map(toLandPatch);
   const doors = readDoors('RCMQ');
-  const roads = readSurroundingRoads(grounds);
+  const street = prepareStreet(readSurroundingRoads(grounds));
+  const { roads } = street;
+  const { landside, taken } = planFrontage(street);
   const { surface: water, ...waters } = buildWaters(grounds);
   return {
     meta: {
@@ -57,8 +67,9 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
     ...buildGround(),
     landcover: buildLandcover(land, doors, grounds),
     ...waters,
-    ...buildBuildings(airport, { land, doors, roads, water }),
+    ...buildBuildings(airport, { land, doors, roads, taken: [...water, ...taken] }),
     roads,
+    landside,
     aprons: merge(airport.aprons.map(({ points }) => [points])),
     taxiways: nameTaxiways(airport.taxiways),
     sources: sourceLinks(...CREDITED),

@@ -2,9 +2,11 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readGrounds } from '../../airports/grounds';
 import { REPOSITORY } from '../../lib/sources';
+import { planFrontage } from './frontage';
 import { outlineGolfCourse } from './golf';
 import { patchRoads } from './road-patch';
 import { readSurroundingRoads } from './roads';
+import { prepareStreet } from './street-roads';
 import { planWall } from './wall';
 
 // npx tsx data/surroundings/taichung/write-tables.ts: renews the tables that the Taichung scene carries in its code.
@@ -22,6 +24,13 @@ write(
   planWall(grounds),
 );
 write('surroundings/road-patch.ts', 'taichungRoadPatch', 'RoadPatch', `${SCENE}/roads/surfaces`, patchRoads(roads));
+write(
+  'frontage/frontage-geometry.ts',
+  'taichungFrontageGeometry',
+  'FrontageGeometry',
+  './street',
+  planFrontage(prepareStreet(roads)).geometry,
+);
 
 function write(file: string, name: string, type: string, typeModule: string, table: object): void {
   const text = (value: unknown) =>

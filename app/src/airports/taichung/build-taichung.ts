@@ -8,17 +8,25 @@ import { type AirfieldVisual, buildTaichungAirfieldVisual } from './airfield/air
 import { placeTaichungTower, type TaichungTower } from './airfield/control-tower';
 import { addAprons, addControlPoints, addPreviewGround, addRunway, addStandMarkers } from './airfield/ground';
 import { taichungPerimeterPlan } from './airfield/perimeter-plan';
+import { buildTaichungBridges, type TaichungBridgeSet } from './bridges/bridge-set';
 import { takeInventory } from './inventory';
 import { addSelectable, createTaichungMaterials, GRASS, type TaichungSite, tagFeature } from './site';
 import type { TaichungSurroundingsData } from './surroundings/data';
 import { buildTaichungSurroundingSteps, type TaichungSurroundings } from './surroundings/surroundings';
+import type { TerminalAppearance } from './terminals/appearance';
 import { buildTerminalMassing } from './terminals/massing';
+import { type PlacedTerminalStudy, placeTerminalAppearance } from './terminals/terminal-pair';
 
-export type TaichungSceneData = AirportSceneData & { taxiway_control_points?: { center: PlanPoint }[] };
+export type TaichungSceneData = AirportSceneData & {
+  taxiway_control_points?: { center: PlanPoint }[];
+  terminal_appearance?: TerminalAppearance;
+};
 export type TaichungOptions = { surroundings?: TaichungSurroundingsData };
 
-/** What needs the surroundings file is absent without it. */
+/** Terminal pair and bridges are absent without their record, and all on the terrain without the surroundings file. */
 export type TaichungModel = SceneModel & {
+  terminalAppearance?: PlacedTerminalStudy;
+  passengerBridges?: TaichungBridgeSet;
   surroundings?: TaichungSurroundings;
   airfieldVisual?: AirfieldVisual;
   controlTower?: TaichungTower;
@@ -38,11 +46,19 @@ export function* buildTaichungSteps(
   if (data.meta.icao !== 'RCMQ') throw new Error('臺中建模器無法處理此機場');
   const site = createSite();
   yield;
-  addPreviewGround(site, data.meta.bounds, []);
+  const { terminal_appearance: appearance } = data;
+  if (appearance) {
+    site.terminalAppearance = placeTerminalAppearance(appearance);
+    site.groups.buildings.add(site.terminalAppearance.root);
+    site.groups.roads.add(site.terminalAppearance.roads);
+    yield;
+  }
+  addPreviewGround(site, data.meta.bounds);
   addAprons(site, data.aprons);
   addStandMarkers(site, data.features);
   const terminals = data.features.filter(({ kind }) => kind === 'terminal');
   for (const feature of data.features) addFeature(site, feature, terminals);
+  const passengerBridges = appearance && buildTaichungBridges(site, appearance);
   addControlPoints(site, data.taxiway_control_points ?? []);
   yield;
 
@@ -50,6 +66,7 @@ export function* buildTaichungSteps(
   return {
     ...site,
     ...around,
+    passengerBridges,
     planned: [],
     dispose: takeInventory(site.root, Object.values(site.materials)),
     scenario(name) {
@@ -91,6 +108,12 @@ function createSite(): TaichungSite {
 
 function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readonly SceneFeature[]): void {
   const { id, kind, center } = feature;
+  if (kind === 'terminal' && site.terminalAppearance) {
+    const terminal = site.terminalAppearance.features.get(id);
+    if (!terminal) throw new Error('缺少航廈外觀');
+    addSelectable(site, id, terminal);
+    return;
+  }
   const group = new Group();
   group.name = feature.name ?? '';
   if (kind === 'runway') {

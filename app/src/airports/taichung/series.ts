@@ -7,3 +7,7 @@ export const bothSides = (values: readonly number[]): number[] => [...values.map
 
 /** From 0 to exactly 1 in so many equal steps. */
 export const fractions = (steps: number): number[] => Array.from({ length: steps + 1 }, (_, i) => i / steps);
+
+/** The same, but short of `limit`. */
+export const seriesBelow = (first: number, limit: number, step: number): number[] =>
+  series(first, limit, step).filter((value) => value < limit);

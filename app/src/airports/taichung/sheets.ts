@@ -10,9 +10,9 @@ import {
   Vector3,
 } from 'three';
 import { signedArea } from '../../scene/blocks/buildings/footprints';
-import { createMergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
+import { createMergedShapes, type MergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
-import { addWall, edgesOf } from './walls';
+import { type Edge, edgesOf } from './plan';
 
 export type Sheet = ReturnType<typeof createSheet>;
 /** A straight square bar. */
@@ -52,6 +52,20 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
       return mesh;
     },
   };
+}
+
+/** An upright face on an edge of a ring, looking away from it; `turn` is the ring's signed area. */
+export function addWall(
+  shapes: MergedShapes,
+  edge: Edge,
+  turn: number,
+  foot: number | ((point: PlanPoint) => number),
+  top: number,
+  material: Material,
+): void {
+  const [a, b] = turn > 0 ? edge : [edge[1], edge[0]];
+  const [footA, footB] = typeof foot === 'number' ? [foot, foot] : [foot(a), foot(b)];
+  shapes.quad([a[0], footA, a[1]], [a[0], top, a[1]], [b[0], top, b[1]], [b[0], footB, b[1]], material);
 }
 
 export function addMesh(parent: Object3D, name: string, geometry: BufferGeometry, material: Material): Mesh {

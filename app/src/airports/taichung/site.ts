@@ -9,11 +9,14 @@ import {
 } from 'three';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { SceneModel } from '../../scene/contracts/scene-model';
+import type { PlacedTerminalStudy } from './terminals/terminal-pair';
 
 /** The model under construction, as the steps of the build see it. */
 export type TaichungSite = Pick<SceneModel, 'root' | 'groups' | 'features' | 'selectables' | 'contextReviewLights'> & {
   materials: TaichungMaterials;
   groundLook: GroundLook;
+  /** Absent where the data does not describe the terminals. */
+  terminalAppearance?: PlacedTerminalStudy;
 };
 export type TaichungMaterials = ReturnType<typeof createTaichungMaterials>;
 

@@ -23,7 +23,7 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
     createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => dockableAircraft(layers) });
   joinFixedBridges(model);
   layers.boardingBridges = bridges;
-  releaseOnLeave(bridges);
+  releaseOnLeave({ dispose: () => bridges.dispose?.() });
 }
 
 /** Live and parked aircraft; at Kaohsiung also those that the models add between observations. */

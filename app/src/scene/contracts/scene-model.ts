@@ -52,7 +52,7 @@ export type SceneModel = {
   terrainHeight?: GroundHeight;
   dispose?(): void;
   cityLandmarkFeatures?: SceneFeature[];
-  passengerBridges?: { count: number; update(dt: number): void; dispose(): void };
+  passengerBridges?: { count: number; update(dt: number): void; dispose?(): void };
   perimeterWall?: { root: Object3D; plan: unknown; dispose(): void };
   surroundings?: SceneSurroundings;
   city?: SceneSurroundings & { streetLights?: { poles: unknown[] }; landmarks?: { features: SceneFeature[] } };

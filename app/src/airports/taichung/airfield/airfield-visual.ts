@@ -6,10 +6,10 @@ import { type CityLightingInput, computeCityLighting } from '../../../scene/bloc
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { stepsOf } from '../plan';
 import { series } from '../series';
 import { matte, type TaichungSite } from '../site';
 import type { TaichungSurroundingsData } from '../surroundings/data';
-import { stepsOf } from '../walls';
 import { buildTaichungApproachLighting } from './approach-lighting';
 import { taichungChartTaxiways } from './chart-taxiways';
 import { aipTaxiwayWays, layoutRunwayLamps, layoutTaxiLamps } from './edge-lights';

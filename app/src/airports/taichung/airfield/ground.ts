@@ -5,11 +5,10 @@ import {
   buildRibbonGeometry,
   type PlanBounds,
   type PlanPoint,
-  type Polyline,
 } from '../../../scene/blocks/geometry/surface-geometry';
 import type { ApronArea, SceneFeature } from '../../../scene/contracts/scene-data';
+import { boundsRing } from '../plan';
 import { GROUND_BELOW_M, type TaichungSite } from '../site';
-import { boundsRing } from '../walls';
 
 export const PREVIEW_GROUND = 'Taichung preview ground';
 
@@ -20,20 +19,20 @@ const CONTROL_POINT = { radius: 1.5, sides: 8, y: 0.065, name: 'Unconnected AIP 
 
 /** Level grass over a rectangle, open where a road goes down into it. */
 export function buildLevelGround(
-  material: Material,
+  { materials, terminalAppearance }: TaichungSite,
   bounds: PlanBounds,
-  holes: readonly Polyline[],
   name: string,
 ): Mesh {
-  const ground = new Mesh(buildPolygonGeometry([[boundsRing(bounds), ...holes]], -GROUND_BELOW_M), material);
+  const holes = terminalAppearance?.groundHoles ?? [];
+  const ground = new Mesh(buildPolygonGeometry([[boundsRing(bounds), ...holes]], -GROUND_BELOW_M), materials.grass);
   ground.name = name;
   ground.receiveShadow = true;
   return ground;
 }
 
 /** The ground of a page whose surroundings have not arrived. */
-export function addPreviewGround(site: TaichungSite, bounds: PlanBounds, holes: readonly Polyline[]): void {
-  site.groups.terrain.add(buildLevelGround(site.materials.grass, bounds, holes, PREVIEW_GROUND));
+export function addPreviewGround(site: TaichungSite, bounds: PlanBounds): void {
+  site.groups.terrain.add(buildLevelGround(site, bounds, PREVIEW_GROUND));
 }
 
 export function addAprons({ groups, materials }: TaichungSite, aprons: readonly ApronArea[]): void {

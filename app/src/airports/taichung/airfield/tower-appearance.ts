@@ -10,10 +10,10 @@ import {
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { boundsRing, edgesOf } from '../plan';
 import { series } from '../series';
-import { mix, raised } from '../sheets';
+import { addWall, mix, raised } from '../sheets';
 import { matte, paintedTexture } from '../site';
-import { addWall, boundsRing, edgesOf } from '../walls';
 import { buildCamouflageTexture } from './camouflage';
 import { taichungTowerProfile as profile } from './tower-records';
 

@@ -1,11 +1,12 @@
 import { MathUtils, Path } from 'three';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { distance } from '../plan';
 import { fractions } from '../series';
 import { raised } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { LaneSection } from './lanes';
 import { FORECOURT_Y } from './layout';
-import { distance, type ForecourtLayout } from './outlines';
+import type { ForecourtLayout } from './outlines';
 import type { EntrancePlatform } from './platform';
 
 type Heading = { point: PlanPoint; tangent: PlanPoint };

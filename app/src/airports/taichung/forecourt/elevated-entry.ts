@@ -1,9 +1,9 @@
 import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { stepsOf } from '../plan';
 import { addInstances, createSheet, inPlan, lowered, placedAt, raised } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { stepsOf } from '../walls';
 import { LONG_ROAD, layLongRoad, layUphillRoad, MOUTH } from './elevated-course';
 import { type LaneSection, laneEdge, paveLane, SIDES, sweepEdge } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';

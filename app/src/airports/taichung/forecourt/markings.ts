@@ -1,14 +1,14 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Raycaster, Vector3 } from 'three';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { distance, edgesOf, meanOf, stepsOf } from '../plan';
 import { series } from '../series';
 import { addMesh } from '../sheets';
 import { annexEnd, canopyLines } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { edgesOf, stepsOf } from '../walls';
 import { ELEVATED_CARRIAGEWAY } from './elevated-entry';
 import { FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
-import { distance, type ForecourtLayout, meanOf, towards } from './outlines';
+import { type ForecourtLayout, towards } from './outlines';
 
 const WHITE = new Color(0xe5e1ce);
 const YELLOW = new Color(0xd8b843);

@@ -1,4 +1,5 @@
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { distance, meanOf } from '../plan';
 import { fractions } from '../series';
 import { mix } from '../sheets';
 import { annexEnd, type TerminalParameters } from '../terminals/appearance';
@@ -105,10 +106,5 @@ function traceCurves(controls: Polyline): PlanPoint[] {
 const bezier = (controls: Polyline, t: number): PlanPoint =>
   controls.length === 1 ? controls[0] : mix(bezier(controls.slice(0, -1), t), bezier(controls.slice(1), t), t);
 
-export const distance = (a: PlanPoint, b: PlanPoint): number => Math.hypot(b[0] - a[0], b[1] - a[1]);
 export const towards = (from: PlanPoint, to: PlanPoint, metres: number): PlanPoint =>
   mix(from, to, metres / (distance(from, to) || 1));
-export const meanOf = (points: Polyline): PlanPoint => [
-  points.reduce((sum, [x]) => sum + x, 0) / points.length,
-  points.reduce((sum, [, z]) => sum + z, 0) / points.length,
-];

@@ -1,12 +1,11 @@
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { distance, stepsOf } from '../plan';
 import { fractions } from '../series';
 import { createSheet, inPlan, raised } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { stepsOf } from '../walls';
 import { laneEdge } from './lanes';
 import { FORECOURT_Y } from './layout';
-import { distance } from './outlines';
 
 export type LaneSample = Record<'point' | 'tangent' | 'left' | 'right', PlanPoint>;
 export type EntrancePlatform = ReturnType<typeof planEntrancePlatform>;

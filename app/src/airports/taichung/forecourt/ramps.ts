@@ -1,10 +1,10 @@
 import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { addMembers, createSheet, type FrameMember, inPlan, lowered } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { stepsOf } from '../walls';
 import { type LaneSection, laneEdge, paveLane, SIDES, sweepEdge } from './lanes';
 import { FORECOURT_Y, markAsGround } from './layout';
 import type { ForecourtLayout } from './outlines';

@@ -29,6 +29,7 @@ export type TaichungSurroundingsData = {
   buildings: ContextBuilding[];
   facilities: FacilityRecord[];
   roads: RoadSegment[];
+  landside?: TaichungLandsideRecord;
   aprons: PolygonSet;
   taxiways: MappedTaxiway[];
   sources?: SourceLink[];
@@ -67,6 +68,18 @@ export type FacilityRecord = ContextBuilding & {
   timestamp: string;
   /** Of the mapped object, where the map tells it. */
   version?: number;
+};
+
+/** The street before the terminals. */
+export type TaichungLandsideRecord = {
+  /** Only 2 gives a frontage. */
+  version: number;
+  /** The roads that the frontage draws itself. */
+  detail_road_ids: string[];
+  /** The rectangle round an area sets the directions of its stalls. */
+  parking_areas: { rectangle: PlanPoint[]; polygons: PolygonSet }[];
+  main_way_ids: number[];
+  main_length_m: number;
 };
 
 export type MappedTaxiway = {

@@ -1,11 +1,12 @@
 import type { Material } from 'three';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
-import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { edgesOf, rectangleFrame, stepsOf } from '../plan';
 import { series } from '../series';
+import { addWall, raised } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
-import { addWall, type Edge, edgesOf, stepsOf } from '../walls';
 import type { FacilityRecord } from './data';
 
 export type FacilityMaterials = Record<'roof' | 'wall' | 'dark' | 'seam', Material>;
@@ -78,16 +79,8 @@ function addVault(
   eave: number,
   { roof, dark, seam }: FacilityMaterials,
 ): void {
-  const lengthOf = ([from, to]: Edge) => Math.hypot(to[0] - from[0], to[1] - from[1]);
-  const edges = edgesOf(rectangle).sort((one, other) => lengthOf(other) - lengthOf(one));
-  const [length, span] = [lengthOf(edges[0]), lengthOf(edges[3])];
-  const [alongX, alongZ] = [0, 1].map((axis) => (edges[0][1][axis] - edges[0][0][axis]) / length);
-  const [x, z] = [0, 1].map((axis) => rectangle.reduce((sum, corner) => sum + corner[axis], 0) / 4);
-  const at = (along: number, across: number, y: number): Point => [
-    x + alongX * along - alongZ * across,
-    y,
-    z + alongZ * along + alongX * across,
-  ];
+  const { length, span, at: inPlan } = rectangleFrame(rectangle);
+  const at = (along: number, across: number, y: number) => raised(inPlan(along, across), y);
   const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
   const arch = stepsOf(
     series(0, 1, 1 / VAULT.strips).map((t) => ({ across: span * (t - 0.5), y: eave + rise * Math.sin(Math.PI * t) })),

@@ -12,8 +12,10 @@ import { type GroundHeight, lightingSwitchInput } from '../../../scene/contracts
 import { taichungChartTaxiways } from '../airfield/chart-taxiways';
 import { buildLevelGround, PREVIEW_GROUND } from '../airfield/ground';
 import { isSameFrame } from '../frame';
+import { buildTaichungFrontageSteps } from '../frontage/frontage';
+import { taichungFrontageGeometry } from '../frontage/frontage-geometry';
+import { boundsRing } from '../plan';
 import { addSelectable, matte, type TaichungSite } from '../site';
-import { boundsRing } from '../walls';
 import type { TaichungSurroundingsData } from './data';
 import { addMergedMesh, drapePolygons, drapeRibbon, SEEN_FROM_AFAR } from './draping';
 import { buildTaichungFacilities } from './facilities';
@@ -27,7 +29,7 @@ import { plantWoodlandSteps } from './woodland';
 export type TaichungSurroundings = ReturnType<typeof buildTaichungSurroundings>;
 
 /** Metres above the terrain's height; the sea's is above its mean level. */
-const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, apron: 0.018, taxiway: 0.02 };
+const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron: 0.018, taxiway: 0.02 };
 const PALE_PAVING = [0xa2a9a6, 0.94] as const;
 const WINDOWS = { range: [10_000, 20_000] as [number, number], strength: 0.65 };
 
@@ -65,10 +67,11 @@ export function* buildTaichungSurroundingSteps(
 
   const patched = applyRoadPatch(data.roads, taichungRoadPatch);
   const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
+  const landside = yield* buildTaichungFrontageSteps(site, data, terrain);
   yield* drawRoadSteps(roads, {
     roads: patched,
     railings: taichungRoadPatch.railings,
-    drawnElsewhere: new Set(),
+    drawnElsewhere: landside?.detailRoadIds ?? new Set(),
     heightAt: height,
     drivingGroup: groups.roads,
     materials: {
@@ -76,6 +79,8 @@ export function* buildTaichungSurroundingSteps(
       supports: matte(...PALE_PAVING),
     },
   });
+  const parking = drapePolygons(taichungFrontageGeometry.parking, height, LIFT_M.parking);
+  addMergedMesh(roads, [parking], groundLook.dress(matte(0x5c6568, 0.95), 'paving'), 'Mapped open parking areas');
   addAirfieldPaving(site, data, height);
   const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain);
   const roadLights = yield* addRegionalRoadLightSteps(site, airport, data, height, {
@@ -89,6 +94,7 @@ export function* buildTaichungSurroundingSteps(
     buildings.lighting(state);
     facilities.context.lighting(state);
     roadLights.lighting(state);
+    landside?.night(state);
     groundLook.light(state.street);
   }
   return {
@@ -99,7 +105,8 @@ export function* buildTaichungSurroundingSteps(
     facilities,
     roads,
     roadLights,
-    features: facilities.features,
+    landside,
+    features: [...facilities.features, ...(landside?.features ?? [])],
     terrainHeight: height,
     buildingCount: data.buildings.length + data.facilities.length,
     roadCount: patched.length,
@@ -129,7 +136,7 @@ function namedGroup(name: string, parent: Group): Group {
 function* addLandSteps(site: TaichungSite, root: Group, terrain: TaichungTerrain): BuildSteps<void> {
   const preview = site.groups.terrain.getObjectByName(PREVIEW_GROUND) as Mesh | undefined;
   preview?.removeFromParent().geometry.dispose();
-  root.add(buildLevelGround(site.materials.grass, terrain.core, [], 'Taichung preserved airport plane and B1 opening'));
+  root.add(buildLevelGround(site, terrain.core, 'Taichung preserved airport plane and B1 opening'));
   for (const build of [terrain.nearMesh, terrain.farMesh]) {
     const land = yield* build();
     site.groundLook.dress(land.material, 'plateau');

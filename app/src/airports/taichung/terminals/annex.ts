@@ -1,9 +1,9 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { addInstances, createSheet, inPlan, mix, placedAt, raised, type Sheet } from '../sheets';
-import { stepsOf } from '../walls';
 import { annexEnd, canopyLines } from './appearance';
 import type { TerminalBuild } from './terminal-build';
 

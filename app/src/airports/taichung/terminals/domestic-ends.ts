@@ -1,9 +1,9 @@
 import { Group } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { createSheet, lowered, mix, raised, type Sheet } from '../sheets';
-import { stepsOf } from '../walls';
 import type { ComplexRecord, DomesticRecord, TerminalParameters } from './appearance';
 import { DOMESTIC_BASE_M, type DomesticMaterials } from './domestic-roof';
 

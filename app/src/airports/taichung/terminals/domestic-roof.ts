@@ -2,9 +2,9 @@ import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { edgesOf, stepsOf } from '../plan';
 import { series } from '../series';
 import { createSheet, mix } from '../sheets';
-import { edgesOf, stepsOf } from '../walls';
 import type { DomesticRecord } from './appearance';
 import { checkDomesticRoof } from './appearance-checks';
 

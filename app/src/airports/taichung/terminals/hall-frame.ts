@@ -1,7 +1,7 @@
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { inPlan, lowered, raised } from '../sheets';
-import { stepsOf } from '../walls';
 import type { RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 

@@ -1,9 +1,9 @@
 import { BufferGeometry, Float32BufferAttribute, MathUtils } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { edgesOf, stepsOf } from '../plan';
 import { fractions } from '../series';
 import { addMesh, createSheet, lowered, raised } from '../sheets';
-import { edgesOf, stepsOf } from '../walls';
 import { FACADE_SHARE, type RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 

@@ -3,8 +3,11 @@ import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
+import { edgesOf } from '../plan';
+import { addWall } from '../sheets';
 import type { TaichungMaterials } from '../site';
-import { addWall, edgesOf } from '../walls';
+import type { DomesticRecord } from './appearance';
+import { buildDomesticCurvedRoof } from './domestic-roof';
 
 const BASE_M = 0.05;
 const HEIGHT_M = { least: 3, most: 40 };
@@ -29,6 +32,10 @@ export function buildTerminalMassing(
   const isPlausible = Number.isFinite(height) && height >= HEIGHT_M.least && height <= HEIGHT_M.most;
   if (terminal.height_status !== 'visual-estimate' || !isPlausible) throw new Error('航廈量體必須標示有效模型估計高度');
 
+  if ('roof_study' in terminal) {
+    group.add(buildDomesticCurvedRoof(terminal as DomesticRecord, materials));
+    return;
+  }
   addRoof(BASE_M + height);
   const shapes = createMergedShapes(group);
   const turn = signedArea(points);

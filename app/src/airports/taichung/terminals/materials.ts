@@ -22,8 +22,8 @@ export function createTerminalMaterials() {
     forecourtPaint: matte(0xffffff),
   };
   materials.forecourtPaint.vertexColors = true;
-  materials.roof.map = paintTexture(256, 128, roofPixel);
-  materials.wall.map = paintTexture(32, 32, (column, row) => Array(3).fill(column === 0 || row === 0 ? 186 : 239));
+  materials.roof.map = computeTexture(256, 128, roofPixel);
+  materials.wall.map = computeTexture(32, 32, (column, row) => Array(3).fill(column === 0 || row === 0 ? 186 : 239));
   materials.wall.map.wrapS = materials.wall.map.wrapT = RepeatWrapping;
   return materials;
 }
@@ -36,7 +36,11 @@ function roofPixel(column: number, row: number): number[] {
   return [grey - 5, grey, grey + 4];
 }
 
-function paintTexture(width: number, height: number, pixelAt: (column: number, row: number) => number[]): DataTexture {
+function computeTexture(
+  width: number,
+  height: number,
+  pixelAt: (column: number, row: number) => number[],
+): DataTexture {
   const data = new Uint8Array(width * height * 4).fill(255);
   for (let pixel = 0; pixel < width * height; pixel++)
     data.set(pixelAt(pixel % width, Math.floor(pixel / width)), pixel * 4);

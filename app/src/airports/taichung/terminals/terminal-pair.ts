@@ -1,6 +1,8 @@
 import { Box3, Group } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { VisualDescription } from '../../../scene/contracts/scene-model';
 import { takeInventory } from '../inventory';
+import { inPlan, raised } from '../sheets';
 import { matte, tagFeature } from '../site';
 import { type ComplexRecord, type InternationalRecord, studyFrame, type TerminalAppearance } from './appearance';
 import { checkComplex, checkPlacement } from './appearance-checks';
@@ -91,6 +93,8 @@ export function placeTerminalAppearance(appearance: TerminalAppearance) {
       accuracy: `約略定位・非實測。依 ${appearance.source_date}來源快照的航廈共用邊與長軸落位，保留原外觀比例；牆線、樓高與道路高差尚待校準，不作滑行或碰撞依據。`,
     } satisfies VisualDescription;
   }
-  const { toScene } = studyFrame(appearance);
-  return { root, roads, features, groundHoles: study.records.groundHoles.map((ring) => ring.map(toScene)), study };
+  const frame = studyFrame(appearance);
+  const groundHoles = study.records.groundHoles.map((ring) => ring.map(frame.toScene));
+  const toScene = (point: Point): Point => raised(frame.toScene(inPlan(point)), point[1]);
+  return { root, roads, features, groundHoles, study, toScene };
 }

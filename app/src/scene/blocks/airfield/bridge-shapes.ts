@@ -3,7 +3,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 
 // A cabin's frame: y up from its floor, its open front towards -z, the tunnel behind it. Sizes by eye after photographs.
 
-const COLORS = {
+export const BRIDGE_COLORS = {
   floor: 0x505a61,
   steel: 0x515a61,
   mat: 0x222c34,
@@ -33,37 +33,40 @@ export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: Ca
 /** One metre long, along z, around its middle. */
 export function buildBridgeTunnelGeometry(): BufferGeometry {
   return merged([
-    box([3.4, 0.2, 1], [0, -1.35, 0], COLORS.steel),
-    box([3.4, 0.18, 1], [0, 1.35, 0], COLORS.wall),
+    paintedBox([3.4, 0.2, 1], [0, -1.35, 0], BRIDGE_COLORS.steel),
+    paintedBox([3.4, 0.18, 1], [0, 1.35, 0], BRIDGE_COLORS.wall),
     ...[-1.57, 1.57].flatMap((x) => [
-      box([0.16, 1.15, 1], [x, -0.68, 0], COLORS.wall),
-      box([0.13, 1.35, 1], [x, 0.58, 0], COLORS.glass),
+      paintedBox([0.16, 1.15, 1], [x, -0.68, 0], BRIDGE_COLORS.wall),
+      paintedBox([0.13, 1.35, 1], [x, 0.58, 0], BRIDGE_COLORS.glass),
     ]),
   ]);
 }
 
 /** One metre high. */
 export function buildDriveColumnGeometry(): BufferGeometry {
-  return merged([box([0.65, 1, 1], [0, 0.5, 0], COLORS.steel), box([3.6, 0.2, 1.4], [0, 0.05, 0], COLORS.steel)]);
+  return merged([
+    paintedBox([0.65, 1, 1], [0, 0.5, 0], BRIDGE_COLORS.steel),
+    paintedBox([3.6, 0.2, 1.4], [0, 0.05, 0], BRIDGE_COLORS.steel),
+  ]);
 }
 
-export function buildBogieGeometry(beamColor = COLORS.steel): BufferGeometry {
+export function buildBogieGeometry(beamColor = BRIDGE_COLORS.steel): BufferGeometry {
   const wheels = [-1.82, 1.82].flatMap((x) =>
     [-0.38, 0.38].map((z) => {
       const wheel = new CylinderGeometry(0.32, 0.32, 0.24, 12).rotateZ(Math.PI / 2).translate(x, 0.32, z);
-      return painted(wheel, COLORS.tyre);
+      return painted(wheel, BRIDGE_COLORS.tyre);
     }),
   );
-  return merged([box([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
+  return merged([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
 }
 
 function rectangularRoom(): BufferGeometry[] {
   const { width, depth, plate, floorY, roofY } = CABIN;
   return [
-    box([width, plate, depth], [0, floorY, 0], COLORS.floor),
-    box([width, plate, depth], [0, roofY, 0], COLORS.roof),
-    box([plate, 2.9, depth], [-1.79, 1.45, 0], COLORS.wall),
-    box([plate, 2.9, depth], [1.79, 1.45, 0], COLORS.wall),
+    paintedBox([width, plate, depth], [0, floorY, 0], BRIDGE_COLORS.floor),
+    paintedBox([width, plate, depth], [0, roofY, 0], BRIDGE_COLORS.roof),
+    paintedBox([plate, 2.9, depth], [-1.79, 1.45, 0], BRIDGE_COLORS.wall),
+    paintedBox([plate, 2.9, depth], [1.79, 1.45, 0], BRIDGE_COLORS.wall),
   ];
 }
 
@@ -76,11 +79,11 @@ function roundRoom(): BufferGeometry[] {
     const panel = new BoxGeometry(step * radius + overlap, height, thickness)
       .rotateY(angle)
       .translate(radius * Math.sin(angle), 1.45, radius * Math.cos(angle) + z);
-    return painted(panel, COLORS.wall);
+    return painted(panel, BRIDGE_COLORS.wall);
   });
   const disc = (y: number, color: number) =>
     painted(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
-  return [...walls, disc(CABIN.floorY, COLORS.floor), disc(CABIN.roofY, COLORS.roof)];
+  return [...walls, disc(CABIN.floorY, BRIDGE_COLORS.floor), disc(CABIN.roofY, BRIDGE_COLORS.roof)];
 }
 
 function floorAndCanopy(framesBehind: number): BufferGeometry[] {
@@ -88,19 +91,19 @@ function floorAndCanopy(framesBehind: number): BufferGeometry[] {
   const folds = Array.from({ length: framesBehind + frames }, (_, k) => {
     const z = firstZ - pitch * (k - framesBehind);
     return [
-      box([0.23, 2.8, thickness], [-1.58, 1.45, z], COLORS.canopy),
-      box([0.23, 2.8, thickness], [1.58, 1.45, z], COLORS.canopy),
-      box([3.4, 0.2, thickness], [0, 2.74, z], COLORS.canopy),
-      box([3.4, 0.18, thickness], [0, 0.25, z], COLORS.canopy),
+      paintedBox([0.23, 2.8, thickness], [-1.58, 1.45, z], BRIDGE_COLORS.canopy),
+      paintedBox([0.23, 2.8, thickness], [1.58, 1.45, z], BRIDGE_COLORS.canopy),
+      paintedBox([3.4, 0.2, thickness], [0, 2.74, z], BRIDGE_COLORS.canopy),
+      paintedBox([3.4, 0.18, thickness], [0, 0.25, z], BRIDGE_COLORS.canopy),
     ];
   });
-  return [box([3.2, 0.08, 2.8], [0, 0.27, 0], COLORS.mat), ...folds.flat()];
+  return [paintedBox([3.2, 0.08, 2.8], [0, 0.27, 0], BRIDGE_COLORS.mat), ...folds.flat()];
 }
 
-const box = (size: Size, place: Place, color: number): BufferGeometry =>
+export const paintedBox = (size: Size, place: Place, color: number): BufferGeometry =>
   painted(new BoxGeometry(...size).translate(...place), color);
 
-function painted(geometry: BufferGeometry, color: number): BufferGeometry {
+export function painted(geometry: BufferGeometry, color: number): BufferGeometry {
   const rgb = new Color(color).toArray();
   const count = geometry.getAttribute('position').count;
   const colors = new Float32Array(count * 3);

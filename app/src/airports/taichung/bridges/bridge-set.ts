@@ -1,0 +1,160 @@
+import {
+  type BufferGeometry,
+  CylinderGeometry,
+  Group,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  Vector3,
+} from 'three';
+import { type BridgeTipMotion, createBridgeTipMotion } from '../../../scene/blocks/airfield/bridge-motion';
+import {
+  BRIDGE_COLORS,
+  buildBridgeCabinGeometry,
+  buildBridgeTunnelGeometry,
+  buildDriveColumnGeometry,
+  painted,
+  paintedBox,
+} from '../../../scene/blocks/airfield/bridge-shapes';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
+import type { DistanceFlags } from '../../../scene/render/distance-culling';
+import { placeAnew } from '../../../scene/render/resting-matrices';
+import { addMesh } from '../sheets';
+import type { StudyPlacement } from '../terminals/appearance';
+import { BRIDGE_FLOOR_M, homeOf, pivotOf, type TaichungBridge, taichungBridges } from './bridge-list';
+import { type BridgeStandFit, cabinAtDoor, createStandFitting } from './stand-fitting';
+
+export type TaichungBridgeSet = ReturnType<typeof buildTaichungBridges>;
+export type ParkedAircraft = { object: Object3D; model: string; pose: BridgeStandFit };
+export type TaichungBridgeRecord = Record<'tunnel' | 'cabin' | 'support', Mesh> & {
+  bridge: TaichungBridge;
+  pivot: PlanPoint;
+  motion: BridgeTipMotion;
+  /** The aircraft that the bridge serves or moves to. */
+  owner: Object3D | null;
+  /** One that is about to leave, and is not served again until it says so. */
+  blockedOwner: Object3D | null;
+};
+
+const CABIN = { toTunnelM: 1.5, gapM: 0.15, lowestM: 2 };
+const TUNNEL_AXIS_M = 1.4;
+const SHORTEST_SUPPORT_M = 0.5;
+const MOVING_PARTS = { seenWithin: 4000 } satisfies DistanceFlags;
+
+/** The eight bridges of both terminals. They rest at home until `sync` hands them aircraft. */
+export function buildTaichungBridges(
+  { groups }: { groups: Pick<SceneModel['groups'], 'buildings'> },
+  placement: StudyPlacement,
+) {
+  const root = new Group();
+  root.name = 'Estimated articulated passenger boarding bridges';
+  root.position.set(placement.translation_xz[0], 0, placement.translation_xz[1]);
+  root.rotation.y = -placement.yaw_radians;
+  root.userData = { bridgeCount: taichungBridges.length, visualEstimate: true, gateStandMapping: null };
+  groups.buildings.add(root);
+
+  const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.65 });
+  const fixed = mergeAndRelease(taichungBridges.flatMap(fixedParts));
+  addMesh(root, 'Estimated fixed boarding tunnels', fixed, material).castShadow = true;
+  const shapes = [buildBridgeTunnelGeometry(), buildBridgeCabinGeometry(), buildDriveColumnGeometry()];
+  const all = taichungBridges.map((bridge): TaichungBridgeRecord => {
+    const [tunnel, cabin, support] = shapes.map((shape) =>
+      Object.assign(new Mesh(shape, material), { userData: { ...MOVING_PARTS } }),
+    );
+    support.castShadow = support.receiveShadow = true;
+    root.add(tunnel, cabin, support);
+    const motion = createBridgeTipMotion(homeOf(bridge));
+    return { bridge, pivot: pivotOf(bridge), tunnel, cabin, support, motion, owner: null, blockedOwner: null };
+  });
+  all.forEach(poseMovingParts);
+
+  function sync(aircraft: readonly ParkedAircraft[] = []): void {
+    const waiting = new Map(
+      aircraft.filter(({ object }) => object.visible).map((entry) => [entry.pose.bridgeId, entry]),
+    );
+    for (const record of all) {
+      const entry = waiting.get(record.bridge.id);
+      const isServed =
+        entry && entry.object !== record.blockedOwner && (entry.object === record.owner || record.motion.ready);
+      if (isServed) dock(record, entry);
+      else sendHome(record);
+    }
+  }
+
+  function update(dt: number): void {
+    for (let i = 0; i < all.length; i++) if (all[i].motion.update(dt)) poseMovingParts(all[i]);
+  }
+
+  const records = new Map(all.map((record) => [record.bridge.id, record]));
+  return { root, count: all.length, records, ...createStandFitting(placement), sync, update };
+}
+
+function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircraft): void {
+  if (pose.bridgeId === undefined) return;
+  const [x, z] = cabinAtDoor(model, pose);
+  const sill = object.position.y + pose.bridgeDoor.y - pose.bridgeDoor.height / 2;
+  record.owner = object;
+  record.motion.set({ x: x + CABIN.gapM, y: Math.max(CABIN.lowestM, sill), z, yaw: Math.PI / 2 }, true);
+  /** True once the bridge is back at rest, and the aircraft may move. */
+  object.userData.releaseBoardingBridge = () => {
+    record.blockedOwner = object;
+    sendHome(record);
+    return record.motion.ready;
+  };
+  object.userData.allowBoardingBridge = () => {
+    record.blockedOwner = null;
+  };
+}
+
+function sendHome(record: TaichungBridgeRecord): void {
+  record.owner = null;
+  record.motion.home();
+}
+
+const reach = new Vector3();
+
+function poseMovingParts({ pivot, tunnel, cabin, support, motion }: TaichungBridgeRecord): void {
+  const { x, y, z, yaw } = motion.pose;
+  reach.set(
+    x + CABIN.toTunnelM * Math.sin(yaw) - pivot[0],
+    y - BRIDGE_FLOOR_M,
+    z + CABIN.toTunnelM * Math.cos(yaw) - pivot[1],
+  );
+  tunnel.position.set(pivot[0], BRIDGE_FLOOR_M + TUNNEL_AXIS_M, pivot[1]).addScaledVector(reach, 0.5);
+  tunnel.scale.z = reach.length();
+  // Turned and then tilted: the shortest turn would roll a sloping tunnel on its side.
+  tunnel.rotation.set(-Math.asin(reach.y / tunnel.scale.z), Math.atan2(reach.x, reach.z), 0, 'YXZ');
+  cabin.position.set(x, y, z);
+  cabin.rotation.y = yaw;
+  cabin.userData.docked = motion.state === 'docked';
+  cabin.userData.dockingState = motion.state;
+  support.position.set(x, 0, z);
+  support.scale.y = Math.max(SHORTEST_SUPPORT_M, y);
+  placeAnew(tunnel);
+  placeAnew(cabin);
+  placeAnew(support);
+}
+
+function fixedParts(bridge: TaichungBridge): BufferGeometry[] {
+  const { x, z, length } = bridge;
+  const { wall: shell, glass, steel } = BRIDGE_COLORS;
+  const [middle, head] = [z - length / 2, z - length];
+  const [pivotX, pivotZ] = pivotOf(bridge);
+  return [
+    paintedBox([3.4, 0.25, length], [x, BRIDGE_FLOOR_M, middle], shell),
+    paintedBox([3.6, 0.2, length], [x, 9, middle], shell),
+    ...[x - 1.65, x + 1.65].flatMap((side) => [
+      paintedBox([0.15, 1.1, length], [side, 6.9, middle], shell),
+      paintedBox([0.12, 1.45, length], [side, 8.15, middle], glass),
+    ]),
+    ...[z - 10, head + 2].flatMap((column) => [
+      paintedBox([0.65, BRIDGE_FLOOR_M, 1], [x, BRIDGE_FLOOR_M / 2, column], steel),
+      paintedBox([3.8, 0.4, 1.4], [x, 0.4, column], steel),
+    ]),
+    paintedBox([3.8, 2.9, 3], [x, 7.6, head], shell),
+    paintedBox([3.2, 1.3, 0.13], [x, 8.1, head - 1.55], glass),
+    painted(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell),
+  ];
+}

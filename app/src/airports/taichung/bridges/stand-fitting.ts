@@ -1,0 +1,118 @@
+import { type AircraftDoor, aircraftDoorsFor } from '../../../aircraft/airframe/doors-windows';
+import { aircraftFootprint, type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
+import { footprintsTouch, strip } from '../../../aircraft/placement/ground-obstacles';
+import { createStandPlacer, type StandFit, type StandPlacer } from '../../../aircraft/placement/stand-placement';
+import { aircraftFamilyOf } from '../../../aircraft/types/families';
+import { aircraftProfileFor } from '../../../aircraft/types/profiles';
+import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
+import { type StudyPlacement, studyFrame } from '../terminals/appearance';
+import { BRIDGE_FLOOR_M, corridorOf, DOCKING, pivotOf, type TaichungBridge, taichungBridges } from './bridge-list';
+
+type Docking = { bridgeId: string; bridgeDoor: AircraftDoor; bridgeCenterLocal: PlanPoint };
+/** At a bridge stand it also tells the bridge, the door that it serves and the aircraft's middle in the study frame. */
+export type BridgeStandFit = StandFit & { stand_id: string } & (Docking | Partial<Record<keyof Docking, undefined>>);
+
+const LARGEST = { span: 36.5, length: 45 };
+const FIRST_REMOTE_REF = 100;
+/** In the study frame: where the terminals meet, and the nearest that an aircraft without a bridge parks. */
+const PARTING_X = -105;
+const REMOTE_Z = -100;
+/** From the fuselage to the cabin's middle. */
+const CABIN_REACH_M = 2.05;
+const SWEEP = { halfTunnelM: 1.8, halfCabinM: 2, heights: { minY: 0, maxY: 9.2 } };
+
+/** The door at which passengers board: the first on the left that is neither a hold nor an emergency exit. */
+export function boardingDoorOf(type: string): AircraftDoor | undefined {
+  const doors = aircraftDoorsFor(aircraftProfileFor(type), aircraftFamilyOf(type));
+  return doors.find(({ id, side }) => side !== 1 && !/HOLD|CARGO|OVERWING/.test(id));
+}
+
+/** Where the middle of an aircraft stands at a bridge, in the study frame. */
+export const centerAtBridge = ({ x, z }: TaichungBridge, door: AircraftDoor): PlanPoint => [
+  x - DOCKING.besideM,
+  z - DOCKING.doorOutM - door.x,
+];
+
+export const cabinAtDoor = (type: string, { bridgeCenterLocal: [x, z], bridgeDoor }: Docking): PlanPoint => [
+  x + aircraftProfileFor(type).width / 2 + CABIN_REACH_M,
+  z + bridgeDoor.x,
+];
+
+/** Parks aircraft at the contact stands so that their door meets a bridge. `configure` comes first. */
+export function createStandFitting(placement: StudyPlacement) {
+  const { toScene, toStudy, towardsRoad } = studyFrame(placement);
+  const bridgeAt = new Map<string, TaichungBridge>();
+  let aprons: AirportSceneData['aprons'] = [];
+  let placer: StandPlacer | undefined;
+
+  function configure(data: AirportSceneData): void {
+    aprons = data.aprons ?? [];
+    const corridors = taichungBridges.map((bridge) => ({
+      id: bridge.id,
+      gate_id: '',
+      points: corridorOf(bridge).map(toScene),
+      floor_height: BRIDGE_FLOOR_M,
+    }));
+    placer = createStandPlacer({ ...data, aprons, bridges: [...data.bridges, ...corridors] });
+    const stands = data.features
+      .filter(({ kind, ref }) => kind === 'stand' && Number(ref) < FIRST_REMOTE_REF)
+      .map(({ id, center }) => ({ id, x: toStudy(center)[0] }));
+    bridgeAt.clear();
+    for (const bridge of [...taichungBridges].sort((one, other) => other.x - one.x)) {
+      const [nearest] = stands
+        .filter(({ id, x }) => !bridgeAt.has(id) && x > PARTING_X === (bridge.terminal === 'RCMQ-INT'))
+        .sort((one, other) => Math.abs(one.x - bridge.x) - Math.abs(other.x - bridge.x));
+      if (nearest) bridgeAt.set(nearest.id, bridge);
+    }
+  }
+
+  function place(type: string, stand: SceneFeature, others: readonly Footprint[] = []): BridgeStandFit | null {
+    const { span, length, turboprop } = aircraftProfileFor(type);
+    if (!placer || span > LARGEST.span || length > LARGEST.length || Number(stand.ref) >= FIRST_REMOTE_REF) return null;
+    const fitAt = (center: PlanPoint) => ({
+      ...aircraftFootprint(type, toScene(center), towardsRoad),
+      yaw: Math.atan2(-towardsRoad[1], towardsRoad[0]),
+      adjusted: true,
+      stand_id: stand.id,
+    });
+    const checked = (fit: BridgeStandFit) =>
+      fit.wheels.every(([x, z]) => aprons.some(({ points }) => pointInPolygon(points, x, z))) && clear(fit, others)
+        ? fit
+        : null;
+
+    const bridge = bridgeAt.get(stand.id);
+    if (!bridge || turboprop) {
+      const [x, z] = toStudy(stand.center);
+      return checked(fitAt([x, Math.min(z, REMOTE_Z)]));
+    }
+    const bridgeDoor = boardingDoorOf(type);
+    if (!bridgeDoor) return null;
+    const bridgeCenterLocal = centerAtBridge(bridge, bridgeDoor);
+    return checked({ ...fitAt(bridgeCenterLocal), bridgeId: bridge.id, bridgeDoor, bridgeCenterLocal });
+  }
+
+  /** Whether the aircraft touches nothing, and its bridge, swung out, none of the others. */
+  function clear(fit: BridgeStandFit, others: readonly Footprint[] = []): boolean {
+    if (!placer?.clear(fit, others)) return false;
+    if (fit.bridgeId === undefined) return true;
+    const [x, z] = cabinAtDoor(fit.model, fit);
+    const { halfTunnelM, halfCabinM, heights } = SWEEP;
+    const parts = [
+      strip(pivotOf(taichungBridges.find(({ id }) => id === fit.bridgeId)!), [x, z], halfTunnelM),
+      strip([x - halfCabinM, z], [x + halfCabinM, z], halfCabinM),
+    ].map((outline) => footprintPart(outline, heights, toScene));
+    const swept = {
+      model: 'SERVICE',
+      center: toScene([x, z]),
+      u: towardsRoad,
+      bounds: unionOf(parts),
+      wheels: [],
+      parts,
+    };
+    return !others.some((other) => footprintsTouch(swept, other));
+  }
+
+  return { configure, place, clear };
+}

@@ -1,0 +1,37 @@
+import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
+import { rectangleFrame, stepsOf } from '../plan';
+import { seriesBelow } from '../series';
+import type { TaichungLandsideRecord } from '../surroundings/data';
+import { drapeRibbon } from '../surroundings/draping';
+import { STREET_Y, type Street } from './street';
+
+const STALL = { width: 2.5, depth: 5, rowsApartM: 11, marginM: 1, lineM: 0.1, most: 900 };
+/** The shape of a car begins above its origin. */
+const CARS = { everyStall: 12, liftM: -0.15 };
+
+/** Rows of stalls along the length of each car park, with a car in every twelfth; returns how many stalls. */
+export function markCarParks(street: Street, areas: TaichungLandsideRecord['parking_areas']): number {
+  const { width, depth, rowsApartM, marginM, lineM, most } = STALL;
+  const cars: ParkedCarSpot[] = [];
+  let stalls = 0;
+  for (const { rectangle, polygons } of areas) {
+    const { length, span, along, at } = rectangleFrame(rectangle);
+    const isFree = (corner: PlanPoint) => pointInPolygonSet(polygons, ...corner) && !street.isUnderDeck(corner);
+    for (const row of seriesBelow(marginM - span / 2, span / 2 - depth, rowsApartM)) {
+      for (const side of seriesBelow(marginM - length / 2, length / 2 - width, width)) {
+        const outline = [at(side, row), at(side, row + depth), at(side + width, row + depth), at(side + width, row)];
+        if (stalls >= most || !outline.every(isFree)) continue;
+        for (const points of stepsOf(outline)) {
+          street.paint.push(drapeRibbon({ points, width: lineM }, street.heightAt, STREET_Y.stallPaint));
+        }
+        if (stalls++ % CARS.everyStall > 0) continue;
+        const [x, z] = at(side + width / 2, row + depth / 2);
+        cars.push({ x, y: street.heightAt(x, z) + CARS.liftM, z, angle: Math.atan2(-along[1], along[0]) });
+      }
+    }
+  }
+  addParkedCars(street.root, cars);
+  return stalls;
+}

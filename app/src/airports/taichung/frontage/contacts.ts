@@ -1,0 +1,74 @@
+import type { BufferGeometry } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { nearestOnSegment, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { FORECOURT_Y } from '../forecourt/layout';
+import { distance, stepsOf } from '../plan';
+import { fractions } from '../series';
+import { inPlan, mix, raised } from '../sheets';
+import { STREET_Y, type Street } from './street';
+
+export type FrontageConnection = {
+  name: string;
+  sourceRoad: RoadSegment['id'];
+  estimated: true;
+  /** From the terminal's road to the street. */
+  points: Point[];
+  width: number;
+  endWidth: number;
+};
+
+export const CONTACT = { width: 6, steps: 8, farthestM: 18 };
+
+/** Joins the three ends of the terminals' own roads to the street. Throws when one is too far from it. */
+export function planContacts(
+  { terminals, geometry, heightAt }: Street,
+  detailRoads: readonly RoadSegment[],
+): FrontageConnection[] {
+  const { uphillVehicleEntry, longElevatedRoad, forecourt } = terminals.study.records;
+  const ends: Record<string, Point> = {
+    'upper entry': uphillVehicleEntry.samples[0],
+    'domestic exit': longElevatedRoad.samples.at(-1)!,
+    'ground approach': [forecourt.feederStartX, FORECOURT_Y.road, forecourt.feederZ],
+  };
+  const streets = detailRoads.filter(({ service }) => service !== 'parking_aisle');
+  return Object.entries(ends).flatMap(([name, end]) => {
+    const from = terminals.toScene(end);
+    const nearest = nearestRoad(streets, inPlan(from));
+    if (!nearest || nearest.away > CONTACT.farthestM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
+    if (pointInPolygonSet(geometry.pavement_union, ...inPlan(from))) return [];
+    const { road, place } = nearest;
+    const to = raised(place, heightAt(...place) + STREET_Y.pavement);
+    const points = fractions(CONTACT.steps).map((t) => mix(from, to, t));
+    return {
+      name,
+      sourceRoad: road.id,
+      estimated: true,
+      points,
+      width: CONTACT.width,
+      endWidth: road.width ?? USUAL_ROAD_WIDTH_M,
+    };
+  });
+}
+
+export function contactRibbon({ points, width, endWidth }: FrontageConnection): BufferGeometry {
+  const widths = fractions(CONTACT.steps).map((t) => width + (Math.min(width, endWidth) - width) * t);
+  return buildRibbonGeometry(
+    points.map(inPlan),
+    widths,
+    points.map(([, y]) => y),
+  );
+}
+
+export function nearestRoad<Road extends Pick<RoadSegment, 'points'>>(roads: readonly Road[], point: PlanPoint) {
+  let nearest: { road: Road; place: PlanPoint; away: number } | undefined;
+  for (const road of roads) {
+    for (const [a, b] of stepsOf<PlanPoint>(road.points)) {
+      const place = mix(a, b, nearestOnSegment(a, b, ...point));
+      const away = distance(point, place);
+      if (!nearest || away < nearest.away) nearest = { road, place, away };
+    }
+  }
+  return nearest;
+}

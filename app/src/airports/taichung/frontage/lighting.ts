@@ -1,0 +1,123 @@
+import {
+  BoxGeometry,
+  CircleGeometry,
+  CylinderGeometry,
+  type Mesh,
+  MeshBasicMaterial,
+  MeshStandardMaterial,
+  Raycaster,
+  Vector3,
+} from 'three';
+import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
+import { distance } from '../plan';
+import { seriesBelow } from '../series';
+import { addInstances, inPlan, placedAt } from '../sheets';
+import { matte } from '../site';
+import { beside, type Carriageway, pointAlongPolyline, polylineLength, STREET_Y, type Street } from './street';
+
+/** The foot of a pole, and the direction of the road beside it. */
+export type FrontageLamp = { x: number; y: number; z: number; dx: number; dz: number; estimated: true; height: number };
+
+const LAMPS = { firstM: 26, apartM: 80, lastM: 12, closestM: 32, fromKerbM: 1.15, height: 7 };
+const ROOF = { lookFromM: 80, coversFromM: 0.2 };
+/** Under the annex, in the study frame. */
+export const WAITING_EDGE = { lineX: 174, halfLength: 9, benchX: 171, benches: [-7, 0, 7], stripY: 7.8 };
+const POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
+const GLAZING = { color: 0x66858b, strength: 0.4 };
+const LIT_FROM_STREET = 0.01;
+
+/** Lamps stand on the pavement, apart from one another, and under no deck or roof. */
+export function placeLamps(
+  { geometry, terminals, heightAt, isUnderDeck }: Street,
+  roads: readonly Carriageway[],
+): FrontageLamp[] {
+  const lamps: FrontageLamp[] = [];
+  for (const { points, width, isOneWay } of roads) {
+    for (const along of seriesBelow(LAMPS.firstM, polylineLength(points) - LAMPS.lastM, LAMPS.apartM)) {
+      const station = pointAlongPolyline(points, along);
+      const site = beside(station, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.fromKerbM));
+      const isCrowded = lamps.some(({ x, z }) => distance(site, [x, z]) < LAMPS.closestM);
+      if (isCrowded || isUnderDeck(site) || !pointInPolygonSet(geometry.sidewalks, ...site)) continue;
+      const y = heightAt(...site) + STREET_Y.sidewalk;
+      lamps.push({ x: site[0], y, z: site[1], dx: station.dx, dz: station.dz, estimated: true, height: LAMPS.height });
+    }
+  }
+  const ray = new Raycaster(new Vector3(), new Vector3(0, -1, 0), 0, ROOF.lookFromM - ROOF.coversFromM);
+  return lamps.filter(({ x, y, z }) => {
+    ray.ray.origin.set(x, y + ROOF.lookFromM, z);
+    return ray.intersectObjects([terminals.root, terminals.roads]).length === 0;
+  });
+}
+
+/** The lamps, the benches with their light strips, and the light that they throw. Returns the switch of them all. */
+export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps: readonly FrontageLamp[]) {
+  const { lineX, halfLength, benchX, benches, stripY } = WAITING_EDGE;
+  const metal = matte(0x778587, 0.7);
+  const glow = new MeshBasicMaterial({ color: 0xffdba2, toneMapped: false });
+  const pool = createPoolMaterial();
+  const atLamps = (lift: number) => lamps.map(({ x, y, z }) => placedAt([x, y + lift, z]));
+  const atBenches = (y: number, aside = 0) =>
+    benches.map((z) => placedAt(terminals.toScene([benchX, y, z + aside]), terminals.root.rotation.y));
+
+  const line = [-halfLength, halfLength].map((z) => inPlan(terminals.toScene([lineX, 0, z])));
+  paint.push(buildRibbonGeometry(line, 0.18, 0.19));
+  addInstances(root, 'Estimated sheltered waiting benches', new BoxGeometry(0.65, 0.12, 1.8), metal, atBenches(0.44));
+  const legs = [...atBenches(0.23, -0.65), ...atBenches(0.23, 0.65)];
+  addInstances(root, 'Estimated waiting bench legs', new CylinderGeometry(0.04, 0.04, 0.36, 6), metal, legs);
+  const pole = new CylinderGeometry(0.07, 0.1, LAMPS.height, 8);
+  addInstances(root, 'Estimated Zhonghang roadside light poles', pole, metal, atLamps(LAMPS.height / 2));
+
+  const underBenches = benches.map((along) => {
+    const [x, , z] = terminals.toScene([benchX, 0, along]);
+    return placedAt([x, heightAt(x, z) + POOL.overGroundM, z]);
+  });
+  const disc = new CircleGeometry(POOL.radius, POOL.sides).rotateX(-Math.PI / 2);
+  const lights = [
+    addInstances(root, 'Estimated roadside lamp heads', new BoxGeometry(0.65, 0.14, 0.4), glow, atLamps(LAMPS.height)),
+    addInstances(
+      root,
+      'Estimated sheltered waiting light strips',
+      new BoxGeometry(0.18, 0.08, 1.7),
+      glow,
+      atBenches(stripY),
+    ),
+    addInstances(root, 'Estimated roadside light pools', disc, pool, [...atLamps(POOL.overSidewalkM), ...underBenches]),
+  ].filter((mesh) => mesh !== undefined);
+
+  const glazing = new Set<MeshStandardMaterial>();
+  terminals.root.traverse((part) => {
+    const { material } = part as Mesh;
+    if (/glazing/i.test(part.name) && material instanceof MeshStandardMaterial) glazing.add(material);
+  });
+  return function night({ street }: Pick<CityLightingState, 'street'>): void {
+    for (const mesh of lights) mesh.visible = street > LIT_FROM_STREET;
+    pool.opacity = POOL.opacity * street;
+    for (const glass of glazing) {
+      glass.emissive.setHex(GLAZING.color);
+      glass.emissiveIntensity = GLAZING.strength * street;
+    }
+  };
+}
+
+/** Brightest in the middle of its disc, and gone at the rim. */
+function createPoolMaterial(): MeshBasicMaterial {
+  const material = new MeshBasicMaterial({
+    color: POOL.color,
+    opacity: 0,
+    transparent: true,
+    depthWrite: false,
+    polygonOffset: true,
+    polygonOffsetFactor: -1,
+  });
+  material.defines = { USE_UV: '' };
+  addShaderPatch(material, 'rcmq-soft-road-light-pool-v2', (shader) => {
+    shader.fragmentShader = shader.fragmentShader.replace(
+      '#include <color_fragment>',
+      '#include <color_fragment>\ndiffuseColor.a *= pow(max(0.0, 1.0 - 2.0 * distance(vUv, vec2(0.5))), 2.0);',
+    );
+  });
+  return material;
+}

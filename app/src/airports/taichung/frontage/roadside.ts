@@ -1,0 +1,99 @@
+import { type Material, SphereGeometry } from 'three';
+import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { stepsOf } from '../plan';
+import { seriesBelow } from '../series';
+import { addInstances, addMesh, createSheet, placedAt, raised } from '../sheets';
+import { GROUND_BELOW_M } from '../site';
+import { drapeRibbon } from '../surroundings/draping';
+import { ringBounds } from '../surroundings/landcover';
+import {
+  beside,
+  type Carriageway,
+  distanceToPolygonSetEdges,
+  pointAlongPolyline,
+  polylineLength,
+  STREET_Y,
+  type Street,
+} from './street';
+
+const DASHES = { firstM: 8, apartM: 16, lengthM: 6, width: 0.13 };
+const EDGE_LINES = { firstM: 1, apartM: 4, lastM: 3, lengthM: 3.9, width: 0.12, insetM: 0.2, nearKerbM: 0.45 };
+const KERB = { pieceM: 5, width: 0.18 };
+const SHRUBS = { insetM: 2, apartM: 4, most: 120, liftM: 0.6, size: [0.65, 0.48, 0.65] as const };
+
+/** Dashes along the middle, and lines along those edges of the road that are the edge of all pavement. */
+export function* paintLaneSteps(street: Street, { points, width }: Carriageway): BuildSteps<void> {
+  const { geometry, heightAt, isUnderDeck, paint } = street;
+  const length = polylineLength(points);
+  const isOpen = (point: PlanPoint) => pointInPolygonSet(geometry.pavement_union, ...point) && !isUnderDeck(point);
+  const isAtKerb = (point: PlanPoint) =>
+    isOpen(point) && distanceToPolygonSetEdges(geometry.pavement_union, point) < EDGE_LINES.nearKerbM;
+  function addLine(from: number, style: { lengthM: number; width: number }, right: number, fits: typeof isOpen): void {
+    const ends = [from, from + style.lengthM].map((along) => beside(pointAlongPolyline(points, along), right));
+    if (ends.every(fits)) paint.push(drapeRibbon({ points: ends, width: style.width }, heightAt, STREET_Y.lanePaint));
+  }
+  for (const from of seriesBelow(DASHES.firstM, length - DASHES.firstM, DASHES.apartM))
+    addLine(from, DASHES, 0, isOpen);
+  for (const side of [-1, 1]) {
+    for (const from of seriesBelow(EDGE_LINES.firstM, length - EDGE_LINES.lastM, EDGE_LINES.apartM)) {
+      addLine(from, EDGE_LINES, side * (width / 2 - EDGE_LINES.insetM), isAtKerb);
+      yield;
+    }
+  }
+}
+
+/** Kerbs round the planted separator, and its shrubs. */
+export function dressSeparator(street: Street, materials: Record<'stone' | 'planting', Material>): void {
+  const { root, geometry, heightAt, isUnderDeck } = street;
+  const outlines = geometry.median.map(([outline]) => outline);
+  const kerbs = outlines
+    .flatMap((ring) => {
+      const stations = seriesBelow(0, polylineLength(ring), KERB.pieceM);
+      return stations.map((from) => [from, from + KERB.pieceM].map((along) => pointAlongPolyline(ring, along).p));
+    })
+    .filter((ends) => !ends.some(isUnderDeck))
+    .map((points) => drapeRibbon({ points, width: KERB.width }, heightAt, STREET_Y.kerb));
+  if (kerbs.length > 0) addMesh(root, 'Estimated low median kerbs', mergeAndRelease(kerbs), materials.stone);
+
+  const { insetM, apartM, most, liftM, size } = SHRUBS;
+  const shrubs = outlines
+    .map(ringBounds)
+    .flatMap(([minX, maxX, minZ, maxZ]) =>
+      seriesBelow(minX + insetM, maxX, apartM).flatMap((x) =>
+        seriesBelow(minZ + insetM, maxZ, apartM).map((z): PlanPoint => [x, z]),
+      ),
+    )
+    .filter((point) => pointInPolygonSet(geometry.median, ...point) && !isUnderDeck(point))
+    .slice(0, most)
+    .map((point) => placedAt(raised(point, heightAt(...point) + liftM)));
+  addInstances(
+    root,
+    'Estimated separator shrubs',
+    new SphereGeometry(1, 6, 4).scale(...size),
+    materials.planting,
+    shrubs,
+  );
+}
+
+/** The sides of the raised pavements and of the separator, which would float without them. */
+export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Material): void {
+  const faces = createSheet(root, 'Estimated kerb faces', stone);
+  for (const [surface, lift] of [
+    [geometry.sidewalks, STREET_Y.sidewalk],
+    [geometry.median, STREET_Y.median],
+  ] as const) {
+    for (const rings of surface) {
+      rings.forEach((ring, hole) => {
+        const tops = ring.map((point) => raised(point, heightAt(...point) + lift));
+        if (signedArea(ring) > 0 === hole > 0) tops.reverse();
+        for (const [from, to] of stepsOf(tops))
+          faces.upright(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
+      });
+    }
+  }
+  faces.finish().castShadow = false;
+}

@@ -1,0 +1,168 @@
+import { layLongRoad, layUphillRoad } from '../../../app/src/airports/taichung/forecourt/elevated-course';
+import { layoutForecourt } from '../../../app/src/airports/taichung/forecourt/outlines';
+import { planEntrancePlatform } from '../../../app/src/airports/taichung/forecourt/platform';
+import { layParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
+import { CONTACT, nearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
+import { beside, type FrontageGeometry, pointAlongPolyline } from '../../../app/src/airports/taichung/frontage/street';
+import { fractions } from '../../../app/src/airports/taichung/series';
+import { inPlan } from '../../../app/src/airports/taichung/sheets';
+import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
+import type { PolygonSet as Outlines } from '../../../app/src/scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import { inScene, isBuiltOver, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
+import { readCityBuildings } from '../../lib/city-map';
+import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
+import { common, grow, merge, ribbons, without } from '../../lib/offset';
+import { lineLength, nearestOnLine, ringArea, round2, roundPoint, simplifyRing } from '../../lib/plan';
+import { rectangle } from '../land-and-water';
+import { boxOf } from '../land-use';
+import { CORE } from './extent';
+import { fitRectangle } from './facilities';
+import { cutOnLattice } from './lattice';
+import { digestOf } from './provenance';
+import type { MappedRoad } from './roads';
+import { isStreet, type StreetRoads, spreadAt } from './street-roads';
+
+// Metres, all by rule: the map has middle lines only.
+const SMOOTHING = { stepM: 4, reachM: 3, mostM: 1.5 };
+const SIDEWALK_M = 2.5;
+const KERB_RADIUS_M = 2;
+const MEDIAN = { widestM: 12, narrowestM: 0.8 };
+const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
+const EXACT_M = 0.03;
+/** Paved ground under the elevated road and round the annex, in the study frame. */
+const PLAZA: PlanRectangle[] = [
+  [-305, 231, 26, 42],
+  [120, 174, -30, 42],
+];
+const ON_GROUND_M = 0.3;
+
+/** The street before the terminals: the surfaces that the scene carries, and the record of the surroundings file. */
+export function planFrontage({ detail, plain, mouths }: StreetRoads) {
+  const street = detail.filter(isStreet);
+  const drawn = street.map((road) => ({ ...road, points: smoothen(road) }));
+  const aisles = detail.filter(({ service }) => service === 'parking_aisle');
+  const [minX, maxX, minZ, maxZ] = boxOf(detail.flatMap(({ points }) => points));
+  const isNear = ({ points }: { points: PlanPoint[] }) =>
+    points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
+  const houses = merge(
+    readCityBuildings('RCMQ')
+      .filter(isNear)
+      .filter(({ points }) => !isBuiltOver(points))
+      .map(({ points }) => [points]),
+  );
+  const sideRoads = ribbons(plain.filter(isNear));
+
+  const terminal = outlineTerminalRoads(street);
+  // Growing and shrinking closes the wedges where pieces meet at an angle.
+  const carriageways = fillUpTo(ribbons(drawn), 0.3);
+  const joining = ribbons([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
+  const pavement = merge(carriageways, without(joining, terminal.lanes));
+  const driven = merge(pavement, terminal.lanes, terminal.contacts, sideRoads);
+  const between = without(fillUpTo(carriageways, MEDIAN.widestM / 2), carriageways);
+  const median = dropSlivers(without(between, driven), MEDIAN.narrowestM);
+  const sidewalks = dropSlivers(
+    without(grow(carriageways, SIDEWALK_M), driven, grow(between, 0.05), houses),
+    KERB_RADIUS_M / 2,
+  );
+  const paving = dropSlivers(without(terminal.paved, driven, sidewalks, terminal.planted), 0.2);
+
+  const lots = grow(grow(ribbons(aisles), LOTS.gatherM), LOTS.besideAisleM - LOTS.gatherM);
+  const parking = without(
+    common(lots, rectangle(CORE)),
+    driven,
+    grow(carriageways, SIDEWALK_M),
+    between,
+    houses,
+    terminal.paved,
+  ).filter(([outline]) => Math.abs(ringArea(outline)) >= LOTS.smallestM2);
+
+  const geometry: FrontageGeometry = {
+    source_sha256: digestOf(detail),
+    status: 'bounded-source-rounding-and-shared-frontage',
+    max_centerline_deviation_m: SMOOTHING.mostM,
+    render_roads: drawn.map(({ id, points }) => ({ id, points })),
+    pavement: finish(followTerrain(pavement)),
+    pavement_union: finish(pavement),
+    sidewalks: finish(followTerrain(sidewalks)),
+    median: finish(median),
+    forecourt_paving: finish(paving),
+    parking: finish(parking),
+  };
+  const landside: TaichungLandsideRecord = {
+    version: 2,
+    detail_road_ids: detail.map(({ id }) => id),
+    parking_areas: geometry.parking.map((rings) => {
+      const open = rings.map((ring) => ring.slice(0, -1));
+      return { rectangle: fitRectangle(open[0]), polygons: [open] };
+    }),
+    main_way_ids: [...new Set(street.map((road) => road.source_way!))],
+    main_length_m: round2(street.reduce((sum, { points }) => sum + lineLength(points), 0)),
+  };
+  return {
+    geometry,
+    landside,
+    /** No house is guessed here. */ taken: merge(parking, sidewalks, terminal.paved, terminal.lanes),
+  };
+}
+
+/** What the terminals' own roads take of the ground, and the stretches from their ends to the street. */
+function outlineTerminalRoads(street: readonly MappedRoad[]) {
+  const p = TERMINAL_APPEARANCE.international.estimated_parameters;
+  const forecourt = layoutForecourt(p);
+  const platform = planEntrancePlatform(p);
+  const [uphill, long, parking] = [
+    layUphillRoad(p, forecourt, platform),
+    layLongRoad(p, platform),
+    layParkingLane(p, forecourt),
+  ];
+  const placed = (outlines: Outlines): PolygonSet =>
+    merge(outlines.map((rings) => rings.map((ring) => ring.map(inScene))));
+  const toStreet = (end: readonly number[], width: number) => {
+    const from = inScene(end);
+    return { points: [from, roundPoint(nearestRoad(street, from)!.place)], width };
+  };
+  const low = [uphill, long, parking].map((lane) => ({
+    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => inScene(inPlan(point))),
+    width: p.forecourt_lane_width_m,
+  }));
+  const ends = [inPlan(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
+  return {
+    lanes: merge(placed([[forecourt.outer, ...forecourt.holes]]), ribbons(low)),
+    contacts: ribbons(ends.map((end) => toStreet(end, CONTACT.width))),
+    toParking: toStreet(inPlan(parking[0].point), p.forecourt_lane_width_m),
+    paved: merge(placed(forecourt.paving), placed(PLAZA.flatMap(rectangle))),
+    planted: placed(forecourt.planted.map((outline) => [outline])),
+  };
+}
+
+/** Rounds the bends, and draws a carriageway away from its opposite. */
+function smoothen({ points, oneway }: MappedRoad): PlanPoint[] {
+  const length = lineLength(points);
+  return fractions(Math.ceil(length / SMOOTHING.stepM)).map((share) => {
+    const along = share * length;
+    const reach = Math.min(SMOOTHING.reachM, along, length - along);
+    const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
+      const station = pointAlongPolyline(points, along + step * reach);
+      return beside(station, oneway ? spreadAt([...station.p]) : 0);
+    });
+    const mean = roundPoint([0, 1].map((axis) => around.reduce((sum, point) => sum + point[axis], 0) / around.length));
+    return nearestOnLine(mean, points).distance <= SMOOTHING.mostM ? mean : roundPoint(around[2]);
+  });
+}
+
+const fillUpTo = (surface: PolygonSet, metres: number) => grow(grow(surface, metres), -metres);
+const dropSlivers = (surface: PolygonSet, narrowestM: number) =>
+  common(surface, grow(grow(surface, -narrowestM / 2), narrowestM / 2 + 0.05));
+const followTerrain = (surface: PolygonSet) => [
+  ...common(surface, rectangle(CORE)),
+  ...cutOnLattice(without(surface, rectangle(CORE))),
+];
+
+/** With no more corners than show, and each ring closed. */
+function finish(surface: PolygonSet): PolygonSet {
+  return surface.flatMap((rings) => {
+    const [outline, ...holes] = rings.map((ring) => simplifyRing(ring, EXACT_M));
+    return outline ? [[outline, ...holes].flatMap((ring) => (ring ? [[...ring, ring[0]]] : []))] : [];
+  });
+}

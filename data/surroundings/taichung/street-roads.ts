@@ -1,0 +1,73 @@
+import { STREET_NAME } from '../../../app/src/airports/taichung/frontage/street';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { isBuiltOver, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
+import { isWithin } from '../../lib/core-bounds';
+import { distance, lineLength, nearestOnLine, roundPoint } from '../../lib/plan';
+import { CORE } from './extent';
+import type { MappedRoad } from './roads';
+
+/** Two lanes: the mapped carriageways lie too close together for more. */
+const CARRIAGEWAY_M = 7;
+const AISLES_WITHIN_M = 200;
+const CROSSOVER_M = 15;
+/** How far the carriageways are drawn apart at most, which leaves room for the separator. */
+export const SPREAD_M = 1.2;
+/** Where that begins and ends, as x of the study frame: beyond, the carriageways run together. */
+const SPREAD_X = [-460, -400, 370, 430];
+
+export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
+
+/** How far a carriageway is drawn to the right of its mapped line. */
+export function spreadAt(point: PlanPoint): number {
+  const [x] = STUDY_FRAME.toStudy(point);
+  const [from, full, still, to] = SPREAD_X;
+  return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (full - from), (to - x) / (to - still)));
+}
+
+/** The roads without the old driveways, with the street in eight pieces, and which of them the frontage draws. */
+export function prepareStreet(mapped: readonly MappedRoad[]) {
+  const kept = mapped.filter(({ kind, points }) => kind !== 'service' || !isBuiltOver(points));
+  const ways = kept.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
+  const longest = ways.reduce((best, road) => (lineLength(road.points) > lineLength(best.points) ? road : best));
+  const street = ways.flatMap((road) => (road === longest ? halve(road) : road));
+  const away = (point: PlanPoint) => Math.min(...street.map(({ points }) => nearestOnLine(point, points).distance));
+  const isDetail = ({ service, points }: MappedRoad) =>
+    service === 'parking_aisle'
+      ? points.every((point) => isWithin(point, CORE) && away(point) < AISLES_WITHIN_M)
+      : lineLength(points) < CROSSOVER_M && points.every((point) => away(point) < 0.01);
+
+  const others = kept.filter((road) => !isStreet(road));
+  const detail = [...street, ...others.filter(isDetail)];
+  const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
+  const mouths: { points: PlanPoint[]; width: number }[] = [];
+
+  /** A side road lies a little higher than the street, so it ends at the kerb; the frontage paves its mouth. */
+  function endAtKerb(points: PlanPoint[], width: number): PlanPoint[] {
+    const met = streetAt.get(`${points[0]}`);
+    const back = met ? met.width / 2 + SPREAD_M + width / 2 : 0;
+    const beyond = points.findIndex((point) => distance(point, points[0]) > back);
+    if (!met || width > CARRIAGEWAY_M || beyond < 0) return points;
+    const [from, to] = [points[beyond - 1], points[beyond]];
+    const share = Math.min(0.95, (back - distance(from, points[0])) / distance(from, to));
+    const end = roundPoint([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
+    mouths.push({ points: [...points.slice(0, beyond), end], width });
+    return [end, ...points.slice(beyond)];
+  }
+  const plain = others
+    .filter((road) => !detail.includes(road))
+    .map((road) => ({
+      ...road,
+      points: [...endAtKerb([...endAtKerb(road.points, road.width)].reverse(), road.width)].reverse(),
+    }));
+  return { roads: [...detail, ...plain], detail, plain, mouths };
+}
+export type StreetRoads = ReturnType<typeof prepareStreet>;
+
+function halve(road: MappedRoad): MappedRoad[] {
+  const middle = road.points.length >> 1;
+  return [road.points.slice(0, middle + 1), road.points.slice(middle)].map((points, piece) => ({
+    ...road,
+    id: `${road.source_way}:${piece}`,
+    points,
+  }));
+}
