@@ -33,10 +33,18 @@ const LANDING_ROLL_M = 1100;
  * bridges and the largest neighbours, with room for a tug ahead, a way back to the taxiway and a place for a lamp
  * mast; and taxi routes lead to it from every runway end and back.
  */
-export function checkGates(data: AirportSceneData, parked: readonly ParkedGate[], structures: readonly Structure[] = []): GateReport {
+export function checkGates(
+  data: AirportSceneData,
+  parked: readonly ParkedGate[],
+  structures: readonly Structure[] = [],
+): GateReport {
   const faults: string[] = [];
   const masts = mastsOf(data);
-  const obstacles = [...collectObstacles(data), ...masts, ...structures.map((one) => ({ ...one, box: boxAround(one.polygon) }))];
+  const obstacles = [
+    ...collectObstacles(data),
+    ...masts,
+    ...structures.map((one) => ({ ...one, box: boxAround(one.polygon) })),
+  ];
   faults.push(...mastFaults(data, masts));
   const lounges = enclosedObstacles(data).filter(({ minY }) => minY === 0);
   const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));

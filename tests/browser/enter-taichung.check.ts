@@ -1,6 +1,7 @@
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'A tap on Taichung opens it on its plateau, with cards for its tower, its terminals and the air base';
+export const name =
+  'A tap on Taichung opens it on its plateau, with cards for its tower, its terminals and the air base';
 
 const SIZE = { width: 412, height: 915 };
 

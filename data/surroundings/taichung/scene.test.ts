@@ -2,12 +2,12 @@ import { Box3, Group, type Mesh, type MeshStandardMaterial, type Object3D, Rayca
 import { beforeAll, describe, expect, test } from 'vitest';
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import { taichungPerimeterPlan } from '../../../app/src/airports/taichung/airfield/perimeter-plan';
+import type { ParkedAircraft } from '../../../app/src/airports/taichung/bridges/bridge-set';
 import {
   buildTaichung,
   type TaichungModel,
   type TaichungSceneData,
 } from '../../../app/src/airports/taichung/build-taichung';
-import type { ParkedAircraft } from '../../../app/src/airports/taichung/bridges/bridge-set';
 import { taichungFrontageGeometry } from '../../../app/src/airports/taichung/frontage/frontage-geometry';
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
 import { taichungGolfCourse } from '../../../app/src/airports/taichung/surroundings/golf-course';
@@ -116,13 +116,19 @@ test('the eight taxiways of the flights join one another and the runway', () => 
 test('the tables in the code are those of the map as it is now', () => {
   const grounds = airport.meta.airport_boundary.points;
   const roads = readSurroundingRoads(grounds);
-  const fresh = [outlineGolfCourse(), planWall(grounds), patchRoads(roads), planFrontage(prepareStreet(roads)).geometry];
+  const fresh = [
+    outlineGolfCourse(),
+    planWall(grounds),
+    patchRoads(roads),
+    planFrontage(prepareStreet(roads)).geometry,
+  ];
   const carried = [taichungGolfCourse, taichungPerimeterPlan, taichungRoadPatch, taichungFrontageGeometry];
   expect(JSON.stringify(fresh) === JSON.stringify(carried), 'run write-tables.ts').toBe(true);
 });
 
 test('only a hangar that was told by rule says so', () => {
-  const accuracyOf = (way: number | string) => model.surroundings!.features.find(({ id }) => id === `RCMQ-FACILITY-${way}`)!.accuracy;
+  const accuracyOf = (way: number | string) =>
+    model.surroundings!.features.find(({ id }) => id === `RCMQ-FACILITY-${way}`)!.accuracy;
   expect(accuracyOf(460161344)).toMatch(/2021-10-01物件版本.*占用。$/);
   expect(accuracyOf(file.facilities.at(-1)!.id)).toMatch(/占用。類型依尺寸與位置推估。$/);
   expect(file.facilities.filter(({ name }) => name === 'Shelter')).toHaveLength(4);
@@ -134,15 +140,22 @@ test('lights and glazing follow the lighting switch', () => {
   const glass = (model.root.getObjectByName('Estimated domestic glazing') as Mesh).material as MeshStandardMaterial;
   for (const enabled of [true, false]) {
     model.setCityLightingState!({ ...lightingSwitchInput(true), enabled });
-    for (const light of [navigation, approach.steady, approach.flashers, approach.papi, heads]) expect(light.visible).toBe(enabled);
+    for (const light of [navigation, approach.steady, approach.flashers, approach.papi, heads])
+      expect(light.visible).toBe(enabled);
     expect(glass.emissiveIntensity).toBeCloseTo(enabled ? 0.4 : 0);
   }
 });
 
 describe('the terminals', () => {
   test('are tapped without their roads, and tell the height of their roofs', () => {
-    const tapped = (x: number, z: number) => hitsBelow(model.selectables, inScene([x, z]))[0]?.object.userData.featureId;
-    expect([tapped(0, 0), tapped(-200, 0), tapped(0, 34), tapped(0, 44)]).toEqual(['RCMQ-INT', 'RCMQ-DOM', undefined, 'RCMQ-ZHONGHANG-1']);
+    const tapped = (x: number, z: number) =>
+      hitsBelow(model.selectables, inScene([x, z]))[0]?.object.userData.featureId;
+    expect([tapped(0, 0), tapped(-200, 0), tapped(0, 34), tapped(0, 44)]).toEqual([
+      'RCMQ-INT',
+      'RCMQ-DOM',
+      undefined,
+      'RCMQ-ZHONGHANG-1',
+    ]);
     expect(visualDescription(model, 'RCMQ-INT')!.height).toBeCloseTo(22.9, 0);
     expect(visualDescription(model, 'RCMQ-DOM')!.accuracy).toContain('約略定位・非實測。');
   });
@@ -162,10 +175,16 @@ describe('the terminals', () => {
     const bridges = model.passengerBridges!;
     holdStill(model.groups.buildings);
     bridges.configure(airport);
-    const stands = airport.features.filter(({ kind, route_types }) => kind === 'stand' && route_types!.includes('international'));
+    const stands = airport.features.filter(
+      ({ kind, route_types }) => kind === 'stand' && route_types!.includes('international'),
+    );
     const parked: ParkedAircraft[] = [];
     for (const stand of stands) {
-      const pose = bridges.place('A320', stand, parked.map((other) => other.pose))!;
+      const pose = bridges.place(
+        'A320',
+        stand,
+        parked.map((other) => other.pose),
+      )!;
       expect(distance(pose.wheels[0], stand.center)).toBeLessThan(0.05);
       parked.push({ object: new Group().translateY(3.5), model: 'A320', pose });
     }

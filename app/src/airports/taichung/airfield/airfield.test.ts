@@ -36,7 +36,10 @@ test('the flashes run towards each threshold, and only while they are lit', () =
   const phaseAt = (x: number) => flashers.find(({ position }) => position[0] === x)!.phase;
   expect([-300, -30, 4500, 3900].map(phaseAt)).toEqual([0, 0.9, 0, 600 / 630]);
   // Left of each landing pilot, with the steepest aim nearest to the runway.
-  expect([papi[0], papi[7]].map(({ position, aim }) => [...position, aim])).toEqual([[330, 0.65, -45, 3.5], [3270, 0.65, 72, 2.5]]);
+  expect([papi[0], papi[7]].map(({ position, aim }) => [...position, aim])).toEqual([
+    [330, 0.65, -45, 3.5],
+    [3270, 0.65, 72, 2.5],
+  ]);
 
   const clock = approach.flashers.material.uniforms.sequenceTime;
   update(0.5);
@@ -47,7 +50,8 @@ test('the flashes run towards each threshold, and only while they are lit', () =
 
 test('edge lights are yellow on the last 600 m ahead of the pilot whom they face', () => {
   const edges = buildVisual().runwayLamps.filter(({ role, color }) => role === 'edge' && color === 0xffcc64);
-  const stations = (facing: number) => edges.filter(({ direction }) => direction![0] === facing).map(({ position }) => position[0]);
+  const stations = (facing: number) =>
+    edges.filter(({ direction }) => direction![0] === facing).map(({ position }) => position[0]);
   expect([Math.min(...stations(-1)), Math.max(...stations(-1))]).toEqual([3060, 3600]);
   expect([Math.min(...stations(1)), Math.max(...stations(1))]).toEqual([0, 540]);
 });
@@ -66,7 +70,10 @@ test('the tower stands on the lowest ground under it, in two draws, and only in 
   const { root } = placeTaichungTower(createSite(), airport, surroundings);
   const { min, max } = new Box3().setFromObject(root);
   expect([min.y, max.y]).toEqual([-98, expect.closeTo(-98 + 34.2)]);
-  expect(root.getObjectsByProperty('isMesh', true).map((mesh) => (mesh as Mesh).userData.featureId)).toEqual(['RCMQ-TOWER', 'RCMQ-TOWER']);
+  expect(root.getObjectsByProperty('isMesh', true).map((mesh) => (mesh as Mesh).userData.featureId)).toEqual([
+    'RCMQ-TOWER',
+    'RCMQ-TOWER',
+  ]);
   expect(surroundings.features.map(({ name }) => name)).toEqual(['管制塔台']);
   const turned = { ...airport, meta: { ...airport.meta, bearing: 176.6900001 } };
   expect(() => placeTaichungTower(createSite(), turned, surroundings)).toThrow('塔台約略落位契約不符');
@@ -82,6 +89,8 @@ test('the digests of the records are those of their own numbers', () => {
   const digest = (facts: unknown) => createHash('sha256').update(JSON.stringify(facts)).digest('hex');
   const { paths, source_chart_sha256, source_points_sha256 } = taichungChartTaxiways;
   expect([source_chart_sha256, source_points_sha256]).toEqual([paths, paths.map(({ points }) => points)].map(digest));
-  expect(taichungTowerProfile.reference_sha256).toBe(digest(Object.values(taichungTowerProfile).filter(Number.isFinite)));
+  expect(taichungTowerProfile.reference_sha256).toBe(
+    digest(Object.values(taichungTowerProfile).filter(Number.isFinite)),
+  );
   expect(new Set(Object.values(taichungTowerPlacement.source_hashes))).toEqual(new Set([digest(TAICHUNG_FRAME)]));
 });

@@ -13,7 +13,14 @@ import { createTaichungTerrain } from './terrain';
 function levelGrid(reach: number, step: number, height: number): ElevationGrid {
   const nodes = (2 * reach) / step + 1;
   const all = (value: number) => new Array(nodes * nodes).fill(value);
-  return { columns: nodes, rows: nodes, step, bounds: [-reach, reach, -reach, reach], heights: all(height), sea_mask: all(0) };
+  return {
+    columns: nodes,
+    rows: nodes,
+    step,
+    bounds: [-reach, reach, -reach, reach],
+    heights: all(height),
+    sea_mask: all(0),
+  };
 }
 
 test('the terrain rises from the level core, loses its spikes and goes over into the far grid', () => {
@@ -58,22 +65,34 @@ test.each([
   { kind: 'hangar', coverage: 0.95, name: '機庫外觀（公開圖資）', wallTop: 25, meshes: 4 },
   { kind: 'hangar', coverage: 0.9, name: '機庫外觀（公開圖資）', wallTop: 30, meshes: 2 },
   { kind: 'shelter', coverage: 1, name: '碉堡外觀（公開圖資）', wallTop: 30, meshes: 3 },
-])('a $kind that covers $coverage of its rectangle has walls up to $wallTop m', ({ kind, coverage, name, wallTop, meshes }) => {
-  // biome-ignore format: round the outline
-  const points: PlanPoint[] = [[0, 0], [80, 0], [80, 40], [0, 40]];
-  const record: FacilityRecord = {
-    id: 7, kind, points, center: [40, 20], height: 20, rectangle: points, rectangle_coverage: coverage, timestamp: '2024-05-01T08:00:00Z',
-  };
-  const { features, objects } = buildTaichungFacilities(new Group(), [record], () => 10);
-  expect(features).toMatchObject([{ name, height: 20, focus_height: 20 }]);
-  const { children } = objects.get('RCMQ-FACILITY-7')!;
-  expect(children).toHaveLength(meshes);
-  expect(new Box3().setFromObject(children[0]).max.y).toBe(wallTop);
-});
+])(
+  'a $kind that covers $coverage of its rectangle has walls up to $wallTop m',
+  ({ kind, coverage, name, wallTop, meshes }) => {
+    // biome-ignore format: round the outline
+    const points: PlanPoint[] = [[0, 0], [80, 0], [80, 40], [0, 40]];
+    const record: FacilityRecord = {
+      id: 7,
+      kind,
+      points,
+      center: [40, 20],
+      height: 20,
+      rectangle: points,
+      rectangle_coverage: coverage,
+      timestamp: '2024-05-01T08:00:00Z',
+    };
+    const { features, objects } = buildTaichungFacilities(new Group(), [record], () => 10);
+    expect(features).toMatchObject([{ name, height: 20, focus_height: 20 }]);
+    const { children } = objects.get('RCMQ-FACILITY-7')!;
+    expect(children).toHaveLength(meshes);
+    expect(new Box3().setFromObject(children[0]).max.y).toBe(wallTop);
+  },
+);
 
 test('the stops of the guide become places, and one that lies nowhere fails the page', () => {
   const placesWith = (latitude: number) => {
-    const stops = [{ id: 'RCMQ-BUS-ROAD', name: '路邊', note: '', coordinate: { latitude, longitude: TAICHUNG_FRAME.origin.lon } }];
+    const stops = [
+      { id: 'RCMQ-BUS-ROAD', name: '路邊', note: '', coordinate: { latitude, longitude: TAICHUNG_FRAME.origin.lon } },
+    ];
     const input = [{ meta: TAICHUNG_FRAME }, { stops, stop_source: { url: '' } }];
     return taichungPlaces(...(input as Parameters<typeof taichungPlaces>));
   };

@@ -19,7 +19,10 @@ function changed(changes: Record<string, unknown>): TerminalAppearance {
   for (const [path, value] of Object.entries(changes)) {
     const names = path.split('.');
     const last = names.pop()!;
-    Object.assign(names.reduce<object>((part, name) => Reflect.get(part, name), record), { [last]: value });
+    Object.assign(
+      names.reduce<object>((part, name) => Reflect.get(part, name), record),
+      { [last]: value },
+    );
   }
   return record;
 }
@@ -33,11 +36,17 @@ test.each<[Record<string, unknown>, string]>([
   [{ translation_xz: [10_000, 0] }, '航廈落位必須是未實測的剛性預覽'],
   [{ 'complex.join_edge_m.0.0': -105.001 }, 'Terminal assembly requires bounded unlocated domestic geometry'],
   [{ international: undefined }, 'Terminal assembly requires bounded unlocated domestic geometry'],
-  [{ 'complex.domestic_extension.roof_rise_m': 5, [`${PARAMETERS}.length_m`]: 1 }, 'Invalid domestic end extension estimate'],
+  [
+    { 'complex.domestic_extension.roof_rise_m': 5, [`${PARAMETERS}.length_m`]: 1 },
+    'Invalid domestic end extension estimate',
+  ],
   [{ 'complex.domestic.points.length': 3 }, 'Invalid domestic end extension estimate'],
   [{ 'complex.domestic.points.3': [-310, -27.28] }, 'Invalid domestic end extension estimate'],
   [{ [`${PARAMETERS}.unknown`]: '3' }, 'International appearance requires bounded unlocated model estimates'],
-  [{ [`${PARAMETERS}.roof_seam_drop_m`]: 0.39, [`${PARAMETERS}.canopy_count`]: 3 }, 'Invalid shallow roof form estimate'],
+  [
+    { [`${PARAMETERS}.roof_seam_drop_m`]: 0.39, [`${PARAMETERS}.canopy_count`]: 3 },
+    'Invalid shallow roof form estimate',
+  ],
   [{ [`${PARAMETERS}.canopy_count`]: 4.5 }, 'Invalid photo-relative roof or shelter estimate'],
   [{ [`${PARAMETERS}.roof_end_road_m`]: 124 }, 'Invalid annotated roof cuts or exposed deck'],
   [{ [`${PARAMETERS}.annex_height_m`]: 15 }, 'Invalid lower annex model estimate'],
@@ -66,7 +75,8 @@ test('every part of the pair faces the one who looks at it', () => {
     [[1, 5, 34], [0, 0, 1], 'parapets'],
     [[195, 1, -15], [0, -1, 0], 'forecourt carriageway'],
   ];
-  for (const [from, towards, name] of looks) expect(seen(root, from, towards)?.object.name, `from ${from}`).toContain(name);
+  for (const [from, towards, name] of looks)
+    expect(seen(root, from, towards)?.object.name, `from ${from}`).toContain(name);
 
   const endWall = root.getObjectByName('Rear flat-roof end wall')!;
   expect(endWall.visible).toBe(false);
@@ -77,7 +87,10 @@ test('every part of the pair faces the one who looks at it', () => {
 test('a bay boundary that crosses a forked outline twice gets two clerestories', () => {
   // biome-ignore format: round the outline, clockwise
   const points: PlanPoint[] = [[0, 30], [40, 30], [40, 20], [10, 20], [10, 10], [40, 10], [40, 0], [0, 0]];
-  const roof = buildDomesticCurvedRoof({ ...complex.domestic, points, roof_study: { ...complex.domestic.roof_study, bays: 2 } }, materials);
+  const roof = buildDomesticCurvedRoof(
+    { ...complex.domestic, points, roof_study: { ...complex.domestic.roof_study, bays: 2 } },
+    materials,
+  );
   const xAt = (z: number) => seen(roof, [21, 12.5, z], [-1, 0, 0]).point.x;
   expect([5, 15, 25].map(xAt)).toEqual([20, 10, 20].map((x) => expect.closeTo(x)));
 });
@@ -101,5 +114,7 @@ test('of two plain terminals that share an edge only the higher draws a wall the
   expect(low.geometry.index!.count).toBe(3 * 6);
   expect(seen(high, [5, 4, 5], [1, 0, 0]).point.x).toBe(10);
   expect(seen(high, [5, 2, 5], [1, 0, 0])).toBeUndefined();
-  expect(() => buildTerminalMassing(new Group(), block(0, 2.9), [], materials)).toThrow('航廈量體必須標示有效模型估計高度');
+  expect(() => buildTerminalMassing(new Group(), block(0, 2.9), [], materials)).toThrow(
+    '航廈量體必須標示有效模型估計高度',
+  );
 });
