@@ -24,6 +24,8 @@ export const airportsStep: DataStep = {
     'app/src/airports/songshan/airfield/floodlights.ts',
     'data/airports',
     'data/surroundings',
+    'data/rail/scene',
+    'data/records/rail',
     'data/records/map',
     'data/records/city',
     'data/records/island',

@@ -10,6 +10,7 @@ import { taichungGuide } from './taichung-guide';
 export const busStep: DataStep = {
   name: 'buses',
   inputs: [
+    'data/airports/taoyuan/roads.ts',
     'data/bus',
     'data/records/buses',
     'app/src/airports/taoyuan/terminals/terminal-frames.ts',

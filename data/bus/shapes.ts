@@ -1,6 +1,7 @@
 import { sceneToTerminal, terminalToScene } from '../../app/src/airports/taoyuan/terminals/terminal-frames';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { moveAsRoads } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { oncePer } from '../lib/once';
 import { distance, lineLength, nearestOnLine, round2, roundPoint, simplifyLine } from '../lib/plan';
@@ -38,7 +39,8 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   const driveAlong = oncePer((waypoints: string) => driveThrough(search, JSON.parse(waypoints)));
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
-    const legs = driveAlong(JSON.stringify(waypoints.map(({ place, atAirport }) => ({ place, atAirport }))));
+    const mapped = driveAlong(JSON.stringify(waypoints.map(({ place, atAirport }) => ({ place, atAirport }))));
+    const legs = icao === 'RCTP' ? mapped?.map(moveAsRoads) : mapped;
     if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
     const scale = lineLength(points) / lineLength(legs.flat());

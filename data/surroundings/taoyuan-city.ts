@@ -17,6 +17,7 @@ import { insideRing } from '../lib/plan';
 import { describeBuildings } from './context-buildings';
 import { housesAtDoors } from './houses';
 import { boxOf, createLandLookup, toLandPatch } from './land-use';
+import { createMetroRoomTest } from './metro-room';
 import type { Obstacle } from './obstacles';
 import { readCityRoadLines } from './roads';
 
@@ -32,7 +33,10 @@ export type City = { mapped: readonly MappedBuilding[]; buildings: ContextBuildi
 /** Everything built outside the airport's grounds: what the map knows, and houses where only their numbers are known. */
 export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
-  const mapped = readTaoyuanBuildings().filter(({ center }) => !insideRing(center, grounds));
+  const isOnMetro = createMetroRoomTest();
+  const mapped = readTaoyuanBuildings().filter(
+    ({ center, points }) => !insideRing(center, grounds) && !isOnMetro(points),
+  );
   const roads = readCityRoadLines(ICAO).filter(({ road }) => road.level !== 'tunnel');
   const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
   const houses = housesAtDoors({
@@ -48,7 +52,9 @@ export const buildCity = once((): City => {
     ],
     landAt,
   });
-  const inBounds = houses.filter(({ points }) => points.every((point) => isWithin(point, TAOYUAN_BOUNDS)));
+  const inBounds = houses.filter(
+    ({ points }) => points.every((point) => isWithin(point, TAOYUAN_BOUNDS)) && !isOnMetro(points),
+  );
   return { mapped, buildings: [...describeBuildings(ICAO, mapped, landAt), ...inBounds] };
 });
 

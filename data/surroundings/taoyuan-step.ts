@@ -2,8 +2,8 @@ import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surrou
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { readGrounds } from '../airports/grounds';
 import { MAP_STATE } from '../airports/sources';
-import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
+import { taoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { FRAMES } from '../frames';
 import { cityRecord, readCityLand } from '../lib/city-map';
 import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
@@ -41,6 +41,8 @@ export const taoyuanSurroundingsStep: DataStep = {
     'app/src/airports/taoyuan/surroundings/terrain.ts',
     'data/surroundings',
     'data/airports',
+    'data/rail/scene',
+    'data/records/rail',
     'data/records/map/rctp',
     'data/records/city/rctp',
     'data/records/island',
@@ -72,7 +74,7 @@ export function buildTaoyuanSurroundings() {
 
   // The airport's grounds and the cuttings of its roads keep their own surfaces.
   const airport: PolygonSet = [[readGrounds('RCTP')]];
-  const cuttings = excavate(taoyuanRoads(), TAOYUAN_CORE);
+  const cuttings = taoyuanCuttings(taoyuanRoads());
   const inland = subtract(intersect(readInlandWater(TAOYUAN_BOUNDS), coast), airport, cuttings);
   const plain = findLevelGround({ meta, elevation, horizon, waterSurface: sea });
   const plainWater = intersect(inland, plain);

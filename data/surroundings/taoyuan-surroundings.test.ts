@@ -2,8 +2,8 @@ import { beforeAll, expect, test } from 'vitest';
 import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/roads/patch';
 import { applyRoadPatch } from '../../app/src/scene/blocks/roads/surfaces';
 import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
-import { excavate } from '../airports/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
+import { taoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { distance, ringArea } from '../lib/plan';
 import { createObstacles } from './obstacles';
@@ -18,7 +18,7 @@ beforeAll(() => {
 
 test('land, water and the airport cover the ground once, without a gap', () => {
   const [minX, maxX, minZ, maxZ] = data.meta.bounds;
-  const cuttings = areaOf(excavate(taoyuanRoads(), TAOYUAN_CORE));
+  const cuttings = areaOf(taoyuanCuttings(taoyuanRoads()));
   const covered = areaOf(data.landSurface) + areaOf(data.waterSurface) + areaOf(data.coreSurface) + cuttings;
   const whole = (maxX - minX) * (maxZ - minZ);
   expect(Math.abs(covered - whole) / whole).toBeLessThan(1e-4);

@@ -121,11 +121,14 @@ const SURROUNDING_BRIDGE_M = 7.93;
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
-    .map((road) => ({ ...road, points: splitAtKerbZones(road.points).map(ontoKerbLine) }));
+    .map((road) => ({ ...road, points: moveAsRoads(road.points) }));
   let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel))).map(meetSurroundings);
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
   return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
 }
+
+/** A line of the map, moved as the scene's roads are. */
+export const moveAsRoads = (points: readonly PlanPoint[]): PlanPoint[] => splitAtKerbZones(points).map(ontoKerbLine);
 
 /** The map calls a road a tunnel where it passes below a building; it stays on the ground there. */
 function withoutShortTunnel(road: RoadSegment): RoadSegment {

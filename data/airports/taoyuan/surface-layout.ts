@@ -17,6 +17,7 @@ import { findGaps, type Gaps } from '../pavements';
 import { excavate, flatRoads, paveLines } from '../surfaces';
 import type { TaxiLine } from '../taxi-network';
 import { coachLaneOpening } from './coach-lane';
+import { coachTurns } from './coach-turns';
 import { inScene, rectangle as localRectangle } from './structures';
 
 // The aprons of Terminal 3: the ground between its concourses and the taxiways beside them.
@@ -59,10 +60,14 @@ export function taoyuanGaps({ aprons, taxiways, gates }: Pick<Ground, 'aprons' |
   });
 }
 
+/** Where the ground is open: for sunken roads, and for the coach station of Terminal 1. */
+export const taoyuanCuttings = (roads: readonly RoadSegment[]): PolygonSet =>
+  unite([excavate(roads, TAOYUAN_CORE), coachLaneOpening().polygons]);
+
 /** Everything flat on Taoyuan's ground as surfaces that do not overlap their like. */
 export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }: Ground, gaps: Gaps): SurfaceLayout {
   const opening = coachLaneOpening();
-  const cuttings = unite([excavate(roads, TAOYUAN_CORE), opening.polygons]);
+  const cuttings = taoyuanCuttings(roads);
   // One by one: the tiles of a surface must not grow together.
   const besidePit = (tiles: PolygonSet) => tiles.flatMap((tile) => subtract([tile], opening.polygons));
   const core = rectangle(TAOYUAN_CORE);
@@ -70,7 +75,8 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     aprons.map(({ points }) => [points]),
     gaps.aprons,
   );
-  const roadSurface = besidePit(paveLines(flatRoads(roads, false), TAOYUAN_CORE));
+  const streets = flatRoads(roads, false);
+  const roadSurface = besidePit(paveLines([...streets, ...coachTurns(streets)], TAOYUAN_CORE));
   const green = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
   return {
     terrain: subtract(core, cuttings),

@@ -6,7 +6,7 @@ import type { PlanPoint } from '../../scene/contracts/scene-data';
 import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
 import { distancesAlong } from './roads/road-pose';
-import { createCoachRoadRouterSteps } from './roads/router';
+import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/router';
 
 export const MOST_COACHES = 40;
 
@@ -25,16 +25,18 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
     { router, motionGeneration }: CoachRoads,
   ): BuildSteps<RoutePiece[]> {
     const pieces: RoutePiece[] = [];
-    for (const path of paths) {
-      for (const piece of yield* router.routeSteps({ ...path, points: projectAll(path.points) })) {
+    const byShape = new Map<string, MatchedRoutePath<object>[]>(); // many routes drive the same way
+    for (const { points, ...route } of paths) {
+      const shape = JSON.stringify(points);
+      if (!byShape.has(shape)) byShape.set(shape, yield* router.routeSteps({ points: projectAll(points) }));
+      for (const piece of byShape.get(shape)!) {
         const length = distancesAlong(piece.points).at(-1)!;
-        pieces.push({ ...piece, length, key: `${motionGeneration}/${pieces.length}` });
+        pieces.push({ ...route, ...piece, length, key: `${motionGeneration}/${pieces.length}` });
       }
     }
     return pieces;
   }
 
-  /** A newer report keeps the coach's motion, which then corrects itself bit by bit. */
   function prepareCoaches(on: CoachRoads): PreparedCoach[] {
     const { vehicles = [], services = [] } = network.realtime ?? {};
     const known = new Map(traffic.coaches.map((coach) => [coach.id, coach]));
@@ -42,8 +44,8 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
     for (const vehicle of vehicles.slice(0, MOST_COACHES)) {
       const former = known.get(vehicle.id);
       const stays = former?.motionGeneration === on.motionGeneration && former.observed_at >= vehicle.observed_at;
-      const coach = stays ? former : prepareCoachVehicle(vehicle, services, on);
-      if (coach?.id) prepared.set(coach.id, Object.assign(coach, { motion: former?.motion }));
+      const coach = stays ? former : prepareCoachVehicle(vehicle, services, on, former?.motion);
+      if (coach?.id) prepared.set(coach.id, coach);
     }
     return [...prepared.values()];
   }

@@ -49,23 +49,40 @@ export const RECKONED_S = 180;
 const ZONE_M = 1000;
 const ON_ROUTE_M = 35;
 const OTHER_BRANCH_M = 15;
+/** What speaks against a passage, as metres of distance from it. */
+const PASSAGE = { againstM: 12, shareOfLeap: 0.005, mostForLeapM: 5 };
 const BELIEVED_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const TOWARDS_STOP = 0.35; // cosine
 const ABOVE_ROAD_M = 0.025;
 
-function nearestPointOnPolyline(points: readonly PlanPoint[], [x, z]: PlanPoint): { distance: number; along: number } {
-  let distance = Infinity;
-  let to = 1;
-  for (let i = 1; i < points.length; i++) {
-    const away = distanceToSegment(points[i - 1], points[i], x, z);
-    if (away >= distance) continue;
-    distance = away;
-    to = i;
-  }
+/**
+ * A route may use a road twice, there and back or in a loop. Then the passage counts that agrees with the coach's
+ * direction, and after that the one nearer to where it is drawn.
+ */
+function nearestPointOnPolyline(
+  points: readonly PlanPoint[],
+  [x, z]: PlanPoint,
+  facing: PlanPoint | undefined,
+  drawnAt: number | undefined,
+) {
   const distances = distancesAlong(points);
-  const share = nearestOnSegment(points[to - 1], points[to], x, z);
-  return { distance, along: MathUtils.lerp(distances[to - 1], distances[to], share) };
+  let nearest = { distance: Infinity, along: 0 };
+  let least = Infinity;
+  for (let i = 1; i < points.length; i++) {
+    const [from, to] = [points[i - 1], points[i]];
+    const distance = distanceToSegment(from, to, x, z);
+    if (distance >= ON_ROUTE_M) continue;
+    const along = MathUtils.lerp(distances[i - 1], distances[i], nearestOnSegment(from, to, x, z));
+    const isAgainst = facing !== undefined && facing[0] * (to[0] - from[0]) + facing[1] * (to[1] - from[1]) < 0;
+    const leap = Math.abs(along - (drawnAt ?? along));
+    const cost =
+      distance + (isAgainst ? PASSAGE.againstM : 0) + Math.min(PASSAGE.mostForLeapM, leap * PASSAGE.shareOfLeap);
+    if (cost >= least) continue;
+    least = cost;
+    nearest = { distance, along };
+  }
+  return nearest;
 }
 
 /** What the vehicle's report lacks comes from the arrival reports of its route, if those agree. */
@@ -91,22 +108,27 @@ function directionOf(
   return ahead ? [ahead[0] - point[0], ahead[1] - point[1]] : undefined;
 }
 
-/** None for a vehicle without a place in the scene. */
+/** None for a vehicle without a place in the scene. With its `motion` so far, it corrects itself bit by bit. */
 export function prepareCoachVehicle(
   vehicle: BusVehicle,
   services: readonly BusArrivalReport[],
   roads: CoachRoads,
+  motion?: GuidedMotionState,
 ): PreparedCoach | undefined {
   const point = roads.project(vehicle);
   if (!point) return undefined;
   const { direction, route_uid, subroute_uid } = vehicle;
+  const facing = directionOf(vehicle, point, roads);
   const isOwn = (piece: RoutePiece) =>
     piece.direction === direction &&
     ((subroute_uid !== '' && piece.subroute_uid === subroute_uid) ||
       (route_uid !== '' && piece.route_uid === route_uid));
   const [best] = roads.pieces
     .filter(isOwn)
-    .map((path) => ({ path, ...nearestPointOnPolyline(path.points, point) }))
+    .map((path) => ({
+      path,
+      ...nearestPointOnPolyline(path.points, point, facing, motion?.key === path.key ? motion.distance : undefined),
+    }))
     .filter(({ distance }) => distance < ON_ROUTE_M)
     .map((match) => ({
       ...match,
@@ -118,9 +140,9 @@ export function prepareCoachVehicle(
     point,
     path: best?.path,
     offset: best?.along ?? 0,
-    roadPosition: best ? undefined : roads.router.place(point, directionOf(vehicle, point, roads)),
+    roadPosition: best ? undefined : roads.router.place(point, facing),
     motionGeneration: roads.motionGeneration,
-    motion: undefined,
+    motion,
     pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0 }),
   };
 }

@@ -17,6 +17,8 @@ export type CoachRoadRouter = Pavement & {
 };
 
 const MATCH_STEP_M = 12;
+/** A shorter way into a side road and back is only the shape's error. */
+const SHORTEST_SPUR_M = 24;
 const POSE_STEP_M = 1.2;
 const FEWEST_POSES = 9;
 const CORNER = { longestCutM: 7, leastCutM: 0.2, shareOfLeg: 0.4, steps: 8 };
@@ -44,26 +46,23 @@ export function* createCoachRoadRouterSteps(
 }
 
 function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => RoadCandidate[]): CoachRoadRouter {
+  /**
+   * At a fork the nearest road is often the wrong one for a few metres, and a route that took it would never find back.
+   * So every nearby road is followed, and the way that has kept closest to the shape wins where the piece ends.
+   */
   function* followRoads(line: readonly PlanPoint[]): BuildSteps<RoadPoint[][]> {
     const pieces: RoadPoint[][] = [];
-    let last: RoadCandidate | undefined;
+    let trails: Trail[] = [];
     for (const sample of samplesOf(line)) {
       const candidates = nearestEdges(sample);
-      const before = last;
-      last = undefined;
-      if (!before && candidates.length > 0 && !isBetweenStackedRoads(candidates)) {
-        last = candidates[0];
-        pieces.push([last]);
-      }
-      for (let i = 0; before && !last && i < candidates.length; i++) {
-        const way = connect(before, candidates[i]);
-        if (!way) continue;
-        pieces.at(-1)!.push(...way);
-        last = candidates[i];
-      }
+      const before = trails;
+      if (before.length > 0) trails = candidates.flatMap((at) => extend(before, at)).sort((a, b) => a.cost - b.cost);
+      else if (!isBetweenStackedRoads(candidates))
+        trails = candidates.map((at) => ({ at, way: [at], cost: at.distance }));
+      if (before.length > 0 && trails.length === 0) pieces.push(wholeWay(before[0]));
       yield;
     }
-    return pieces;
+    return trails.length > 0 ? [...pieces, wholeWay(trails[0])] : pieces;
   }
 
   function* routeSteps<Route extends { points: PlanPoint[] }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]> {
@@ -106,6 +105,33 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
   return { ...pavement, routeSteps, place };
 }
 
+/** A way by road to `at`: its last stretch, and the sum of its distances from the route's shape. */
+type Trail = { at: RoadCandidate; way: RoadPoint[]; cost: number; before?: Trail };
+
+/** The best of the trails that leads on to a place, if any does. */
+function extend(trails: readonly Trail[], at: RoadCandidate): Trail[] {
+  for (const before of trails) {
+    const way = connect(before.at, at);
+    if (way) return [{ at, way, cost: before.cost + at.distance, before }];
+  }
+  return [];
+}
+
+function wholeWay(last: Trail): RoadPoint[] {
+  const ways: RoadPoint[][] = [];
+  for (let trail: Trail | undefined = last; trail; trail = trail.before) ways.push(trail.way);
+  const line = ways.reverse().flat();
+  // The samples between a road's own points would shorten the legs of its corners, and keep those sharp.
+  const kept = [line[0]];
+  for (let i = 1; i < line.length; i++) {
+    const [from, at, to] = [kept.at(-1)!.point, line[i].point, line[i + 1]?.point];
+    const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
+    const matters = !to || !('edge' in line[i]) || (turnsBack && apart(from, at) > SHORTEST_SPUR_M);
+    if (matters && apart(from, at) > 0) kept.push(line[i]);
+  }
+  return kept;
+}
+
 function samplesOf(line: readonly PlanPoint[]): PlanPoint[] {
   return line.flatMap((to, index) => {
     if (index === 0) return [to];
@@ -118,9 +144,7 @@ function samplesOf(line: readonly PlanPoint[]): PlanPoint[] {
   });
 }
 
-function roundCorners(piece: readonly RoadPoint[]): RoadPoint[] {
-  // A sample that falls on a junction would stand there twice, and keep that corner sharp.
-  const line = piece.filter(({ point }, i) => i === 0 || apart(point, piece[i - 1].point) >= CORNER.leastCutM);
+function roundCorners(line: readonly RoadPoint[]): RoadPoint[] {
   return line.flatMap((corner, i) => {
     const [before, after] = [line[i - 1], line[i + 1]];
     if (!before || !after) return [corner];

@@ -1,0 +1,82 @@
+import { Group } from 'three';
+import { expect, test } from 'vitest';
+import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { addRoad } from './roads.fixture';
+import { createCoachRoadRouter } from './router';
+
+const EAST: PlanPoint[] = [
+  [0, 0],
+  [300, 0],
+];
+
+function routerOf(...roads: [PlanPoint[], Parameters<typeof addRoad>[2]?][]) {
+  const group = new Group();
+  for (const [points, options] of roads) addRoad(group, points, options);
+  const router = createCoachRoadRouter(group, { anchors: [[0, 0]] });
+  /** Where each matched piece begins and ends along x, to ten metres. */
+  const match = (points: PlanPoint[]) =>
+    finishSteps(router.routeSteps({ points })).map((piece) =>
+      [piece.points[0], piece.points.at(-1)!].map(([x]) => Math.round(x / 10) * 10),
+    );
+  return { router, match };
+}
+
+test('a shape beside the road is drawn onto it, but not against a one-way road, and not onto one too narrow', () => {
+  const beside: PlanPoint[] = [
+    [20, 15],
+    [280, 15],
+  ];
+  expect(routerOf([EAST, { oneway: 'yes' }]).match(beside)).toEqual([[20, 280]]);
+  expect(routerOf([EAST, { oneway: 'yes' }]).match(beside.toReversed())).toEqual([]);
+  expect(routerOf([EAST, { width: 2 }]).match(beside)).toEqual([]);
+});
+
+test('a route breaks at a gap of grass, and goes on over a junction', () => {
+  const first: PlanPoint[] = [
+    [0, 0],
+    [150, 0],
+  ];
+  const route: PlanPoint[] = [
+    [20, 0],
+    [280, 0],
+  ];
+  expect(
+    routerOf(
+      [first],
+      [
+        [
+          [150, 0],
+          [300, 0],
+        ],
+      ],
+    ).match(route),
+  ).toEqual([[20, 280]]);
+  expect(
+    routerOf(
+      [first],
+      [
+        [
+          [160, 0],
+          [300, 0],
+        ],
+      ],
+    ).match(route),
+  ).toHaveLength(2);
+});
+
+test('a lone position stands on its road, unless another lies above it', () => {
+  const { router } = routerOf(
+    [EAST],
+    [
+      [
+        [100, -100],
+        [100, 100],
+      ],
+      { y: 8 },
+    ],
+  );
+  expect(router.place([50, 9], [-1, 0.2])).toMatchObject({ x: 50, z: 0, y: 0, dx: -1 });
+  expect(router.place([101, 60])).toMatchObject({ x: 100, y: 8 });
+  expect(router.place([101, 1])).toBeUndefined();
+});

@@ -1,0 +1,15 @@
+import { renderAirportPage } from '../scene/page/airport-page';
+
+/** The real markup of an airport's page, without what would load. */
+export function openAirportPage(icao: string): void {
+  const body = /<body[^>]*>(.*)<\/body>/s.exec(renderAirportPage(icao))![1];
+  document.body.innerHTML = body.replace(/<script.*?<\/script>|<(?:img|link)\b[^>]*>/gs, '');
+}
+
+export const find = (selector: string): HTMLElement => document.querySelector(selector)!;
+export const textOf = (selector: string): string => find(selector).textContent ?? '';
+export const closeCard = (): void => {
+  find('#detail').hidden = true;
+};
+/** Lets requests that are answered at once come to their end. */
+export const settle = (): Promise<unknown> => new Promise((resolve) => setTimeout(resolve, 5));

@@ -1,0 +1,59 @@
+import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { distance, roundPoint } from '../../lib/plan';
+
+type PavedLine = { points: PlanPoint[]; width: number };
+
+/** Where coaches turn in and out of the kerbs, in the terminals' frames. */
+const KERB_ENDS = [
+  { frame: 'T1', minX: 70, maxX: 135, fromMiddle: [75, 150] },
+  { frame: 'T2', minX: -100, maxX: 115, fromMiddle: [75, 150] },
+  { frame: 'T2', minX: -470, maxX: -380, fromMiddle: [0, 180] }, // the loop back to the terminals
+] as const;
+/** What the rear of a coach sweeps in a right angle. */
+const TURN = { widthM: 8.4, reachM: 13, cutM: 6, fromRad: 0.25 };
+/** In a sharper corner it turns almost on the spot. */
+const HAIRPIN = { widthM: 14, reachM: 3, fromRad: 1.55 };
+
+const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
+  KERB_ENDS.some(({ frame, minX, maxX, fromMiddle: [least, most] }) => {
+    const [x, z] = sceneToTerminal(frame, sceneX, sceneZ);
+    return x > minX && x < maxX && Math.abs(z) > least && Math.abs(z) < most;
+  });
+
+/** The map gives a lane one width throughout; a coach needs more in its corners. */
+export function coachTurns(lanes: readonly PavedLine[]): PavedLine[] {
+  const corners = new Map<string, { corner: PlanPoint; ends: PlanPoint[] }>();
+  for (const { points } of lanes) {
+    points.forEach((corner, i) => {
+      if (!isAtKerbEnd(corner)) return;
+      const ends = [points[i - 1], points[i + 1]].filter((end) => end && distance(corner, end) > 0);
+      corners.set(String(corner), { corner, ends: [...(corners.get(String(corner))?.ends ?? []), ...ends] });
+    });
+  }
+  return [...corners.values()].flatMap(({ corner, ends }) => {
+    const arms = ends.map((end) => {
+      const length = distance(corner, end);
+      const [dx, dz] = [(end[0] - corner[0]) / length, (end[1] - corner[1]) / length];
+      const at = (metres: number) =>
+        roundPoint([corner[0] + dx * Math.min(metres, length), corner[1] + dz * Math.min(metres, length)]);
+      return { angle: Math.atan2(dz, dx), at };
+    });
+    return arms.flatMap((one, i) =>
+      arms.slice(i + 1).flatMap((other) => {
+        const turn = Math.acos(-Math.cos(one.angle - other.angle));
+        const through = (metres: number, width: number) => ({
+          points: [one.at(metres), corner, other.at(metres)],
+          width,
+        });
+        if (turn < TURN.fromRad) return [];
+        const inside = { points: [one.at(TURN.cutM), other.at(TURN.cutM)], width: TURN.widthM };
+        return [
+          through(TURN.reachM, TURN.widthM),
+          inside,
+          ...(turn > HAIRPIN.fromRad ? [through(HAIRPIN.reachM, HAIRPIN.widthM)] : []),
+        ];
+      }),
+    );
+  });
+}
