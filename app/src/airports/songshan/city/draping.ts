@@ -94,12 +94,18 @@ function addCrossings(shares: number[], from: number, change: number): void {
 }
 
 /** How far the drawn line may leave the draped one. Less in height than the clearance, so nothing sinks in. */
-const UNSEEN_M = { plan: 0.08, height: 0.01 };
+const UNSEEN_M = { plan: 0.12, height: 0.03 };
 
 /** The same line without the points that change nothing: on level ground a straight street keeps only its ends. */
 export function thinDrapedLine({ points, elevations }: DrapedLine, height: BasinHeight): DrapedLine {
-  // On a slope every cross-section stays: the ground beside the line rises and falls by itself.
-  const kept = Uint8Array.from(points, ([x, z], i) => Number(i === 0 || i === points.length - 1 || height(x, z) > 0));
+  // On a slope the sections stay short: the ground beside the line rises and falls by itself.
+  let lastKept = points[0];
+  const kept = Uint8Array.from(points, (point, i) => {
+    const next = points[i + 1];
+    const isKept = i === 0 || !next || (height(point[0], point[1]) > 0 && planDistance(lastKept, next) > ROAD_STEP_M);
+    if (isKept) lastKept = point;
+    return Number(isKept);
+  });
   const spans: [first: number, last: number][] = [];
   for (let first = 0, i = 1; i < points.length; i++) {
     if (!kept[i]) continue;
