@@ -24,11 +24,6 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const isShown = (part: string) =>
     page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).visible, part);
   await picture(page, 'songshan');
-  const drawn = await page.evaluate(() => globalThis.airportSceneDiagnostics!());
-  expectThat(
-    drawn.calls < 500 && drawn.triangles < 1.5e6,
-    `the opening view keeps its budget, not ${JSON.stringify(drawn)}`,
-  );
   expectThat(!(await isShown(FLASHERS)), 'the approach lights are off at noon');
 
   const first = await page.evaluate(

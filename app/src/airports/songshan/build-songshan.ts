@@ -11,7 +11,7 @@ import { buildCitySteps, skylineRecords } from './city/context';
 import { buildGroundSteps, dressGroundSteps } from './city/ground';
 import { buildMedianLampSteps } from './city/median-lamps';
 import { buildCityParksAndPaths } from './city/parks';
-import { buildTaipeiRiverBridges } from './city/river-bridges';
+import { buildRiverBridgeSteps } from './city/river-bridges';
 import { buildTaipeiRoadSteps } from './city/road-surfaces';
 import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach, taipeiRiverBridges } from './city/tables';
 import { buildFeatureSteps } from './features';
@@ -71,8 +71,7 @@ export function* buildSongshanSteps(
   yield;
 
   const medianLamps = yield* buildMedianLampSteps(groups.roads, roads, height, data.roadLightingTracks);
-  const riverBridges = buildTaipeiRiverBridges(groups.roads, height);
-  yield;
+  const riverBridges = yield* buildRiverBridgeSteps(groups.roads, height);
   const riverBridgeRoads = new Set(taipeiRiverBridges.flatMap(({ source }) => source));
   const { asphalt, white } = mats;
   const road = yield* buildTaipeiRoadSteps({
@@ -107,6 +106,7 @@ export function* buildSongshanSteps(
   }
   yield* batches.finish();
   const runwayLights = addRunwayLights(site);
+  yield;
   const airportLamps = buildSongshanForecourtLamps(groups.buildings, {
     data: { ...data, forecourt },
     roadParent: groups.roads,
@@ -114,6 +114,7 @@ export function* buildSongshanSteps(
     apronMaterial,
     pavingMaterial: drives.materials.paving,
   });
+  yield;
   const switchFacades = collectFacadeLights(root);
 
   const switched = [medianLamps, skyline, city, drives, airportLamps, ...animated, runwayLights];

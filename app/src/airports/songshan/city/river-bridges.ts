@@ -1,5 +1,6 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
 import { resampleLine } from '../../../scene/blocks/buildings/landmark-parts';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
@@ -56,7 +57,9 @@ type Site = BridgeMembers &
   };
 
 /** The bridges of the Keelung and the Tamsui. One that the mapped roads carry gets its structure only. */
-export function buildTaipeiRiverBridges(roads: Object3D, height: BasinHeight): RiverBridges {
+export const buildTaipeiRiverBridges = atOnce(buildRiverBridgeSteps);
+
+export function* buildRiverBridgeSteps(roads: Object3D, height: BasinHeight): BuildSteps<RiverBridges> {
   const root = addGroup(roads, '臺北跨河橋梁');
   const materials = createMaterials(COLOURS, { roughness: 0.77, side: DoubleSide });
   const shapes = createMergedShapes(root);
@@ -64,7 +67,8 @@ export function buildTaipeiRiverBridges(roads: Object3D, height: BasinHeight): R
   const streetLights: SoftLightSource[] = [];
   const accentLights: SoftLightSource[] = [];
 
-  root.userData.bridges = taipeiRiverBridges.map((bridge) => {
+  root.userData.bridges = [];
+  for (const bridge of taipeiRiverBridges) {
     const { name, style, width, existing, source } = bridge;
     const pedestrian = width <= WIDEST_FOOTBRIDGE_M;
     const kind = pedestrian ? FOOTBRIDGE : ROAD_BRIDGE;
@@ -102,8 +106,9 @@ export function buildTaipeiRiverBridges(roads: Object3D, height: BasinHeight): R
         accent: (position) => accentLights.push({ position, color: SIGNATURE_COLOURS[style].emissive }),
       });
     }
-    return { name, style, pedestrian, existing, source, length: Math.round(deck.length) };
-  });
+    root.userData.bridges.push({ name, style, pedestrian, existing, source, length: Math.round(deck.length) });
+    yield;
+  }
   for (const mesh of shapes.finish()) mesh.castShadow = false;
 
   const lights = [

@@ -56,7 +56,7 @@ export function* stitchRoadSteps(pieces: readonly RoadSegment[]): BuildSteps<Roa
   }
 
   const ground = paths.filter((path) => !isElevated(path));
-  const fromFlyover = measureRamps(ground, flyoverEnds);
+  const fromFlyover = yield* measureRampSteps(ground, flyoverEnds);
   for (const [index, path] of ground.entries()) {
     layOnRamps(path, fromFlyover);
     if (index % ITEMS_PER_STEP === 0) yield;
@@ -131,7 +131,10 @@ function* walkChains(edges: readonly Edge[]): Generator<PlanPoint[]> {
 }
 
 /** Tells the metres of street from a path's point to the next flyover. Only streets near one are searched. */
-function measureRamps(ground: readonly RoadPath[], flyoverEnds: readonly PlanPoint[]): (point: PlanPoint) => number {
+function* measureRampSteps(
+  ground: readonly RoadPath[],
+  flyoverEnds: readonly PlanPoint[],
+): BuildSteps<(point: PlanPoint) => number> {
   const cellOf = (x: number, z: number) => Math.floor(x / RAMP.lengthM) * 4096 + Math.floor(z / RAMP.lengthM);
   const near = new Set<number>();
   for (const [x, z] of flyoverEnds) {
@@ -146,6 +149,7 @@ function measureRamps(ground: readonly RoadPath[], flyoverEnds: readonly PlanPoi
       else if (run) run.push(point);
       else searched.push({ points: (run = [point]), bridge: false });
     }
+    yield;
   }
   const measure = measureFromBridges(searched as RoadSegment[]);
   return (point) => (isNear(point) ? measure(point) : Infinity);

@@ -15,11 +15,14 @@ export function joinFixedBridges({
   planned = [],
   selectables,
 }: Pick<SceneModel, 'groups' | 'planned' | 'selectables'>): void {
-  const parts = gates.children.flatMap((owner) =>
-    owner.children
-      .filter((child): child is Mesh => child instanceof Mesh && child.visible && isFixedPart(child))
-      .map((mesh): Part => ({ mesh, owner, planned: planned.includes(owner) })),
-  );
+  const parts: Part[] = [];
+  for (const owner of gates.children) {
+    owner.traverseVisible((mesh) => {
+      if (!(mesh instanceof Mesh) || mesh === owner) return;
+      // At Songshan a bridge is one group, and its segments are groups within it.
+      if (isFixedPart(mesh) || owner.userData.bridgeId) parts.push({ mesh, owner, planned: planned.includes(owner) });
+    });
+  }
   for (const alike of groupBy(parts, drawingOf).values()) {
     const joined = joinParts(alike);
     gates.add(joined);
@@ -42,9 +45,11 @@ function joinParts(parts: readonly Part[]): Mesh {
   let faces = 0;
   const ranges: { owner: Object3D; end: number }[] = [];
   const placed = parts.map(({ mesh, owner }) => {
-    mesh.updateMatrix();
-    owner.updateMatrix();
-    const geometry = copyGeometry(mesh.geometry).applyMatrix4(mesh.matrix).applyMatrix4(owner.matrix);
+    const geometry = copyGeometry(mesh.geometry);
+    for (let part: Object3D = mesh; part !== owner.parent; part = part.parent!) {
+      part.updateMatrix();
+      geometry.applyMatrix4(part.matrix);
+    }
     faces += (geometry.index ?? geometry.getAttribute('position')).count / 3;
     ranges.push({ owner, end: faces });
     mesh.removeFromParent();
