@@ -86,7 +86,7 @@ const WALKWAY_CANOPY = {
   name: '第一航廈人行道頂棚',
   height: 4.2,
   structure: 'driveway-canopy',
-  ring: rectangle(-93.4, -89.2, -62, 62),
+  ring: rectangle(-92.2, -90.2, -62, 62), // between the coach station's wall and the road
 };
 
 type Terrace = { id: string; name: string; points: LocalRing; terrace_level?: 'lower'; platformBase?: number };

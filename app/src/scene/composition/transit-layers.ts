@@ -49,7 +49,7 @@ export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPai
   const departureRoad = airport === 'RCKH' ? model.features.get('DEPARTURE-ROAD') : undefined;
   const name = capabilities.ready.includes('metro') ? capabilities.metro_provider : null;
   const providers = name ? { [name]: await METRO_PROVIDERS[name]?.() } : {};
-  layers.metro = selectMetroLayer(capabilities, providers, {
+  layers.metro = await selectMetroLayer(capabilities, providers, {
     data: metroData,
     scene,
     camera,

@@ -12,12 +12,12 @@ test('a name without a function of its own fails with the sentence for the page'
     );
 });
 
-test('a page has the metro that it names, or one that does nothing', () => {
+test('a page has the metro that it names, or one that does nothing', async () => {
   const layer = createNullMetroLayer();
   const options = {} as MetroLayerOptions;
   expect(selectMetroLayer(SCENE_CAPABILITIES.RCSS, { wenhu: () => layer }, options)).toBe(layer);
   expect(() => selectMetroLayer(SCENE_CAPABILITIES.RCSS, {}, options)).toThrow('捷運模型尚未接入：wenhu');
-  expect(selectMetroLayer(SCENE_CAPABILITIES.RCMQ, {}, options).search()).toEqual([]);
+  expect((await selectMetroLayer(SCENE_CAPABILITIES.RCMQ, {}, options)).search()).toEqual([]);
 });
 
 test('every source is listed once, as it was first named', () => {

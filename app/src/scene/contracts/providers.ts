@@ -21,7 +21,7 @@ export function selectMetroLayer(
   capabilities: Pick<SceneCapabilities, 'ready' | 'metro_provider'>,
   providers: Partial<Record<NonNullable<SceneCapabilities['metro_provider']>, MetroProvider>>,
   options: MetroLayerOptions,
-): MetroLayer {
+): ReturnType<MetroProvider> {
   if (!capabilities.ready.includes('metro')) return createNullMetroLayer();
   return requireProvider(capabilities.metro_provider, providers, '捷運模型')(options);
 }

@@ -54,4 +54,5 @@ export type MetroLayerOptions = {
   onFollow(trainId: string): void;
 };
 
-export type MetroProvider = (options: MetroLayerOptions) => MetroLayer;
+/** A provider whose build is long does it in slices, and answers when it is done. */
+export type MetroProvider = (options: MetroLayerOptions) => MetroLayer | Promise<MetroLayer>;

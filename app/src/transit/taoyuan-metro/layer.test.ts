@@ -24,7 +24,7 @@ async function open(answer: (now: number) => unknown) {
   openAirportPage('RCTP');
   const page = { now: NOON, answer };
   const scene = new Scene();
-  const layer = createTaoyuanMetroLayer({
+  const layer = await createTaoyuanMetroLayer({
     data,
     scene,
     camera: new PerspectiveCamera(),

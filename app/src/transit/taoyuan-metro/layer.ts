@@ -1,12 +1,14 @@
 import { escapeHtml } from '../../core/text';
 import { appFetch } from '../../runtime/requests/app-fetch';
+import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
+import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
 import { applyRailIdentity, railIdentity } from '../kit/cards/identity';
 import { createTransitLabel } from '../kit/cards/labels';
 import { isCardShown, openTransitCard, renderTransitCard } from '../kit/cards/live-card';
 import { nameView } from '../kit/cards/metro-panel';
 import { syncFollowButton } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
-import { buildMetroNetwork } from '../kit/network/metro-network';
+import { buildMetroNetworkSteps } from '../kit/network/metro-network';
 import { buildFarLine } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { stationCard, trainCard, trainTitle } from './cards';
@@ -28,7 +30,7 @@ const STATION_LABEL = { aboveM: 10, offsetY: 18 };
 const ALL_LABELS = { stations: true, trains: true };
 
 /** The Airport MRT in Taoyuan's scene: its line, its trains by estimate, their cards and the stations' sounds. */
-export function createTaoyuanMetroLayer({
+export async function createTaoyuanMetroLayer({
   data,
   scene,
   camera,
@@ -41,8 +43,9 @@ export function createTaoyuanMetroLayer({
   fetcher = appFetch,
   clock = () => Date.now() / 1000,
   audio = createStationAudio(),
-}: TaoyuanMetroOptions): MetroLayer {
-  const network = buildMetroNetwork(data, terrainHeight);
+}: TaoyuanMetroOptions): Promise<MetroLayer> {
+  const network = await finishInSlices(buildMetroNetworkSteps(data, terrainHeight));
+  await finishInSlices(prepareAirportMrtCarSteps());
   const farLine = buildFarLine(network.paths.get('S')!, railIdentity('taoyuan', 'A').color, terrainHeight);
   scene.add(network.root.add(farLine));
   let selection: { type: 'station' | 'train'; id: string; label: HTMLElement } | undefined;

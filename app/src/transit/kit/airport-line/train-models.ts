@@ -1,5 +1,6 @@
 import { Group } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { carCentreDistances } from '../trains/car-poses';
 import { giveOwnGlass, type TrainModel } from '../trains/train-model';
 import { buildAirportMrtCar } from './cars';
@@ -20,4 +21,11 @@ export function createAirportMrtTrain(type: AirportMrtType): TrainModel<AirportM
   useBundledGeometry(root.add(...cars), `metro:${type}`);
   const look = { width: 2.9, height: 3.65, body: STEEL, stripe: spec.stripe };
   return { root, cars, spec, look, dispose: giveOwnGlass(root) };
+}
+
+/** Builds every kind of car ahead of the first report, which would else have to build them all at once. */
+export function* prepareAirportMrtCarSteps(): BuildSteps<void> {
+  for (const type of ['commuter', 'express'] as const) {
+    for (const index of airportMrtTrainSpecs[type].cars.keys()) yield buildAirportMrtCar(type, index);
+  }
 }

@@ -1,4 +1,5 @@
 import { Group, type Object3D } from 'three';
+import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { MetroNetworkData, MetroStation, MetroTrack } from '../network-data';
 import { type TrackPath, trackYaw } from '../track-path';
@@ -7,7 +8,7 @@ import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms, type PlatformLayout, UNDERGROUND_STATION_M } from './platform-layout';
 import { addStationPlatforms } from './station-platforms';
 import { buildStationStructure } from './station-structure';
-import { batchStillMeshes } from './still-batches';
+import { batchStillMeshSteps } from './still-batches';
 import {
   buildInnerTrack,
   buildRails,
@@ -28,7 +29,9 @@ const HEADING_REACH_M = 20;
  * it takes about a dozen draws. With `batched: false` the caller may change `structure` and `ghostStructure` first, and
  * then hands both to `batchStillMeshes`.
  */
-export function buildMetroNetwork(
+export const buildMetroNetwork = atOnce(buildMetroNetworkSteps);
+
+export function* buildMetroNetworkSteps(
   data: Pick<MetroNetworkData, 'stations' | 'tracks'>,
   terrainHeight: GroundHeight = () => 0,
   { name = 'Airport MRT · A10–A19', batched = true } = {},
@@ -115,11 +118,11 @@ export function buildMetroNetwork(
     ghosts.followSources();
   }
 
-  paths.forEach(addTrack);
-  stations.forEach(addStation);
+  for (const path of paths.values()) yield addTrack(path);
+  for (const station of stations) yield addStation(station);
   if (piers.length > 0) structure.add(instancePiers(piers, materials.concrete));
   structure.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
-  if (batched) [structure, ghostStructure].forEach(batchStillMeshes);
+  if (batched) for (const group of [structure, ghostStructure]) yield* batchStillMeshSteps(group);
   return Object.assign(frame, { structure, materials, ghosts, paths, stationObjects, pickables, setNight });
 }
 

@@ -7,6 +7,7 @@ import {
   type MeshBasicMaterial,
   type Object3D,
 } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import { groupBy } from '../../../scene/render/plain-meshes';
 import { holdStill } from '../../../scene/render/resting-matrices';
@@ -28,7 +29,9 @@ function drawKey({ material, renderOrder }: Mesh): string {
  * Draws all meshes under `root` with one draw for each material, or each kind of plain colour, however many stations
  * they are. Each can still be tapped, but none moved or hidden alone: hide `root`, or a material by its `visible`.
  */
-export function batchStillMeshes(root: Object3D): void {
+export const batchStillMeshes = atOnce(batchStillMeshSteps);
+
+export function* batchStillMeshSteps(root: Object3D): BuildSteps<void> {
   const meshes: Mesh[] = [];
   root.traverse((part) => {
     if (part instanceof Mesh && !(part instanceof InstancedMesh) && !Array.isArray(part.material)) meshes.push(part);
@@ -40,6 +43,7 @@ export function batchStillMeshes(root: Object3D): void {
     members.forEach(together.add);
     together.refresh();
     root.children.at(-1)!.renderOrder = members[0].renderOrder;
+    yield;
   }
   holdStill(root);
 }
