@@ -56,7 +56,7 @@ const session = await openSession({ name: icao, values, built: true, prepare });
 try {
   const [map, flights] = [await session.openBeside('/#map'), await session.openBeside('/#flights')];
   const pages = { scene: session, map, flights };
-  for (const { ready } of Object.values(pages)) if (ready) throw new Error(ready);
+  for (const { ready, faults } of Object.values(pages)) if (ready) throw new Error([ready, ...faults].join('\n'));
   const [island, board] = [watchIsland(map.page), watchFlights(flights.page)];
 
   const started = performance.now();
