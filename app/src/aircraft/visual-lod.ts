@@ -113,6 +113,8 @@ export type VisualLodManager = {
   readonly context: VisualLodContext;
   /** Milliseconds. */
   update(now: number): void;
+  /** Update after update for so many milliseconds, while nobody looks. True when all that is far is simplified. */
+  settle(budgetMs: number): boolean;
   dispose(): void;
 };
 
@@ -182,6 +184,7 @@ export function createVisualLodManager({
   let lastProfile: RenderProfile | undefined;
   let updatedAt = -Infinity;
   let scannedAt = -Infinity;
+  let isSettled = false;
 
   function scan(): void {
     for (const [object, { simplified }] of tracked) {
@@ -236,6 +239,16 @@ export function createVisualLodManager({
       if (entry.far && entry.simplified) count(entry.simplified);
       else stats.near++;
     }
+    isSettled = !built && !shapes.isBusy();
+  }
+
+  function settle(budgetMs: number): boolean {
+    const end = clock() + budgetMs;
+    do {
+      updatedAt = -Infinity;
+      update(clock());
+    } while (!isSettled && clock() < end);
+    return isSettled;
   }
 
   function show({ object, spec, far }: Tracked, simplified: Simplified): void {
@@ -281,6 +294,7 @@ export function createVisualLodManager({
     stats,
     context,
     update,
+    settle,
     dispose() {
       for (const { object, simplified } of tracked.values()) if (simplified) restore(object, simplified);
       tracked.clear();
@@ -411,6 +425,7 @@ function createShapes(clock: () => number) {
 
   return {
     work,
+    isBusy: () => job !== null,
     /** The same body for a few pixels. */
     speckOf(body: BufferGeometry, spec: Required<VisualLodSpec>): BufferGeometry | null | undefined {
       const shapeKey = keyOf(spec, 'speck');

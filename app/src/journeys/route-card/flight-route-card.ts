@@ -14,7 +14,7 @@ import {
   routeCardState,
   routeStatusText,
 } from './card-state';
-import { createRouteInfoDialog } from './info-dialog';
+import { createRouteCardDialog } from './info-dialog';
 import { aircraftGlyph, drawFlightRouteMap } from './map';
 import { isRecent, matchObservedAircraft, readSeenAircraft, type SeenAircraft } from './observation';
 import { createPlaneMotion } from './plane-motion';
@@ -52,7 +52,7 @@ export function createFlightRouteCard(
   let failed = false;
   let state: RouteCardState = 'waiting';
   let drawnKey = '';
-  let dialog: ReturnType<typeof createRouteInfoDialog> | undefined;
+  let dialog: ReturnType<typeof createRouteCardDialog> | undefined;
 
   const life = new AbortController();
   const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
@@ -154,7 +154,7 @@ export function createFlightRouteCard(
 
   function explain({ target }: Event): void {
     if (!(target as Element).closest('[data-route-info]')) return;
-    dialog ??= createRouteInfoDialog(focusInfoButton);
+    dialog ??= createRouteCardDialog(focusInfoButton);
     dialog.open({ isDemo: state === 'demo', isStill: reducedMotion.matches });
   }
 

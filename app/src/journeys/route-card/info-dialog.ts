@@ -1,22 +1,20 @@
 import { POSITION_SOURCES } from '../../core/sources';
-import { ctaIcon } from '../../runtime/page/page-utilities';
-import { createSheetDialog } from '../../runtime/sheets/sheet-dialog';
+import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 
 /** What the route map shows, and whose data it is. */
-export function createRouteInfoDialog(onClose: () => void) {
-  const dialog = document.createElement('dialog');
-  dialog.id = 'app-flight-route-info-dialog';
-  dialog.className = 'app-dropdown-dialog app-explanation-dialog';
+export function createRouteCardDialog(onClose: () => void) {
+  const { dialog, panel, signal, close, dispose } = createPanelDialog({
+    id: 'app-flight-route-info-dialog',
+    className: 'app-explanation-dialog',
+    placement: 'center',
+  });
   dialog.setAttribute('aria-labelledby', 'app-flight-route-info-title');
-  dialog.innerHTML = `<section class="app-dropdown-panel">
-    <header><h2 id="app-flight-route-info-title">航線與位置說明</h2><button type="button" class="small-icon" aria-label="關閉">${ctaIcon('close')}</button></header>
+  panel.innerHTML = `${sheetHeadingMarkup('app-flight-route-info-title', '航線與位置說明', 'aria-label="關閉"')}<div class="app-dropdown-options">
     <p id="app-flight-route-info-copy"></p>
     <p class="app-route-attribution">機場座標：OurAirports · 陸地：Natural Earth · 位置：${POSITION_SOURCES.aggregator.name}／OpenSky，桃園、高雄另含Ferrowind · 班號配對非航管確認</p>
-  </section>`;
-  document.body.append(dialog);
-  const sheet = createSheetDialog(dialog, dialog.querySelector('section')!, { placement: 'center' });
-  dialog.querySelector('button')!.addEventListener('click', () => dialog.close());
-  dialog.addEventListener('close', onClose);
+  </div>`;
+  panel.querySelector('button')!.addEventListener('click', close);
+  dialog.addEventListener('close', onClose, { signal });
 
   return {
     open({ isDemo, isStill }: { isDemo: boolean; isStill: boolean }): void {
@@ -28,10 +26,6 @@ export function createRouteInfoDialog(onClose: () => void) {
       ].join('');
       dialog.showModal();
     },
-    dispose(): void {
-      dialog.removeEventListener('close', onClose);
-      sheet.dispose();
-      dialog.remove();
-    },
+    dispose,
   };
 }

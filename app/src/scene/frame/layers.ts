@@ -42,6 +42,7 @@ export type FrameLayers = {
   peripheralBuildings?: Timed;
   visualLod?: Timed;
   distantBlocks?: Timed & { stats: { savedDraws: number } };
+  drawPools?: { showAgain(): void };
   distantBatches?: {
     update(camera: Camera, viewportHeight: number, now: number): void;
     stats: { savedCalls: number };

@@ -1,4 +1,4 @@
-import { InstancedMesh, Material, type Mesh, Object3D } from 'three';
+import { InstancedMesh, type Material, type Mesh, Object3D } from 'three';
 import { originalMaterial } from './shadow-bias';
 
 const OBJECT_HOOKS = ['onBeforeRender', 'onAfterRender', 'onBeforeShadow', 'onAfterShadow'] as const;
@@ -8,26 +8,30 @@ const OBJECT_HOOKS = ['onBeforeRender', 'onAfterRender', 'onBeforeShadow', 'onAf
  * only then may it be drawn together with others.
  */
 export function plainMaterial(object: Object3D, marks: ReadonlySet<string>): Material | undefined {
-  const mesh = object as Mesh & { isSkinnedMesh?: boolean };
-  if (!mesh.isMesh || mesh.isSkinnedMesh || mesh instanceof InstancedMesh || mesh.children.length > 0) return undefined;
-  const { material, geometry } = mesh;
+  const mesh = object as Mesh;
+  if (!mesh.isMesh || mesh instanceof InstancedMesh || mesh.children.length > 0) return undefined;
+  const { material } = mesh;
   const plain =
     mesh.visible &&
     !Array.isArray(material) &&
     !material.transparent &&
-    Object.keys(geometry.morphAttributes).length === 0 &&
-    mesh.animations.length === 0 &&
-    !mesh.customDepthMaterial &&
-    !mesh.customDistanceMaterial &&
-    OBJECT_HOOKS.every((hook) => mesh[hook] === Object3D.prototype[hook]) &&
+    isDrawnAsUsual(mesh) &&
     Object.keys(mesh.userData).every((mark) => marks.has(mark));
   if (!plain) return undefined;
   if (mesh.matrixAutoUpdate) mesh.updateMatrix();
   return mesh.matrix.determinant() > 0 ? (material as Material) : undefined; // a mirrored mesh turns its faces
 }
 
-export const isShaderPatched = (material: Material): boolean =>
-  originalMaterial(material).onBeforeCompile !== Material.prototype.onBeforeCompile;
+export const isDrawnAsUsual = (mesh: Mesh): boolean =>
+  !('isSkinnedMesh' in mesh) &&
+  Object.keys(mesh.geometry.morphAttributes).length === 0 &&
+  mesh.animations.length === 0 &&
+  !mesh.customDepthMaterial &&
+  !mesh.customDistanceMaterial &&
+  OBJECT_HOOKS.every((hook) => mesh[hook] === Object3D.prototype[hook]);
+
+/** A hook that takes no shader cannot change one. */
+export const isShaderPatched = (material: Material): boolean => originalMaterial(material).onBeforeCompile.length > 0;
 
 /** Meshes with the same text differ in nothing but their shape and place. */
 export function drawingKey(mesh: Mesh): string {

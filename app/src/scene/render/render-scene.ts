@@ -69,6 +69,7 @@ export function createSceneRender({
     try {
       draw();
     } finally {
+      layers.drawPools?.showAgain();
       fog.near = near;
       fog.far = far;
     }

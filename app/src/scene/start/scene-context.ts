@@ -41,6 +41,7 @@ import type { SourcesDialog } from '../panels/sources-dialog';
 import type { DistanceCulling } from '../render/distance-culling';
 import type { DistantBatches } from '../render/distant-batches';
 import type { PeripheralBuildingLod } from '../render/peripheral-buildings';
+import type { DrawPools } from '../render/pools/draw-pools';
 import type { SceneStage } from '../render/renderer';
 import type { SearchDialog, SearchItem } from '../selection/search-dialog';
 import type { SceneSelection, SelectionOperations } from '../selection/selection';
@@ -82,6 +83,7 @@ export type SceneLayers = {
   visualLod?: VisualLodManager;
   distantBlocks?: DistantBlockLod;
   distantBatches?: DistantBatches;
+  drawPools?: DrawPools;
 };
 
 /** What the user does with the scene at the moment. Nothing of it outlives the page. */

@@ -16,6 +16,7 @@ import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
 import { createDistantBatches } from '../render/distant-batches';
 import { prepareForDusk } from '../render/night-programs';
+import { createDrawPools } from '../render/pools/draw-pools';
 import { createSceneStage, drawGlassOnce, type SceneStage } from '../render/renderer';
 import { holdStill } from '../render/resting-matrices';
 import type { SceneContext } from './scene-context';
@@ -24,6 +25,7 @@ import { publishSceneDiagnostics } from './scene-diagnostics';
 import { indexSceneFeatures, loadSceneInputs, type SceneInputs } from './scene-inputs';
 import { applyStartView } from './start-view';
 
+const SETTLE = { sliceMs: 30, mostMs: 2_500 };
 const FONT_MS = 5_000;
 const COMPILE_MS = 15_000;
 
@@ -138,6 +140,7 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
   for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
   drawGlassOnce(scene);
+  await settleDetail(context);
   if (renderer.compileAsync) {
     await withTimeout(renderer.compileAsync(scene, camera), {
       timeout: COMPILE_MS,
@@ -155,6 +158,20 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   intro.finish();
   renderScene();
   await yieldToMain();
+}
+
+/** Far aircraft are simplified and meshes pooled now, so that the first seconds are as smooth as the later ones. */
+async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
+  const pools = createDrawPools(scene);
+  layers.drawPools = pools;
+  const end = performance.now() + SETTLE.mostMs;
+  const inSlices = async (step: () => boolean) => {
+    while (performance.now() < end && !step()) await yieldToMain();
+  };
+  camera.updateMatrixWorld();
+  layers.culling?.update(performance.now());
+  await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
+  await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
 }
 
 const isSeen = () => !document.hidden && isAppForeground();

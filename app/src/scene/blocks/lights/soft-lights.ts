@@ -4,6 +4,7 @@ import {
   BufferGeometry,
   Color,
   MathUtils,
+  type Object3D,
   Points,
   ShaderMaterial,
   Vector4,
@@ -36,24 +37,31 @@ const WORLD_PER_SIZE = 4 * Math.tan(MathUtils.degToRad(19));
 const VERTEX_SHADER = /* glsl */ `
 #include <common>
 #include <logdepthbuf_pars_vertex>
-uniform float size, minPixels, maxPixels, pixelRatio, viewportHeight, worldScale, worldPerSize;
+uniform float size, minPixels, maxPixels, brightness, pixelRatio, viewportHeight, worldScale, worldPerSize;
+#ifdef POOLED
+  attribute vec3 lightLook;
+#endif
 attribute vec3 lightColor;
 attribute vec3 lightDirection;
 varying vec3 vLightColor;
 varying float vOpacity;
 varying float vSmall;
+varying float vBrightness;
 void main() {
+  #ifndef POOLED
+    vec3 lightLook = vec3(max(size, minPixels / 3.0) * worldScale, maxPixels, brightness);
+  #endif
   vLightColor = lightColor;
+  vBrightness = lightLook.z;
   vec4 worldPosition = modelMatrix * vec4(position, 1.0);
   vec4 mvPosition = viewMatrix * worldPosition;
   gl_Position = projectionMatrix * mvPosition;
   #include <logdepthbuf_vertex>
 
   float depth = isPerspectiveMatrix(projectionMatrix) ? max(0.001, -mvPosition.z) : 1.0;
-  float diameter = max(size, minPixels / 3.0) * worldPerSize * worldScale
-    * viewportHeight * 0.5 * abs(projectionMatrix[1][1]) / depth;
+  float diameter = lightLook.x * worldPerSize * viewportHeight * 0.5 * abs(projectionMatrix[1][1]) / depth;
   float smallest = max(2.0, pixelRatio);
-  gl_PointSize = max(smallest, min(diameter, maxPixels * pixelRatio));
+  gl_PointSize = max(smallest, min(diameter, lightLook.y * pixelRatio));
   // Too small to draw at its true size: dimmed instead, so that it never flickers between pixels.
   float fade = min(1.0, diameter / smallest);
 
@@ -70,17 +78,17 @@ void main() {
 const FRAGMENT_SHADER = /* glsl */ `
 #include <common>
 #include <logdepthbuf_pars_fragment>
-uniform float brightness;
 varying vec3 vLightColor;
 varying float vOpacity;
 varying float vSmall;
+varying float vBrightness;
 void main() {
   float r = length(gl_PointCoord - 0.5) * 2.0;
   if (r > 1.0 || vOpacity <= 0.0) discard;
   #include <logdepthbuf_fragment>
   float core = 1.0 - smoothstep(0.12, 0.4, r);
   float halo = exp(-2.7 * r * r) * (1.0 - smoothstep(0.8, 1.0, r));
-  vec3 light = vLightColor * brightness * 1.5;
+  vec3 light = vLightColor * vBrightness * 1.5;
   // A screen shows no colour brighter than 1: a blue lamp stays blue however bright it is. The few pixels of a small
   // light miss its core, so there the rest of the brightness makes up for it.
   float strength = max(1.0, max(light.r, max(light.g, light.b)));
@@ -129,6 +137,13 @@ export function createSoftLights(
   lights.name = 'Soft light sources';
   lights.onBeforeRender = fitToView;
   return lights;
+}
+
+/** Soft lights that are drawn just as `createSoftLights` made them. */
+export function isPlainSoftLights(object: Object3D): object is SoftLights {
+  const { onBeforeRender, material, renderOrder } = object as SoftLights;
+  const isUnpatched = onBeforeRender === fitToView && material.onBeforeCompile.length === 0 && material.fragmentShader === FRAGMENT_SHADER;
+  return isUnpatched && material.visible && material.depthTest && renderOrder === 0;
 }
 
 const viewport = new Vector4();

@@ -1,0 +1,101 @@
+import {
+  type BatchedMesh,
+  BoxGeometry,
+  Group,
+  InstancedMesh,
+  Matrix4,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  PerspectiveCamera,
+  type Points,
+  Scene,
+} from 'three';
+import { expect, test } from 'vitest';
+import { addShaderPatch } from '../../blocks/geometry/shader-patch';
+import { createSoftLights } from '../../blocks/lights/soft-lights';
+import { createDrawPools } from './draw-pools';
+
+const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
+  const mesh = new Mesh(new BoxGeometry(), material);
+  mesh.position.set(x, 0, -50);
+  return mesh;
+};
+
+function open(...objects: Object3D[]) {
+  const scene = new Scene().add(new Group().add(...objects));
+  const camera = new PerspectiveCamera();
+  createDrawPools(scene, { clock: () => 0 });
+
+  /** Each draw of one picture, as the renderer would find them: the x of every mesh or piece in it. */
+  function draws(): number[][] {
+    const found: number[][] = [];
+    scene.updateMatrixWorld();
+    const hooked = [{}, scene, camera] as unknown as Parameters<Scene['onBeforeRender']>;
+    scene.onBeforeRender(...hooked);
+    scene.traverseVisible((object) => {
+      const pool = object as BatchedMesh;
+      if (pool.isBatchedMesh) {
+        pool.onBeforeRender({} as never, scene, camera, pool.geometry, pool.material as never, null as never);
+        const ids = (pool as unknown as { _instanceInfo: { active: boolean; visible: boolean }[] })._instanceInfo;
+        const xOf = (id: number) => pool.getMatrixAt(id, new Matrix4()).premultiply(pool.matrixWorld).elements[12];
+        found.push(ids.flatMap(({ active, visible }, id) => (active && visible ? xOf(id) : [])).sort());
+      } else if ((object as Points).isPoints) {
+        const { attributes, drawRange } = (object as Points).geometry;
+        found.push(Array.from({ length: drawRange.count }, (_, light) => attributes['position'].getX(light)));
+      } else if ((object as Mesh).isMesh) found.push([object.matrixWorld.elements[12]]);
+    });
+    scene.onAfterRender(...hooked);
+    return found;
+  }
+  return { scene, draws };
+}
+
+test('meshes of any colour are one draw, which follows them as they move, hide, fade and leave', () => {
+  const [one, two, three] = [box(1), box(2), box(3)];
+  const { draws } = open(one, two, three, box(900));
+  expect(draws()).toEqual([[1, 2, 3]]); // the fourth is out of sight
+  expect([one.visible, one.parent!.visible]).toEqual([true, true]);
+
+  one.position.x = 4;
+  two.visible = false;
+  expect(draws()).toEqual([[3, 4]]);
+  three.material.transparent = true;
+  expect(draws()).toEqual([[3], [4]]);
+  three.material.transparent = false;
+  one.removeFromParent();
+  expect(draws()).toEqual([[3]]);
+});
+
+test('what a pool could not draw alike stays by itself', () => {
+  const patched = new MeshStandardMaterial();
+  addShaderPatch(patched, 'reads its own frame', (shader) => shader);
+  const mirrored = box(3);
+  mirrored.scale.x = -1;
+  const rewritten = box(4);
+  const { draws } = open(box(1, patched), box(2, patched), mirrored, rewritten, box(5));
+  for (let frame = 0; frame < 5; frame++) {
+    rewritten.geometry.attributes['position'].needsUpdate = true;
+    draws();
+  }
+  expect(draws()).toEqual([[1], [2], [3], [4], [5]]);
+});
+
+test('instances are put in place, and pools go with their last mesh', () => {
+  const posts = new InstancedMesh(new BoxGeometry(), new MeshStandardMaterial(), 2);
+  posts.setMatrixAt(0, new Matrix4().makeTranslation(-7, 0, -50));
+  posts.setMatrixAt(1, new Matrix4().makeTranslation(7, 0, -50));
+  const { scene, draws } = open(posts);
+  draws();
+  const { geometry } = scene.getObjectByName('Pooled meshes') as BatchedMesh;
+  geometry.computeBoundingBox();
+  expect([geometry.boundingBox!.min.x, geometry.boundingBox!.max.x]).toEqual([-7.5, 7.5]);
+  posts.removeFromParent();
+  for (let frame = 0; frame < 130; frame++) draws();
+  expect(scene.getObjectByName('Pooled meshes')).toBeUndefined();
+});
+
+test('the lamps of several vehicles are one draw', () => {
+  const lamps = [10, 20].map((x) => createSoftLights([{ position: [1, 0, 0] }]).translateX(x));
+  expect(open(...lamps).draws()).toEqual([[11, 21]]);
+});

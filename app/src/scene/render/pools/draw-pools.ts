@@ -1,0 +1,225 @@
+import { type Camera, Frustum, Group, type LOD, type Mesh, type Object3D, type Scene } from 'three';
+import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
+import { describeMember, isDressedAlike, isSolid, type Member, revisionOf, type Share } from './members';
+import { createPool, frustumOf, type Pool } from './pool';
+import { instancesOf, poolShapeOf } from './shapes';
+
+const JOIN_MS = 1.5; // of a frame, for taking new meshes in; the others are drawn by themselves meanwhile
+const MOST_CHANGES = 3;
+const SWEEP_FRAMES = 120;
+
+export type DrawPools = ReturnType<typeof createDrawPools>;
+
+/**
+ * Draws the many small solid meshes of a scene in a few calls, and the picture stays the same. Nobody has to ask for it
+ * or know of it: before each picture the scene is read as it stands, and what a pool draws is hidden only while the
+ * renderer works. A mesh may move, hide, change its colour or leave as ever.
+ */
+export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
+  const root = new Group();
+  root.name = 'Draw pools';
+  root.matrixAutoUpdate = false;
+  const lights = createSoftLightPool();
+  root.add(lights.points);
+  scene.add(root);
+
+  const known = new WeakMap<Object3D, Member>();
+  const pooled = new Set<Member>();
+  const pools = new Map<string, Pool>();
+  /** The first mesh of each special material: a pool pays only from the second on. */
+  const firstOf = new Map<string, number>();
+  const view = new Frustum();
+  /** Written over in every frame; `hiddenCount` of them count. */
+  const hidden: Object3D[] = [];
+  let hiddenCount = 0;
+  let frame = 0;
+  let joinMs = 0;
+  let waiting = 0;
+  let eye: Camera;
+
+  function leave(member: Member): void {
+    for (const share of member.shares) {
+      share.piece?.pool.remove(share.piece);
+      delete share.piece;
+    }
+    member.isPooled = false;
+    pooled.delete(member);
+  }
+
+  function poolFor({ mesh }: Member, { poolKey, worn, ownLooks }: Share): Pool {
+    let pool = pools.get(poolKey);
+    if (pool) return pool;
+    pool = createPool(worn, ownLooks);
+    Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
+    if (!ownLooks) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
+    pool.beginFrame(frame);
+    pools.set(poolKey, pool);
+    root.add(pool.mesh);
+    return pool;
+  }
+
+  function hasCompany(member: Member): boolean {
+    for (const { ownLooks, poolKey } of member.shares) {
+      if (pools.get(poolKey)?.isFull()) return false;
+      if (ownLooks || pools.has(poolKey)) continue;
+      if (!firstOf.has(poolKey)) firstOf.set(poolKey, member.mesh.id);
+      if (firstOf.get(poolKey) === member.mesh.id) return false;
+    }
+    return true;
+  }
+
+  function join(member: Member): void {
+    const { mesh, geometry, revision } = member;
+    for (const share of member.shares) {
+      const { stretch, attributes } = share;
+      const shapeKey = [instancesOf(mesh)?.id, geometry.id, revision, stretch.start, stretch.count].join();
+      share.piece = poolFor(member, share).add(member, shapeKey, () => poolShapeOf(mesh, attributes, stretch));
+    }
+    member.isPooled = true;
+    pooled.add(member);
+    place(member);
+  }
+
+  function place(member: Member): void {
+    const { mesh, shares } = member;
+    const bounded = instancesOf(mesh) ?? mesh.geometry;
+    if (!bounded.boundingSphere) bounded.computeBoundingSphere();
+    member.place.copy(mesh.matrixWorld);
+    member.bounds.copy(bounded.boundingSphere!).applyMatrix4(member.place);
+    if (!mesh.frustumCulled) member.bounds.radius = Number.POSITIVE_INFINITY;
+    for (const { piece, ownLooks } of shares) if (ownLooks) piece!.pool.mesh.setMatrixAt(piece!.id, member.place);
+  }
+
+  function hasSpecialLook({ shares }: Member): boolean {
+    for (const { ownLooks } of shares) if (!ownLooks) return true;
+    return false;
+  }
+
+  /** The mesh's record as it is now; none when it cannot be pooled, or while this frame has no time for it. */
+  function memberOf(mesh: Mesh): Member | undefined {
+    const member = known.get(mesh);
+    let changes = member?.changes ?? 0;
+    if (changes >= MOST_CHANGES) return undefined;
+    if (member) {
+      if (isDressedAlike(member)) {
+        if (member.shares.length === 0) return undefined;
+        const hasMoved = !member.place.equals(mesh.matrixWorld);
+        if (member.revision === revisionOf(member) && !(hasMoved && hasSpecialLook(member))) {
+          if (hasMoved && member.isPooled) place(member);
+          return member;
+        }
+        changes++;
+      }
+      leave(member);
+    }
+    if (joinMs <= 0) {
+      waiting++;
+      return undefined;
+    }
+    const started = clock();
+    const described = describeMember(mesh, changes);
+    known.set(mesh, described);
+    joinMs -= clock() - started;
+    return changes < MOST_CHANGES ? described : undefined;
+  }
+
+  /** True when a pool draws the mesh in this frame. */
+  function take(mesh: Mesh): boolean {
+    const member = memberOf(mesh);
+    if (!member || !isSolid(member)) return false;
+    if (!member.isPooled) {
+      if (!hasCompany(member)) return false;
+      if (joinMs <= 0) {
+        waiting++;
+        return false;
+      }
+      const started = clock();
+      join(member);
+      joinMs -= clock() - started;
+    }
+    member.shownIn = frame;
+    member.inView = view.intersectsSphere(member.bounds);
+    member.casts = mesh.castShadow;
+    for (const { piece, material } of member.shares) piece!.pool.show(piece!, material);
+    return true;
+  }
+
+  /** True when the renderer has nothing left to do at or below `object`. Only the topmost of such is hidden. */
+  function visit(object: Object3D): boolean {
+    const kind = object as Partial<Mesh & LOD> & Record<string, unknown>;
+    if (kind['isGroup'] && object.renderOrder !== 0) return false; // it orders all that it holds
+    if (kind.isLOD && kind.autoUpdate) kind.update!(eye);
+    const { children } = object;
+    const before = hiddenCount;
+    let isDone = true;
+    for (let at = 0; at < children.length; at++) {
+      const child = children[at];
+      if (child.visible && !visit(child)) isDone = false;
+    }
+    if (!isDone) return false;
+    if (object.layers.test(eye.layers)) {
+      if (kind.isMesh) isDone = take(object as Mesh);
+      else if (kind['isPoints']) isDone = lights.take(object);
+      else isDone = !(kind['isLine'] || kind['isSprite'] || kind['isLight']);
+    }
+    if (!isDone) return false;
+    hiddenCount = before;
+    hidden[hiddenCount++] = object;
+    return true;
+  }
+
+  /** Lets go of meshes that have left the scene, and of pools that nobody needs. */
+  function sweep(): void {
+    for (const member of pooled) {
+      if (member.shownIn >= frame - 1) continue;
+      let top: Object3D = member.mesh;
+      while (top.parent) top = top.parent;
+      if (top !== scene) leave(member);
+    }
+    for (const [key, pool] of pools) {
+      if (!pool.isEmpty()) continue;
+      pool.dispose();
+      pools.delete(key);
+    }
+    for (const key of firstOf.keys()) if (!pools.has(key)) firstOf.delete(key);
+  }
+
+  function gather(camera: Camera, budgetMs: number): void {
+    eye = camera;
+    joinMs = budgetMs;
+    hiddenCount = waiting = 0;
+    if (++frame % SWEEP_FRAMES === 0) sweep();
+    frustumOf(camera, view);
+    for (const pool of pools.values()) pool.beginFrame(frame);
+    lights.begin();
+    for (const child of scene.children) if (child.visible && child !== root) visit(child);
+    lights.end();
+  }
+
+  scene.onBeforeRender = (_renderer, _scene, camera) => {
+    gather(camera, JOIN_MS);
+    for (let at = 0; at < hiddenCount; at++) hidden[at].visible = false;
+  };
+  scene.onAfterRender = showAgain;
+
+  /** Also for whoever's picture failed half-way. */
+  function showAgain(): void {
+    for (let at = 0; at < hiddenCount; at++) {
+      hidden[at].visible = true;
+      hidden[at] = root; // or the list would keep alive what has left the scene
+    }
+    hiddenCount = 0;
+  }
+
+  return {
+    showAgain,
+    /** Takes in what is shown, for so long and without drawing. True when nothing is left to take in. */
+    fill(camera: Camera, budgetMs: number): boolean {
+      scene.updateMatrixWorld();
+      const before = pooled.size;
+      gather(camera, budgetMs);
+      showAgain();
+      return waiting === 0 && pooled.size === before;
+    },
+  };
+}

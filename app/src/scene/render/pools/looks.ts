@@ -1,0 +1,113 @@
+import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
+import { isShaderPatched } from '../plain-meshes';
+import { originalMaterial } from '../shadow-bias';
+
+/** Numbers that a pool keeps for each of its pieces: colour and roughness, then glow and metalness. */
+export const LOOK_FLOATS = 8;
+
+/** What a piece's own look cannot say: all pieces of a pool agree in it. */
+const SHARED = [
+  'side',
+  'shadowSide',
+  'flatShading',
+  'fog',
+  'toneMapped',
+  'dithering',
+  'alphaTest',
+  'depthTest',
+  'depthWrite',
+  'depthFunc',
+  'colorWrite',
+  'polygonOffset',
+  'polygonOffsetFactor',
+  'polygonOffsetUnits',
+  'vertexColors',
+] as const;
+const OTHER_MAPS = [
+  'alphaMap',
+  'aoMap',
+  'bumpMap',
+  'displacementMap',
+  'envMap',
+  'lightMap',
+  'metalnessMap',
+  'normalMap',
+  'roughnessMap',
+] as const;
+
+/** A standard material whose shader nobody has changed: such ones differ in little but their looks. */
+export function isPlain(material: Material): material is MeshStandardMaterial {
+  const own = originalMaterial(material) as MeshStandardMaterial;
+  return (
+    own.type === 'MeshStandardMaterial' &&
+    !isShaderPatched(own) &&
+    !own.clippingPlanes &&
+    !own.stencilWrite &&
+    OTHER_MAPS.every((name) => !own[name])
+  );
+}
+
+/** Materials with the same text can be drawn by one. */
+export const plainLookKey = (material: MeshStandardMaterial): string =>
+  [
+    material !== originalMaterial(material),
+    material.map?.id,
+    material.emissiveMap?.id,
+    ...SHARED.map((name) => material[name]),
+  ].join();
+
+/** The attributes that a plain material reads. */
+export function plainAttributes(
+  { vertexColors, map, emissiveMap }: MeshStandardMaterial,
+  { geometry }: Mesh,
+): string[] {
+  const names = ['position', 'normal', ...(vertexColors ? ['color'] : []), ...(map || emissiveMap ? ['uv'] : [])];
+  return names.filter((name) => geometry.hasAttribute(name));
+}
+
+/** True when the look differs from what was written before. */
+export function writeLook(material: MeshStandardMaterial, looks: Float32Array, at: number): boolean {
+  const { color, emissive, emissiveIntensity: glow } = material;
+  look[0] = color.r;
+  look[1] = color.g;
+  look[2] = color.b;
+  look[3] = material.roughness;
+  look[4] = emissive.r * glow;
+  look[5] = emissive.g * glow;
+  look[6] = emissive.b * glow;
+  look[7] = material.metalness;
+  for (let part = 0; part < LOOK_FLOATS; part++) {
+    if (looks[at + part] === look[part]) continue;
+    looks.set(look, at);
+    return true;
+  }
+  return false;
+}
+const look = new Float32Array(LOOK_FLOATS);
+
+const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
+
+/** Draws like `sample`, but takes each piece's look from its row of `looks`. */
+export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
+  const material = new MeshStandardMaterial({ map: sample.map, emissiveMap: sample.emissiveMap });
+  for (const name of SHARED) Object.assign(material, { [name]: sample[name] });
+  const isRoofBiased = sample !== originalMaterial(sample);
+  material.customProgramCacheKey = () => `pooled-looks-${isRoofBiased}`;
+  material.onBeforeCompile = (shader, renderer) => {
+    if (isRoofBiased) sample.onBeforeCompile(shader, renderer);
+    shader.uniforms['poolLooks'] = looks;
+    shader.vertexShader = `uniform highp sampler2D poolLooks;\n${VARYINGS}${shader.vertexShader}`.replace(
+      '#include <batching_vertex>',
+      /* glsl */ `#include <batching_vertex>
+      int poolRow = int(getIndirectIndex(gl_DrawID));
+      vPoolSurface = texelFetch(poolLooks, ivec2(0, poolRow), 0);
+      vPoolGlow = texelFetch(poolLooks, ivec2(1, poolRow), 0);`,
+    );
+    shader.fragmentShader = (VARYINGS + shader.fragmentShader)
+      .replace('vec4( diffuse, opacity )', 'vec4( vPoolSurface.rgb, opacity )')
+      .replace('totalEmissiveRadiance = emissive;', 'totalEmissiveRadiance = vPoolGlow.rgb;')
+      .replace('#include <roughnessmap_fragment>', 'float roughnessFactor = vPoolSurface.a;')
+      .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
+  };
+  return material;
+}

@@ -1,0 +1,142 @@
+import {
+  type BufferAttribute,
+  type BufferGeometry,
+  type Material,
+  Matrix4,
+  type Mesh,
+  type MeshStandardMaterial,
+  Sphere,
+} from 'three';
+import { isDrawnAsUsual } from '../plain-meshes';
+import { originalMaterial } from '../shadow-bias';
+import { isPlain, plainAttributes, plainLookKey } from './looks';
+import type { Drawn, Piece } from './pool';
+import { instancesOf, type Stretch } from './shapes';
+
+/** A larger mesh is worth a draw of its own, and a copy of it would cost memory and time. */
+const MOST_VERTICES = 40_000;
+
+/** One material's share of a mesh, and the pool in which it belongs. */
+export type Share = {
+  worn: Material;
+  /** `worn` without the stand-in that roofs wear; faster to read. */
+  material: MeshStandardMaterial;
+  /** Its place in the mesh's list of materials, or −1. */
+  slot: number;
+  version: number;
+  map: unknown;
+  ownLooks: boolean;
+  poolKey: string;
+  attributes: string[];
+  stretch: Stretch;
+  piece?: Piece;
+};
+
+/** A mesh as it was when it was last looked at closely. Without shares it is drawn by itself. */
+export type Member = Drawn & {
+  mesh: Mesh;
+  worn: Mesh['material'];
+  geometry: BufferGeometry;
+  buffers: BufferAttribute[];
+  revision: number;
+  receiveShadow: boolean;
+  renderOrder: number;
+  place: Matrix4;
+  shares: Share[];
+  isPooled: boolean;
+  /** How often its shape was rewritten, or it moved where it must not. What keeps changing stays out of the pools. */
+  changes: number;
+};
+
+/** Changes whenever the shape is written to. */
+export function revisionOf({ mesh, buffers, geometry }: Member): number {
+  let revision =
+    (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, 2 ** 30) + geometry.drawRange.start;
+  for (const buffer of buffers) revision += buffer.version;
+  return revision;
+}
+
+export function describeMember(mesh: Mesh, changes: number): Member {
+  const { geometry, material: worn, receiveShadow, renderOrder } = mesh;
+  const instances = instancesOf(mesh);
+  const buffers = [...Object.values(geometry.attributes), geometry.index, instances?.instanceMatrix].flatMap(
+    (buffer) => (buffer ? ['data' in buffer ? buffer.data : buffer] : []),
+  ) as BufferAttribute[];
+  const place = new Matrix4().copy(mesh.matrixWorld);
+  const member: Member = {
+    shownIn: -1,
+    inView: false,
+    casts: false,
+    bounds: new Sphere(),
+    mesh,
+    worn,
+    geometry,
+    buffers,
+    revision: 0,
+    receiveShadow,
+    renderOrder,
+    place,
+    shares: [],
+    isPooled: false,
+    changes,
+  };
+  member.revision = revisionOf(member);
+  member.shares = sharesOf(mesh);
+  return member;
+}
+
+function sharesOf(mesh: Mesh): Share[] {
+  const { geometry, material } = mesh;
+  const instances = instancesOf(mesh);
+  const vertices = geometry.attributes['position']?.count ?? 0;
+  const isOrdinary =
+    isDrawnAsUsual(mesh) &&
+    !('isInstancedBufferGeometry' in geometry) &&
+    !instances?.instanceColor &&
+    mesh.matrixWorld.determinant() > 0; // a mirrored mesh turns its faces
+  const copied = vertices * (instances?.count ?? 1);
+  if (!isOrdinary || copied === 0 || copied > MOST_VERTICES) return [];
+
+  const { drawRange } = geometry;
+  const end = Math.min(geometry.index?.count ?? vertices, drawRange.start + drawRange.count);
+  const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: end, materialIndex: -1 }];
+  const shares = groups.map(({ start, count, materialIndex: slot = 0 }) => {
+    const from = Math.max(start, drawRange.start);
+    const worn = Array.isArray(material) ? material[slot] : material;
+    return worn && shareOf(mesh, worn, slot, { start: from, count: Math.min(start + count, end) - from });
+  });
+  return shares.every((share) => share !== undefined) ? shares : [];
+}
+
+function shareOf(mesh: Mesh, worn: Material, slot: number, stretch: Stretch): Share | undefined {
+  const material = originalMaterial(worn) as MeshStandardMaterial;
+  if (material.wireframe || 'isShaderMaterial' in material || stretch.count <= 0) return undefined;
+  const ownLooks = isPlain(worn);
+  // A changed shader may read a vertex as it stands in the mesh's own frame: such a pool keeps that frame.
+  if (!ownLooks && instancesOf(mesh)) return undefined;
+  const attributes = ownLooks ? plainAttributes(worn, mesh) : Object.keys(mesh.geometry.attributes).sort();
+  const layout = attributes.map((name) => name + mesh.geometry.attributes[name].itemSize);
+  const look = ownLooks ? plainLookKey(worn) : `${worn.uuid} ${mesh.matrixWorld.elements}`;
+  const poolKey = [look, layout, mesh.receiveShadow, mesh.renderOrder].join('|');
+  return { worn, material, slot, version: material.version, map: material.map, ownLooks, poolKey, attributes, stretch };
+}
+
+/** Whether the mesh still wears what it wore. Asked for every mesh of every frame. */
+export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrder, shares }: Member): boolean {
+  if (mesh.material !== worn || mesh.geometry !== geometry) return false;
+  if (mesh.receiveShadow !== receiveShadow || mesh.renderOrder !== renderOrder) return false;
+  for (const share of shares) {
+    const { material, slot } = share;
+    if (slot >= 0 && (worn as Material[])[slot] !== share.worn) return false;
+    if (material.map !== share.map) return false;
+    // Drawing a clear, two-sided material counts as a change of it.
+    if (!material.transparent && material.version !== share.version) return false;
+  }
+  return true;
+}
+
+/** What is clear must be drawn in order of distance, and so by itself. */
+export function isSolid({ shares }: Member): boolean {
+  for (const { material } of shares) if (material.transparent || !material.visible) return false;
+  return shares.length > 0;
+}

@@ -1,0 +1,141 @@
+import {
+  BatchedMesh,
+  type BufferGeometry,
+  type Camera,
+  DataTexture,
+  FloatType,
+  Frustum,
+  type Material,
+  Matrix4,
+  type MeshStandardMaterial,
+  RGBAFormat,
+  type Sphere,
+} from 'three';
+import { createPoolMaterial, LOOK_FLOATS, writeLook } from './looks';
+
+/** What a pool needs to know, in every frame, of a mesh that it draws. `bounds` is in the scene's frame. */
+export type Drawn = { shownIn: number; inView: boolean; casts: boolean; bounds: Sphere };
+export type Piece = { pool: Pool; id: number; shapeKey: string; drawn: Drawn };
+export type Pool = ReturnType<typeof createPool>;
+
+/** The rows of a texture that every phone allows. */
+const MOST_PIECES = 2048;
+const FIRST_PIECES = 32;
+const GROWTH = 1.5;
+const shadowView = new Frustum();
+const toClip = new Matrix4();
+
+export const frustumOf = (camera: Camera, into: Frustum): Frustum =>
+  into.setFromProjectionMatrix(toClip.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse));
+
+const looksFor = (rows: number) =>
+  new DataTexture(new Float32Array(rows * LOOK_FLOATS), LOOK_FLOATS / 4, rows, RGBAFormat, FloatType);
+
+/**
+ * Many meshes in one draw. With `ownLooks` each piece keeps its colour, glow and finish, and `sample` gives the rest;
+ * without, all wear `sample` itself.
+ */
+export function createPool(sample: Material, ownLooks: boolean) {
+  const looks = { value: looksFor(ownLooks ? FIRST_PIECES : 1) };
+  const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : sample;
+  const room = { vertices: 1, corners: 1 };
+  const mesh = new BatchedMesh(FIRST_PIECES, room.vertices, room.corners, material);
+  Object.assign(mesh, {
+    name: 'Pooled meshes',
+    frustumCulled: false,
+    perObjectFrustumCulled: false,
+    sortObjects: false,
+  });
+  mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
+  const shapes = new Map<string, { id: number; users: number }>();
+  const pieces: Piece[] = [];
+  let hasGaps = false;
+  let frame = 0;
+
+  mesh.onBeforeRender = (renderer, scene, camera, geometry, worn, group) => {
+    for (const { id, drawn } of pieces) mesh.setVisibleAt(id, drawn.shownIn === frame && drawn.inView);
+    BatchedMesh.prototype.onBeforeRender.call(mesh, renderer, scene, camera, geometry, worn, group);
+  };
+  mesh.onBeforeShadow = (renderer, scene, camera, shadowCamera, geometry, depth, group) => {
+    frustumOf(shadowCamera, shadowView);
+    for (const { id, drawn } of pieces)
+      mesh.setVisibleAt(id, drawn.shownIn === frame && drawn.casts && shadowView.intersectsSphere(drawn.bounds));
+    BatchedMesh.prototype.onBeforeShadow.call(mesh, renderer, scene, camera, shadowCamera, geometry, depth, group);
+  };
+
+  function store(shape: BufferGeometry): number {
+    const [vertices, corners] = [shape.attributes['position'].count, shape.index!.count];
+    const fits = () => vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
+    if (hasGaps && !fits()) {
+      mesh.optimize();
+      hasGaps = false;
+    }
+    if (!fits()) {
+      room.vertices = Math.ceil((room.vertices - mesh.unusedVertexCount + vertices) * GROWTH);
+      room.corners = Math.ceil((room.corners - mesh.unusedIndexCount + corners) * GROWTH);
+      mesh.setGeometrySize(room.vertices, room.corners);
+    }
+    return mesh.addGeometry(shape);
+  }
+
+  function makeRoomForPiece(): void {
+    if (pieces.length < mesh.maxInstanceCount) return;
+    mesh.setInstanceCount(pieces.length * 2);
+    if (!ownLooks) return;
+    const before = looks.value;
+    looks.value = looksFor(mesh.maxInstanceCount);
+    (looks.value.image.data as Float32Array).set(before.image.data as Float32Array);
+    before.dispose();
+  }
+
+  const pool = {
+    mesh,
+    ownLooks,
+    isFull: () => pieces.length >= MOST_PIECES,
+    isEmpty: () => pieces.length === 0,
+
+    /** Pieces with one `shapeKey` share one copy of the shape. */
+    add(drawn: Drawn, shapeKey: string, makeShape: () => BufferGeometry): Piece {
+      const shape = shapes.get(shapeKey) ?? { id: store(makeShape()), users: 0 };
+      shape.users++;
+      shapes.set(shapeKey, shape);
+      makeRoomForPiece();
+      looks.value.needsUpdate = true;
+      const piece = { pool, id: mesh.addInstance(shape.id), shapeKey, drawn };
+      pieces.push(piece);
+      return piece;
+    },
+
+    remove(piece: Piece): void {
+      pieces.splice(pieces.indexOf(piece), 1);
+      mesh.deleteInstance(piece.id);
+      const shape = shapes.get(piece.shapeKey)!;
+      if (--shape.users > 0) return;
+      shapes.delete(piece.shapeKey);
+      mesh.deleteGeometry(shape.id);
+      hasGaps = true;
+    },
+
+    beginFrame(next: number): void {
+      frame = next;
+      mesh.visible = mesh.castShadow = false;
+    },
+
+    /** The piece belongs to this frame's picture, or to its shadows. */
+    show({ id, drawn }: Piece, worn: Material): void {
+      if (drawn.casts) mesh.visible = mesh.castShadow = true;
+      if (!drawn.inView) return;
+      mesh.visible = true;
+      if (ownLooks && writeLook(worn as MeshStandardMaterial, looks.value.image.data as Float32Array, id * LOOK_FLOATS))
+        looks.value.needsUpdate = true;
+    },
+
+    dispose(): void {
+      mesh.removeFromParent();
+      mesh.dispose();
+      looks.value.dispose();
+      if (ownLooks) material.dispose();
+    },
+  };
+  return pool;
+}

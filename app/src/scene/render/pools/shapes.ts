@@ -1,0 +1,54 @@
+import { BufferAttribute, BufferGeometry, type InstancedMesh, Matrix3, Matrix4, type Mesh, Sphere } from 'three';
+
+/** The stretch of a mesh's geometry that one material draws: corners of its index, or vertices where it has none. */
+export type Stretch = { start: number; count: number };
+
+const placement = new Matrix4();
+const turning = new Matrix3();
+
+export const instancesOf = (mesh: Mesh): InstancedMesh | undefined =>
+  (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
+
+/** A copy in the one form that a pool holds: indexed, with only `names`, and with all instances put in place. */
+export function poolShapeOf(mesh: Mesh, names: readonly string[], { start, count }: Stretch): BufferGeometry {
+  const { attributes, index } = mesh.geometry;
+  const instances = instancesOf(mesh);
+  const copies = instances?.count ?? 1;
+  const corners = index ? index.array.subarray(start, start + count) : undefined;
+  const vertices = corners ? attributes['position'].count : count;
+  const first = corners ? 0 : start;
+
+  const shape = new BufferGeometry();
+  for (const name of names) {
+    const source = attributes[name];
+    const { itemSize } = source;
+    const values = new Float32Array(vertices * copies * itemSize);
+    if ('data' in source || source.normalized) {
+      for (let vertex = 0; vertex < vertices; vertex++)
+        for (let part = 0; part < itemSize; part++)
+          values[vertex * itemSize + part] = source.getComponent(first + vertex, part);
+    } else {
+      values.set(source.array.subarray(first * itemSize, (first + vertices) * itemSize));
+    }
+    for (let copy = 1; copy < copies; copy++) values.copyWithin(copy * vertices * itemSize, 0, vertices * itemSize);
+    shape.setAttribute(name, new BufferAttribute(values, itemSize));
+  }
+  const order = new Uint32Array(count * copies);
+  for (let copy = 0; copy < copies; copy++)
+    for (let corner = 0; corner < count; corner++)
+      order[copy * count + corner] = copy * vertices + (corners ? corners[corner] : corner);
+  shape.setIndex(new BufferAttribute(order, 1));
+  if (instances) placeCopies(shape, instances, vertices);
+  shape.boundingSphere = new Sphere(); // the pool's own culling is not used
+  return shape;
+}
+
+function placeCopies({ attributes }: BufferGeometry, instances: InstancedMesh, vertices: number): void {
+  for (let copy = 0; copy < instances.count; copy++) {
+    const part = (name: string) =>
+      new BufferAttribute(attributes[name].array.subarray(copy * vertices * 3, (copy + 1) * vertices * 3), 3);
+    instances.getMatrixAt(copy, placement);
+    part('position').applyMatrix4(placement);
+    if (attributes['normal']) part('normal').applyNormalMatrix(turning.getNormalMatrix(placement));
+  }
+}
