@@ -1,4 +1,5 @@
 import type { Browser, Page } from 'playwright-core';
+import { drawOnDemand } from './draw-on-demand';
 
 const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 
@@ -34,6 +35,7 @@ export async function openPage({ browser, url, size, theme, prepare, until, time
   });
   if (theme) await context.addInitScript((mode) => localStorage.setItem('airport-app-appearance-v1', mode), theme);
   const page = await context.newPage();
+  await drawOnDemand(page);
   const faults: string[] = [];
   page.on('console', (message) => {
     // a failed request is reported below with its address

@@ -30,26 +30,6 @@ window.addEventListener('airport-scene-load', (event) => {
   lastStage = name;
 });
 
-// Without a graphics card the drawing itself holds up the script, so only the calls are measured and nothing is drawn.
-const DRAWS = ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced'] as const;
-const context = WebGL2RenderingContext.prototype as unknown as Record<string, (...args: unknown[]) => void>;
-function swallow(owner: typeof context, names: readonly string[]): void {
-  for (const name of names) {
-    const draw = owner[name]!;
-    owner[name] = function (this: unknown, ...args) {
-      if (!meter.measuring) draw.apply(this, args);
-    };
-  }
-}
-swallow(context, DRAWS);
-
-const getExtension = context['getExtension']! as (name: string) => Record<string, (...args: unknown[]) => void> | null;
-context['getExtension'] = function (this: unknown, name) {
-  const extension = getExtension.call(this, name as string);
-  if (name === 'WEBGL_multi_draw' && extension) swallow(extension, ['multiDrawElementsWEBGL', 'multiDrawArraysWEBGL']);
-  return extension;
-};
-
 const requestFrame = window.requestAnimationFrame.bind(window);
 let frameTime = -1;
 window.requestAnimationFrame = (callback) =>

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import type { ClockSettings } from '../../host/server/clock';
 
 /** Every day has other flights and trains, so all checks see this one: a Wednesday, and no holiday. */
-export const CHECKED_DATE = '2026-12-23';
+export const CHECKED_DATE = '2026-12-30';
 
 /** A module tests/browser/NAME.check.ts exports `name` (a sentence) and `run`; the runner finds it by itself. */
 export type BrowserCheck = {

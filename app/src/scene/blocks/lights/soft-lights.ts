@@ -142,7 +142,10 @@ export function createSoftLights(
 /** Soft lights that are drawn just as `createSoftLights` made them. */
 export function isPlainSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
-  const isUnpatched = onBeforeRender === fitToView && material.onBeforeCompile.length === 0 && material.fragmentShader === FRAGMENT_SHADER;
+  const isUnpatched =
+    onBeforeRender === fitToView &&
+    material.onBeforeCompile.length === 0 &&
+    material.fragmentShader === FRAGMENT_SHADER;
   return isUnpatched && material.visible && material.depthTest && renderOrder === 0;
 }
 

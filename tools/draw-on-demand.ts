@@ -1,0 +1,52 @@
+import type { Page } from 'playwright-core';
+
+const SCRIPT = /* js */ `if (location.pathname.startsWith('/airports/')) {
+  let isDrawing = false;
+  let draws = 0;
+  const hold = (owner, name) => {
+    const draw = owner[name];
+    owner[name] = function (...args) {
+      if (!isDrawing) return;
+      draws++;
+      draw.apply(this, args);
+    };
+  };
+  const context = WebGL2RenderingContext.prototype;
+  for (const name of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
+    hold(context, name);
+  const { getExtension } = context;
+  context.getExtension = function (name) {
+    const extension = getExtension.call(this, name);
+    if (name === 'WEBGL_multi_draw' && extension) hold(extension, 'multiDrawElementsWEBGL');
+    return extension;
+  };
+
+  // The 3D library shows its scenes and renderers to whoever listens here.
+  const made = [];
+  window.__THREE_DEVTOOLS__ ??= new EventTarget();
+  __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => made.push(new WeakRef(detail)));
+
+  window.__drawOnePicture = async () => {
+    for (const thing of made.map((reference) => reference.deref())) {
+      if (thing?.shadowMap) thing.shadowMap.needsUpdate = true;
+      if (thing?.isScene) for (const { shadow } of thing.children) if (shadow) shadow.needsUpdate = true;
+    }
+    isDrawing = true;
+    draws = 0;
+    for (let frame = 0; frame < 30 && draws === 0; frame++) await new Promise(requestAnimationFrame);
+    isDrawing = false;
+  };
+}`;
+
+/**
+ * Without a graphics card one picture of an airport takes seconds and all processors, and the page's clock stands still
+ * meanwhile. So the page runs and compiles its shaders as ever, but its draw calls are passed on only for a screenshot.
+ */
+export async function drawOnDemand(page: Page): Promise<void> {
+  await page.addInitScript(SCRIPT);
+  const screenshot = page.screenshot.bind(page);
+  page.screenshot = async (options) => {
+    await page.evaluate('window.__drawOnePicture?.()');
+    return screenshot(options);
+  };
+}
