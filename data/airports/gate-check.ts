@@ -2,13 +2,11 @@ import { aircraftFootprint, type Footprint, type PlanBox } from '../../app/src/a
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { isEnclosed } from '../../app/src/airports/kaohsiung/airfield/enclosed-bridge';
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
-import { frameToScene } from '../../app/src/airports/kaohsiung/terminals/detail-frame';
-import { LOUNGE, planLounges } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
+import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
 import { resampleLine } from '../../app/src/scene/blocks/buildings/landmark-parts';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { distance, insideRing, nearestOnLine, widenLine } from '../lib/plan';
-import { lotCorners } from '../surroundings/obstacles';
 import { crossing } from './taxi-network';
 
 /** A gate's or stand's nose wheel stop with its heading, as the aircraft of the scene will use it. */
@@ -46,7 +44,7 @@ export function checkGates(
     ...structures.map((one) => ({ ...one, box: boxAround(one.polygon) })),
   ];
   faults.push(...mastFaults(data, masts));
-  const lounges = enclosedObstacles(data).filter(({ minY }) => minY === 0);
+  const lounges = loungeOutlines(data);
   const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
@@ -70,7 +68,7 @@ export function checkGates(
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
     const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => along(stop, heading, nose + metres));
     const isBlocked = (point: PlanPoint) =>
-      isBuilt(data, point) || lounges.some(({ polygon }) => insideRing(point, polygon));
+      isBuilt(data, point) || lounges.some(({ points }) => insideRing(point, points));
     if (ahead.some(isBlocked)) fault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPlace(data, gate, gate.stand)) fault('has no free place for a lamp mast');
     for (const end of routes.ends) {
@@ -113,7 +111,7 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
 }
 
 /** Kaohsiung's lounges, which stand out from the piers, and the fixed tubes from there to the joints. */
-function enclosedObstacles({ features, bridges }: KaohsiungSceneData): Obstacle[] {
+function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
   const block = (name: string, polygon: PlanPoint[], minY: number, maxY: number): Obstacle => ({
     name,
     polygon,
@@ -121,15 +119,8 @@ function enclosedObstacles({ features, bridges }: KaohsiungSceneData): Obstacle[
     minY,
     maxY,
   });
-  const lounges = features.flatMap(({ concourse_detail: detail }) => {
-    if (!detail) return [];
-    return planLounges(detail, bridges).map(({ bridgeId, u, v }) => {
-      const center = frameToScene(detail.frame, u, v);
-      const outline = lotCorners({ center, along: detail.frame.u_axis, width: LOUNGE.acrossM, depth: LOUNGE.alongM });
-      return block(`the lounge of ${bridgeId}`, outline, 0, LOUNGE.heightM);
-    });
-  });
-  const tubes = bridges
+  const lounges = loungeOutlines(data).map(({ bridgeId, points }) => block(`the lounge of ${bridgeId}`, points, 0, LOUNGE.heightM));
+  const tubes = data.bridges
     .filter(isEnclosed)
     .flatMap(({ id, points, width, height, base_height: base }) =>
       widenLine(points.slice(0, -1), width).map(([outline]) => block(id, outline, base, base + height)),

@@ -27,8 +27,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     `the card tells about the terminal, not ${card}`,
   );
 
-  await page.click('#day-night');
-  await page.click('#night-preview');
+  await page.dispatchEvent('#day-night', 'click');
+  await page.dispatchEvent('#night-preview', 'click');
   await page.waitForFunction(() => document.documentElement.dataset.lighting === 'on');
   await picture(page, 'kaohsiung-night');
 }

@@ -21,6 +21,7 @@ const TOWER = {
   roof_scale: 0.9,
 };
 
+const FOCUS = { leastM: 150, perRadius: 7 };
 const TOLL_GATE = { name: /^[出入]口\d$/, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 
 /** What the page's builders look for in the buildings beside the terminals. */
@@ -29,11 +30,19 @@ export function detailFacility(feature: KaohsiungFeature): KaohsiungFeature {
   return {
     ...feature,
     ...(way && { source: { type: 'OSM', way } }),
+    ...(feature.kind === 'facility' && { focus_distance: focusDistanceFor(feature.points!) }),
     ...(feature.kind === 'tower' && { tower_detail: TOWER }),
     ...(feature.id === 'PARKING-OSM-119613280' && { type: 'multi-storey' }),
     ...(feature.id === HANGAR.id && { points: HANGAR.points }),
     ...(TOLL_GATE.name.test(feature.name ?? '') && { parts: roofOnPosts(feature.points!) }),
   };
+}
+
+/** From where the whole building fits on an upright phone. */
+function focusDistanceFor(outline: readonly PlanPoint[]): number {
+  const middle = ringCentre(outline);
+  const radius = Math.max(...outline.map((corner) => distance(corner, middle)));
+  return Math.round(Math.max(FOCUS.leastM, FOCUS.perRadius * radius));
 }
 
 /** The map draws the gates of the car parks as buildings, but the lanes run through them. */
@@ -101,6 +110,7 @@ export const furtherFacilities: readonly KaohsiungFeature[] = [
     center: roundPoint(ringCentre(NASC)),
     points: NASC,
     height: 12,
+    focus_distance: focusDistanceFor(NASC),
     source: { type: 'OSM', way: 1004866372 },
     accuracy: '外形依開放地圖輪廓，東南角目測補繪；高度為估計',
   },

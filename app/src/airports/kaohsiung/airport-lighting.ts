@@ -13,6 +13,7 @@ import { chainLighting, type SceneModel } from '../../scene/contracts/scene-mode
 import { planNavigationLights } from './airfield/navigation-lights';
 import { addGroup } from './kit/meshes';
 import { isFinitePoint, planLine } from './kit/plan-lines';
+import { loungeOutlines } from './terminals/lounge-plan';
 
 type FrontagePool = Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>;
 
@@ -95,6 +96,8 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
 /** One mast for each cell of the apron that holds a stand, at the nearest wall of a terminal. */
 function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
   const pools = new Map<string, ApronFloodlightPool>();
+  const lounges = loungeOutlines(data).map(({ bridgeId, points }) => ({ id: bridgeId, kind: 'concourse', center: points[0], points }));
+  const builtUp = { features: [...data.features, ...lounges], bridges: data.bridges };
   for (const { kind, id, center } of data.features) {
     if (kind !== 'stand' || !isFinitePoint(center)) continue;
     const [x, z] = center;
@@ -104,7 +107,7 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
     const wall = nearestOf(walls, center);
     if (!wall) continue;
     const { length, ux: dx, uz: dz } = planLine(wall, center);
-    const spot = length >= MASTS.leastFromWallM && freeMastSpot(data, wall, dx, dz);
+    const spot = length >= MASTS.leastFromWallM && freeMastSpot(builtUp, wall, dx, dz);
     if (!spot) continue;
     pools.set(cell, { gate: id, x, z, dx, dz, source: [spot[0], MASTS.heightM, spot[1]] });
     if (pools.size === MASTS.most) break;

@@ -1,6 +1,7 @@
 import { MathUtils } from 'three';
-import type { BridgeLine } from '../../../scene/contracts/scene-data';
-import { sceneToFrame } from './detail-frame';
+import type { BridgeLine, PlanPoint } from '../../../scene/contracts/scene-data';
+import { frameToScene, sceneToFrame } from './detail-frame';
+import type { KaohsiungSceneData } from '../scene-data';
 import type { ConcourseDetail } from './records';
 
 /** A lounge's body in metres; its middle lies `outM` beyond the wing's side line. */
@@ -30,4 +31,16 @@ export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly
         }));
     }),
   );
+}
+
+/** The ground that the airport's lounges cover, in scene metres. */
+export function loungeOutlines({ features, bridges }: KaohsiungSceneData): { bridgeId: string; points: PlanPoint[] }[] {
+  const [across, along] = [LOUNGE.acrossM / 2, LOUNGE.alongM / 2];
+  return features.flatMap(({ concourse_detail: detail }) => {
+    if (!detail) return [];
+    return planLounges(detail, bridges).map(({ bridgeId, u, v }) => {
+      const corner = (du: number, dv: number) => frameToScene(detail.frame, u + du, v + dv);
+      return { bridgeId, points: [corner(-across, -along), corner(across, -along), corner(across, along), corner(-across, along)] };
+    });
+  });
 }
