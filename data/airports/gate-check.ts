@@ -119,7 +119,9 @@ function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
     minY,
     maxY,
   });
-  const lounges = loungeOutlines(data).map(({ bridgeId, points }) => block(`the lounge of ${bridgeId}`, points, 0, LOUNGE.heightM));
+  const lounges = loungeOutlines(data).map(({ bridgeId, points }) =>
+    block(`the lounge of ${bridgeId}`, points, 0, LOUNGE.heightM),
+  );
   const tubes = data.bridges
     .filter(isEnclosed)
     .flatMap(({ id, points, width, height, base_height: base }) =>

@@ -96,7 +96,12 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
 /** One mast for each cell of the apron that holds a stand, at the nearest wall of a terminal. */
 function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
   const pools = new Map<string, ApronFloodlightPool>();
-  const lounges = loungeOutlines(data).map(({ bridgeId, points }) => ({ id: bridgeId, kind: 'concourse', center: points[0], points }));
+  const lounges = loungeOutlines(data).map(({ bridgeId, points }) => ({
+    id: bridgeId,
+    kind: 'concourse',
+    center: points[0],
+    points,
+  }));
   const builtUp = { features: [...data.features, ...lounges], bridges: data.bridges };
   for (const { kind, id, center } of data.features) {
     if (kind !== 'stand' || !isFinitePoint(center)) continue;

@@ -12,7 +12,13 @@ const KAOHSIUNG_KINDS = new Set(['terminal', 'concourse', 'tower']);
 /** Terminals first, so that they keep their room on a full screen. */
 const TAICHUNG_KINDS = ['terminal', 'place', 'facility', 'tower'];
 /** Shorter, or better known, than the building's id. */
-const CODES: Partial<Record<string, string>> = { T3N: 'D11–18', T3S: 'S01–08', TOWER: 'ATC', MFB: 'HQ', 'FACILITY-526614961': 'ATC' };
+const CODES: Partial<Record<string, string>> = {
+  T3N: 'D11–18',
+  T3S: 'S01–08',
+  TOWER: 'ATC',
+  MFB: 'HQ',
+  'FACILITY-526614961': 'ATC',
+};
 const TAICHUNG_TERMINALS: Partial<Record<string, string>> = { 'RCMQ-DOM': '國內線航廈' };
 const NUMBERED_CAR_PARK = /^[1-4]號停車場$/;
 

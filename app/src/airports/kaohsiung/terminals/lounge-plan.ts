@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { BridgeLine, PlanPoint } from '../../../scene/contracts/scene-data';
-import { frameToScene, sceneToFrame } from './detail-frame';
 import type { KaohsiungSceneData } from '../scene-data';
+import { frameToScene, sceneToFrame } from './detail-frame';
 import type { ConcourseDetail } from './records';
 
 /** A lounge's body in metres; its middle lies `outM` beyond the wing's side line. */
@@ -40,7 +40,10 @@ export function loungeOutlines({ features, bridges }: KaohsiungSceneData): { bri
     if (!detail) return [];
     return planLounges(detail, bridges).map(({ bridgeId, u, v }) => {
       const corner = (du: number, dv: number) => frameToScene(detail.frame, u + du, v + dv);
-      return { bridgeId, points: [corner(-across, -along), corner(across, -along), corner(across, along), corner(-across, along)] };
+      return {
+        bridgeId,
+        points: [corner(-across, -along), corner(across, -along), corner(across, along), corner(-across, along)],
+      };
     });
   });
 }
