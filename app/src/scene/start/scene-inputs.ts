@@ -7,6 +7,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { type BusNetwork, readBusNetwork } from '../../transit/buses/network';
 import { type BusStopFeature, busStopFeatures } from '../../transit/buses/stops';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
+import type { KaohsiungTransitSource } from '../../transit/kaohsiung-metro/rail-data';
 import type { MetroNetworkData, MetroStation } from '../../transit/kit/network-data';
 import type { NationalRailData } from '../../transit/national-rail/layer';
 import { applyBuildingReview, type BuildingReview, setBuildingReview } from '../blocks/buildings/review';
@@ -30,7 +31,7 @@ export type TaipeiRailData = {
   sources: SourceLink[];
 };
 export type KaohsiungCityFiles = {
-  city: { meta: { bounds: [number, number, number, number] }; sources: SourceLink[] };
+  city: KaohsiungTransitSource & { meta: { bounds: [number, number, number, number] } };
   elevation: { credit: string; source: string; sampled_at: string };
   horizon: unknown;
   timetable: unknown;

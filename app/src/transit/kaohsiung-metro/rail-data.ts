@@ -1,6 +1,77 @@
-// Not built yet: Kaohsiung's other lines and its timetable. The network stays as the server gives it.
-import type { MetroNetworkData } from '../kit/network-data';
+import type { SourceLink } from '../../core/capabilities';
+import type { MetroNetworkData, MetroStation, StationStructure, TrackPoint } from '../kit/network-data';
+import { kaohsiungTransitCorrections, type StationCorrection } from './corrections';
 
-export function expandKaohsiungMetroData(network: MetroNetworkData, _cityData: unknown): MetroNetworkData {
-  return network;
+export const KAOHSIUNG_LINES = ['R', 'O', 'C'] as const;
+export type KaohsiungLine = (typeof KAOHSIUNG_LINES)[number];
+
+export const kaohsiungLineNames: Record<KaohsiungLine, string> = { R: '紅線', O: '橘線', C: '環狀輕軌' };
+
+/** Where the red and the orange line cross there is one station, which the orange line calls O5. */
+export const CROSSING = { id: 'R10', alias: 'O5' };
+
+/** From the middle of a line to each of its two tracks. */
+export const TRACK_OFFSET_M: Record<KaohsiungLine, number> = { R: 2.1, O: 2.1, C: 1.6 };
+
+export type KaohsiungStation = Omit<MetroStation, 'line' | 'structure'> & {
+  line?: KaohsiungLine;
+  lines?: KaohsiungLine[];
+  depth_status?: string;
+  structure?: StationStructure & { estimated_concourse_y_m?: number };
+  coordinate_correction?: StationCorrection;
+  /** It is only another code of that station. */
+  label_alias_for?: string;
+};
+
+/** Heights are above the local ground. */
+export type KaohsiungRegionalRecord = {
+  stations: { id: string; name: string; line: string; position: TrackPoint; underground: boolean }[];
+  tracks: { line: string; points: TrackPoint[]; bridge: boolean; underground: boolean }[];
+};
+
+export type KaohsiungTransitSource = {
+  meta?: { airport?: string };
+  transit: KaohsiungRegionalRecord;
+  sources: SourceLink[];
+};
+
+/** Without the city's data it is the airport's section alone. */
+export type KaohsiungMetroData = Pick<MetroNetworkData, 'tracks' | 'sources' | 'entrances' | 'meta'> & {
+  stations: KaohsiungStation[];
+  regional?: KaohsiungRegionalRecord;
+  /** The file as it came; `readKaohsiungTimetable` reads it. */
+  timetable?: unknown;
+};
+
+export const linesOf = ({ lines, line = 'R' }: KaohsiungStation): KaohsiungLine[] => lines ?? [line];
+
+/** The airport's three stations and those of the city, as one network. */
+export function expandKaohsiungMetroData(network: MetroNetworkData, city: KaohsiungTransitSource): KaohsiungMetroData {
+  if (network.meta?.airport !== 'RCKH' || city.meta?.airport !== 'RCKH') throw new Error('KHH regional transit scope');
+  const stations = network.stations.map((station): KaohsiungStation => ({ ...station, line: 'R', lines: ['R'] }));
+  const own = new Set(stations.map(({ id }) => id));
+  for (const mapped of city.transit.stations) {
+    if (own.has(mapped.id)) continue;
+    const line = mapped.line as KaohsiungLine;
+    const correction = kaohsiungTransitCorrections.stations[mapped.id];
+    stations.push({
+      ...mapped,
+      line,
+      lines: [line],
+      ...(correction && { position: correction.position, coordinate_correction: correction }),
+      ...(mapped.id === CROSSING.id && { transfer: true }),
+    });
+  }
+  const crossing = stations.find(({ id }) => id === CROSSING.id);
+  if (crossing && !stations.some(({ id }) => id === CROSSING.alias)) {
+    stations.push({
+      ...crossing,
+      id: CROSSING.alias,
+      line: 'O',
+      lines: ['O'],
+      transfer: true,
+      label_alias_for: CROSSING.id,
+    });
+  }
+  return { ...network, stations, regional: city.transit, sources: [...network.sources, ...city.sources] };
 }

@@ -49,6 +49,8 @@ export type MetroStation = {
   line?: string;
   /** False for a station that is built or planned but not served. */
   operational?: boolean;
+  /** Passengers change lines here. */
+  transfer?: boolean;
   /** The codes of the same station on other lines. */
   transfer_codes?: string[];
   platform_layout?: PlatformLayoutKind;

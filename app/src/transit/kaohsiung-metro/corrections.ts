@@ -1,0 +1,50 @@
+import type { TrackPoint } from '../kit/network-data';
+import { kaohsiungLinePaths } from './line-paths';
+
+export type StationCorrection = { position: TrackPoint; reason: string };
+
+const corrected = (...position: TrackPoint): StationCorrection => ({
+  position,
+  reason: 'Exact station code and rail mode instead of ambiguous shared station name',
+});
+
+/** What the map gets wrong about Kaohsiung's rails, and the course of each line. */
+export const kaohsiungTransitCorrections = Object.freeze({
+  airport: 'RCKH',
+  /** Of line-paths.ts, and of the files that it was checked against. They tell its origin; nothing compares them. */
+  snapshot_sha256: 'f43dfc90603c8454eb1672b0f9c22ea643faee2c87ef48fbcdd23d6773355c1a',
+  source_hashes: {
+    'static/data/kaohsiung-city.json': '616382f330216df3c3b31da6633e9c34547eae414e1ce54596cde141c12b84d2',
+    'data/airports/RCKH/metro-network.json': 'eb68ce2c277d8dd89a542052c93672d7a7c970cee33f5ad55676f28ef85a83d8',
+    'static/data/kaohsiung-timetable.json': '88469df682b18c2915cf619b356aca8875ca0ec0cf6dd07fe677fb6791c737be',
+  },
+  official_roster: 'https://www.krtc.com.tw/Guide/station_guide',
+  /** Stations that share their name with one of another railway. Our map has no node numbers to name them by. */
+  stations: {
+    R16: corrected(-4240.95, -18, -12381.21),
+    C14: corrected(-7651.51, 0.28, -4972.35),
+    C18: corrected(-7111.44, 0.28, -7245.97),
+    C21: corrected(-6478.11, 0.28, -8687.83),
+  } as Readonly<Record<string, StationCorrection>>,
+  /** Mapped buildings that are the light rail's shelters: the stops bring their own. */
+  station_shelters: [
+    'w1056799687',
+    'w1056799688',
+    'w1056803901',
+    'w1056803902',
+    'w1056803903',
+    'w1056803904',
+    'w1056803905',
+    'w1056803906',
+    'w1056803907',
+    'w1056803908',
+    'w1056803916',
+    'w1056803917',
+    'w1056803933',
+    'w1056803934',
+    'w1056803937',
+  ] as readonly string[],
+  paths: kaohsiungLinePaths,
+  limits:
+    'Mapped model only;12m snap / under30m endpoint joins retained; exact station-code/mode identity and split graph edges repaired. Depth/track centres remain estimated.',
+});
