@@ -10,6 +10,7 @@ import { attachKaohsiungSurroundings } from '../../../app/src/airports/kaohsiung
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
 import type { LandmarkSite } from '../../../app/src/airports/songshan/scene-data';
 import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
+import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
 import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { attachTaoyuanSurroundingsAsync } from '../../../app/src/airports/taoyuan/surroundings/surroundings';
 import { taoyuanTerrainPair } from '../../../app/src/airports/taoyuan/surroundings/terrain';
@@ -22,16 +23,15 @@ import type { AirportSceneData, SceneFeature } from '../../../app/src/scene/cont
 import { chainLighting, lightingSwitchInput, type SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { applyFacilityFacades } from '../../../app/src/scene/render/facility-facades';
 import { paintFin } from './fin-paint';
-import { createHills } from './hills';
 
 export type AirportSet = { root: Object3D; night(on: boolean): void };
 
 /** An airport as its page shows it, with aircraft at the stands around a place. */
 export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & { data: AirportSceneData }> {
   const data = (await read(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  const model = icao === 'RCSS' ? await buildTaipei(data) : buildModel(icao, data);
+  const model = await BUILDERS[icao](data);
   applyFacilityFacades(model, data);
-  if (icao !== 'RCSS') await addHouses(model, data);
+  if (icao === 'RCTP' || icao === 'RCKH') await addHouses(model, data);
   if (icao === 'RCTP') await addTaoyuanSurroundings(model, data);
   if (icao === 'RCKH') {
     attachKaohsiungSurroundings(model, data);
@@ -59,30 +59,15 @@ async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
   return model;
 }
 
-function buildModel(icao: Exclude<AirportCode, 'RCSS'>, data: AirportSceneData): SceneModel {
-  if (icao === 'RCTP') return buildTaoyuan({ ...data, context: [] }); // its houses follow, with windows
-  const own = { RCKH: buildKaohsiung, RCMQ: buildTaichung }[icao];
-  return own ? own(data, {}) : buildPlainAirport(data);
-}
-
-const GROUND_Y = -0.5; // clear of the paving, which it would cover in some views
-
-/** Until an airport has a scene of its own, its map data is built with the general parts of Taoyuan's. */
-function buildPlainAirport(data: AirportSceneData): SceneModel {
-  const model = buildTaoyuan({
-    ...data,
-    meta: { ...data.meta, icao: 'RCTP' },
-    context: [],
-    features: data.features.map((feature) => ({
-      ...feature,
-      id: `PLAIN-${feature.id}`,
-      kind: feature.kind === 'tower' ? 'building' : feature.kind,
-    })),
-  });
-  model.groups.terrain.position.y = GROUND_Y;
-  model.root.add(createHills());
-  return model;
-}
+const BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
+  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // its houses follow, with windows
+  RCSS: buildTaipei,
+  RCKH: (data) => buildKaohsiung(data, {}),
+  async RCMQ(data) {
+    const surroundings = (await read('/build/static/airports/RCMQ/surroundings.json.gz')) as TaichungSurroundingsData;
+    return buildTaichung(data, { surroundings });
+  },
+};
 
 /** The houses of the map, except where the airport's own buildings stand. */
 async function addHouses(model: SceneModel, { context, features, parking, meta }: AirportSceneData): Promise<void> {

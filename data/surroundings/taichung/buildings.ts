@@ -5,7 +5,7 @@ import { estimateHeight } from '../../airports/named-buildings';
 import { isBuiltOver } from '../../airports/taichung/terminal-appearance';
 import { type Door, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
-import { insideRing } from '../../lib/plan';
+import { insideRing, nearestOnLine } from '../../lib/plan';
 import { describeBuildings } from '../context-buildings';
 import { housesAtDoors } from '../houses';
 import { createLandLookup, type LandPatch } from '../land-use';
@@ -21,6 +21,8 @@ type Ground = {
 };
 
 const FLOOR_M = 3.3;
+const UNMEASURED_AT_MOST_M = 14;
+const CARPORT = { fromAisleM: 18, heightM: 3.4 };
 const KERB_M = 0.8;
 /** Beyond the towns only halls and towers stand out: of the port, the industrial parks and Dajia. */
 const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
@@ -39,14 +41,23 @@ export function buildBuildings(airport: AirportSceneData, { land, doors, roads, 
     return isInTowns(center) || area >= FAR_OFF.fromM2 || (height ?? 0) >= FAR_OFF.fromHeightM;
   });
 
-  // The rules of the town would raise blocks of flats beside the runway.
-  const keepLow = (building: MappedBuilding) =>
-    insideRing(building.center, airport.meta.airport_boundary.points)
-      ? { ...building, height: building.height ?? estimateHeight(building, 'building') }
-      : building;
+  const aisles = roads.filter(({ service }) => service === 'parking_aisle');
+  /** The rules of a city would raise blocks of flats here. Those have addresses on their floors, and so a height. */
+  function keepLow(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
+    const { height, center } = building;
+    if (height) return described;
+    if (insideRing(center, airport.meta.airport_boundary.points)) {
+      return { ...described, height: estimateHeight(building, 'building') };
+    }
+    const isCarport =
+      !building.name && aisles.some(({ points }) => nearestOnLine(center, points).distance < CARPORT.fromAisleM);
+    if (isCarport) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
+    return { ...described, height: Math.min(described.height!, UNMEASURED_AT_MOST_M) };
+  }
   const facilities = findHangars(mapped, land, airport);
   const hangars = new Set(facilities.map(({ points }) => points));
-  const plain = describeBuildings('RCMQ', mapped.filter(({ points }) => !hangars.has(points)).map(keepLow));
+  const others = mapped.filter(({ points }) => !hangars.has(points));
+  const plain = describeBuildings('RCMQ', others).map((described, index) => keepLow(described, others[index]));
   const outlines = [
     airport.meta.airport_boundary.points,
     ...mapped.map(({ points }) => points),

@@ -5,12 +5,10 @@ import { stepsOf } from '../plan';
 import { addInstances, createSheet, inPlan, lowered, placedAt, raised } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { LONG_ROAD, layLongRoad, layUphillRoad, MOUTH } from './elevated-course';
-import { type LaneSection, laneEdge, paveLane, SIDES, sweepEdge } from './lanes';
+import { type LaneSection, laneEdge, paveLane, ringAround, SIDES, sweepEdge } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
 import { type EntrancePlatform, SLAB_M } from './platform';
-
-export const ELEVATED_CARRIAGEWAY = 'Estimated uphill vehicle carriageway';
 
 const PARAPET = { lowest: 0.12, growth: 0.68, fullAtM: 0.8, thickness: 0.22 };
 const SUPPORTS = {
@@ -23,6 +21,7 @@ const SUPPORTS = {
   beamLongerM: 1.6,
 };
 const ON_GROUND_M = 0.03;
+const COVERS_FROM_M = 0.08;
 const FACADE_SHARE_OF_WIDTH = 0.48;
 
 /** The road up to the entrance level, the long road along both terminals, and the walkway between it and them. */
@@ -30,7 +29,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   const { root, p, materials } = build;
   const uphill = layUphillRoad(p, forecourt, platform);
   const long = layLongRoad(p, platform);
-  const road = createSheet(root, ELEVATED_CARRIAGEWAY, materials.road);
+  const road = createSheet(root, 'Estimated uphill vehicle carriageway', materials.road);
   const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
   const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
   for (const [a, b] of [uphill, long].flatMap(stepsOf)) {
@@ -54,6 +53,13 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   const { top, entryX, entryZ, exitX, exitZ } = platform.elevatedEntrancePlatform;
   const shared = { estimated: true, operationalNetwork: false, platformContact: [exitX, top, exitZ] };
   return {
+    /** The outlines of both roads where they have left the ground. */
+    decks: [uphill, long].map((course) =>
+      ringAround(
+        course.filter(({ point }) => point[1] > COVERS_FROM_M),
+        0,
+      ),
+    ),
     uphillVehicleEntry: {
       ...shared,
       width: p.forecourt_lane_width_m,

@@ -1,6 +1,6 @@
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
-import type { Sheet } from '../sheets';
+import { inPlan, type Sheet } from '../sheets';
 
 /** A cross-section of a lane: its middle, its unit direction in the plan, and its width. */
 export type LaneSection = { point: Point; tangent: PlanPoint; width: number };
@@ -31,3 +31,10 @@ export function sweepEdge(
   );
   for (let i = 1; i < from.length; i++) sheet.quad(from[i - 1], from[i], to[i], to[i - 1]);
 }
+
+/** The outline of a lane, `out` metres beyond its edges. */
+export const ringAround = (lane: readonly LaneSection[], out: number): PlanPoint[] =>
+  [
+    ...lane.map((section) => laneEdge(section, 1, out)),
+    ...lane.map((section) => laneEdge(section, -1, out)).reverse(),
+  ].map(inPlan);

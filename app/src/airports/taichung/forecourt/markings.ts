@@ -1,12 +1,12 @@
-import { BufferGeometry, Color, Float32BufferAttribute, Raycaster, Vector3 } from 'three';
+import { BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { distance, edgesOf, meanOf, stepsOf } from '../plan';
 import { series } from '../series';
 import { addMesh } from '../sheets';
 import { annexEnd, canopyLines } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { ELEVATED_CARRIAGEWAY } from './elevated-entry';
 import { FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
 import { type ForecourtLayout, towards } from './outlines';
 
@@ -18,17 +18,16 @@ const KERB_LINE = { outsideM: 0.25, width: 0.15 };
 const BAY = { from: 192, to: 199, halfWidth: 1.6 };
 const HATCHING = { from: 157, to: 184, tipZ: 28, baseZ: 33, apartM: 2, slantM: 1.2, width: 0.16 };
 const ZEBRA = { fromZ: 6, toZ: 9, beforeEndM: [9, 2], apartM: 1.3, width: 0.5 };
-const DECK = { lookFromM: 20, coversFromM: 0.08 };
 
 /** Kerb lines, bus bays, hatching and a zebra crossing: only where they lie on the carriageway and under no deck. */
-export function paintForecourtMarkings({ root, p, materials }: TerminalBuild, forecourt: ForecourtLayout): void {
+export function paintForecourtMarkings(
+  { root, p, materials }: TerminalBuild,
+  forecourt: ForecourtLayout,
+  decks: readonly Polyline[],
+): void {
   const { fromReference } = forecourt;
-  const deck = root.getObjectByName(ELEVATED_CARRIAGEWAY)!;
-  const ray = new Raycaster(new Vector3(), new Vector3(0, -1, 0), 0, DECK.lookFromM - DECK.coversFromM);
-  const isOpen = (point: PlanPoint) => {
-    ray.ray.origin.set(point[0], DECK.lookFromM, point[1]);
-    return isOnCarriageway(forecourt, point) && ray.intersectObject(deck).length === 0;
-  };
+  const isUnderDeck = ([x, z]: PlanPoint) => decks.some((outline) => pointInPolygon(outline, x, z));
+  const isOpen = (point: PlanPoint) => isOnCarriageway(forecourt, point) && !isUnderDeck(point);
   const [positions, colors, index]: number[][] = [[], [], []];
   const corners = new Map<string, number>();
 

@@ -1,11 +1,11 @@
 import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { stepsOf } from '../plan';
 import { fractions } from '../series';
-import { addMembers, createSheet, type FrameMember, inPlan, lowered } from '../sheets';
+import { addMembers, createSheet, type FrameMember, lowered } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { type LaneSection, laneEdge, paveLane, SIDES, sweepEdge } from './lanes';
+import { type LaneSection, laneEdge, paveLane, ringAround, SIDES, sweepEdge } from './lanes';
 import { FORECOURT_Y, markAsGround } from './layout';
 import type { ForecourtLayout } from './outlines';
 
@@ -108,9 +108,3 @@ function retainingWall(y: number): [number, number][] {
 
 const aheadOf = ({ point: [x, y, z], tangent: [dx, dz] }: LaneSection, metres: number) =>
   [x + dx * metres, y, z + dz * metres] as const;
-
-const ringAround = (lane: readonly LaneSection[], out: number): PlanPoint[] =>
-  [
-    ...lane.map((section) => laneEdge(section, 1, out)),
-    ...lane.map((section) => laneEdge(section, -1, out)).reverse(),
-  ].map(inPlan);

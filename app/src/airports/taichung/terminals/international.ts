@@ -43,8 +43,8 @@ export function buildInternationalTerminal(record: InternationalRecord) {
   const platform = buildEntrancePlatform(build);
   const forecourt = buildTerminalForecourt(build);
   const ramps = buildForecourtRamps(build, forecourt);
-  const elevated = buildElevatedEntry(build, forecourt, platform);
-  paintForecourtMarkings(build, forecourt);
+  const { decks, ...elevated } = buildElevatedEntry(build, forecourt, platform);
+  paintForecourtMarkings(build, forecourt, decks);
   addMembers(root, 'Estimated frame members', materials.frame, build.members);
   addMembers(root, 'Estimated shelter braces', materials.portico, build.braces);
   for (const part of root.children) {
