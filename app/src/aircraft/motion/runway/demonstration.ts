@@ -1,0 +1,127 @@
+import { parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
+import { flightSeenInObservations, type ObservedCodes } from '../../../flights/observed-codes';
+import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { MovementKind, ScenePoint } from '../aircraft-pose';
+import { KMH_PER_MS } from '../motion-units';
+
+// ── Whose code it borrows ──
+
+const FETCHED_S = { oldest: 300, ahead: 120 };
+const DUE_S = { since: 900, within: 5400 };
+const OVER: readonly unknown[] = ['cancelled', 'departed', 'arrived'];
+
+export const isStillToFly = ({ cancelled, completed, status_code }: ScheduleRow): boolean =>
+  !cancelled && !completed && !OVER.includes(status_code);
+
+/** The Kaohsiung flight of a kind that is due nearest to now, in Unix seconds, and that nobody observes. */
+export function pickLiveDemoService(
+  schedule: SchedulePayload | null | undefined,
+  kind: MovementKind,
+  now: number,
+  observations: readonly ObservedCodes[] = [],
+): ScheduleRow | null {
+  if (!Number.isFinite(now) || (kind !== 'arrival' && kind !== 'departure')) return null;
+  if (schedule?.airport !== 'RCKH' || schedule.status !== 'live' || schedule.service_date_verified !== true)
+    return null;
+  const age = now - parseTaipeiTime(schedule.fetched_at);
+  if (!(age <= FETCHED_S.oldest && age >= -FETCHED_S.ahead)) return null;
+
+  const today = taipeiDate(now * 1000);
+  let nearest: ScheduleRow | null = null;
+  let least = Infinity;
+  for (const row of schedule.services ?? schedule.flights ?? []) {
+    if (row.airport !== 'RCKH' || row.date !== today || row.kind !== kind || !isStillToFly(row)) continue;
+    const due = parseTaipeiTime(row.estimated || row.scheduled) - now;
+    if (!(due >= -DUE_S.since && due <= DUE_S.within) || Math.abs(due) >= least) continue;
+    if (flightSeenInObservations(row, observations)) continue;
+    nearest = row;
+    least = Math.abs(due);
+  }
+  return nearest;
+}
+
+// ── How it moves ──
+
+export type DemoRunway = {
+  points: readonly PlanPoint[];
+  thresholds?: readonly { ref: string; point: PlanPoint }[] | undefined;
+};
+
+export type RunwayDemoPose = {
+  /** Its y is the height above the ground. */
+  position: ScenePoint;
+  yaw: number;
+  height: number;
+  /** km/h */
+  speed: number;
+  ground: boolean;
+  phase: '降落進場示意' | '落地減速示意' | '降落示意結束' | '起飛滑跑示意' | '離地爬升示意';
+  finished: boolean;
+};
+
+/** `station` in metres from the runway's first point, `speed` in m/s. */
+type Progress = Pick<RunwayDemoPose, 'height' | 'speed' | 'phase' | 'finished'> & { station: number };
+
+const LANDING = { speedMs: 65, approachM: 2400, touchdownM: 300, rollM: 1000, slope: Math.tan((3 * Math.PI) / 180) };
+const APPROACH_S = LANDING.approachM / LANDING.speedMs;
+const BRAKING_S = (2 * LANDING.rollM) / LANDING.speedMs;
+const TAKEOFF = { startM: 60, accelerationMs2: 2.3, rollS: 32, gradient: 0.08, beyondEndM: 1200 };
+const ON_GROUND_M = 0.01;
+
+/** An illustration of a landing or a take-off, from the runway's first point towards its second. */
+export function demoRunwayMovement(
+  { points: [from, to], thresholds }: DemoRunway,
+  kind: MovementKind,
+  elapsed: number,
+  { thresholdRef = '09' } = {},
+): RunwayDemoPose {
+  const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+  const ux = (to[0] - from[0]) / length;
+  const uz = (to[1] - from[1]) / length;
+  const threshold = thresholds?.find(({ ref }) => ref === thresholdRef)?.point ?? from;
+  const touchdown = (threshold[0] - from[0]) * ux + (threshold[1] - from[1]) * uz + LANDING.touchdownM;
+  const t = Math.max(0, elapsed);
+  const { station, height, speed, phase, finished } = kind === 'arrival' ? landing(t, touchdown) : takeoff(t, length);
+  return {
+    position: [from[0] + ux * station, height, from[1] + uz * station],
+    yaw: Math.atan2(-uz, ux),
+    height,
+    speed: speed * KMH_PER_MS,
+    ground: height < ON_GROUND_M,
+    phase,
+    finished,
+  };
+}
+
+function landing(t: number, touchdown: number): Progress {
+  const { speedMs, approachM, slope } = LANDING;
+  if (t < APPROACH_S) {
+    const toGo = approachM - speedMs * t;
+    return { station: touchdown - toGo, height: toGo * slope, speed: speedMs, phase: '降落進場示意', finished: false };
+  }
+  const braked = Math.min(BRAKING_S, t - APPROACH_S);
+  const speed = speedMs * (1 - braked / BRAKING_S);
+  return {
+    station: touchdown + ((speedMs + speed) / 2) * braked,
+    height: 0,
+    speed,
+    phase: speed > 0 ? '落地減速示意' : '降落示意結束',
+    finished: t >= APPROACH_S + BRAKING_S,
+  };
+}
+
+function takeoff(t: number, runwayLength: number): Progress {
+  const { startM, accelerationMs2, rollS, gradient, beyondEndM } = TAKEOFF;
+  const rolled = Math.min(t, rollS);
+  const speed = accelerationMs2 * rolled;
+  const flown = speed * (t - rolled);
+  const station = startM + (speed * rolled) / 2 + flown;
+  return {
+    station,
+    height: flown * gradient,
+    speed,
+    phase: t < rollS ? '起飛滑跑示意' : '離地爬升示意',
+    finished: station >= runwayLength + beyondEndM,
+  };
+}
