@@ -1,3 +1,3 @@
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 
-export const REPOSITORY = fileURLToPath(new URL('../../', import.meta.url));
+export const REPOSITORY = join(import.meta.dirname, '../../');

@@ -20,6 +20,15 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await says('已加入追蹤，可設定搭乘或接送用途。');
   await picture(page, 'trip-detail');
 
+  await page.click('[data-j-action="transport"]:has-text("安排交通方式"):has-text("尚未安排")');
+  const other = (await page.inputValue('#app-transport-terminal')) === 'T1' ? '第二航廈・國內線' : '第一航廈・國際線';
+  await page.click('#app-transport-terminal ~ .app-select-trigger');
+  await page.click(`dialog[open] .app-dropdown-option >> text=${other}`);
+  await page.waitForSelector('dialog[open]', { state: 'detached' });
+  await page.click('#app-header-back');
+  const arranged = () => page.waitForSelector(`#app-flight-detail-content [data-j-action="transport"] >> text=${other}`);
+  await arranged();
+
   const shown = (place: string) => page.waitForSelector(`${place} .app-journey-card >> text=${code}`);
   await tab('home');
   await shown('#app-dashboard');
@@ -30,6 +39,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await picture(page, 'trip-list');
 
   await page.click('#app-tracking-content .app-journey-card');
+  await arranged();
   await page.click('[data-j-action="enable"]');
   await page.click('quillbay-host dialog button.main');
   await says('已啟用裝置通知。');

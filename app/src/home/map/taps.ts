@@ -45,6 +45,7 @@ export function bindMapAirportTaps({
 
   function onClick(event: MouseEvent): void {
     if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
+    if (root.dataset['contextPage']) return; // the transport page over the map has airports of its own
     const tapped = event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
     if (!tapped) return;
     const byPointer = event.detail > 0;

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import { answerApi } from '../../../../host/world/answers/answers';
+import type { GeoPoint } from '../../core/geo-frame';
+import { flatOffset } from '../../flights/geo-helpers';
+import { networkSegmentForLeg, offlineMetroNetwork } from '../transit/offline-network';
+import { fixAt, NOW, shifted } from '../transit/transit.fixture';
+import { validateTransitPayload } from '../transit/validate';
+import { observeRidingEvidence, verifiedLegTrack } from './riding-evidence';
+import { applyGuidanceAction, createGuidanceState } from './state';
+
+const trip = { airport: 'RCTP', mode: 'from', origin: 'TYMC:A13', destination: 'TYMC:A1' };
+const { json } = await answerApi({ method: 'GET', path: '/api/transit/plan', query: new URLSearchParams(trip), body: undefined, headers: {}, now: NOW, weather: 'clear' });
+const leg = validateTransitPayload(json, 'RCTP', 'plan', trip).itineraries[0]!.legs[0]!;
+const track = verifiedLegTrack(leg, trip, NOW)!;
+
+/** So many metres along the track, and so many to its left. */
+function beside(metres: number, left: number): GeoPoint {
+  for (const [index, from] of track.coordinates.entries()) {
+    const [east, north] = flatOffset(track.coordinates[index + 1]!, from);
+    const length = Math.hypot(east, north);
+    if (metres < length) return shifted((east * metres - north * left) / length, (north * metres + east * left) / length, from);
+    metres -= length;
+  }
+  throw new Error('beyond the track');
+}
+
+/** A fix every 6 s while waiting. */
+function replay(metres: number[], { left = 0, accuracy = 10 } = {}) {
+  const state = { ...createGuidanceState(trip), automatic: true };
+  applyGuidanceAction(state, 'wait');
+  for (const [index, along] of metres.entries()) {
+    const now = NOW + index * 6000;
+    observeRidingEvidence(state, fixAt(beside(along, left), { accuracy }, now), track, now);
+  }
+  return state;
+}
+
+const train = [0, 40, 80, 120, 160, 200];
+
+test.each([
+  ['a train', train, {}, 'true forward available'],
+  ['not yet long enough', train.slice(0, 5), {}, 'false unknown available'],
+  ['the other way', train.toReversed(), {}, 'false reverse available'],
+  ['a walk', Array.from({ length: 30 }, (_, step) => step * 8), {}, 'false unknown available'],
+  ['standing', [5, 9, 4, 6, 8, 5, 7], {}, 'false unknown available'],
+  ['a step back', [0, 40, 80, 60, 100, 140, 180], {}, 'false unknown available'],
+  ['a jump', [...train, 700], {}, 'false forward weak'],
+  ['a street beside the line', train, { left: 40 }, 'false unknown off-route'],
+  ['a vague position', train, { accuracy: 40.5 }, 'false unknown weak'],
+])("on a ride of the host's plan: %s", (_name, metres, options, expected) => {
+  const { candidate, direction, locationStatus } = replay(metres, options);
+  expect(`${candidate} ${direction} ${locationStatus}`).toBe(expected);
+});
+
+test('a jump keeps the place before it; only an applied action clears the evidence', () => {
+  expect(replay([0, 40, 700]).lastPosition!.progress).toBeCloseTo(40, 0);
+  const state = replay(train);
+  expect([applyGuidanceAction(state, 'finish'), state.candidate]).toEqual([false, true]);
+  expect([applyGuidanceAction(state, 'board'), state]).toMatchObject([true, { phase: 'riding', candidate: false, evidence: [], lastPosition: null }]);
+});
+
+test('a track that has expired or is of other stations is none, and the offline network knows the ride', () => {
+  expect(verifiedLegTrack(leg, trip, leg.geometry!.valid_until * 1000)).toBeNull();
+  expect(verifiedLegTrack({ ...leg, stations: leg.stations!.toSpliced(1, 1) }, trip, NOW)).toBeNull();
+  expect(networkSegmentForLeg(leg, offlineMetroNetwork.fetched_at * 1000)?.stops.map(({ id }) => id)).toEqual(leg.stations);
+});

@@ -1,0 +1,65 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createAppHeading } from '../../../../host/native/location/app-heading';
+import { type CompassReading, isCompassHeadingUsable } from '../../core/geo-frame';
+import { createTestLocation, fixAt, NOW, shifted } from '../../journeys/transit/transit.fixture';
+import { type AppHeadingPlugin, createHeadingFollower } from './heading-follower';
+import { createLocationFollower } from './location-follower';
+
+beforeEach(() => void vi.useFakeTimers({ now: NOW }));
+afterEach(() => void vi.useRealTimers());
+
+test('following starts with the button or a guidance, and ends with a pan', async () => {
+  const { location, geolocation, send, watches } = createTestLocation(false);
+  const [fixes, statuses] = [[] as string[], [] as string[]];
+  let active = true;
+  const follower = createLocationFollower({
+    settings: location,
+    geolocation,
+    isActive: () => active,
+    onFix: (_fix, { following, initial }) => fixes.push(`${following} ${initial}`),
+    onState: ({ status }) => statuses.push(status),
+  });
+  const here = fixAt(shifted(0, 0));
+  await follower.follow();
+  for (const fix of [here, here, { ...here, timestamp: NOW - 1 }, fixAt(here.coords, { accuracy: 81 }), fixAt({ latitude: 35, longitude: 139 })]) send(fix);
+  expect([statuses[0], statuses.at(-1)]).toEqual(['定位未開啟', '目前位置不在地圖支援範圍']);
+  follower.manualPan();
+  send(here);
+  follower.guidance(true);
+  expect(fixes).toEqual(['true true', 'true false', 'false false', 'true true']);
+
+  active = false;
+  follower.sync();
+  expect(watches.size).toBe(0);
+});
+
+test('the compass is switched once for each change, and a heading lapses after 2.5 s', async () => {
+  let read: (reading: CompassReading) => void = () => undefined;
+  const native = {
+    reference: vi.fn(async () => undefined),
+    setEnabled: vi.fn(async () => undefined),
+    async addListener(_name: string, listener: typeof read) {
+      read = listener;
+      return { remove: async () => undefined };
+    },
+  };
+  const headings: unknown[] = [];
+  const follower = createHeadingFollower({ isActive: () => true, onHeading: (heading) => headings.push(heading), native: native as AppHeadingPlugin });
+  for (const fix of [null, fixAt(shifted(0, 0)), fixAt(shifted(9, 0))]) follower.sync(fix);
+  read({ heading: 90, reliable: true, reference: 'true', timestamp: NOW - 1000 });
+  await vi.advanceTimersByTimeAsync(1499);
+  expect([headings, native.reference.mock.calls.length, native.setEnabled.mock.calls]).toEqual([[90], 2, [[{ enabled: true }]]]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(headings).toEqual([90, null]);
+});
+
+test("the desktop's compass gives readings that the map can use", () => {
+  const readings: CompassReading[] = [];
+  const options = { page: window, device: { state: { locationSource: 'browser' } } } as Parameters<typeof createAppHeading>[0];
+  const { methods, events } = createAppHeading(options);
+  vi.spyOn(events!, 'emit').mockImplementation((_name, reading) => void readings.push(reading as CompassReading));
+  methods.setEnabled!({ enabled: true });
+  window.dispatchEvent(Object.assign(new Event('deviceorientationabsolute'), { alpha: 270, absolute: true }));
+  expect(readings.map((reading) => [reading.heading, isCompassHeadingUsable(reading)])).toEqual([[90, true]]);
+});

@@ -1,0 +1,163 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import type { TransitCatalog } from '../../journeys/transit/answers';
+import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
+import { fixAt, HOSTILE, shifted } from '../../journeys/transit/transit.fixture';
+import { enter, find, isShown, setForeground, settle, startTransportPage, stopTransportPage, tap, texts } from '../page/page-fixture.node';
+import { createNearbyAirportFinder } from './nearby-airport-finder';
+
+const { searchPlaces } = vi.hoisted(() => ({ searchPlaces: vi.fn() }));
+vi.mock('../../runtime/native/native-bridge', async (original) => {
+  const bridge = await original<typeof import('../../runtime/native/native-bridge')>();
+  return { ...bridge, registerPlugin: (name: string) => (name === 'AppPlaces' ? { search: searchPlaces } : bridge.registerPlugin(name)) };
+});
+
+afterEach(stopTransportPage);
+
+const station = (id: string) => offlineMetroNetwork.stations[id]!;
+const act = (action: string) => tap(`[data-rail-action="${action}"]`);
+const times = () => texts('.app-rail-train-time strong');
+const refuse = () => new Response(null, { status: 503 });
+
+test('without a catalogue it says so and loads again; validation names its field', async () => {
+  const { openAt, server } = await startTransportPage();
+  server.tamper = refuse;
+  await openAt('RCKH', 'INT', 'from');
+  expect(texts('[data-rail-message]')).toEqual(['交通服務暫時無法更新；仍可嘗試混合交通或查看官方資訊。']);
+  server.tamper = undefined;
+  await act('reload');
+  await act('plan');
+  expect([texts('.app-rail-anchor strong'), texts('[data-rail-validation]')]).toEqual([['高雄國際機場'], ['請選擇目的站。']]);
+  expect(document.activeElement).toBe(find('select[data-rail-station][aria-invalid="true"]'));
+
+  expect(texts('.app-rail-direction h4').length).toBe(2);
+  await enter('[data-rail-station]', 'KRTC:R16');
+  expect(texts('.app-rail-direction h4')).toEqual(['往 岡山車站方向']);
+  await enter('[data-rail-station]', 'KRTC:O1');
+  expect([texts('.app-rail-direction').length, texts('.app-rail-next > p')[0]]).toEqual([2, expect.stringContaining('目的站需轉乘')]);
+});
+
+test('offline, the remembered plan and board show no times; a pattern that fails costs only its row', async () => {
+  const { openAt, server } = await startTransportPage();
+  server.tamper = (url) => /SP[25]$/.test(url.searchParams.get('pattern_id') ?? '') && refuse();
+  await openAt('RCTP', 'T2', 'from');
+  await enter('[data-rail-station]', 'TYMC:A1');
+  expect(times().sort()).toEqual([expect.stringMatching(/^10:\d\d$/), '待更新']);
+  server.tamper = undefined;
+  await settle(90_000);
+  await act('plan');
+  expect(texts('.app-route-card-heading time')[0]).toMatch(/^約 1[01]:\d\d 抵達$/);
+
+  server.tamper = refuse;
+  await act('edit-stations');
+  await act('plan');
+  expect(new Set(texts('.app-route-card-heading time'))).toEqual(new Set(['抵達時間待更新']));
+  expect(texts('.app-route-timeline time').join('')).toBe('');
+  await settle(90_000);
+  expect(times()).toEqual(['離線', '離線']);
+});
+
+test('a plan that arrives after another station was chosen is dropped', async () => {
+  const { openAt, server } = await startTransportPage();
+  let release = () => {};
+  await openAt('RCSS', 'T1', 'from');
+  await enter('[data-rail-station]', 'TRTC:BL12');
+  server.tamper = (url) => url.pathname.endsWith('plan') && new Promise<void>((done) => (release = done));
+  await act('plan');
+  expect(texts('.app-transport-fixed-actions')).toEqual(['正在規劃…']);
+  await enter('[data-rail-station]', 'TRTC:BR01');
+  release();
+  await settle();
+  expect([texts('.app-route-compact-card'), texts('.app-transport-fixed-actions')]).toEqual([[], ['規劃行程']]);
+});
+
+test('one batch in 90 s, no change without a new text, and no work while the app is away', async () => {
+  const { openAt, asked, device } = await startTransportPage();
+  await device.location.setEnabled(true);
+  await openAt('RCTP', 'T2', 'from');
+  const batch = asked('departures');
+  await enter('[data-rail-station]', 'TYMC:A1');
+  await act('plan');
+  await act('edit-stations');
+  await act('locate');
+  const [before, again] = [asked('departures'), asked('departures') - batch];
+
+  const page = find('#app-transport-page');
+  let changes = 0;
+  new MutationObserver((records) => (changes += records.length)).observe(page, { subtree: true, childList: true, attributes: true, characterData: true });
+  for (let second = 1; second < 90; second += 1) {
+    const [text, counted] = [page.textContent, changes];
+    await settle(1000);
+    expect(changes > counted).toBe(page.textContent !== text);
+  }
+  expect(asked('departures')).toBe(before);
+  await settle(1000);
+  expect([asked('departures'), device.watches.size]).toEqual([before + again, 1]);
+
+  setForeground(false);
+  await settle(300_000);
+  expect([asked('departures'), device.watches.size]).toEqual([before + again, 0]);
+  setForeground(true);
+  await settle();
+  expect(asked('departures')).toBe(before + 2 * again);
+});
+
+test('the position moves the suggestion along, but neither an approximate one nor over a choice by hand', async () => {
+  const { openAt, device } = await startTransportPage();
+  const boarding = () => texts('[data-rail-origin-edit] summary')[0];
+  await openAt('RCTP', 'T2', 'to');
+  const select = find('select[data-rail-station]');
+  await act('locate');
+  device.send(fixAt(station('TRTC:BL18'), { accuracyAuthorization: 'reduced' }));
+  expect([boarding(), texts('[data-origin-status]')[0]]).toEqual(['選擇上車站', '出發地定位需要精確位置，請在 Android 設定開啟精確位置。']);
+  for (const id of ['TRTC:BL18', 'TRTC:BL17']) {
+    device.send(fixAt(shifted(40, 0, station(id))));
+    expect(boarding()).toBe(`建議上車站：${station(id).name} · 變更`);
+  }
+  await settle(16_000);
+  expect(texts('[data-origin-status]')).toEqual(['位置已過期，請更新定位']);
+
+  await enter('select[data-rail-station]', 'TYMC:A8');
+  device.send(fixAt(station('TRTC:BL18')));
+  expect([boarding(), device.watches.size, find('select[data-rail-station]') === select]).toEqual(['上車站：長庚醫院 · 變更', 0, true]);
+});
+
+test('a searched place becomes the origin; its field outlives every key, and names stay text', async () => {
+  const { openAt, server } = await startTransportPage();
+  server.tamper = (url, catalog: TransitCatalog) => {
+    if (!url.pathname.endsWith('catalog')) return;
+    for (const one of catalog.stations) one.name = HOSTILE;
+    for (const one of catalog.patterns!) one.destination = HOSTILE;
+  };
+  searchPlaces.mockResolvedValue({ places: [{ ...shifted(100, 0, station('KRTC:R16')), id: 'p', name: HOSTILE, address: HOSTILE }] });
+  await openAt('RCKH', 'INT', 'to');
+  const field = find<HTMLInputElement>('[data-rail-origin-query]');
+  field.focus();
+  for (const typed of ['ㄗ', '左ㄧ', '左營']) await enter('[data-rail-origin-query]', typed);
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }));
+  expect([document.activeElement === field, searchPlaces.mock.calls]).toEqual([true, []]);
+
+  await act('search-origin');
+  expect(texts('.app-origin-result strong')).toEqual([HOSTILE]);
+  await act('choose-origin');
+  expect([field.value, find<HTMLSelectElement>('select[data-rail-station]').value, texts('.app-rail-direction h4')]).toEqual([HOSTILE, 'KRTC:R16', [`往 ${HOSTILE}方向`]]);
+  expect([isShown('.app-rail-next'), document.querySelector('[onerror]')]).toEqual([true, null]);
+});
+
+test('the nearby airport finder names the terminal, or says why it cannot', async () => {
+  const { runtime, device, server } = await startTransportPage();
+  const heard: unknown[] = [];
+  const finder = createNearbyAirportFinder({ runtime, onMatch: (match) => heard.push(match), onStatus: (text) => heard.push(text) });
+  server.tamper = refuse;
+  for (const force of [false, false, true]) await finder.start(force);
+  server.tamper = undefined;
+  await finder.start(true);
+  device.send(fixAt({ latitude: 25.0777, longitude: 121.2322 }, { accuracy: 5 }));
+  expect(heard.filter((one) => one !== '正在確認附近機場…')).toEqual([
+    '可使用 GPS 帶入附近機場與航廈。',
+    '目前無法取得機場位置資料，請手動選擇。',
+    { airport: 'RCTP', terminal: 'T2', confidence: 'terminal' },
+    '已依附近航廈預填，交通情境為離開機場。',
+  ]);
+  expect(device.watches.size).toBe(0);
+});
