@@ -1,23 +1,42 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { legHeadsign, networkSegmentForLeg, offlineMetroNetwork } from '../../app/src/journeys/transit/offline-network';
-import { buildOfflineNetwork, OFFLINE_NETWORK_FILE, offlineNetworkText, offlineNetworkWarning } from './offline-network';
+import {
+  buildOfflineNetwork,
+  OFFLINE_NETWORK_FILE,
+  offlineNetworkText,
+  offlineNetworkWarning,
+} from './offline-network';
 
 const { patterns, stations, fetched_at, retain_until } = offlineMetroNetwork;
 const NOW = fetched_at * 1000;
-const named = (mode: string, system: string, from: string, to: string, more = {}) => ({ mode, system, from: stations[from]!, to: stations[to]!, ...more });
+const named = (mode: string, system: string, from: string, to: string, more = {}) => ({
+  mode,
+  system,
+  from: stations[from]!,
+  to: stations[to]!,
+  ...more,
+});
 
 test('the page carries the network that the records make (npm run data -- offline-network)', () => {
   expect(readFileSync(OFFLINE_NETWORK_FILE, 'utf8')).toBe(offlineNetworkText(buildOfflineNetwork()));
-  expect([retain_until - 1, retain_until].map((seconds) => Boolean(offlineNetworkWarning(seconds * 1000)))).toEqual([false, true]);
+  expect([retain_until - 1, retain_until].map((seconds) => Boolean(offlineNetworkWarning(seconds * 1000)))).toEqual([
+    false,
+    true,
+  ]);
 });
 
 test('every line runs both ways, with the published times', () => {
-  const ways = new Set(patterns.map(({ system, line, service, direction }) => [system, line, service, direction].join()));
+  const ways = new Set(
+    patterns.map(({ system, line, service, direction }) => [system, line, service, direction].join()),
+  );
   expect(ways.size).toBe(2 * (2 + 5 + 2));
   const edges = (id: string) => patterns.find((pattern) => pattern.id === id)!.edges.map((edge) => edge!.join(' '));
   expect(edges('TYMC:A-2:0:SP2')).toEqual([480, 660, 840, 120].map((run) => `${run} 0 published`));
-  expect([...edges('TRTC:G-3:0:all'), ...edges('TRTC:G-3:1:all')]).toEqual(['203 0 published', '203 0 reverse_direction_reference']);
+  expect([...edges('TRTC:G-3:0:all'), ...edges('TRTC:G-3:1:all')]).toEqual([
+    '203 0 published',
+    '203 0 reverse_direction_reference',
+  ]);
   expect([edges('KRTC:R:0:all').length, edges('KRTC:R:0:all')[0]]).toEqual([24, '120 300 published']);
 });
 
@@ -32,11 +51,24 @@ test('a ride finds its one run of stations, by their list or by the names of its
     named('metro', 'TYMC', 'TYMC:A12', 'TYMC:A1'),
     { ...blue, from: { ...blue.from, latitude: blue.from.latitude + 0.0033 } },
   ];
-  expect(legs.map((leg) => networkSegmentForLeg(leg, NOW)?.edges.length)).toEqual([11, 3, 2, undefined, undefined, undefined]);
+  expect(legs.map((leg) => networkSegmentForLeg(leg, NOW)?.edges.length)).toEqual([
+    11,
+    3,
+    2,
+    undefined,
+    undefined,
+    undefined,
+  ]);
   expect(networkSegmentForLeg(blue, NOW)).toBe(networkSegmentForLeg(blue, NOW + 1));
   const times = [fetched_at - 86_401, fetched_at - 86_400, retain_until];
   expect(times.map((seconds) => networkSegmentForLeg(blue, seconds * 1000) !== null)).toEqual([false, true, false]);
 
-  const signs = [blue, express, { ...express, service_type: 'express' }, { headsign: '往 淡水方向' }, { system: 'TYMC', destination: 'A22老街溪站' }];
+  const signs = [
+    blue,
+    express,
+    { ...express, service_type: 'express' },
+    { headsign: '往 淡水方向' },
+    { system: 'TYMC', destination: 'A22老街溪站' },
+  ];
   expect(signs.map((leg) => legHeadsign(leg, NOW))).toEqual(['南港展覽館', '', '台北', '淡水', '中壢']);
 });

@@ -1,6 +1,16 @@
-import { type CheckTools, expectThat } from './check';
+import { departuresAt, destinationOf } from '../../data/rail/timetable/timetable';
+import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
-export const name = "From Taoyuan's second terminal the planner shows the next trains, and the ways to Taipei on the map";
+export const name =
+  "From Taoyuan's second terminal the planner shows the next trains, and the ways to Taipei on the map";
+
+const LIVE_SLACK_S = 180; // a live time is that of the arrival, with the train's delay
+const secondsAt = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
+
+const nextToTaipei = (service: string): number =>
+  departuresAt('TYMC:A13', secondsAt('10:05'), secondsAt('11:00')).find(
+    ({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1',
+  )!.departure;
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('home', { clock: { hour: 10 + 5 / 60 }, size: { width: 412, height: 915 } });
@@ -9,7 +19,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     await page.click(`dialog[open] .app-dropdown-option >> text=${option}`);
     await page.waitForSelector('dialog[open]', { state: 'detached' });
   };
-  const hasMapLibrary = () => page.evaluate(() => performance.getEntriesByType('resource').some(({ name }) => /basemap|leaflet/.test(name)));
+  const hasMapLibrary = () =>
+    page.evaluate(() => performance.getEntriesByType('resource').some(({ name }) => /basemap|leaflet/.test(name)));
 
   expectThat(!(await hasMapLibrary()), 'the street map is not loaded before it is seen');
   await page.click('#app-dashboard [data-j-action="transport"]');
@@ -21,9 +32,16 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const toTaipei = page.locator('.app-rail-direction', { has: page.locator('h4', { hasText: '台北車站' }) });
   await toTaipei.locator('.app-rail-train-time strong').first().waitFor();
   expectThat((await page.locator('.app-rail-direction').count()) === 2, 'the board has a section for each direction');
-  const rows = (await toTaipei.locator('.app-rail-train-row').allTextContents()).sort();
-  const hasTimes = rows.length === 2 && /^普通車.*10:[0-2]\d.*表定/.test(rows[0]!) && /^直達車.*10:[0-2]\d.*表定/.test(rows[1]!);
-  expectThat(hasTimes, `one local and one express train leave for Taipei soon, not ${rows}`);
+  const rows = await toTaipei.locator('.app-rail-train-row').allTextContents();
+  expectThat(rows.length === 2, `two kinds of train leave for Taipei, not ${rows}`);
+  for (const [service, label] of Object.entries({ express: '直達車', commuter: '普通車' })) {
+    const clock = /\d\d:\d\d/.exec(rows.find((row) => row.startsWith(label)) ?? '')?.[0];
+    const planned = nextToTaipei(service);
+    expectThat(
+      Math.abs(secondsAt(clock) - planned) <= LIVE_SLACK_S,
+      `the next ${label} is the timetable's, not that of ${clock}`,
+    );
+  }
   await toTaipei.scrollIntoViewIfNeeded();
   await picture(page, 'planner-board');
 

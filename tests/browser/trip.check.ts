@@ -26,7 +26,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click(`dialog[open] .app-dropdown-option >> text=${other}`);
   await page.waitForSelector('dialog[open]', { state: 'detached' });
   await page.click('#app-header-back');
-  const arranged = () => page.waitForSelector(`#app-flight-detail-content [data-j-action="transport"] >> text=${other}`);
+  const arranged = () =>
+    page.waitForSelector(`#app-flight-detail-content [data-j-action="transport"] >> text=${other}`);
   await arranged();
 
   const shown = (place: string) => page.waitForSelector(`${place} .app-journey-card >> text=${code}`);

@@ -9,7 +9,15 @@ import { observeRidingEvidence, verifiedLegTrack } from './riding-evidence';
 import { applyGuidanceAction, createGuidanceState } from './state';
 
 const trip = { airport: 'RCTP', mode: 'from', origin: 'TYMC:A13', destination: 'TYMC:A1' };
-const { json } = await answerApi({ method: 'GET', path: '/api/transit/plan', query: new URLSearchParams(trip), body: undefined, headers: {}, now: NOW, weather: 'clear' });
+const { json } = await answerApi({
+  method: 'GET',
+  path: '/api/transit/plan',
+  query: new URLSearchParams(trip),
+  body: undefined,
+  headers: {},
+  now: NOW,
+  weather: 'clear',
+});
 const leg = validateTransitPayload(json, 'RCTP', 'plan', trip).itineraries[0]!.legs[0]!;
 const track = verifiedLegTrack(leg, trip, NOW)!;
 
@@ -18,7 +26,8 @@ function beside(metres: number, left: number): GeoPoint {
   for (const [index, from] of track.coordinates.entries()) {
     const [east, north] = flatOffset(track.coordinates[index + 1]!, from);
     const length = Math.hypot(east, north);
-    if (metres < length) return shifted((east * metres - north * left) / length, (north * metres + east * left) / length, from);
+    if (metres < length)
+      return shifted((east * metres - north * left) / length, (north * metres + east * left) / length, from);
     metres -= length;
   }
   throw new Error('beyond the track');
@@ -56,11 +65,16 @@ test('a jump keeps the place before it; only an applied action clears the eviden
   expect(replay([0, 40, 700]).lastPosition!.progress).toBeCloseTo(40, 0);
   const state = replay(train);
   expect([applyGuidanceAction(state, 'finish'), state.candidate]).toEqual([false, true]);
-  expect([applyGuidanceAction(state, 'board'), state]).toMatchObject([true, { phase: 'riding', candidate: false, evidence: [], lastPosition: null }]);
+  expect([applyGuidanceAction(state, 'board'), state]).toMatchObject([
+    true,
+    { phase: 'riding', candidate: false, evidence: [], lastPosition: null },
+  ]);
 });
 
 test('a track that has expired or is of other stations is none, and the offline network knows the ride', () => {
   expect(verifiedLegTrack(leg, trip, leg.geometry!.valid_until * 1000)).toBeNull();
   expect(verifiedLegTrack({ ...leg, stations: leg.stations!.toSpliced(1, 1) }, trip, NOW)).toBeNull();
-  expect(networkSegmentForLeg(leg, offlineMetroNetwork.fetched_at * 1000)?.stops.map(({ id }) => id)).toEqual(leg.stations);
+  expect(networkSegmentForLeg(leg, offlineMetroNetwork.fetched_at * 1000)?.stops.map(({ id }) => id)).toEqual(
+    leg.stations,
+  );
 });

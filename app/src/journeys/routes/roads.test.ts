@@ -6,9 +6,28 @@ import { createRoutePreviewClient, createWalkingManeuverClient } from './road-cl
 
 const request: RoutePreviewRequest = { mode: 'walking', origin: shifted(0, 0), destination: shifted(300, 0) };
 const line = (...coordinates: unknown[]) => ({ geometry: { type: 'LineString', coordinates } });
-const route = { schema_version: 1, status: 'ok', traffic: false, navigation: false, coverage: 'taipei', source: 'OSM', distance_m: 300, duration_seconds: 240, ...line([121.5, 25, 12], [121.503, 25]) };
-const turns = (...list: [unknown, number][]) => ({ maneuvers: list.map(([id, geometry_index]) => ({ id, kind: 'turn_left', geometry_index })) });
-const walk = { ...route, mode: 'walking', navigation: true, maneuver_schema: 'walking-maneuvers-v1', route_revision: 'r', ...turns([1, 0], [2, 0], [3, 1]) };
+const route = {
+  schema_version: 1,
+  status: 'ok',
+  traffic: false,
+  navigation: false,
+  coverage: 'taipei',
+  source: 'OSM',
+  distance_m: 300,
+  duration_seconds: 240,
+  ...line([121.5, 25, 12], [121.503, 25]),
+};
+const turns = (...list: [unknown, number][]) => ({
+  maneuvers: list.map(([id, geometry_index]) => ({ id, kind: 'turn_left', geometry_index })),
+});
+const walk = {
+  ...route,
+  mode: 'walking',
+  navigation: true,
+  maneuver_schema: 'walking-maneuvers-v1',
+  route_revision: 'r',
+  ...turns([1, 0], [2, 0], [3, 1]),
+};
 
 test.each([
   [validateRoutePreview, walk, '路線服務回傳格式不符。'],
@@ -26,11 +45,18 @@ test.each([
 });
 
 test('a newer preview ends the older one, and a refusal is told in its own words', async () => {
-  const answers = [Response.json(route), Response.json(route), Response.json({ error: { code: 'busy' } }, { status: 429 }), new Response('<html>')];
+  const answers = [
+    Response.json(route),
+    Response.json(route),
+    Response.json({ error: { code: 'busy' } }, { status: 429 }),
+    new Response('<html>'),
+  ];
   const client = createRoutePreviewClient(async () => answers.shift()!);
   const [older, newer] = await Promise.allSettled([client.get(request), client.get(request)]);
   expect(older).toMatchObject({ reason: { name: 'AbortError' } });
-  expect(newer).toMatchObject({ value: { sections: [{ id: 'preview-0', points: [{ latitude: 25, longitude: 121.5 }, {}] }] } });
+  expect(newer).toMatchObject({
+    value: { sections: [{ id: 'preview-0', points: [{ latitude: 25, longitude: 121.5 }, {}] }] },
+  });
   await expect(client.get(request)).rejects.toThrow('路線服務忙碌，請稍後再試。');
   await expect(client.get(request)).rejects.toThrow('測試路線服務尚未就緒，請使用外部地圖。');
 });
@@ -39,7 +65,14 @@ test('walks are asked once each, also when there is none, and never fail', async
   const answers = [{ maneuver_schema: 'walking-maneuvers-v1' }, walk, { broken: true }];
   const fetcher = vi.fn(async () => Response.json(answers.shift()));
   const client = createWalkingManeuverClient(fetcher);
-  const ask = async (key: string, to = request.destination) => (await client.get({ key, from: request.origin, to }))?.maneuvers?.length;
-  expect([await ask('a'), await ask('b'), await ask('a'), await ask('b'), await ask('c', shifted(8, 0))]).toEqual([3, undefined, 3, undefined, undefined]);
+  const ask = async (key: string, to = request.destination) =>
+    (await client.get({ key, from: request.origin, to }))?.maneuvers?.length;
+  expect([await ask('a'), await ask('b'), await ask('a'), await ask('b'), await ask('c', shifted(8, 0))]).toEqual([
+    3,
+    undefined,
+    3,
+    undefined,
+    undefined,
+  ]);
   expect(fetcher).toHaveBeenCalledTimes(3);
 });

@@ -3,7 +3,12 @@ import type { TransitKind, TransitParameters } from './answers';
 import { createTransitClient } from './client';
 
 const head = { schema_version: 1, airport: 'RCTP', snapshot_id: 's' };
-const ride = (from: string, to: string) => ({ mode: 'rail', boarding_station: from, alighting_station: to, stations: [from, to] });
+const ride = (from: string, to: string) => ({
+  mode: 'rail',
+  boarding_station: from,
+  alighting_station: to,
+  stations: [from, to],
+});
 const legs = (...list: object[]) => ({ itineraries: [{ id: 'i', legs: list }] });
 const trip = { mode: 'from', origin: 'TYMC:A13', destination: 'TYMC:A1' };
 const stop = { pattern_id: 'TYMC:A-2:1:SP2', station: 'TYMC:A13', alighting: 'TYMC:A1' };
@@ -61,7 +66,8 @@ test('a plan begins away from the airport only as the current leg', async () => 
 
 test('the memory: nothing for a cancelled request, 32 answers, and the first one in leaves first', async () => {
   const { server, client } = serve();
-  const ask = (parameters: TransitParameters, signal?: AbortSignal, kind: TransitKind = 'status') => client.get(kind, parameters, { signal });
+  const ask = (parameters: TransitParameters, signal?: AbortSignal, kind: TransitKind = 'status') =>
+    client.get(kind, parameters, { signal });
   server.body = head;
   for (const n of [...Array(32).keys(), 0, 32]) await ask({ airport: 'RCTP', n: `a:${n}` });
   expect(server.urls[0]).toBe('/api/transit/status?airport=RCTP&n=a%3A0');

@@ -28,7 +28,12 @@ test('two close stations give none, but the current one sticks', () => {
   const stations = [{ id: 'a', ...shifted(50, 0) }, { id: 'b', ...shifted(-70, 0) }, { id: 'unplaced' }];
   const here = fixAt(shifted(0, 0));
   const vague = fixAt(shifted(60, 0), { accuracyAuthorization: 'reduced' });
-  const found = [currentStation(stations, here), currentStation(stations, here, NOW, 'b'), currentStation(stations, vague), currentStation(stations, fixAt(shifted(460, 0)))];
+  const found = [
+    currentStation(stations, here),
+    currentStation(stations, here, NOW, 'b'),
+    currentStation(stations, vague),
+    currentStation(stations, fixAt(shifted(460, 0))),
+  ];
   expect(found.map((station) => station?.id)).toEqual([undefined, 'b', 'a', undefined]);
   expect([here, vague].map((fix) => nearbyStations(stations, fix).map(({ id }) => id))).toEqual([['a', 'b'], []]);
 });
@@ -47,7 +52,14 @@ test.each([
 
 test('the watcher works only while it is seen and allowed, and forgets a terminal after 15 s', async () => {
   const device = createTestLocation(false);
-  const catalog = { schema_version: 1, airport: 'RCTP', snapshot_id: 's', stations: [], airport_stations: [], airport_areas: areas };
+  const catalog = {
+    schema_version: 1,
+    airport: 'RCTP',
+    snapshot_id: 's',
+    stations: [],
+    airport_stations: [],
+    airport_areas: areas,
+  };
   const fetch = vi.fn(async () => Response.json(catalog));
   const heard: unknown[] = [];
   let visible = true;

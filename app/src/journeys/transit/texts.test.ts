@@ -14,10 +14,20 @@ import { HOSTILE, NOW, parsed, withoutMotion } from './transit.fixture';
 const now = NOW / 1000;
 const live = (more: Partial<LiveArrival> = {}) => ({
   live_arrivals: [
-    { arrival_at: now + 400, observed_at: now - 10, fetched_at: now - 5, matches_service_type: true, time_basis: 'source_eta', freshness: 'fresh', ...more },
+    {
+      arrival_at: now + 400,
+      observed_at: now - 10,
+      fetched_at: now - 5,
+      matches_service_type: true,
+      time_basis: 'source_eta',
+      freshness: 'fresh',
+      ...more,
+    },
   ],
 });
-const scheduled = (...seconds: number[]) => ({ next_departures: seconds.map((s) => ({ departure_at: now + s, time_basis: 'scheduled' })) });
+const scheduled = (...seconds: number[]) => ({
+  next_departures: seconds.map((s) => ({ departure_at: now + s, time_basis: 'scheduled' })),
+});
 const headway = { headway_reference: { min_minutes: 4, max_minutes: 8 } };
 
 test.each([
@@ -38,7 +48,9 @@ test.each([
 });
 
 test('the sentence takes the first entry, and an arrival is named only from fresh times to come', () => {
-  expect([live({ observed_at: now - 91 }), scheduled(600, 120), headway].map((answer) => nextTrainText(answer, NOW))).toEqual([
+  expect(
+    [live({ observed_at: now - 91 }), scheduled(600, 120), headway].map((answer) => nextTrainText(answer, NOW)),
+  ).toEqual([
     '來源預估約 7 分鐘到站 · 來源回報 10:03',
     '表定 10:15 發車 · 約 10 分鐘',
     '班距參考 4～8 分鐘；下一班待確認',
@@ -52,7 +64,10 @@ test('the sentence takes the first entry, and an arrival is named only from fres
 });
 
 test.each([
-  [{ system: 'TRTC', operator: { name: '台灣高鐵' }, line: 'TRTC:BR-1' }, '北捷|文湖線|metro app-rail-line-trtc-br|#9c6c32'],
+  [
+    { system: 'TRTC', operator: { name: '台灣高鐵' }, line: 'TRTC:BR-1' },
+    '北捷|文湖線|metro app-rail-line-trtc-br|#9c6c32',
+  ],
   [{ system: 'TRTC', line: 'Y' }, '北捷|環狀線|metro|#ffdb00'],
   [{ system: 'TYMC', line: 'A-4' }, '機捷|捷運|metro|#8246af'],
   [{ system: 'TYMC', service_type: 'express' }, '機捷|直達車|express|#8246af'],
@@ -61,15 +76,29 @@ test.each([
   [{ mode: 'rail', system: 'AFR' }, '鐵路|捷運|metro|'],
   [{ mode: 'bus', operator: { name: '臺北客運' }, line: '1819' }, '公車|1819|metro|'],
 ])('operator, name, class and colour of a ride (%#)', (ride, expected) => {
-  expect([transitSystemIdentity(ride).shortName, railServiceLabel(ride), railLineClass(ride), lineColor(ride)].join('|')).toBe(expected);
+  expect(
+    [transitSystemIdentity(ride).shortName, railServiceLabel(ride), railLineClass(ride), lineColor(ride)].join('|'),
+  ).toBe(expected);
 });
 
 test('markup in a name stays text, also inside the copies for the native page', () => {
   const bus = { mode: 'bus', operator: { name: HOSTILE }, route_label: `${HOSTILE}線` };
-  const summary = { phase: 'riding', label: '乘車中', originName: HOSTILE, nextStation: HOSTILE, transportSystem: transitSystemIdentity(bus) };
+  const summary = {
+    phase: 'riding',
+    label: '乘車中',
+    originName: HOSTILE,
+    nextStation: HOSTILE,
+    transportSystem: transitSystemIdentity(bus),
+  };
   const page = parsed(
     transitIdentityMarkup(bus) +
-      routeOptionCardMarkup({ title: HOSTILE, legs: [bus, { mode: 'walk' }, bus], route: HOSTILE, action: 'select-route', index: 0 }) +
+      routeOptionCardMarkup({
+        title: HOSTILE,
+        legs: [bus, { mode: 'walk' }, bus],
+        route: HOSTILE,
+        action: 'select-route',
+        index: 0,
+      }) +
       trainRowMarkup({ destination: HOSTILE, line: HOSTILE }, nextTrainCountdown({})) +
       guidanceResumeCardMarkup(summary as GuidanceSummary) +
       `<select>${stationOptionsMarkup({ stations: [{ id: 'TYMC:A1', name: HOSTILE }], airport_stations: [] })}</select>`,
@@ -77,23 +106,36 @@ test('markup in a name stays text, also inside the copies for the native page', 
   expect(page.querySelector('img, [onerror]')).toBeNull();
   const copy = (name: string) => JSON.parse(page.querySelector(`[${name}]`)!.getAttribute(name)!);
   expect(copy('data-transit-identity')).toMatchObject({ system: { name: HOSTILE }, route: `${HOSTILE}線` });
-  expect(Object.entries(copy('data-route-card')).map(([key, value]) => (Array.isArray(value) ? value.length : key))).toEqual(['title', 'eta', 1, 'route', 'meta']);
+  expect(
+    Object.entries(copy('data-route-card')).map(([key, value]) => (Array.isArray(value) ? value.length : key)),
+  ).toEqual(['title', 'eta', 1, 'route', 'meta']);
   expect(page.querySelector('option')!.textContent).toBe(`${HOSTILE} · A1`);
   expect(page.querySelector('.app-guidance-resume-main')!.textContent).toBe(`下一站${HOSTILE}›`);
 });
 
 test('a picker lists what is near, then the line round the station, then the rest', () => {
   const ids = Array.from({ length: 12 }, (_, index) => `TRTC:G${index}`);
-  const catalog = { stations: ids.map((id) => ({ id, name: id })), airport_stations: [], nearbyStationIds: ['TRTC:G11'] };
-  const groups = parsed(`<select>${stationOptionsMarkup({ ...catalog, patterns: [{ id: 'g', system: 'TRTC', direction: 0, stations: ids }] }, 'TRTC:G1')}</select>`);
-  expect([...groups.querySelectorAll('optgroup')].map((group) => `${group.getAttribute('label')} ${group.children.length}`)).toEqual(['附近車站 1', '同線與機場車站 8', '台北捷運 3']);
+  const catalog = {
+    stations: ids.map((id) => ({ id, name: id })),
+    airport_stations: [],
+    nearbyStationIds: ['TRTC:G11'],
+  };
+  const groups = parsed(
+    `<select>${stationOptionsMarkup({ ...catalog, patterns: [{ id: 'g', system: 'TRTC', direction: 0, stations: ids }] }, 'TRTC:G1')}</select>`,
+  );
+  expect(
+    [...groups.querySelectorAll('optgroup')].map((group) => `${group.getAttribute('label')} ${group.children.length}`),
+  ).toEqual(['附近車站 1', '同線與機場車站 8', '台北捷運 3']);
 });
 
 test('the dialog offers only https links, and hands them to its owner', () => {
   withoutMotion();
   const onExternal = vi.fn();
   const dialog = createRouteInfoDialog({ onExternal });
-  dialog.open({ referenceOnly: true, sources: ['http://a.tw/', 'javascript:alert(1)', 'https://b.tw/'].map((url) => ({ label: '來源', url })) });
+  dialog.open({
+    referenceOnly: true,
+    sources: ['http://a.tw/', 'javascript:alert(1)', 'https://b.tw/'].map((url) => ({ label: '來源', url })),
+  });
   expect(document.querySelectorAll('dialog[open] p').length).toBe(3);
   for (const link of document.querySelectorAll<HTMLElement>('dialog a')) link.click();
   expect(onExternal.mock.calls).toEqual([['https://b.tw/']]);

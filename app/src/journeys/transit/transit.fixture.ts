@@ -13,7 +13,11 @@ export const shifted = (east: number, north: number, from: GeoPoint = CENTRE): G
   longitude: from.longitude + east / (METRES_PER_DEGREE * Math.cos((from.latitude * Math.PI) / 180)),
 });
 
-export const fixAt = ({ latitude, longitude }: GeoPoint, more: Partial<PositionFix['coords']> = {}, timestamp = Date.now()): PositionFix => ({
+export const fixAt = (
+  { latitude, longitude }: GeoPoint,
+  more: Partial<PositionFix['coords']> = {},
+  timestamp = Date.now(),
+): PositionFix => ({
   coords: { latitude, longitude, accuracy: 10, ...more },
   timestamp,
 });

@@ -5,7 +5,15 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { NOW, parsed } from '../../journeys/transit/transit.fixture';
 import { resolvePlanningTime } from '../page/planning-time';
 import { openingState } from '../page/state';
-import { guideItem, liveTerminalId, transportAirports, transportAirportsForFlight, transportChoiceSummary, transportLocation, transportPlaces } from './access-guide';
+import {
+  guideItem,
+  liveTerminalId,
+  transportAirports,
+  transportAirportsForFlight,
+  transportChoiceSummary,
+  transportLocation,
+  transportPlaces,
+} from './access-guide';
 import { transportItemMarkup } from './item-markup';
 import { parkingLabel, roadNavigationURL } from './road';
 import { roadRouteMarkup } from './road-markup';
@@ -16,12 +24,17 @@ const flightItem = (flight: object, ageS = 0, more = {}): JourneyFlightItem => (
   verified: true,
   ...more,
 });
-const stateAt = (airport: string, more = {}) => ({ ...openingState(null, { airport, inputMode: 'manual' }, false), ...more });
+const stateAt = (airport: string, more = {}) => ({
+  ...openingState(null, { airport, inputMode: 'manual' }, false),
+  ...more,
+});
 
 test('every way at every terminal has advice of its own, and links to an official page', () => {
   const items = Object.values(transportAirports).flatMap(({ items }) => items);
   const advice = items.flatMap(({ points, location, locations = {}, places = [], fee_note }) =>
-    [...points, location, ...Object.values(locations), ...places.map((place) => place.location), fee_note].filter(Boolean),
+    [...points, location, ...Object.values(locations), ...places.map((place) => place.location), fee_note].filter(
+      Boolean,
+    ),
   );
   expect(new Set(advice).size).toBe(advice.length);
   for (const { terminals, items } of Object.values(transportAirports))
@@ -29,22 +42,40 @@ test('every way at every terminal has advice of its own, and links to an officia
       for (const item of items) {
         expect(transportLocation(item, id)).not.toContain('請先確認航廈');
         expect(transportPlaces(item, id).length > 0).toBe(item.id === 'drive');
-        for (const { url } of [item.source, ...(item.extra_sources ?? [])]) expect(url).toMatch(/^https:\/\/[\w.-]+\.(?:tw|taipei|com)\//);
+        for (const { url } of [item.source, ...(item.extra_sources ?? [])])
+          expect(url).toMatch(/^https:\/\/[\w.-]+\.(?:tw|taipei|com)\//);
       }
 });
 
 test('the guide and the page of sources name the same day of review', () => {
-  const [, ...day] = /指南核對 (\d+)-0?(\d+)-0?(\d+)/.exec(transportItemMarkup(stateAt('RCMQ'), guideItem('RCMQ', 'bus')!))!;
+  const [, ...day] = /指南核對 (\d+)-0?(\d+)-0?(\d+)/.exec(
+    transportItemMarkup(stateAt('RCMQ'), guideItem('RCMQ', 'bus')!),
+  )!;
   expect(SOURCE_CARDS[0]!.paragraphs[0]).toContain(`${day[0]} 年 ${day[1]} 月 ${day[2]} 日核對`);
 });
 
 test('a flight names its airports, and its terminal only from a fresh schedule', () => {
-  const terminal = (ageS: number, more = {}) => liveTerminalId(flightItem({ terminal: 't2 ' }, ageS, more), 'RCTP', NOW);
-  expect([terminal(1800), terminal(1801), terminal(-60), terminal(-120), terminal(0, { payloadStatus: 'stale' })]).toEqual(['T2', '', 'T2', '', '']);
+  const terminal = (ageS: number, more = {}) =>
+    liveTerminalId(flightItem({ terminal: 't2 ' }, ageS, more), 'RCTP', NOW);
+  expect([
+    terminal(1800),
+    terminal(1801),
+    terminal(-60),
+    terminal(-120),
+    terminal(0, { payloadStatus: 'stale' }),
+  ]).toEqual(['T2', '', 'T2', '', '']);
   const flights = [{ airport: 'RCSS', other: 'KHH' }, { other: 'NRT' }, { is_cargo: true }, { airport: 'RCQC' }];
-  expect(flights.map((flight) => transportAirportsForFlight(flightItem(flight)))).toEqual([['RCSS', 'RCKH'], ['RCTP'], [], []]);
+  expect(flights.map((flight) => transportAirportsForFlight(flightItem(flight)))).toEqual([
+    ['RCSS', 'RCKH'],
+    ['RCTP'],
+    [],
+    [],
+  ]);
   const choice = { airport: 'RCTP', entry: 'drive', terminal: 'T2', place: 'P1', mode: 'pickup' } as const;
-  expect([choice, { ...choice, airport: 'RCMQ', entry: 'rail' }].map(transportChoiceSummary)).toEqual(['TPE · 第二航廈 · 前往機場 · 自行開車與停車', '安排資料已變更，請重新選擇']);
+  expect([choice, { ...choice, airport: 'RCMQ', entry: 'rail' }].map(transportChoiceSummary)).toEqual([
+    'TPE · 第二航廈 · 前往機場 · 自行開車與停車',
+    '安排資料已變更，請重新選擇',
+  ]);
 });
 
 test.each([
@@ -55,13 +86,29 @@ test.each([
   ['taxi', { terminal: 'T1', mode: 'from' }, '台北&101'],
 ])('navigation by %s (%#)', (entry, choices, destination) => {
   const url = roadNavigationURL(stateAt('RCTP', choices), guideItem('RCTP', entry)!, ' 台北&101 ');
-  expect(url && [...new URL(url).searchParams]).toEqual(destination && Object.entries({ api: '1', destination, travelmode: 'driving', dir_action: 'navigate' }));
+  expect(url && [...new URL(url).searchParams]).toEqual(
+    destination && Object.entries({ api: '1', destination, travelmode: 'driving', dir_action: 'navigate' }),
+  );
 });
 
 test('free places only from a fresh, verified count; at most 200 steps of a road', () => {
-  const label = (lot: object) => parkingLabel({ airport: 'RCTP', lots: { P1: { verified: true, available: 7, updatedAt: NOW, ...lot } } }, 'P1', NOW, 'RCTP');
-  expect([{}, { updatedAt: NOW - 301_000 }, { available: 3.5 }, { verified: false }].map(label)).toEqual(['剩餘7', '', '', '']);
-  const steps = Array.from({ length: 250 }, (_, index) => ({ instructions: index < 10 ? ' ' : '右轉', distance: 999.6 }));
+  const label = (lot: object) =>
+    parkingLabel(
+      { airport: 'RCTP', lots: { P1: { verified: true, available: 7, updatedAt: NOW, ...lot } } },
+      'P1',
+      NOW,
+      'RCTP',
+    );
+  expect([{}, { updatedAt: NOW - 301_000 }, { available: 3.5 }, { verified: false }].map(label)).toEqual([
+    '剩餘7',
+    '',
+    '',
+    '',
+  ]);
+  const steps = Array.from({ length: 250 }, (_, index) => ({
+    instructions: index < 10 ? ' ' : '右轉',
+    distance: 999.6,
+  }));
   const rows = parsed(roadRouteMarkup({ status: 'ready', steps })).querySelectorAll('.app-road-route-step');
   expect([rows.length, rows[0]!.textContent]).toEqual([200, '1右轉1000 公尺']);
 });

@@ -5,7 +5,8 @@ import { attachCalendarPicker } from './calendar-picker';
 import { attachTimePicker } from './time-picker';
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
-const press = (target: Element, key: string) => target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+const press = (target: Element, key: string) =>
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
 
 function field(value: string) {
   document.body.innerHTML = `<input value="${value}">`;

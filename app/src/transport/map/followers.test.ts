@@ -22,7 +22,14 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
   });
   const here = fixAt(shifted(0, 0));
   await follower.follow();
-  for (const fix of [here, here, { ...here, timestamp: NOW - 1 }, fixAt(here.coords, { accuracy: 81 }), fixAt({ latitude: 35, longitude: 139 })]) send(fix);
+  for (const fix of [
+    here,
+    here,
+    { ...here, timestamp: NOW - 1 },
+    fixAt(here.coords, { accuracy: 81 }),
+    fixAt({ latitude: 35, longitude: 139 }),
+  ])
+    send(fix);
   expect([statuses[0], statuses.at(-1)]).toEqual(['定位未開啟', '目前位置不在地圖支援範圍']);
   follower.manualPan();
   send(here);
@@ -45,18 +52,28 @@ test('the compass is switched once for each change, and a heading lapses after 2
     },
   };
   const headings: unknown[] = [];
-  const follower = createHeadingFollower({ isActive: () => true, onHeading: (heading) => headings.push(heading), native: native as AppHeadingPlugin });
+  const follower = createHeadingFollower({
+    isActive: () => true,
+    onHeading: (heading) => headings.push(heading),
+    native: native as AppHeadingPlugin,
+  });
   for (const fix of [null, fixAt(shifted(0, 0)), fixAt(shifted(9, 0))]) follower.sync(fix);
   read({ heading: 90, reliable: true, reference: 'true', timestamp: NOW - 1000 });
   await vi.advanceTimersByTimeAsync(1499);
-  expect([headings, native.reference.mock.calls.length, native.setEnabled.mock.calls]).toEqual([[90], 2, [[{ enabled: true }]]]);
+  expect([headings, native.reference.mock.calls.length, native.setEnabled.mock.calls]).toEqual([
+    [90],
+    2,
+    [[{ enabled: true }]],
+  ]);
   await vi.advanceTimersByTimeAsync(1);
   expect(headings).toEqual([90, null]);
 });
 
 test("the desktop's compass gives readings that the map can use", () => {
   const readings: CompassReading[] = [];
-  const options = { page: window, device: { state: { locationSource: 'browser' } } } as Parameters<typeof createAppHeading>[0];
+  const options = { page: window, device: { state: { locationSource: 'browser' } } } as Parameters<
+    typeof createAppHeading
+  >[0];
   const { methods, events } = createAppHeading(options);
   vi.spyOn(events!, 'emit').mockImplementation((_name, reading) => void readings.push(reading as CompassReading));
   methods.setEnabled!({ enabled: true });

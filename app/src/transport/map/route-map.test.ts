@@ -10,7 +10,11 @@ const stops = [
   { id: 'a', name: HOSTILE, ...shifted(0, 0) },
   { id: 'b', name: '機場', ...shifted(3000, 500) },
 ];
-const preview = { sections: [{ id: 's', points: [shifted(0, 0), shifted(1000, 900), shifted(3000, 500)], stops }], stops, source: HOSTILE };
+const preview = {
+  sections: [{ id: 's', points: [shifted(0, 0), shifted(1000, 900), shifted(3000, 500)], stops }],
+  stops,
+  source: HOSTILE,
+};
 const all = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)];
 const note = () => all('[data-map-empty]:not([hidden])')[0]?.textContent;
 let map: TransportRouteMap;
@@ -41,7 +45,10 @@ test('without its code the drawing takes over, with a zoom of its own', async ()
   vi.spyOn(console, 'warn').mockReturnValue();
   await start(() => Promise.reject(new Error('no chunk')));
   expect(note()).toBe('街道底圖目前無法啟動，仍可查看已取得的路線；請重新開啟交通頁。');
-  expect([all('[data-map-drawing]:not([hidden]) text').map((one) => one.textContent), all('img')]).toEqual([['<img src…', '機場'], []]);
+  expect([all('[data-map-drawing]:not([hidden]) text').map((one) => one.textContent), all('img')]).toEqual([
+    ['<img src…', '機場'],
+    [],
+  ]);
   const scaleAfter = (action: string, presses: number) => {
     for (let press = 0; press < presses; press += 1) all(`[data-map-action="${action}"]`)[0]!.click();
     return /scale\((.*?)\)/.exec(all('[data-map-drawing] g')[0]!.getAttribute('transform')!)![1];
@@ -57,7 +64,11 @@ test('when every tile fails, route and stops stay; names in tooltips are text', 
   expect(note()).toBe('街道底圖暫時無法載入，請確認網路；已取得的路線與車站仍可查看。');
   const [, first] = all('.app-transport-map-stroke');
   first!.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }));
-  expect([all('.app-transport-map-stroke').length, all('.leaflet-tooltip')[0]?.textContent, all('[onerror]')]).toEqual([3, HOSTILE, []]);
+  expect([all('.app-transport-map-stroke').length, all('.leaflet-tooltip')[0]?.textContent, all('[onerror]')]).toEqual([
+    3,
+    HOSTILE,
+    [],
+  ]);
 });
 
 test('the marker goes 15 s after its fix; an app in the background has neither tiles nor a watch', async () => {
@@ -65,9 +76,15 @@ test('the marker goes 15 s after its fix; an app in the background has neither t
   all('[data-map-action="locate"]')[0]!.click();
   device.send(fixAt(shifted(500, 0)));
   await vi.advanceTimersByTimeAsync(14_999);
-  expect([all('.app-transport-user-location').length, all('.leaflet-tile')[0]!.getAttribute('src')]).toEqual([1, expect.stringMatching(/^\/tiles\/17\//)]);
+  expect([all('.app-transport-user-location').length, all('.leaflet-tile')[0]!.getAttribute('src')]).toEqual([
+    1,
+    expect.stringMatching(/^\/tiles\/17\//),
+  ]);
   await vi.advanceTimersByTimeAsync(1);
-  expect([all('.app-transport-user-location'), all('[data-map-action="locate"]')[0]!.getAttribute('aria-label')]).toEqual([[], '等待可靠位置']);
+  expect([
+    all('.app-transport-user-location'),
+    all('[data-map-action="locate"]')[0]!.getAttribute('aria-label'),
+  ]).toEqual([[], '等待可靠位置']);
 
   globalThis.airportAppRuntime!.foreground = false;
   document.dispatchEvent(new Event('airport-app-visibility'));

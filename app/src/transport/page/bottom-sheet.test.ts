@@ -5,7 +5,9 @@ import { createBottomSheet, type SheetSnap } from './bottom-sheet';
 
 function sheetAt(initial: SheetSnap) {
   const page = parsed('<section><button></button><div><p></p><a></a><input></div></section>');
-  const [sheet, handle, scroll] = ['section', 'button', 'div'].map((name) => page.querySelector<HTMLElement>(name)!) as [HTMLElement, HTMLElement, HTMLElement];
+  const [sheet, handle, scroll] = ['section', 'button', 'div'].map(
+    (name) => page.querySelector<HTMLElement>(name)!,
+  ) as [HTMLElement, HTMLElement, HTMLElement];
   Object.defineProperty(sheet, 'clientHeight', { value: 800 });
   const send = (target: Element, name: string, facts: object = {}) => {
     const event = new Event(name, { bubbles: true, cancelable: true });
@@ -16,10 +18,18 @@ function sheetAt(initial: SheetSnap) {
 
   /** Down by `dy` in `ms`, then resting before the release. */
   function drag(from: string, dy: number, ms: number, restMs = 0): void {
-    const names = from === 'button' ? ['pointerdown', 'pointermove', 'pointerup'] : ['touchstart', 'touchmove', 'touchend'];
+    const names =
+      from === 'button' ? ['pointerdown', 'pointermove', 'pointerup'] : ['touchstart', 'touchmove', 'touchend'];
     for (const [index, name] of names.entries()) {
       const point = { clientX: 0, clientY: index ? dy : 0 };
-      send(sheet.querySelector(from)!, name, { ...point, touches: [point], isPrimary: true, button: 0, pointerId: 1, timeStamp: [0, ms, ms + restMs][index] });
+      send(sheet.querySelector(from)!, name, {
+        ...point,
+        touches: [point],
+        isPrimary: true,
+        button: 0,
+        pointerId: 1,
+        timeStamp: [0, ms, ms + restMs][index],
+      });
     }
   }
   return { sheet, handle, scroll, send, drag, control: createBottomSheet({ sheet, handle, scroll, initial }) };
@@ -33,12 +43,19 @@ test.each([
   ['expanded', 'p', 20, 900, 200, 'half', 384],
   ['expanded', 'p', -300, 50, 0, 'expanded', 0],
   ['half', 'a', 300, 50, 0, 'half', 384],
-] as const)('from %s, dragged at %s by %d px in %d ms and resting %d ms, it settles on %s', (initial, from, dy, ms, restMs, snap, offset) => {
-  const { sheet, scroll, drag, control } = sheetAt(initial);
-  drag(from, dy, ms, restMs);
-  expect([control.snap, sheet.style.getPropertyValue('--transport-sheet-y'), scroll.inert]).toEqual([snap, `${offset}px`, snap === 'peek']);
-  control.dispose();
-});
+] as const)(
+  'from %s, dragged at %s by %d px in %d ms and resting %d ms, it settles on %s',
+  (initial, from, dy, ms, restMs, snap, offset) => {
+    const { sheet, scroll, drag, control } = sheetAt(initial);
+    drag(from, dy, ms, restMs);
+    expect([control.snap, sheet.style.getPropertyValue('--transport-sheet-y'), scroll.inert]).toEqual([
+      snap,
+      `${offset}px`,
+      snap === 'peek',
+    ]);
+    control.dispose();
+  },
+);
 
 test('clicks, keys and the focus move it; scrolled content and the click that ends a drag do not', () => {
   const { handle, scroll, send, drag, control } = sheetAt('half');

@@ -11,9 +11,11 @@ import { bindTransportPage, type TransportPageOptions } from './transport-page';
 
 export const TEN_PAST = Date.parse('2026-12-23T10:05:00+08:00');
 
-export const find = <Found extends HTMLElement = HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
+export const find = <Found extends HTMLElement = HTMLElement>(selector: string) =>
+  document.querySelector<Found>(selector)!;
 export const isShown = (selector: string): boolean => Boolean(find(selector) && !find(selector).closest('[hidden]'));
-export const texts = (selector: string): string[] => [...document.querySelectorAll(selector)].map((one) => one.textContent!.trim());
+export const texts = (selector: string): string[] =>
+  [...document.querySelectorAll(selector)].map((one) => one.textContent!.trim());
 
 /** Lets answers arrive: reading a body takes turns of the real event loop. */
 export async function settle(ms = 0): Promise<void> {
@@ -41,7 +43,10 @@ export function setForeground(foreground: boolean): void {
 type Tamper = (url: URL, answer: never) => unknown;
 
 export async function startTransportPage(options: TransportPageOptions = {}) {
-  vi.useFakeTimers({ now: TEN_PAST, toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'requestAnimationFrame'] });
+  vi.useFakeTimers({
+    now: TEN_PAST,
+    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'requestAnimationFrame'],
+  });
   withoutMotion();
   document.body.innerHTML = /<body[^>]*>([\s\S]*)<script type="module"/.exec(renderHomePage())![1]!;
   insertPackageMarkup();
@@ -52,16 +57,30 @@ export async function startTransportPage(options: TransportPageOptions = {}) {
   async function fetch(address: RequestInfo | URL): Promise<Response> {
     const url = new URL(String(address), 'https://localhost');
     server.asked.push(url);
-    const { status, json } = await answerApi({ method: 'GET', path: url.pathname, query: url.searchParams, body: undefined, headers: {}, now: Date.now(), weather: 'clear' });
+    const { status, json } = await answerApi({
+      method: 'GET',
+      path: url.pathname,
+      query: url.searchParams,
+      body: undefined,
+      headers: {},
+      now: Date.now(),
+      weather: 'clear',
+    });
     const answer = structuredClone(json);
     const other = await server.tamper?.(url, answer as never);
     return other instanceof Response ? other : Response.json(answer, { status });
   }
-  const runtime = { ...device, fetch, native: true, foreground: true, centralTransitReady: true } as unknown as AirportAppRuntime;
+  const runtime = {
+    ...device,
+    fetch,
+    native: true,
+    foreground: true,
+    centralTransitReady: true,
+  } as unknown as AirportAppRuntime;
   globalThis.airportAppRuntime = runtime;
 
   const app = { addListener: async () => ({ remove: async () => undefined }) };
-  const navigation = await createHomeNavigation({ airports: {}, codes: [], app });
+  const navigation = await createHomeNavigation({ airports: {}, codes: [], app, history: { replaceState() {} } });
   bindTransportPage(navigation, options);
   await settle();
 

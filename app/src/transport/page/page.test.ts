@@ -5,10 +5,22 @@ import { flightCodes, type ScheduleRow } from '../../flights/schedule-payload';
 import type { GuidanceContext } from '../../journeys/guidance/state';
 import type { JourneyFlightItem, JourneyTrack, TransportChoice } from '../../journeys/journey-state';
 import { MapPackages } from '../../runtime/packages/map-packages';
-import { enter, find, isShown, settle, startTransportPage, stopTransportPage, TEN_PAST, tap, texts } from './page-fixture.node';
+import {
+  enter,
+  find,
+  isShown,
+  settle,
+  startTransportPage,
+  stopTransportPage,
+  TEN_PAST,
+  tap,
+  texts,
+} from './page-fixture.node';
 import type { RailGuidance, RoadRoutePreview } from './parts';
 
-vi.mock('../../runtime/packages/map-packages', () => ({ MapPackages: { openTransportLink: vi.fn(async () => undefined) } }));
+vi.mock('../../runtime/packages/map-packages', () => ({
+  MapPackages: { openTransportLink: vi.fn(async () => undefined) },
+}));
 const openLink = vi.mocked(MapPackages.openTransportLink);
 
 afterEach(() => {
@@ -20,7 +32,8 @@ const value = (selector: string) => find<HTMLInputElement>(selector).value;
 const choices = () => ['airport', 'terminal', 'mode'].map((name) => value(`#app-transport-${name}`)).join(' ');
 const lookupStatus = () => find('#app-transport-lookup-status').textContent;
 const back = () => tap('#app-header-back');
-const board = () => scheduleAnswer('RCTP', TEN_PAST / 1000, false).services!.filter(({ date }) => date === '2026-12-23');
+const board = () =>
+  scheduleAnswer('RCTP', TEN_PAST / 1000, false).services!.filter(({ date }) => date === '2026-12-23');
 
 const flightItem = (flight: Partial<ScheduleRow> = {}, ageMinutes = 0): JourneyFlightItem => ({
   flight: { airport: 'RCTP', kind: 'departure', code: 'BR198', scheduled: '2026-12-23T14:00:00+08:00', ...flight },
@@ -38,7 +51,10 @@ test('closed, the page has asked once and watches nothing', async () => {
   const { server, device } = await startTransportPage();
   await device.location.setEnabled(true);
   await settle(200_000);
-  expect([server.asked.map(({ pathname }) => pathname), device.watches.size]).toEqual([['/api/transit/journeys/capabilities'], 0]);
+  expect([server.asked.map(({ pathname }) => pathname), device.watches.size]).toEqual([
+    ['/api/transit/journeys/capabilities'],
+    0,
+  ]);
 });
 
 test("a flight of today's board is found however it is typed, fills the page, and comes back after a 3D page", async () => {
@@ -89,13 +105,20 @@ test('a lookup with cargo, a stalling airport and lying ones', async () => {
   for (const lie of [{ date: '2026-12-22' }, { code: 'ZZ1' }]) {
     server.tamper = (_url, answer: { lookup_scope: object }) => Object.assign(answer.lookup_scope, lie);
     await search(code!);
-    expect([isShown('.app-transport-flight-result'), lookupStatus()]).toEqual([false, '班表暫時無法取得，請確認連線或改用手動選擇。']);
+    expect([isShown('.app-transport-flight-result'), lookupStatus()]).toEqual([
+      false,
+      '班表暫時無法取得，請確認連線或改用手動選擇。',
+    ]);
   }
 });
 
 test('the page follows the terminal of a fresh schedule, unless the user has chosen one', async () => {
   const { runtime, navigation } = await startTransportPage();
-  const terminal = () => [find('[data-planning-terminal-label]').textContent, value('#app-transport-terminal'), find('#app-planning-terminal-status').textContent];
+  const terminal = () => [
+    find('[data-planning-terminal-label]').textContent,
+    value('#app-transport-terminal'),
+    find('#app-planning-terminal-status').textContent,
+  ];
   navigation.openFlightDetail();
   runtime.openTransport!(flightItem({ terminal: '2' }, 31));
   expect(terminal()).toEqual(['規劃航廈', '', '航廈尚未公告，請先選擇規劃航廈。']);
@@ -131,9 +154,13 @@ test.each([
   const field = find('#app-transport-destination');
   runtime.transportGuidance!.end(); // rebuilds the body
   expect([document.activeElement === field, value('#app-transport-destination')]).toEqual([true, '台北ㄔㄜ']);
+  vi.spyOn(console, 'warn').mockReturnValueOnce();
   openLink.mockRejectedValueOnce(new Error('blocked'));
   await navigate();
-  expect([destinations().at(-1), ...texts('#app-transport-error')]).toEqual(['台北ㄔㄜ', '目前無法開啟外部資訊，請確認網路與瀏覽器後再試。']);
+  expect([destinations().at(-1), ...texts('#app-transport-error')]).toEqual([
+    '台北ㄔㄜ',
+    '目前無法開啟外部資訊，請確認網路與瀏覽器後再試。',
+  ]);
 });
 
 test('a trip keeps what the user arranges, and nothing else', async () => {
@@ -186,7 +213,14 @@ test('each press of back takes one thing away, and the focus returns to the butt
     createRailGuidance({ onAccessRoute }) {
       showAccessRoute = () => onAccessRoute!({ url: '', mode: 'walking', station: { latitude: 25, longitude: 121 } });
       return {
-        ...{ pause: idle, close: idle, resume: idle, dispose: idle, matchesRoute: () => Boolean(guided), summary: { phase: 'approach' } },
+        ...{
+          pause: idle,
+          close: idle,
+          resume: idle,
+          dispose: idle,
+          matchesRoute: () => Boolean(guided),
+          summary: { phase: 'approach' },
+        },
         get active() {
           return Boolean(guided);
         },
@@ -194,7 +228,13 @@ test('each press of back takes one thing away, and the focus returns to the butt
         render: () => '<div class="app-guidance"></div>',
       } as unknown as RailGuidance;
     },
-    createRoadRoutePreview: ({ onShow }): RoadRoutePreview => ({ element: card, open: () => onShow(card), clear: idle, pause: idle, dispose: idle }),
+    createRoadRoutePreview: ({ onShow }): RoadRoutePreview => ({
+      element: card,
+      open: () => onShow(card),
+      clear: idle,
+      pause: idle,
+      dispose: idle,
+    }),
   });
   find('#app-dashboard').innerHTML = '<button data-j-action="transport"></button>';
   await tap('#app-dashboard button');
@@ -203,12 +243,19 @@ test('each press of back takes one thing away, and the focus returns to the butt
   await enter('#app-transport-mode', 'from');
   await enter('[data-rail-station]', 'TYMC:A1');
   for (const action of ['plan', 'start']) await tap(`.app-transport-fixed-actions [data-rail-action="${action}"]`);
-  expect(guided).toMatchObject({ origin: 'TYMC:A13', destinationName: '台北車站', terminalName: '第二航廈', currentLeg: false });
+  expect(guided).toMatchObject({
+    origin: 'TYMC:A13',
+    destinationName: '台北車站',
+    terminalName: '第二航廈',
+    currentLeg: false,
+  });
   showAccessRoute();
 
   const stages: string[] = [];
   while (isShown('#app-transport-page')) {
-    stages.push([find('#app-header-title').textContent, card.isConnected, ...texts('.app-transport-fixed-actions')].join(' '));
+    stages.push(
+      [find('#app-header-title').textContent, card.isConnected, ...texts('.app-transport-fixed-actions')].join(' '),
+    );
     await back();
   }
   expect(stages).toEqual(['乘車引導 true', '乘車引導 false', '乘車路線 false 繼續乘車引導', '機場交通 false 規劃行程']);

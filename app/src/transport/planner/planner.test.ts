@@ -3,13 +3,26 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { TransitCatalog } from '../../journeys/transit/answers';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
 import { fixAt, HOSTILE, shifted } from '../../journeys/transit/transit.fixture';
-import { enter, find, isShown, setForeground, settle, startTransportPage, stopTransportPage, tap, texts } from '../page/page-fixture.node';
+import {
+  enter,
+  find,
+  isShown,
+  setForeground,
+  settle,
+  startTransportPage,
+  stopTransportPage,
+  tap,
+  texts,
+} from '../page/page-fixture.node';
 import { createNearbyAirportFinder } from './nearby-airport-finder';
 
 const { searchPlaces } = vi.hoisted(() => ({ searchPlaces: vi.fn() }));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
   const bridge = await original<typeof import('../../runtime/native/native-bridge')>();
-  return { ...bridge, registerPlugin: (name: string) => (name === 'AppPlaces' ? { search: searchPlaces } : bridge.registerPlugin(name)) };
+  return {
+    ...bridge,
+    registerPlugin: (name: string) => (name === 'AppPlaces' ? { search: searchPlaces } : bridge.registerPlugin(name)),
+  };
 });
 
 afterEach(stopTransportPage);
@@ -27,14 +40,20 @@ test('without a catalogue it says so and loads again; validation names its field
   server.tamper = undefined;
   await act('reload');
   await act('plan');
-  expect([texts('.app-rail-anchor strong'), texts('[data-rail-validation]')]).toEqual([['高雄國際機場'], ['請選擇目的站。']]);
+  expect([texts('.app-rail-anchor strong'), texts('[data-rail-validation]')]).toEqual([
+    ['高雄國際機場'],
+    ['請選擇目的站。'],
+  ]);
   expect(document.activeElement).toBe(find('select[data-rail-station][aria-invalid="true"]'));
 
   expect(texts('.app-rail-direction h4').length).toBe(2);
   await enter('[data-rail-station]', 'KRTC:R16');
   expect(texts('.app-rail-direction h4')).toEqual(['往 岡山車站方向']);
   await enter('[data-rail-station]', 'KRTC:O1');
-  expect([texts('.app-rail-direction').length, texts('.app-rail-next > p')[0]]).toEqual([2, expect.stringContaining('目的站需轉乘')]);
+  expect([texts('.app-rail-direction').length, texts('.app-rail-next > p')[0]]).toEqual([
+    2,
+    expect.stringContaining('目的站需轉乘'),
+  ]);
 });
 
 test('offline, the remembered plan and board show no times; a pattern that fails costs only its row', async () => {
@@ -84,7 +103,12 @@ test('one batch in 90 s, no change without a new text, and no work while the app
 
   const page = find('#app-transport-page');
   let changes = 0;
-  new MutationObserver((records) => (changes += records.length)).observe(page, { subtree: true, childList: true, attributes: true, characterData: true });
+  new MutationObserver((records) => (changes += records.length)).observe(page, {
+    subtree: true,
+    childList: true,
+    attributes: true,
+    characterData: true,
+  });
   for (let second = 1; second < 90; second += 1) {
     const [text, counted] = [page.textContent, changes];
     await settle(1000);
@@ -109,7 +133,10 @@ test('the position moves the suggestion along, but neither an approximate one no
   const select = find('select[data-rail-station]');
   await act('locate');
   device.send(fixAt(station('TRTC:BL18'), { accuracyAuthorization: 'reduced' }));
-  expect([boarding(), texts('[data-origin-status]')[0]]).toEqual(['選擇上車站', '出發地定位需要精確位置，請在 Android 設定開啟精確位置。']);
+  expect([boarding(), texts('[data-origin-status]')[0]]).toEqual([
+    '選擇上車站',
+    '出發地定位需要精確位置，請在 Android 設定開啟精確位置。',
+  ]);
   for (const id of ['TRTC:BL18', 'TRTC:BL17']) {
     device.send(fixAt(shifted(40, 0, station(id))));
     expect(boarding()).toBe(`建議上車站：${station(id).name} · 變更`);
@@ -119,7 +146,11 @@ test('the position moves the suggestion along, but neither an approximate one no
 
   await enter('select[data-rail-station]', 'TYMC:A8');
   device.send(fixAt(station('TRTC:BL18')));
-  expect([boarding(), device.watches.size, find('select[data-rail-station]') === select]).toEqual(['上車站：長庚醫院 · 變更', 0, true]);
+  expect([boarding(), device.watches.size, find('select[data-rail-station]') === select]).toEqual([
+    '上車站：長庚醫院 · 變更',
+    0,
+    true,
+  ]);
 });
 
 test('a searched place becomes the origin; its field outlives every key, and names stay text', async () => {
@@ -129,7 +160,9 @@ test('a searched place becomes the origin; its field outlives every key, and nam
     for (const one of catalog.stations) one.name = HOSTILE;
     for (const one of catalog.patterns!) one.destination = HOSTILE;
   };
-  searchPlaces.mockResolvedValue({ places: [{ ...shifted(100, 0, station('KRTC:R16')), id: 'p', name: HOSTILE, address: HOSTILE }] });
+  searchPlaces.mockResolvedValue({
+    places: [{ ...shifted(100, 0, station('KRTC:R16')), id: 'p', name: HOSTILE, address: HOSTILE }],
+  });
   await openAt('RCKH', 'INT', 'to');
   const field = find<HTMLInputElement>('[data-rail-origin-query]');
   field.focus();
@@ -140,14 +173,22 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   await act('search-origin');
   expect(texts('.app-origin-result strong')).toEqual([HOSTILE]);
   await act('choose-origin');
-  expect([field.value, find<HTMLSelectElement>('select[data-rail-station]').value, texts('.app-rail-direction h4')]).toEqual([HOSTILE, 'KRTC:R16', [`往 ${HOSTILE}方向`]]);
+  expect([
+    field.value,
+    find<HTMLSelectElement>('select[data-rail-station]').value,
+    texts('.app-rail-direction h4'),
+  ]).toEqual([HOSTILE, 'KRTC:R16', [`往 ${HOSTILE}方向`]]);
   expect([isShown('.app-rail-next'), document.querySelector('[onerror]')]).toEqual([true, null]);
 });
 
 test('the nearby airport finder names the terminal, or says why it cannot', async () => {
   const { runtime, device, server } = await startTransportPage();
   const heard: unknown[] = [];
-  const finder = createNearbyAirportFinder({ runtime, onMatch: (match) => heard.push(match), onStatus: (text) => heard.push(text) });
+  const finder = createNearbyAirportFinder({
+    runtime,
+    onMatch: (match) => heard.push(match),
+    onStatus: (text) => heard.push(text),
+  });
   server.tamper = refuse;
   for (const force of [false, false, true]) await finder.start(force);
   server.tamper = undefined;
