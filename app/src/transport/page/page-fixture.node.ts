@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+// biome-ignore lint/style/noRestrictedImports: only tests load this module
 import { answerApi } from '../../../../host/world/answers/answers';
 import { insertPackageMarkup } from '../../home/packages/wiring';
 import { renderHomePage } from '../../home/page/home-page';
