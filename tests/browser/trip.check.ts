@@ -74,7 +74,7 @@ async function goToReminder(page: Page): Promise<void> {
   const hour = (due.getTime() % (24 * HOUR_MS)) / HOUR_MS;
   await page.evaluate(
     (body) => fetch('/__host/clock', { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body }),
-    JSON.stringify({ hour }),
+    JSON.stringify({ hour, date: due.toISOString().slice(0, 10) }),
   );
   await page.reload();
 }

@@ -21,9 +21,14 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
     onState: ({ status }) => statuses.push(status),
   });
   const here = fixAt(shifted(0, 0));
+  location.requestTracking = async () => {
+    follower.sync(); // the switch reports while it is still off
+    await location.setEnabled(true);
+    send(here); // the device has a position before the question is answered
+    return { confirmed: true, enabled: true };
+  };
   await follower.follow();
   for (const fix of [
-    here,
     here,
     { ...here, timestamp: NOW - 1 },
     fixAt(here.coords, { accuracy: 81 }),
@@ -34,7 +39,7 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
   follower.manualPan();
   send(here);
   follower.guidance(true);
-  expect(fixes).toEqual(['true true', 'true false', 'false false', 'true true']);
+  expect(fixes).toEqual(['true true', 'true false', 'true false', 'false false', 'true true']);
 
   active = false;
   follower.sync();

@@ -38,6 +38,7 @@ export function createLocationFollower({
   let following = false;
   let initial = false;
   let guided = false;
+  let asking = false;
   let disposed = false;
 
   const report = (status = '') => onState?.({ following, status });
@@ -76,7 +77,7 @@ export function createLocationFollower({
     if (!settings.state.enabled) {
       stop();
       last = undefined;
-      following &&= guided && initial; // a guidance is about to ask for the position
+      following &&= asking || (guided && initial); // the user is being asked, or a guidance is about to ask
       onState?.({ following, status: '定位未開啟', clear: true });
     } else if (!isActive()) stop();
     else if (!watch) start();
@@ -105,8 +106,10 @@ export function createLocationFollower({
     async follow(): Promise<void> {
       beginFollowing();
       if (!settings.state.enabled) {
+        asking = true;
         await settings.requestTracking().catch((cause) => console.warn('Location was not asked for', cause));
-        following = settings.state.enabled; // the switch's own news meanwhile have ended it
+        asking = false;
+        following = settings.state.enabled;
         if (!following) return report('請允許使用位置');
       }
       sync();
