@@ -7,6 +7,7 @@ import { insideRing, round2 } from '../lib/plan';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { type AirfieldLines, type RunwayExtras, readAprons, readTaxiways, runwayFeatures } from './airfield';
 import { FILLED_GAP, type ParkedGate, type Structure } from './gate-check';
+import { paveForCrews } from './crew-paving';
 import { readGrounds } from './grounds';
 import { type KnownWay, moveToKnownNodes, nameKnownWays } from './known-ways';
 import { type MappedBuilding, readBuildings } from './mapped-buildings';
@@ -73,6 +74,18 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     parked: stands.parked,
   });
   const roads = liftBridges(thinRoads(readRoads(icao, bounds).filter((road) => !road.tunnel)));
+  const features = [
+    ...runways,
+    ...buildingFeatures(onGrounds, plan.buildings).map((building) => plan.detail?.(building) ?? building),
+    ...(plan.sights?.({ buildings: all, roads }) ?? []),
+    ...stands.features,
+  ];
+  const aprons = [...mapped, ...estimatedAprons('GAP', withoutHoles([...gaps.aprons, ...gaps.taxiways]))];
+  if (SCENE_CAPABILITIES[icao].ready.includes('ground')) {
+    const paved = aprons.map(({ points }) => [points]);
+    const forCrews = paveForCrews({ aprons: paved, taxiways: inUse, leadIns: stands.stands, parked: stands.parked, features });
+    aprons.push(...estimatedAprons('CREW', withoutHoles(forCrews)));
+  }
   const data: AirportSceneData = {
     meta: {
       icao,
@@ -84,14 +97,9 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
       airport_boundary: { points: grounds },
     },
     capabilities: SCENE_CAPABILITIES[icao],
-    features: [
-      ...runways,
-      ...buildingFeatures(onGrounds, plan.buildings).map((building) => plan.detail?.(building) ?? building),
-      ...(plan.sights?.({ buildings: all, roads }) ?? []),
-      ...stands.features,
-    ],
+    features,
     taxiways: splitAtTurns(nameKnownWays(lines, plan.ways ?? [])),
-    aprons: [...mapped, ...estimatedAprons('GAP', withoutHoles([...gaps.aprons, ...gaps.taxiways]))],
+    aprons,
     stands: stands.stands,
     bridges: stands.bridges,
     roads,
@@ -105,7 +113,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
 }
 
 /** Pavements that the map doesn't show; a check of the stands doesn't rely on those that were made to fill gaps. */
-export function estimatedAprons(kind: 'ADDED' | 'GAP', outlines: readonly PlanPoint[][]): ApronArea[] {
+export function estimatedAprons(kind: 'ADDED' | 'GAP' | 'CREW', outlines: readonly PlanPoint[][]): ApronArea[] {
   return outlines.map((points, index) => ({
     id: `APRON-${kind}-${index + 1}`,
     points,

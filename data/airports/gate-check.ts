@@ -7,6 +7,7 @@ import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/air
 import { resampleLine } from '../../app/src/scene/blocks/buildings/landmark-parts';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { distance, insideRing, nearestOnLine, widenLine } from '../lib/plan';
+import { createCrewCheck } from './crew-check';
 import { crossing } from './taxi-network';
 
 /** A gate's or stand's nose wheel stop with its heading, as the aircraft of the scene will use it. */
@@ -29,7 +30,7 @@ const LANDING_ROLL_M = 1100;
 /**
  * Proves that every gate and stand can be used: its largest aircraft stands on pavement, clear of buildings, fixed
  * bridges and the largest neighbours, with room for a tug ahead, a way back to the taxiway and a place for a lamp
- * mast; and taxi routes lead to it from every runway end and back.
+ * mast; its ground crew has room to push it back; and taxi routes lead to it from every runway end and back.
  */
 export function checkGates(
   data: AirportSceneData,
@@ -47,6 +48,7 @@ export function checkGates(
   const lounges = loungeOutlines(data);
   const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
+  const checkCrew = data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
   parked.forEach(({ gate, stop, heading, largest }, index) => {
     const fault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
@@ -71,6 +73,7 @@ export function checkGates(
       isBuilt(data, point) || lounges.some(({ points }) => insideRing(point, points));
     if (ahead.some(isBlocked)) fault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPlace(data, gate, gate.stand)) fault('has no free place for a lamp mast');
+    if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(parked[index]));
     for (const end of routes.ends) {
       if (end.arrives(stop)) report.arrivals++;
       else fault(`cannot be reached from runway end ${end.name}`);
@@ -226,7 +229,7 @@ function ringsMeet(
 function isPaved(data: AirportSceneData, wheel: readonly number[], gate: SceneFeature): boolean {
   const planned = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
   return (
-    data.aprons.some(({ points, status }) => status !== FILLED_GAP && insideRing(wheel, points)) ||
+    data.aprons.some(({ id, points, status }) => status !== FILLED_GAP && !id?.startsWith('APRON-CREW') && insideRing(wheel, points)) ||
     planned.some(([outline]) => insideRing(wheel, outline)) ||
     data.stands.some(({ points }) => nearestOnLine(wheel, points).distance <= LEAD_IN_HALF_M)
   );

@@ -2,7 +2,6 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
-import { vi } from 'vitest';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createTrafficLayer } from '../../app/src/traffic/traffic-layer';
 import { REPOSITORY } from '../../data/lib/sources';
@@ -30,7 +29,7 @@ export function openTraffic(
 ) {
   const window = new Window({ width: 1200, height: 800 });
   const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
-  for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
+  for (const [name, value] of Object.entries(page)) Object.defineProperty(globalThis, name, { value, configurable: true, writable: true });
   document.body.innerHTML = '<div id="labels"></div><button id="traffic-refresh"></button>';
 
   const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
@@ -49,10 +48,11 @@ export function openTraffic(
   }
 
   const group = new Group();
+  const camera = new PerspectiveCamera();
   const layer = createTrafficLayer({
     data,
     group,
-    camera: new PerspectiveCamera(),
+    camera,
     async fetcher(asked) {
       const { pathname: path, searchParams: query } = new URL(String(asked), 'http://host');
       if (answers) return Response.json(answers(path, now));
@@ -73,6 +73,7 @@ export function openTraffic(
   return {
     data,
     group,
+    camera,
     layer,
     /** Plays on in frames of `step` seconds; `look` is called after each with the seconds since the start. */
     async play(seconds: number, step: number, look: (time: number) => void): Promise<void> {

@@ -8,6 +8,7 @@ import {
 } from '../aircraft/motion/track/render-clock';
 import type { Footprint } from '../aircraft/placement/footprints';
 import type { GroundContinuation } from '../ground/kaohsiung/ground-continuation';
+import type { ServicedAircraft } from '../ground/services/serviced-aircraft';
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';
 import type { GroundPartners } from './fleet/ground-partners';
@@ -96,7 +97,7 @@ export function createTrafficFrame({
 
   // Filled anew every frame, so that a frame allocates nothing
   const order: TrafficAircraft[] = [];
-  const everyone: object[] = [];
+  const everyone: ServicedAircraft[] = [];
   const frame: PoseFrame = { now: 0, time: 0, dt: 0, everyone };
   const light = { dt: 0, wallSeconds: 0 };
   const visible = { visible: false };

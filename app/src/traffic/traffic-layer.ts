@@ -7,6 +7,7 @@ import type { StandPlacer } from '../aircraft/placement/stand-placement';
 import { matchScheduleRows } from '../flights/flight-identity';
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { GroundContinuation } from '../ground/kaohsiung/ground-continuation';
+import type { GroundServices } from '../ground/services/ground-services';
 import { isAppForeground } from '../runtime/native/foreground';
 import { yieldToMain } from '../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
@@ -42,6 +43,8 @@ export type TrafficLayer = TrafficFollowing & {
   flights: Map<string, TrafficAircraft>;
   /** Aircraft that the schedule puts at their stands. */
   parked: Map<string, ParkedAircraft>;
+  /** Null at an airport without ground operations. */
+  services: GroundServices | null;
   getSchedule(): SchedulePayload | undefined;
   select(id: string, options?: FlightSelectOptions): void;
   selectBoarding(key: string, row?: ScheduleRow): void;
@@ -120,6 +123,7 @@ export function createTrafficLayer({
     camera,
     standLayout,
     now,
+    clock: wallClock,
     panel: () => panel,
     onSync: () => dropOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
   });
@@ -304,6 +308,7 @@ export function createTrafficLayer({
     ...following,
     flights,
     parked: parking.parked,
+    services: partners.groundServices,
     getSchedule: schedule.current,
     select: panel.select,
     selectBoarding: panel.selectBoarding,

@@ -15,6 +15,8 @@ import { withoutHoles } from '../pavements';
 import { MAP_SOURCES, MAP_STATE, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
 import { splitAtTurns } from '../taxi-network';
+import { paveForCrews } from '../crew-paving';
+import { taoyuanApronRoads, taoyuanBusLounges, taoyuanBusYards } from './apron-roads';
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
 import { parkingFeatures, taoyuanParking } from './parking';
@@ -42,11 +44,22 @@ export function buildTaoyuanData(): BuiltAirport {
   const remote = placeStands(taoyuanRemoteStands, [], taxiways);
   const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
   const parking = taoyuanParking(mapped);
-  const roads = taoyuanRoads();
   const parked = [...gates.parked, ...remote.parked];
+  const roads = [...taoyuanRoads(), ...taoyuanApronRoads(parked)];
   const stands = [...gates.stands, ...remote.stands];
   const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
   const gaps = taoyuanGaps(ground);
+  const features = [
+    ...runwayFeatures(ICAO, RUNWAYS),
+    ...taoyuanStructures(mapped),
+    ...buildingFeatures(mapped, taoyuanBuildings),
+    ...parkingFeatures(parking),
+    ...gates.features,
+    ...taoyuanBusLounges(parked),
+    ...remote.features,
+  ];
+  const paved = [...aprons.map(({ points }) => [points]), ...gaps.aprons];
+  const forCrews = paveForCrews({ aprons: paved, taxiways, leadIns: stands, parked, features, yards: taoyuanBusYards() });
   const data: AirportSceneData = {
     meta: {
       icao: ICAO,
@@ -58,16 +71,9 @@ export function buildTaoyuanData(): BuiltAirport {
       airport_boundary: { points: grounds },
     },
     capabilities: SCENE_CAPABILITIES[ICAO],
-    features: [
-      ...runwayFeatures(ICAO, RUNWAYS),
-      ...taoyuanStructures(mapped),
-      ...buildingFeatures(mapped, taoyuanBuildings),
-      ...parkingFeatures(parking),
-      ...gates.features,
-      ...remote.features,
-    ],
+    features,
     taxiways: splitAtTurns(taxiways),
-    aprons: [...aprons, ...estimatedAprons('GAP', withoutHoles(gaps.aprons))],
+    aprons: [...aprons, ...estimatedAprons('GAP', withoutHoles(gaps.aprons)), ...estimatedAprons('CREW', withoutHoles(forCrews))],
     stands,
     bridges: gates.bridges,
     roads,
@@ -76,7 +82,7 @@ export function buildTaoyuanData(): BuiltAirport {
     context: taoyuanContext(),
     sources: [...MAP_SOURCES, TERRAIN_SOURCE],
     bridge_runtime: { cabin_shape: 'round' },
-    surfaceLayout: layTaoyuanSurfaces(ground, gaps),
+    surfaceLayout: layTaoyuanSurfaces(ground, { ...gaps, aprons: [...gaps.aprons, ...forCrews] }),
     parkingPodium: {
       points: inScene('T3', PODIUM),
       height: PODIUM_HEIGHT_M,

@@ -143,7 +143,7 @@ function placesAt({ service, kind, flight, seed, fixed }: BoardEntry, now: numbe
     check_in_counter: String(1 + Math.floor(chance(seed, 22) * (large ? 24 : 9))),
     ...(stand &&
       service.departs - now < GATE_KNOWN_S &&
-      (earlierGate(service, stand, icao, seed, now) ?? gateOf(stand))),
+      (earlierGate(service, stand, icao, seed, now) ?? gateOf(stand, terminal))),
   };
 }
 
@@ -166,8 +166,9 @@ function earlierGate(service: Service, { gate, terminal }: Stand, icao: string, 
   return others.length ? { gate: pick(others, seed, 33).gate!, boarding_location_type: 'gate' as const } : undefined;
 }
 
-const gateOf = ({ ref, gate }: Stand): Partial<ScheduleRow> & { parking_stand: string } => ({
+const gateOf = ({ ref, gate, lounges }: Stand, terminal: string): Partial<ScheduleRow> & { parking_stand: string } => ({
   parking_stand: ref,
+  ...(lounges?.[terminal] && { gate: lounges[terminal] }),
   ...(gate
     ? { gate, boarding_location_type: 'gate' }
     : { boarding_location_type: 'lounge', lounge: '候機室', lounge_en: 'waiting area' }),

@@ -9,6 +9,10 @@ import type { NightStop } from '../timetable/night-stops';
 import { SEEN_PARKED_S } from '../timetable/reservations';
 import type { Service } from '../timetable/timetable';
 
+/** Departures from a gate that no receiver hears before they line up: pages show them by the board alone. */
+const UNHEARD_SHARE = 0.25;
+/** An aircraft that is boarded by bus is heard as its flight for at least so long. */
+const BOARDED_BY_BUS_S = 30 * MINUTE;
 const SOON_OFF_SHARE = 0.15; // crews that switch the transponder off as soon as the engines stand still
 /** An aircraft whose next flight is not known yet, or is long to come, makes room for others. */
 export const TOWED_AFTER_S = 55 * MINUTE;
@@ -17,7 +21,7 @@ const QUIET_BEFORE_TOW_S = SEEN_PARKED_S.beforePushback + 4 * MINUTE; // whoever
 // From here on pages take the board's word that the next flight's aircraft stands at its gate.
 const QUIET_BEFORE_NEXT_S = TURNAROUND_S.first + 30;
 
-/** Taoyuan's board names gates alone, so its page knows nothing of an aircraft elsewhere until it is heard. */
+/** Taoyuan's board names gates and lounges alone, so its page knows nothing of an aircraft on a remote stand until it is heard. */
 const isOnBoard = ({ airport, stand }: AirportCall): boolean => airport !== 'RCTP' || stand.gate !== undefined;
 
 /**
@@ -28,16 +32,19 @@ export function listenTo(legs: readonly Leg[], date: string, tonight: ReadonlyMa
   for (const leg of legs) {
     const { flight, performance, seed, stay, wait } = leg;
     const { arrival, departure } = flight ?? {};
-    if (!flight || chance(seed, 41) < SOON_OFF_SHARE) continue;
+    if (!flight) continue;
+    if (departure) flight.sendsFrom = firstHeard(leg, departure);
+    if (chance(seed, 41) < SOON_OFF_SHARE) continue;
     const isFree = ({ airport, stand }: AirportCall) => leavesLaneFree(airport, { stand, performance });
     if (departure && wait && !wait.isTight && isFree(departure)) {
       const from = wait.from + POWER_AFTER_S;
       const to = flight.start - QUIET_BEFORE_NEXT_S;
-      if (!isOnBoard(departure)) flight.sendsFrom = Math.min(from, flight.start - SEEN_PARKED_S.beforePushback);
+      if (!isOnBoard(departure)) flight.sendsFrom = Math.min(from, flight.sendsFrom!);
       else if (from < to) flight.stood = { from, to, callsign: lastCallsign(leg) };
     }
     if (!arrival || stay?.isTight || !isFree(arrival)) continue;
-    const quiet = isOnBoard(arrival) ? QUIET_BEFORE_NEXT_S : SEEN_PARKED_S.beforePushback + MINUTE / 2;
+    const heardAsNext = arrival.stand.lounges ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;
+    const quiet = isOnBoard(arrival) ? QUIET_BEFORE_NEXT_S : heardAsNext + MINUTE / 2;
     const pushback = nextPushback(leg, arrival, date, tonight);
     const off = pushback ? pushback - quiet : flight.end + TOWED_AFTER_S - QUIET_BEFORE_TOW_S;
     flight.sendsUntil = Math.max(off, flight.end + SEEN_PARKED_S.afterArrival);
@@ -47,6 +54,15 @@ export function listenTo(legs: readonly Leg[], date: string, tonight: ReadonlyMa
 /** A transponder keeps the call sign of its last flight. One that was towed in from the hangar sends its registration. */
 const lastCallsign = ({ before, lastNight, aircraft }: Leg): string =>
   (before?.service ?? lastNight)?.callsign ?? aircraft.registration?.replace('-', '') ?? '';
+
+function firstHeard({ seed, wait, before }: Leg, { airport, stand, move, blockTime }: AirportCall): number {
+  if (stand.gate && airport !== 'RCMQ' && chance(seed, 43) < UNHEARD_SHARE) return blockTime + move.runwayFrom;
+  const usual = blockTime - SEEN_PARKED_S.beforePushback;
+  if (!stand.lounges) return usual;
+  // Not before it stands there, nor while it is still heard as the flight that it came with.
+  const there = wait?.from ?? (before?.flight ? before.flight.end + SEEN_PARKED_S.afterArrival + MINUTE / 2 : -Infinity);
+  return Math.min(usual, Math.max(there, blockTime - BOARDED_BY_BUS_S));
+}
 
 /** When the aircraft leaves its stand as another flight, if it does. */
 function nextPushback(leg: Leg, { stand }: AirportCall, date: string, tonight: ReadonlyMap<Service, NightStop>) {

@@ -29,6 +29,8 @@ export type Stand = {
   /** The gate that boards it, as the board names it. */
   gate?: string;
   terminal?: string;
+  /** Where it has no gate: by terminal, the lounge from which buses bring its passengers. */
+  lounges?: Record<string, string>;
   routes: readonly ('domestic' | 'international')[];
   byBus: boolean;
   freight: boolean;
@@ -123,7 +125,8 @@ function inverseOf(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoi
 }
 
 function readStands(data: AirportSceneData, line: (points: readonly PlanPoint[]) => RegionPoint[]): Stand[] {
-  const gates = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
+  const open = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
+  const gates = open.filter(({ stand }) => stand);
   const places = data.features.filter(({ kind }) => kind === 'stand');
   // where a gate names no stands, an aircraft stands at the gate itself
   const own = gates.filter(({ candidate_stands }) => !candidate_stands?.length);
@@ -133,11 +136,13 @@ function readStands(data: AirportSceneData, line: (points: readonly PlanPoint[])
     const bends = leads.filter((lead) => lead !== axis);
     if (!axis || !bends.length) return [];
     const gate = feature.kind === 'gate' ? feature : gates.find((one) => one.candidate_stands?.includes(feature.ref!));
+    const lounges = open.filter(({ stand, candidate_stands }) => !stand && candidate_stands?.includes(feature.ref!));
     const { length, span } = largestAt(feature);
     return [
       {
         ref: feature.ref!,
         ...(gate && { gate: gate.ref, terminal: gate.terminal }),
+        ...(lounges.length > 0 && { lounges: Object.fromEntries(lounges.map(({ terminal, ref }) => [terminal, ref])) }),
         routes: feature.route_types ?? ['international'],
         byBus: feature.boarding_type !== 'bridge',
         freight: feature.max_aircraft?.endsWith('F') ?? false,

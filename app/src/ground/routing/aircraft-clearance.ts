@@ -89,10 +89,10 @@ function listLowParts(profile: AircraftProfile, family: AircraftFamily): LowPart
       halfWidth: engine + MARGIN_M.engine,
     })),
   );
-  const legs = gearLayoutFor(profile, family).map(({ x, z, radius, axle = 0, pair = 0.6 }) => ({
+  const legs = gearLayoutFor(profile, family).map(({ x, z, n, single, radius, axle = 0, pair = 0.6 }) => ({
     ahead: x,
     right: z,
-    halfLength: radius + axle + MARGIN_M.gear,
+    halfLength: radius + (n > 2 || single ? axle : 0) + MARGIN_M.gear, // a leg with one axle has no bogie
     halfWidth: pair + MARGIN_M.gear,
   }));
   return [...engines, ...legs];

@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { headingTo, planDistance } from '../vehicles/motion';
-import { type AircraftExtent, type AircraftReference, distanceToAircraft } from './aircraft-clearance';
+import { type AircraftExtent, type AircraftReference, distanceToAircraft, referencePose } from './aircraft-clearance';
 import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
@@ -31,12 +31,22 @@ export type DispatchRoutingOptions = {
   starts: Record<DispatchRole, GroundPose>;
   reference: AircraftReference;
   profile: AircraftExtent;
+  /** A place beside the taxiway, such as the stand. With it, all three also leave the lane on which the aircraft will taxi. */
+  refuge?: PlanPoint;
   /** Those of `earlierKinds` will have gone by then. */
   canMove(point: PlanPoint, yaw: number, kind: DispatchRole, earlierKinds: readonly DispatchRole[]): boolean;
   clock?: Clock;
 };
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
+/** A metre that somebody is still inside the aircraft's lane counts like several of being near it. */
+const LANE = { besideWingM: 3, weight: 3 };
+/** The ways out that are tried in turn. One that leads into a dead end is given up early. */
+const WAYS = [
+  { leaves: 'behind or beside', limit: 600 },
+  { leaves: 'beside', limit: 1500 },
+  { leaves: 'anyhow', limit: undefined },
+] as const;
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
 /** Plans how tug, marshal and wing walker leave, one after the other. */
@@ -44,14 +54,20 @@ export function createDispatchRouting({
   starts,
   reference,
   profile,
+  refuge,
   canMove,
   clock,
 }: DispatchRoutingOptions): DispatchRouting {
   const searches: PathSearch[] = [];
+  const firstWay = refuge ? 0 : WAYS.length - 1;
   let index = 0;
+  let way = firstWay;
 
-  const clearanceOf = (kind: DispatchRole) => (point: PlanPoint) =>
-    distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
+  function clearanceOf(kind: DispatchRole): (point: PlanPoint) => number {
+    const { leaves } = WAYS[way];
+    const depth = leaves === 'anyhow' ? undefined : depthInLane(reference, profile, refuge!, leaves !== 'beside');
+    return (point) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind] - LANE.weight * (depth?.(point) ?? 0);
+  }
 
   function startSearch(kind: DispatchRole): PathSearch {
     const earlier = DISPATCH_ROLES.slice(0, index);
@@ -59,6 +75,7 @@ export function createDispatchRouting({
       ...starts[kind],
       canMove: (point, yaw) => canMove(point, yaw, kind, earlier),
       clearance: clearanceOf(kind),
+      limit: WAYS[way].limit,
       clock,
     });
   }
@@ -100,11 +117,28 @@ export function createDispatchRouting({
       const search = (searches[index] ??= startSearch(kind));
       if (search.step(iterations) === 'pending') return iterations;
       const route = search.path && divide(kind, search.path);
-      if (route) routing.routes[kind] = route;
-      if (!route) routing.status = 'blocked';
-      else if (++index === DISPATCH_ROLES.length) routing.status = 'ready';
+      if (route) {
+        routing.routes[kind] = route;
+        way = firstWay;
+        if (++index === DISPATCH_ROLES.length) routing.status = 'ready';
+      } else if (++way < WAYS.length) searches[index] = startSearch(kind);
+      else routing.status = 'blocked';
       return iterations;
     },
   };
   return routing;
+}
+
+/** How far a point is from leaving the lane ahead of an aircraft: past its tail, or to the side of the refuge. */
+function depthInLane(reference: AircraftReference, { length, span }: AircraftExtent, refuge: PlanPoint, pastTail: boolean) {
+  const aircraft = referencePose(reference);
+  if (!aircraft) return undefined;
+  const [x, z] = aircraft.point;
+  const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
+  const rightOf = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
+  const side = Math.sign(rightOf(refuge)) || 1;
+  return (point: PlanPoint): number => {
+    const beforeTail = (point[0] - x) * cos - (point[1] - z) * sin + length / 2;
+    return Math.max(0, Math.min(pastTail ? beforeTail : Infinity, span / 2 + LANE.besideWingM - side * rightOf(point)));
+  };
 }

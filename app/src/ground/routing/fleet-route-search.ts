@@ -18,6 +18,8 @@ import {
   pageClock,
   SEARCH_RADIUS_M,
 } from './search';
+import { driveDirectly } from './direct-curves';
+import { createRouteGuide, type RouteGuide } from './route-guide';
 import { createSteeringSearch, type SteeringSearch } from './steering-search';
 
 export type FleetRouteSearch = PathSearch & {
@@ -59,6 +61,7 @@ const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
+const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
@@ -85,7 +88,7 @@ export function createFleetRouteSearch({
   let goal: PlanPoint = target.point;
   let failures = 0;
   let checking: { poses: GroundPose[]; next: number; straight: boolean } | null = null;
-  let steering: { search: SteeringSearch; backwards: boolean } | null = null;
+  let steering: { search: SteeringSearch; guide: RouteGuide; backwards: boolean } | null = null;
 
   const search: FleetRouteSearch = Object.assign(createPathSearch(iterate, FRAME_ITERATIONS, clock), {
     phase: 'coarse' as const,
@@ -226,15 +229,27 @@ export function createFleetRouteSearch({
   /** From the target, where room is scarce; but a train cannot turn while it reverses, so its way has a direction. */
   function startSteering(): false {
     const backwards = kind !== 'baggage';
-    const way = backwards
-      ? { ...target, target: start }
-      : { ...start, target, reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M };
-    steering = { search: createSteeringSearch({ ...way, canMove, clock }), backwards };
+    const [from, to] = backwards ? [target, start] : [start, target];
+    // A way that is searched from its end is driven in the other gear.
+    const gear = backwards ? -1 : 1;
+    const approach = offsetPose(to, -gear * lead).point;
+    const guide = createRouteGuide(from.point, canPoint(approach) ? approach : to.point, canPoint);
+    const shortcutFrom = (pose: GroundPose) => {
+      const distance = planDistance(pose.point, to.point);
+      if (distance > SHORTCUT_M.from) return null;
+      const way = driveDirectly(pose, to, gear, distance + SHORTCUT_M.detour, canMove);
+      return way ?? (backwards ? driveDirectly(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
+    };
+    const limits = backwards ? {} : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M };
+    const guidance = { distanceFrom: guide.distanceFrom, shortcutFrom, gear };
+    const exact = createSteeringSearch({ ...from, ...limits, target: to, direction: gear, guidance, canMove, clock });
+    steering = { search: exact, guide, backwards };
     search.phase = 'steering';
     return false;
   }
 
-  function steer({ search: exact, backwards }: NonNullable<typeof steering>): undefined {
+  function steer({ search: exact, guide, backwards }: NonNullable<typeof steering>): undefined {
+    if (!guide.prepare()) return;
     const before = exact.expanded;
     exact.step(1);
     search.expanded += exact.expanded - before;

@@ -1,11 +1,10 @@
-import type { PlanBox } from '../../aircraft/placement/footprints';
-import { distanceToSegment, pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
+import { distanceToSegment, nearestOnSegment, pointInPolygonSet } from '../../scene/blocks/geometry/plan-functions';
 import { type PlanPoint, type Polyline, ribbonCorners } from '../../scene/blocks/geometry/surface-geometry';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
 import { boxOverlapsPolygon, boxPoint, type OrientedBox, reachAlong } from './boxes';
-import { boundsMeet, boundsOf, createPlanCells } from './plan-cells';
+import { boundsOf, createPlanCells } from './plan-cells';
 
 /** Where ground vehicles and crews may be. No question allocates. */
 export type PavementMap = {
@@ -22,20 +21,23 @@ export type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' 
   meta?: Pick<AirportSceneData['meta'], 'icao'>;
 };
 
-type Area = { ring: Polyline; holes: readonly Polyline[]; bounds: PlanBox };
 type Strip = { a: PlanPoint; b: PlanPoint; half: number };
+/** What a cell needs of a polygon: the edges that pass it, and whether its probe is inside. */
+type Patch = { edges: Strip[]; hasProbe: boolean };
 type Cell = {
-  middle: PlanPoint;
+  /** A point of the cell that lies on no edge. */
+  probe: PlanPoint;
   /** An apron covers all of it. */
   paved: boolean;
-  aprons: Area[];
-  buildings: Area[];
+  aprons: Patch[];
+  buildings: Patch[];
   roads: Strip[];
   seams: Strip[];
 };
 
 const CELL_M = 32;
-const CELL_REACH_M = CELL_M * Math.SQRT1_2;
+const PROBE_OFFSET_M = [Math.PI / 100, Math.E / 100]; // from the middle, to where no mapped line runs
+const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
 const SEAM_HALF_M = 0.01; // so that the common edge of two aprons is paved
 const STAND_LINE_M = 23;
 const SAMPLE_M = 2;
@@ -61,31 +63,33 @@ export function levelServiceSegments(
 }
 
 export function createPavementMap(data: PavementData): PavementMap {
-  const cells = createPlanCells(
-    CELL_M,
-    (x, z): Cell => ({ middle: [x, z], paved: false, aprons: [], buildings: [], roads: [], seams: [] }),
-  );
+  const cells = createPlanCells(CELL_M, (x, z): Cell => {
+    const probe = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
+    return { probe, paved: false, aprons: [], buildings: [], roads: [], seams: [] };
+  });
   const cellsAlong = ({ a, b, half }: Strip) =>
-    cells
-      .under(boundsOf([a, b], half))
-      .filter(({ middle }) => distanceToSegment(a, b, ...middle) <= CELL_REACH_M + half);
+    cells.under(boundsOf([a, b], half)).filter(({ probe }) => distanceToSegment(a, b, ...probe) <= CELL_REACH_M + half);
 
-  /** Only the cells that an edge passes need the polygon: the others lie wholly on it or off it. */
-  function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
-    const area = { ring, holes, bounds: boundsOf(ring) };
-    const crossed = new Set<Cell>();
-    for (const edges of [ring, ...holes]) {
-      for (const [index, a] of edges.entries()) {
-        const seam = { a, b: edges[(index + 1) % edges.length], half: SEAM_HALF_M };
-        for (const cell of cellsAlong(seam)) {
-          cell.seams.push(seam);
-          crossed.add(cell);
-        }
+  /** Cuts a polygon up by cells: a point is then tested against a few edges, and not against hundreds. */
+  function patchesOf(rings: readonly Polyline[]): [Cell, Patch][] {
+    const passing = new Map<Cell, Strip[]>();
+    for (const ring of rings) {
+      for (const [index, a] of ring.entries()) {
+        const edge = { a, b: ring[(index + 1) % ring.length], half: SEAM_HALF_M };
+        for (const cell of cellsAlong(edge)) passing.get(cell)?.push(edge) ?? passing.set(cell, [edge]);
       }
     }
-    for (const cell of cells.under(area.bounds)) {
-      if (crossed.has(cell)) cell.aprons.push(area);
-      else cell.paved ||= contains(area, ...cell.middle);
+    return cells
+      .under(boundsOf(rings[0], SEAM_HALF_M))
+      .map((cell): [Cell, Patch] => [cell, { edges: passing.get(cell) ?? [], hasProbe: pointInPolygonSet([rings], ...cell.probe) }])
+      .filter(([, { edges, hasProbe }]) => hasProbe || edges.length > 0);
+  }
+
+  function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
+    for (const [cell, patch] of patchesOf([ring, ...holes])) {
+      cell.paved ||= patch.edges.length === 0;
+      cell.aprons.push(patch);
+      cell.seams.push(...patch.edges);
     }
   }
 
@@ -94,8 +98,7 @@ export function createPavementMap(data: PavementData): PavementMap {
     for (const { points } of data.stands ?? []) for (const quad of stripQuads(points)) addApron(quad);
   for (const { kind, points } of data.features ?? []) {
     if (!BUILDINGS.has(kind) || !points || points.length <= 2) continue;
-    const building = { ring: points, holes: [], bounds: boundsOf(points) };
-    for (const cell of cells.under(building.bounds)) cell.buildings.push(building);
+    for (const [cell, patch] of patchesOf([points])) cell.buildings.push(patch);
   }
   for (const { road, a, b } of levelServiceSegments(data.roads)) {
     const strip = { a, b, half: (road.width ?? USUAL_ROAD_M) / 2 };
@@ -106,9 +109,9 @@ export function createPavementMap(data: PavementData): PavementMap {
   function isPaved(x: number, z: number): boolean {
     const cell = cells.at(x, z);
     if (!cell) return !available;
-    if (anyContains(cell.buildings, x, z)) return false;
+    if (anyContains(cell.buildings, cell.probe, x, z)) return false;
     if (cell.paved || !available) return true;
-    return anyContains(cell.aprons, x, z) || anyCovers(cell.roads, x, z) || anyCovers(cell.seams, x, z);
+    return anyContains(cell.aprons, cell.probe, x, z) || anyCovers(cell.roads, x, z) || anyCovers(cell.seams, x, z);
   }
 
   function pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
@@ -137,9 +140,7 @@ export function createPavementMap(data: PavementData): PavementMap {
       for (let column = cells.indexOf(center[0] - reachX); column <= cells.indexOf(center[0] + reachX); column++) {
         const cell = cells.get(column, row);
         if (!cell) continue;
-        for (const { bounds, ring } of cell.buildings) {
-          if (boundsMeet(bounds, center[0], center[1], reachX, reachZ) && outlineEnters(ring, box)) return false;
-        }
+        for (const { edges } of cell.buildings) if (anyEnters(edges, box)) return false;
       }
     }
     // A box wholly inside a building fails here.
@@ -164,33 +165,44 @@ function stripQuads(line: Polyline): PlanPoint[][] {
   return Array.from({ length: Math.max(0, pairs - 1) }, (_, pair) => [0, 1, 3, 2].map((at) => corner(2 * pair + at)));
 }
 
-function contains({ ring, holes, bounds }: Area, x: number, z: number): boolean {
-  if (!boundsMeet(bounds, x, z) || !pointInPolygon(ring, x, z)) return false;
-  for (let index = 0; index < holes.length; index++) if (pointInPolygon(holes[index], x, z)) return false;
-  return true;
-}
-
-function anyContains(areas: readonly Area[], x: number, z: number): boolean {
-  for (let index = 0; index < areas.length; index++) if (contains(areas[index], x, z)) return true;
+/** A point is inside where the probe is, unless an odd number of edges lies between them. */
+function anyContains(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
+  const dx = probe[0] - x;
+  const dz = probe[1] - z;
+  for (let index = 0; index < patches.length; index++) {
+    const { edges, hasProbe } = patches[index];
+    let isInside = hasProbe;
+    for (let at = 0; at < edges.length; at++) {
+      const { a, b } = edges[at];
+      const ax = a[0] - x;
+      const az = a[1] - z;
+      const bx = b[0] - x;
+      const bz = b[1] - z;
+      if (dx * az > dz * ax === dx * bz > dz * bx) continue;
+      if (ax * bz > az * bx !== (ax - dx) * (bz - dz) > (az - dz) * (bx - dx)) isInside = !isInside;
+    }
+    if (isInside) return true;
+  }
   return false;
 }
 
 function anyCovers(strips: readonly Strip[], x: number, z: number): boolean {
-  for (const { a, b, half } of strips) if (distanceToSegment(a, b, x, z) <= half) return true;
+  for (let index = 0; index < strips.length; index++) {
+    const { a, b, half } = strips[index];
+    const share = nearestOnSegment(a, b, x, z);
+    if ((a[0] + (b[0] - a[0]) * share - x) ** 2 + (a[1] + (b[1] - a[1]) * share - z) ** 2 <= half * half) return true;
+  }
   return false;
 }
 
-const edge: PlanPoint[] = [
-  [0, 0],
-  [0, 0],
-];
+const wall: PlanPoint[] = [];
 
-/** Whether a wall of the outline crosses the box or ends in it. */
-function outlineEnters(ring: Polyline, box: OrientedBox): boolean {
-  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-    edge[0] = ring[j];
-    edge[1] = ring[i];
-    if (boxOverlapsPolygon(box, edge)) return true;
+/** Whether a wall crosses the box or ends in it. */
+function anyEnters(walls: readonly Strip[], box: OrientedBox): boolean {
+  for (const { a, b } of walls) {
+    wall[0] = a;
+    wall[1] = b;
+    if (boxOverlapsPolygon(box, wall)) return true;
   }
   return false;
 }

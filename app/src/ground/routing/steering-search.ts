@@ -32,6 +32,14 @@ export type SteeringSearchOptions = {
   reverseTurns?: boolean;
   /** Of the last bit before the target. */
   minTurnRadius?: number;
+  /** For a long way among obstacles, on which the straight distance to the target would mislead. */
+  guidance?: {
+    distanceFrom(point: PlanPoint): number;
+    /** A way from a pose right onto the target, where there is one. */
+    shortcutFrom(pose: GroundPose): GroundPose[] | null;
+    /** Metres in the other gear count for more. */
+    gear: number;
+  };
   clock?: Clock;
 };
 
@@ -51,6 +59,7 @@ const STEERINGS = [0, 1, -1];
 const POSES_AN_ARC = 8;
 const CELL_M = { coarse: 2, fine: 0.5 };
 const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
+const GUIDED_COST = { greed: 2, otherGear: 2 };
 const GOAL = { clearM: 103, withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
 
 /** Where a vehicle is after `length` metres (backwards when negative) on an arc that turns it by `turn`. */
@@ -73,6 +82,7 @@ export function createSteeringSearch({
   target,
   reverseTurns = true,
   minTurnRadius = 0,
+  guidance,
   clock = pageClock,
 }: SteeringSearchOptions): SteeringSearch {
   const start = copyPose({ point, yaw });
@@ -96,7 +106,7 @@ export function createSteeringSearch({
       ? planDistance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
       : Math.max(0, GOAL.clearM - clearance(node.point));
     bestCosts.set(node.key, node.cost);
-    open.add(node.cost + COST.greed * estimate, node);
+    open.add(node.cost + (guidance ? GUIDED_COST.greed * guidance.distanceFrom(node.point) : COST.greed * estimate), node);
   }
 
   function iterate(): undefined {
@@ -106,6 +116,8 @@ export function createSteeringSearch({
     search.expanded++;
     if (target ? reaches(node, target) : clearance(node.point) >= GOAL.clearM)
       return finishSearch(search, pathTo(node));
+    const shortcut = guidance?.shortcutFrom(node);
+    if (shortcut) return finishSearch(search, pathTo(node, shortcut));
     for (const length of ARCS_M) if (expand(node, length)) return;
   }
 
@@ -126,12 +138,15 @@ export function createSteeringSearch({
     let accepted = false;
     for (let change = 0; change < 2; change++) {
       const gear = change ? -node.direction : node.direction;
+      // Carts that have been round a bend fold up when they are pushed.
+      if (gear < 0 && guidance && !reverseTurns && node.parent && node.direction > 0) continue;
+      const toll = guidance && gear !== guidance.gear ? GUIDED_COST.otherGear : 1;
       for (const steering of STEERINGS) {
         if (gear < 0 && steering && !reverseTurns) continue;
         const turn = (steering * HEADING_STEP * length) / ARCS_M[0];
         steerArc(node, gear * length, turn, end);
         if (planDistance(end.point, start.point) > radius) continue;
-        const cost = node.cost + length + (steering ? COST.turn : 0) + change * COST.gearChange;
+        const cost = node.cost + length * toll + (steering ? COST.turn : 0) + change * COST.gearChange;
         const key = keyOf(end, gear, length < ARCS_M[0]);
         const isBetter = cost < (bestCosts.get(key) ?? Infinity);
         // An arc that leads nowhere new matters only as long as none has passed.
@@ -154,11 +169,12 @@ export function createSteeringSearch({
     return true;
   }
 
-  function pathTo(last: Node): GroundPose[] {
+  function pathTo(last: Node, shortcut?: GroundPose[]): GroundPose[] {
     const shares = Array.from({ length: POSES_AN_ARC }, (_, pose) => (pose + 1) / POSES_AN_ARC);
     const path = chainTo(last).flatMap(({ parent, direction: gear, distance, turn }) =>
       parent ? shares.map((share) => steerArc(parent, gear * distance * share, turn * share)) : [copyPose(start)],
     );
+    if (shortcut) return [...path, ...shortcut];
     if (target) path.push(...shares.map((share) => (share < 1 ? poseBetween(last, target, share) : copyPose(target))));
     return path;
   }

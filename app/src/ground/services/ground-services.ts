@@ -1,34 +1,217 @@
-// Not built yet: vehicles and crews around parked aircraft. There are none, and nothing of theirs is in the way.
-import type { Camera, Object3D } from 'three';
+import { type Camera, Group, type Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
-import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
+import { createServiceFleet } from '../fleet/service-fleet';
+import { createServicePool, type ServicePool } from '../fleet/service-pool';
+import { type FleetSites, planFleetSites, type WorkingKind } from '../fleet/sites';
+import { createWithdrawalManager } from '../fleet/withdrawal';
+import { createPavementMap } from '../routing/pavement-map';
+import { type Clock, createTurns, FRAME_ITERATIONS } from '../routing/search';
+import { type ApronShuttlesOptions, createApronShuttles } from '../shuttles/apron-shuttles';
+import { flashServiceBeacons } from '../vehicles/beacons';
+import { SERVICE_KINDS } from '../vehicles/kinds';
+import { createApronActors, footprintOf, isOwnedBy } from './actors';
+import { createAircraftServicing } from './aircraft-servicing';
+import { createPlacementTest, STRICT } from './move-test';
+import type { AircraftServiceEntry, Apron } from './service-entries';
+import { createServicePlans } from './service-plans';
+import { distinctServicedAircraft, type ServicedAircraft } from './serviced-aircraft';
+import { mix } from './side-vehicles';
 
-export type GroundServices = {
-  /** `everyone`: reported and parked aircraft. `now` on the page clock. */
-  update(everyone: readonly object[], now: number): void;
-  updateLabels(show: boolean): void;
-  /** What a parked aircraft must keep clear of; `owner` is "parked:" and its key. */
-  obstaclesFor(owner: string): readonly Footprint[];
-  dispose(): void;
-};
+export type GroundServices = ReturnType<typeof createGroundServices>;
 
-export type GroundServicesOptions = {
+export type GroundServicesOptions = Pick<
+  ApronShuttlesOptions,
+  'standLayout' | 'moveCamera' | 'onSelect' | 'onGate' | 'onClose' | 'isNight' | 'isLightingEnabled'
+> & {
   group: Object3D;
   camera: Camera;
   data: AirportSceneData;
-  standLayout: StandPlacer;
-  moveCamera(point: readonly [number, number, number], distance?: number): void;
-  onGate(gate: string): void;
-  onClose(): void;
-  isNight(): boolean;
-  isLightingEnabled(): boolean;
-  /** The user picked a shuttle bus of the apron. */
-  onSelect(id: string): void;
+  /** Whether vehicles come from a shared fleet, where the airport has bays for one. */
+  fleetEnabled?: boolean;
+  /** For the time budgets of the searches. */
+  clock?: Clock;
 };
 
-const NO_OBSTACLES: readonly Footprint[] = [];
+const POOL_SIZES = { fuel: 4, baggage: 8, tug: 8, crew: 16 };
+const CREW_A_TUG = 2;
+/** Of the frame's iterations, so many go to each kind of search before the fleet gets the rest. */
+const SHARE_OF_FRAME = 8;
+const NEAR_GROUND_M = 30;
+/** Smaller moves do not change the obstacle version. */
+const NOTICED = { cellM: 2, stepRad: 0.01 };
 
-export function createGroundServices(_options: GroundServicesOptions): GroundServices {
-  return { update() {}, updateLabels() {}, obstaclesFor: () => NO_OBSTACLES, dispose() {} };
+const isPending = (search: { status: string } | null | undefined) => search?.status === 'pending';
+
+/** Vehicles and crews around the aircraft at their stands. All of it is estimated from the schedule. */
+export function createGroundServices({ group, fleetEnabled = true, ...options }: GroundServicesOptions) {
+  const { data, camera, clock, isLightingEnabled = () => true } = options;
+  const layer = new Group();
+  layer.name = '地勤作業 · 班表推估，非即時追蹤';
+  group.add(layer);
+  const pavement = createPavementMap(data);
+  const sites = fleetEnabled ? planFleetSites(data, pavement) : null;
+  const actors = createApronActors();
+  const { createModel } = actors;
+  const distinct: ServicedAircraft[] = [];
+  const grounded: ServicedAircraft[] = [];
+
+  // ── Who is in the way ──
+
+  const isLeaving = (object: Object3D) => object.parent === retirement.root || object.parent === shuttles.retirement.root;
+  const isPresent = (object: Object3D): boolean => object.visible || isLeaving(object);
+  const canPlace = createPlacementTest({
+    pavement,
+    supports: sites?.supports ?? null,
+    aircraft: grounded,
+    actors: actors.all,
+    isPresent,
+    leaving: () => retirement.records,
+  });
+
+  const version = { hash: Number.NaN, text: '' };
+  /** Searches that failed are tried again only when this has changed. */
+  function getObstacleVersion(): string {
+    let hash = 0;
+    for (const { object } of grounded) hash = mixPose(hash, object);
+    for (const { object } of actors.all) if (isPresent(object)) hash = mixPose(hash, object);
+    if (hash !== version.hash) Object.assign(version, { hash, text: String(hash) });
+    return version.text;
+  }
+
+  /** What a parked aircraft must keep clear of: everybody but those who work for it. `owner` is "parked:" and its key. */
+  function obstaclesFor(owner: string): readonly Footprint[] {
+    const obstacles: Footprint[] = [];
+    for (const actor of actors.all) {
+      const { object } = actor;
+      if (!isPresent(object)) continue;
+      const source = fleet?.units.find((unit) => unit.object === object)?.source ?? object;
+      if (isLeaving(object) || !isOwnedBy(source, owner)) obstacles.push(footprintOf(actor));
+    }
+    return obstacles;
+  }
+
+  const present = () => actors.all.filter(({ object }) => isPresent(object));
+  const otherActors = () => present().filter(({ kind }) => kind !== 'bus' && kind !== 'stairs').map(footprintOf);
+
+  // ── Who works ──
+
+  const retirement = createWithdrawalManager(group, {
+    camera,
+    clock,
+    reroute: true,
+    getObstacleVersion,
+    canMove: (point, yaw, { kind, object, reference }, strict) =>
+      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : undefined),
+  });
+  const fleet = sites && createFleet(sites);
+  const pool = (kind: WorkingKind) =>
+    createServicePool({ parent: layer, createModel, modelName: SERVICE_KINDS[kind].model, kind, capacity: POOL_SIZES[kind] });
+  const vehiclePools = fleet ? null : { fuel: pool('fuel'), baggage: pool('baggage'), tug: pool('tug') };
+  const crew = createCrewPool(fleet ? CREW_A_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew);
+  const patrol: Pick<PatrolCar, 'car' | 'update' | 'dispose'> = fleet
+    ? { car: fleet.units.find(({ kind }) => kind === 'patrol')?.object ?? null, update() {}, dispose() {} }
+    : createPatrolCar({ data, group, camera, createModel, pavement, isLightingEnabled });
+  const shuttles = createApronShuttles({ ...options, group: layer, pavement, createModel, canMoveExternal: canPlace, otherActors });
+  const apron: Apron = { pavement, canPlace, actors, fleet, vehiclePools, crew, retirement, getObstacleVersion, clock };
+  const servicing = createAircraftServicing({ apron, layer, camera, shuttleRetirement: shuttles.retirement });
+  const { entries } = servicing;
+  const planFor = createServicePlans(data.meta?.icao, data.features);
+
+  function createFleet(bays: FleetSites) {
+    const asPoint = { strict: true, aircraftKind: 'tug' as keyof typeof SERVICE_KINDS };
+    return createServiceFleet({
+      group,
+      camera,
+      clock,
+      sites: bays,
+      createModel,
+      getObstacleVersion,
+      canMove: (point, yaw, { kind, actor, reference }, strict) => canPlace(point, yaw, kind, actor, reference, strict ? STRICT : undefined),
+      canPoint(point, { kind, actor, reference }) {
+        asPoint.aircraftKind = kind;
+        return canPlace(point, 0, 'marshal', actor, reference, asPoint);
+      },
+    });
+  }
+
+  function createCrewPool(capacity: number): ServicePool {
+    const figures = { modelName: SERVICE_KINDS.marshal.model, kind: 'marshal', person: true } as const;
+    return createServicePool({ ...figures, parent: layer, createModel, capacity, idField: 'serviceCrewId' });
+  }
+
+  // ── One frame ──
+
+  const served = { [Symbol.iterator]: () => entries.values() };
+  const nextDispatch = createTurns<AircraftServiceEntry>(({ dispatchRouting }) => isPending(dispatchRouting));
+  const nextExit = createTurns<AircraftServiceEntry>(({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search));
+  const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
+  const forFleet = { now: 0, routingBudget: 0, lighting: true };
+  let lastTime: number | undefined;
+  let disposed = false;
+
+  /** Returns the iterations that are left for the fleet. */
+  function advanceSearches(dt: number): number {
+    let left = FRAME_ITERATIONS - retirement.update(dt, forRetirement);
+    left -= nextDispatch(served)?.dispatchRouting?.step(Math.min(SHARE_OF_FRAME, left)) ?? 0;
+    const entry = vehiclePools && left > 0 ? nextExit(served) : undefined;
+    if (!entry) return left;
+    const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
+    const share = Math.min(SHARE_OF_FRAME, left);
+    slot.fits = slot.exit!.search.step(share) === 'ready';
+    return left - share;
+  }
+
+  /** `everyone`: reported and parked aircraft. `time` on the page clock, seconds. */
+  function update(everyone: readonly ServicedAircraft[], time: number): void {
+    if (disposed) return;
+    let count = 0;
+    for (const aircraft of distinctServicedAircraft(everyone, distinct)) {
+      const { position, userData } = aircraft.object;
+      if (userData.profile && Math.abs(position.y) <= NEAR_GROUND_M) grounded[count++] = aircraft;
+    }
+    grounded.length = count;
+    const dt = Math.max(0, time - (lastTime ?? time));
+    lastTime = forRetirement.time = forFleet.now = time;
+    forRetirement.enabled = forFleet.lighting = isLightingEnabled();
+
+    forFleet.routingBudget = advanceSearches(dt);
+    fleet?.begin(time);
+    shuttles.update(distinct, time);
+    patrol.update(time, distinct);
+    for (const aircraft of distinct) {
+      const plan = planFor(aircraft, time);
+      if (plan) servicing.serve(aircraft, plan, time);
+    }
+    servicing.windDown(time);
+    for (const { tug, root } of entries.values()) if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
+    fleet?.update(dt, forFleet);
+  }
+
+  return {
+    layer,
+    entries,
+    shuttles,
+    retirement,
+    patrol,
+    fleet,
+    crew,
+    vehiclePools,
+    /** Every vehicle and figure that is on the apron now. */
+    present,
+    update,
+    updateLabels: shuttles.updateLabels,
+    obstaclesFor,
+    dispose(): void {
+      if (disposed) return;
+      disposed = true;
+      const pools = [crew, ...Object.values(vehiclePools ?? {})];
+      for (const part of [patrol, shuttles, servicing, fleet, retirement, ...pools]) part?.dispose();
+      layer.removeFromParent();
+    },
+  };
 }
+
+const mixPose = (hash: number, { id, position, rotation }: Object3D): number =>
+  mix(mix(mix(mix(hash, id), position.x / NOTICED.cellM), position.z / NOTICED.cellM), rotation.y / NOTICED.stepRad);

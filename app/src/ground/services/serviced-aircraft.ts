@@ -1,13 +1,32 @@
 import type { Object3D } from 'three';
+import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
+import type { ArrivalPlan } from '../../aircraft/motion/runway/arrival-continuation';
 import type { ScheduleRow } from '../../flights/schedule-payload';
+import type { SceneFeature } from '../../scene/contracts/scene-data';
+import type { OwnerTags } from './actors';
+import type { ServicePlan } from './turnaround';
 
-/** A reported aircraft, or one that the schedule puts at its stand: that one has a `flight`. */
+/** A reported aircraft, or one that the schedule puts at its stand: that one has a `flight`. Speeds in km/h. */
 export type ServicedAircraft = {
   object: Object3D;
   modelOccluded?: boolean;
-  flight?: ScheduleRow;
+
+  /** `seconds` to its departure, at the time `syncedAt`. */
+  flight?: ScheduleRow & { key?: string; seconds?: number };
+  syncedAt?: number;
+  groundPlan?: ServicePlan & { speed?: number };
+  groundHold?: boolean;
+  departurePlan?: { speed?: number } | null;
+
+  id?: string;
+  on_ground?: boolean | null;
+  speed_kmh?: number | null;
   matchedService?: ScheduleRow;
-  arrivalCandidate?: { row?: ScheduleRow } | null;
+  arrivalCandidate?: { row?: ScheduleRow; gate?: SceneFeature | null } | null;
+  serviceGate?: SceneFeature;
+  arrivalPlan?: Partial<Pick<ArrivalPlan, 'layout' | 'length' | 'distance' | 'parkedAt'>> | null;
+  renderState?: Partial<Pick<AircraftPose, 'ground' | 'speed' | 'phase' | 'modelLanding' | 'inferredArrival'>> &
+    Pick<ServicePlan, 'groundDispatch'>;
 };
 
 /** CI 0005 and CI5 are one flight. */
@@ -17,28 +36,63 @@ export const comparableCode = (code: string): string =>
     .toUpperCase()
     .replace(/^([A-Z\d]{2})0+(?=\d)/, '$1');
 
-const codesOf = ({ code, aliases = [] }: ScheduleRow): string[] =>
-  [code, ...aliases].flatMap((text) => (text ? [comparableCode(text)] : []));
+const identities = new WeakMap<ScheduleRow, readonly string[]>();
+const NO_IDENTITY: readonly string[] = [];
 
-export function isSameServiceFlight(a: ScheduleRow | null | undefined, b: ScheduleRow | null | undefined): boolean {
-  if (!a || !b || !a.date || a.date !== b.date || a.kind !== b.kind) return false;
-  if ((a.airport ?? 'RCTP') !== (b.airport ?? 'RCTP')) return false;
-  const codes = codesOf(b);
-  return codesOf(a).some((code) => codes.includes(code));
+/** The names by which a row is one flight of one day; worked out once, as they are compared in every frame. */
+function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
+  if (!row?.date) return NO_IDENTITY;
+  let names = identities.get(row);
+  if (!names) identities.set(row, (names = listIdentities(row)));
+  return names;
 }
 
-const rowOf = ({ flight, matchedService, arrivalCandidate }: ServicedAircraft): ScheduleRow | undefined =>
+const listIdentities = ({ airport = 'RCTP', date, kind, code, aliases = [] }: ScheduleRow): string[] =>
+  [code, ...aliases].flatMap((text) => (text ? [[airport, date, kind, comparableCode(text)].join('|')] : []));
+
+export function isSameServiceFlight(a: ScheduleRow | null | undefined, b: ScheduleRow | null | undefined): boolean {
+  const others = identitiesOf(b);
+  for (const name of identitiesOf(a)) if (others.includes(name)) return true;
+  return false;
+}
+
+export const serviceRowOf = ({ flight, matchedService, arrivalCandidate }: ServicedAircraft): ScheduleRow | undefined =>
   flight ?? matchedService ?? arrivalCandidate?.row;
 
+export const standsOnGround = ({ renderState, on_ground, flight }: ServicedAircraft): boolean =>
+  renderState?.ground ?? on_ground ?? flight !== undefined;
+
+export const groundSpeedOf = ({ groundPlan, renderState, speed_kmh }: ServicedAircraft): number =>
+  groundPlan?.speed ?? renderState?.speed ?? speed_kmh ?? 0;
+
+export const ownerTagsOf = ({ flight, id = '' }: ServicedAircraft): OwnerTags =>
+  flight ? { boardingKey: flight.key ?? '' } : { flightId: id };
+
+export const serviceKeyOf = ({ flight, id }: ServicedAircraft): string => (flight ? `parked:${flight.key}` : `observed:${id}`);
+
+/** In which call a flight was last kept: a set that never has to be emptied. */
+const keptIn = new Map<string, number>();
+const MOST_REMEMBERED = 4096;
+let call = 0;
+
 /** Everyone in sight, once for each flight; a reported aircraft counts before an estimated one. */
-export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(everyone: readonly Aircraft[]): Aircraft[] {
-  const kept: Aircraft[] = [];
-  const keep = (aircraft: Aircraft) => {
-    if (!aircraft.object.visible || aircraft.modelOccluded) return;
-    const row = rowOf(aircraft);
-    if (!kept.some((other) => isSameServiceFlight(rowOf(other), row))) kept.push(aircraft);
-  };
-  for (const aircraft of everyone) if (!aircraft.flight) keep(aircraft);
-  for (const aircraft of everyone) if (aircraft.flight) keep(aircraft);
-  return kept;
+export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
+  everyone: readonly Aircraft[],
+  into: Aircraft[] = [],
+): Aircraft[] {
+  if (keptIn.size > MOST_REMEMBERED) keptIn.clear();
+  call++;
+  let count = 0;
+  for (const aircraft of everyone) if (!aircraft.flight && keeps(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (aircraft.flight && keeps(aircraft)) into[count++] = aircraft;
+  into.length = count;
+  return into;
+}
+
+function keeps(aircraft: ServicedAircraft): boolean {
+  if (!aircraft.object.visible || aircraft.modelOccluded) return false;
+  const names = identitiesOf(serviceRowOf(aircraft));
+  for (const name of names) if (keptIn.get(name) === call) return false;
+  for (const name of names) keptIn.set(name, call);
+  return true;
 }

@@ -21,6 +21,8 @@ export type GroundPartnersOptions = {
   standLayout: StandPlacer | null;
   /** Page clock, seconds. */
   now(): number;
+  /** A steady clock for time budgets, milliseconds. */
+  clock?(): number;
   /** Created later; asked when something on the ground is selected. */
   panel(): FlightPanel;
   /** The schedule's aircraft have been put at their stands. */
@@ -41,6 +43,7 @@ export function createGroundPartners({
   capabilities,
   standLayout: given,
   now,
+  clock,
   panel,
   onSync,
   isNight,
@@ -69,6 +72,7 @@ export function createGroundPartners({
         ...place,
         data,
         standLayout,
+        clock,
         isNight,
         isLightingEnabled,
         onSelect(id) {
@@ -99,6 +103,7 @@ export function createGroundPartners({
     lifecycle,
     arrivals: planner ?? { ...nobody.arrivals, end: () => null },
     parking,
+    groundServices: services,
     services: services ?? { ...nobody.services, updateLabels() {}, dispose() {} },
   };
 }

@@ -5,7 +5,7 @@ import {
 } from '../../aircraft/motion/ground/departure-motion';
 import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
-import type { DispatchOptions, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { ServiceDispatchFlags } from '../../ground/services/aircraft-servicing';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
@@ -16,15 +16,6 @@ import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
 import { buildManeuverEnvelope, departurePlansConflict } from './departure-conflicts';
 import { type DeparturePreparation, preparationSignature } from './departure-preparation';
-
-/** What the ground services write on the model that they serve. An absent flag means ready. */
-export type ServiceDispatchFlags = {
-  serviceFleetPushReady?: boolean;
-  serviceCrewReady?: boolean;
-  dispatchServiceClear?: boolean;
-  serviceDispatchOptions?(pose: GroundPose): DispatchOptions & { pending?: boolean; label?: string };
-  serviceFleetDispatchStart?(pose: GroundPose): GroundPose | null;
-};
 
 const hooksOf = ({ object }: ParkedAircraft) => object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
 export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;

@@ -112,7 +112,9 @@ export function createStandChoice({ data, standLayout, hasRegistry, canLeave }: 
       const { departurePlan, gate, layout, flight } = existing;
       const unchanged = isSame(existing, flight.gate);
       if (departurePlan || continued || (hasRegistry && unchanged)) return { gate, layout };
-      if (unchanged && standLayout.clear(layout, blockers) && hasRoomBehind(layout, blockers)) return { gate, layout };
+      // A vehicle never moves an aircraft that stands.
+      const others = blockers.filter((blocker) => blocker.model !== 'SERVICE');
+      if (unchanged && standLayout.clear(layout, others) && hasRoomBehind(layout, others)) return { gate, layout };
     } else if (remembered && isSame(remembered, remembered.sourceGate)) return remembered;
     if (byStand) return chooseStand(demand, round, blockers, existing?.gate.ref);
     return demand.gate && { gate: demand.gate, layout: null };

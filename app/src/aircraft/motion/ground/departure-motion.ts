@@ -6,6 +6,7 @@ import type { DeparturePlan } from './departure-segments';
 import type { TaxiRoute } from './planner';
 import {
   createGroundDispatch,
+  type DispatchActorKey,
   type DispatchActorState,
   type DispatchOptions,
   type GroundDispatch,
@@ -54,7 +55,8 @@ export type PendingDispatchOptions = DispatchOptions & {
   /** The options are not complete yet, and asked for again. */
   pending?: boolean;
   label?: string;
-  actors?: GroundDispatchState['actors'];
+  /** Where they stand meanwhile. */
+  actors?: Partial<Record<DispatchActorKey, GroundPose>>;
 };
 export type DepartureMotionOptions = {
   locate(route: Pick<TaxiRoute, 'stations'>, distance: number): LocatedStation;
@@ -215,7 +217,7 @@ const planningState = ({ label = PLANNING_LABEL, actors = {} }: PendingDispatchO
   phase: 'planning',
   label,
   time: 0,
-  actors,
+  actors: actors as GroundDispatchState['actors'], // only their places are known yet
   coupled: true,
   allClear: false,
   cleared: false,

@@ -117,7 +117,7 @@ const isCrowded = (lamps: readonly ParkingLamp[], x: number, z: number, apart: n
 function lightRoads(site: Site): ParkingLamp[] {
   const lamps: ParkingLamp[] = [];
   for (const road of site.roads) {
-    if (road.buried || road.covered || road.service === 'parking_aisle') continue;
+    if (road.buried || road.covered || road.service === 'parking_aisle' || road.service === 'apron') continue;
     const heights = roadElevations(road);
     let ahead = ROAD_LAMP.first;
     for (let i = 1; i < road.points.length; i++) {

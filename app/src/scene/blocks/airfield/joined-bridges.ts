@@ -58,6 +58,7 @@ function joinParts(parts: readonly Part[]): Mesh {
   const joined = new Mesh(mergeGeometries(placed), parts[0].mesh.material);
   for (const geometry of placed) geometry.dispose();
   joined.name = 'Fixed boarding bridges';
+  joined.userData.boardingSegments = [...new Set(parts.flatMap(({ mesh }) => mesh.userData.boardingSegment ?? []))];
   joined.castShadow = parts[0].mesh.castShadow;
   joined.receiveShadow = parts[0].mesh.receiveShadow;
   joined.raycast = (raycaster, hits) => {

@@ -32,6 +32,8 @@ export type RoadSegment = {
   height?: number;
   buried?: boolean;
   covered?: boolean;
+  /** The map does not show it: it was laid by rule. */
+  estimated?: boolean;
   /** Read by the builder of the airport alone. */
   widths?: number[];
   frontage?: string;

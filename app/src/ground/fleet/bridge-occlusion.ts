@@ -1,0 +1,59 @@
+import { type Camera, type Material, type Mesh, type Object3D, Raycaster, Vector3 } from 'three';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { boxCorners, boxPoint } from '../routing/boxes';
+import { serviceBoxesOf } from '../vehicles/baggage-train';
+import type { FleetUnit } from './fleet-unit';
+import type { FleetPortal } from './sites';
+
+const HEIGHTS_M = [0.05, 1.8, 3.8];
+const RAY = { fromM: 0.05, shortM: 0.1 };
+const OPAQUE = 0.99;
+const SPREAD = [-1, 0, 1];
+
+/** Whether a portal's boarding bridge hides every part of a vehicle from the camera. */
+export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | undefined) {
+  let bridges: Map<string, Mesh[]> | undefined;
+  const raycaster = new Raycaster();
+  const eye = new Vector3();
+  const sight = new Vector3();
+
+  return (unit: Pick<FleetUnit, 'actor' | 'kind'>, portal: Pick<FleetPortal, 'segment'> | undefined): boolean => {
+    if (!camera || !portal?.segment) return false;
+    bridges ??= indexBridges(scene);
+    const screens = bridges.get(portal.segment)?.filter(blocksSight) ?? [];
+    if (screens.length === 0) return false;
+    camera.getWorldPosition(eye);
+    const isBlocked = ([x, z]: PlanPoint, y: number) => {
+      unit.actor.parent?.localToWorld(sight.set(x, y, z));
+      const distance = sight.sub(eye).length();
+      if (distance <= RAY.shortM) return false;
+      raycaster.set(eye, sight.divideScalar(distance));
+      raycaster.near = RAY.fromM;
+      raycaster.far = distance - RAY.shortM;
+      return raycaster.intersectObjects(screens, false).length > 0;
+    };
+    const samples = serviceBoxesOf(unit.actor, unit.kind, 0).flatMap((box) =>
+      unit.kind === 'baggage'
+        ? [...boxCorners(box), box.center]
+        : SPREAD.flatMap((along) => SPREAD.map((across) => boxPoint(box, along, across))),
+    );
+    return samples.every((point) => HEIGHTS_M.every((y) => isBlocked(point, y)));
+  };
+}
+
+/** A mesh in which bridges were joined lists all their segments. */
+function indexBridges(scene: Object3D): Map<string, Mesh[]> {
+  const bridges = new Map<string, Mesh[]>();
+  scene.traverse((part) => {
+    const { boardingSegment, boardingSegments = boardingSegment ? [boardingSegment] : [] } = part.userData;
+    if (!(part as Mesh).isMesh) return;
+    for (const key of boardingSegments) bridges.set(key, [...(bridges.get(key) ?? []), part as Mesh]);
+  });
+  return bridges;
+}
+
+const blocksSight = (mesh: Mesh): boolean =>
+  isShown(mesh) && [mesh.material].flat().every(({ transparent, opacity }: Material) => !transparent && opacity >= OPAQUE);
+
+/** It and all that holds it. */
+export const isShown = (object: Object3D | null): boolean => !object || (object.visible && isShown(object.parent));

@@ -1,0 +1,197 @@
+import { Vector3 } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { createFleetRouteSearch } from '../routing/fleet-route-search';
+import { type Clock, createTurns } from '../routing/search';
+import { copyBaggageTrainState } from '../vehicles/baggage-train';
+import { copyPose, planDistance, poseOf } from '../vehicles/motion';
+import {
+  driveUnit,
+  type FleetUnit,
+  type FleetUnitState,
+  isUnderWay,
+  recordHistory,
+  routeBack,
+  shapeRouteSpeeds,
+  type UnitMoveTest,
+} from './fleet-unit';
+import type { FleetPortal } from './sites';
+
+export type JourneyOptions = {
+  units: readonly FleetUnit[];
+  portals: readonly FleetPortal[];
+  /** The fleet's clock, seconds. */
+  now(): number;
+  canMove: UnitMoveTest;
+  canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
+  getObstacleVersion(): string;
+  isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
+  clock?: Clock;
+};
+
+const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
+const STUCK_S = { onRoute: 1, retracing: 10 };
+const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
+const PORTAL_S = { withoutRoute: 30, looks: 0.2, hidden: 0.15, inSight: 2 };
+
+const place = new Vector3();
+const forward = new Vector3();
+
+/** Takes the fleet's vehicles to their jobs, home, and out of sight: who searches, who drives, who gives up. */
+export function createFleetJourneys({ units, portals, now, canMove, canPoint, getObstacleVersion, isOccluded, clock }: JourneyOptions) {
+  const nextSearching = createTurns<FleetUnit>(({ search }) => search?.status === 'pending');
+  const fromBay = ({ object, home }: FleetUnit) => planDistance(poseOf(object).point, home.point);
+
+  function send(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
+    if (unit.state === 'standby' && fromBay(unit) <= AT_BAY_M.leaving) {
+      unit.history = [];
+      recordHistory(unit);
+    }
+    unit.target = copyPose(target);
+    unit.state = state;
+    unit.stateAt = unit.retryAt = now();
+    unit.route = unit.search = null;
+    unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
+    unit.blocked = unit.speed = unit.failures = 0;
+  }
+
+  /** Its own model appears exactly where the source stands. */
+  function takeBack(unit: FleetUnit): void {
+    const { object, actor } = unit;
+    actor.getWorldPosition(place);
+    forward.setFromMatrixColumn(actor.matrixWorld, 0);
+    object.position.copy(object.parent!.worldToLocal(place)).setY(0);
+    object.rotation.y = Math.atan2(-forward.z, forward.x);
+    copyBaggageTrainState(actor, object);
+    object.visible = true;
+    unit.actor = object;
+  }
+
+  function returnHome(unit: FleetUnit): void {
+    if (unit.actor !== unit.object) takeBack(unit);
+    recordHistory(unit, true);
+    detachSource(unit);
+    send(unit, unit.home, 'returning');
+    unit.route = routeBack(unit);
+    unit.routeIndex = 1;
+    unit.cachedReturn = unit.route !== null;
+    unit.history = undefined;
+  }
+
+  function rest(unit: FleetUnit, state: 'standby' | 'stored'): void {
+    unit.state = state;
+    unit.stateAt = now();
+    unit.reference = unit.profile = unit.search = null;
+    unit.history = undefined;
+  }
+
+  // ── Routes ──
+
+  function keepRouted(unit: FleetUnit): void {
+    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute) return void giveUpPortals(unit);
+    const saved = unit.route ? undefined : unit.savedReturn;
+    if (saved && canMove(saved.route[saved.index].point, saved.route[saved.index].yaw, unit, false)) {
+      Object.assign(unit, { route: saved.route, routeIndex: saved.index, resumedAt: saved.index, cachedReturn: true, search: null, savedReturn: undefined });
+    }
+    if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
+    if (unit.search?.status === 'blocked') dropSearch(unit);
+    if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
+      if (unit.cachedReturn && unit.resumedAt !== unit.routeIndex) unit.savedReturn = { route: unit.route, index: unit.routeIndex };
+      unit.route = unit.search = null;
+      unit.cachedReturn = unit.goalVersion = undefined;
+      unit.blocked = 0;
+      unit.retryAt = now() + RETRY_S.stuck;
+    }
+  }
+
+  function startSearch(unit: FleetUnit): void {
+    const version = getObstacleVersion();
+    if (version === unit.goalVersion && now() < unit.retryAt + RETRY_S.regardless) return;
+    unit.searchVersion = version;
+    unit.searchStarted = now();
+    unit.search = createFleetRouteSearch({
+      ...poseOf(unit.object),
+      target: unit.target,
+      kind: unit.kind,
+      canMove: (point, yaw) => canMove(point, yaw, unit, true),
+      canPoint: canPoint && ((point) => canPoint(point, unit)),
+      clock,
+    });
+  }
+
+  function dropSearch(unit: FleetUnit): void {
+    unit.search = null;
+    unit.failures = (unit.failures ?? 0) + 1;
+    unit.goalVersion = unit.searchVersion;
+    unit.retryAt = now() + RETRY_S.blocked;
+  }
+
+  /** One search goes on, each in its turn. Returns the iterations given to it. */
+  function advanceSearch(budget: number): number {
+    const unit = budget > 0 ? nextSearching(units) : undefined;
+    if (!unit?.search) return 0;
+    if (unit.search.step(budget) === 'blocked') dropSearch(unit);
+    else if (unit.search.path) {
+      recordHistory(unit, true);
+      unit.route = shapeRouteSpeeds(unit.search.path);
+      unit.routeIndex = 1;
+      unit.search = null;
+      unit.savedReturn = undefined; // it leaves the place from which that went on
+    }
+    return budget;
+  }
+
+  function drive(unit: FleetUnit, dt: number): void {
+    const { route } = unit;
+    if (!route || !isUnderWay(unit)) return;
+    if (unit.routeIndex < route.length) {
+      driveUnit(unit, route, dt, canMove);
+      return;
+    }
+    unit.route = null;
+    unit.speed = 0;
+    if (unit.state === 'returning') rest(unit, 'standby');
+    else if (unit.state === 'inbound') unit.state = 'arrived';
+    else Object.assign(unit, { state: 'at-portal', portalAt: now(), visibilityAt: undefined, hiddenSince: undefined });
+  }
+
+  // ── Portals ──
+
+  function giveUpPortals(unit: FleetUnit): void {
+    unit.portal = undefined;
+    unit.portalRetryAt = Infinity;
+    if (fromBay(unit) <= AT_BAY_M.exactly) rest(unit, 'standby');
+    else returnHome(unit);
+  }
+
+  /** A used vehicle may park out of sight, but never the last of its kind that waits in its zone. */
+  function considerPortal(unit: FleetUnit): void {
+    if (portals.length === 0 || unit.kind === 'patrol' || unit.used === 0 || now() < (unit.portalRetryAt ?? 0)) return;
+    const { kind, home } = unit;
+    if (!units.some((other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone)) return;
+    unit.portal = portals
+      .filter((portal) => portal.kind === kind && portal.zone === home.zone)
+      .sort((a, b) => planDistance(a.point, home.point) - planDistance(b.point, home.point))
+      .find(({ point, yaw }) => canMove(point, yaw, unit, true));
+    if (unit.portal) send(unit, unit.portal, 'exiting');
+    else unit.portalRetryAt = now() + RETRY_S.portal;
+  }
+
+  function watchPortal(unit: FleetUnit): void {
+    if (now() < (unit.visibilityAt ?? 0)) return;
+    unit.visibilityAt = now() + PORTAL_S.looks;
+    unit.hiddenSince = isOccluded(unit, unit.portal!) ? (unit.hiddenSince ?? now()) : undefined;
+    if (unit.hiddenSince === undefined) {
+      if (now() - unit.portalAt! > PORTAL_S.inSight) giveUpPortals(unit);
+    } else if (now() - unit.hiddenSince >= PORTAL_S.hidden) rest(unit, 'stored');
+  }
+
+  return { send, returnHome, keepRouted, advanceSearch, drive, considerPortal, watchPortal };
+}
+
+export function detachSource(unit: FleetUnit): void {
+  if (!unit.source) return;
+  unit.source.visible = false;
+  delete unit.source.userData.serviceFleetId;
+  unit.source = null;
+}

@@ -1,0 +1,167 @@
+import type { Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { AircraftExtent } from '../routing/aircraft-clearance';
+import type { FleetRouteSearch } from '../routing/fleet-route-search';
+import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
+import { copyPose, newPose, placeAt, planDistance, poseBetween, poseOf } from '../vehicles/motion';
+import type { BaggageTrainState } from '../vehicles/train-kinematics';
+import type { FleetBay, FleetKind, FleetPortal } from './sites';
+
+// One vehicle of the shared fleet, and how it drives along a route.
+
+export type FleetUnitState =
+  | 'unplaced' // its bay is not free yet
+  | 'standby'
+  | 'inbound'
+  | 'arrived' // waits for the aircraft's own model to take over
+  | 'working'
+  | 'returning'
+  | 'exiting' // to a portal
+  | 'at-portal' // waits to be out of sight
+  | 'stored';
+
+/** A pose on the way, with the carts as they were there. */
+export type RecordedPose = GroundPose & { train?: BaggageTrainState | null };
+/** `limit` in m/s; `driveDirection` is 1 forwards and −1 backwards. */
+export type RoutePoint = RecordedPose & { limit: number; driveDirection: number };
+
+/** Times are seconds of the fleet's clock. */
+export type FleetUnit = {
+  id: string;
+  kind: FleetKind;
+  home: FleetBay;
+  object: Object3D;
+  /** What stands for it now: its own model, or the source while it works. */
+  actor: Object3D;
+  state: FleetUnitState;
+  stateAt: number;
+  source: Object3D | null;
+  /** The aircraft that it serves or comes from. */
+  reference: Object3D | null;
+  profile: AircraftExtent | null;
+  target: GroundPose;
+  speed: number;
+  search: FleetRouteSearch | null;
+  route: RoutePoint[] | null;
+  routeIndex: number;
+  retryAt: number;
+  /** Seconds for which it has been stuck. */
+  blocked: number;
+  /** Jobs taken. */
+  used: number;
+  created: number;
+  /** Its way from its bay. */
+  history?: RecordedPose[];
+  /** It drives home along that way. */
+  cachedReturn?: boolean;
+  savedReturn?: { route: RoutePoint[]; index: number };
+  /** Where it last took that way up again. */
+  resumedAt?: number;
+  /** The obstacles among which its last search failed, and among which this one began. */
+  goalVersion?: string;
+  searchVersion?: string;
+  searchStarted?: number;
+  /** Searches that have failed on this journey. */
+  failures?: number;
+  workingAt?: number;
+  portal?: FleetPortal;
+  portalRetryAt?: number;
+  portalAt?: number;
+  visibilityAt?: number;
+  hiddenSince?: number;
+};
+
+export type UnitMoveTest = (point: PlanPoint, yaw: number, unit: FleetUnit, strict: boolean) => boolean;
+
+const DRIVE = { speedMs: 3, accelerationMs2: 1.2, brakingMs2: 1.6, turnRadS: 0.5 };
+const HISTORY = { everyM: 0.5, everyRad: 0.035, most: 4096, widestForTrainM: 2 };
+const SAME_M = 1e-7;
+
+export const isUnderWay = ({ state }: FleetUnit): boolean =>
+  state === 'inbound' || state === 'returning' || state === 'exiting';
+
+export const isWaiting = ({ state }: FleetUnit): boolean =>
+  state === 'standby' || state === 'stored' || state === 'unplaced';
+
+/** Speed limits along a path: slow in bends, and at rest before every change of gear and at the end. */
+export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
+  const route: RoutePoint[] = [];
+  for (const pose of poses) {
+    const last = route.at(-1);
+    if (!last || planDistance(last.point, pose.point) >= SAME_M) route.push({ ...pose, limit: DRIVE.speedMs, driveDirection: 1 });
+    else if (route.length > 1) last.yaw = pose.yaw;
+  }
+  route[route.length - 1].limit = 0;
+  for (let index = 1; index < route.length; index++) {
+    const [from, to] = [route[index - 1], route[index]];
+    const along = (to.point[0] - from.point[0]) * Math.cos(to.yaw) - (to.point[1] - from.point[1]) * Math.sin(to.yaw);
+    to.driveDirection = Math.sign(along) || from.driveDirection;
+    if (index > 1 && to.driveDirection !== from.driveDirection) from.limit = 0;
+    const radius = planDistance(from.point, to.point) / Math.abs(wrapAngle(to.yaw - from.yaw));
+    to.limit = Math.min(to.limit, DRIVE.turnRadS * radius);
+  }
+  for (let index = route.length - 2; index >= 0; index--) {
+    route[index].limit = Math.min(route[index].limit, speedToReach(route[index + 1], route[index].point));
+  }
+  return route;
+}
+
+/** The speed from which braking is enough to keep the limit of a point ahead. */
+const speedToReach = ({ point, limit }: RoutePoint, from: PlanPoint): number =>
+  Math.sqrt(limit * limit + 2 * DRIVE.brakingMs2 * planDistance(from, point));
+
+const here = newPose();
+const next = newPose();
+
+export function recordHistory(unit: FleetUnit, force = false): void {
+  const { history, actor } = unit;
+  if (!history) return;
+  const last = history[history.length - 1];
+  poseOf(actor, here);
+  const isNew =
+    !last || planDistance(last.point, here.point) >= HISTORY.everyM || Math.abs(wrapAngle(last.yaw - here.yaw)) >= HISTORY.everyRad;
+  if (!force && !isNew) return;
+  history.push({ ...copyPose(here), train: baggageTrainState(actor) });
+  if (history.length > HISTORY.most) unit.history = history.filter((_, index) => index % 2 === 0 || index === history.length - 1);
+}
+
+/** The recorded way backwards, where it can be retraced. */
+export function routeBack({ history = [], kind }: FleetUnit): RoutePoint[] | null {
+  const suitsTrain = (pose: RecordedPose, index: number) =>
+    pose.train && (index === 0 || planDistance(pose.point, history[index - 1].point) <= HISTORY.widestForTrainM);
+  if (history.length < 2 || (kind === 'baggage' && !history.every(suitsTrain))) return null;
+  return shapeRouteSpeeds(history.toReversed());
+}
+
+/** One short step along its route. It stops where something is in the way. */
+export function driveUnit(unit: FleetUnit, route: readonly RoutePoint[], dt: number, canMove: UnitMoveTest): void {
+  const { object } = unit;
+  poseOf(object, here);
+  const wanted = Math.min(DRIVE.speedMs, speedToReach(route[unit.routeIndex], here.point));
+  const speed = Math.max(0, Math.min(unit.speed + DRIVE.accelerationMs2 * dt, Math.max(wanted, unit.speed - DRIVE.brakingMs2 * dt)));
+  let left = ((unit.speed + speed) / 2) * dt;
+  unit.speed = speed;
+  while (unit.routeIndex < route.length) {
+    const goal = route[unit.routeIndex];
+    const distance = planDistance(here.point, goal.point);
+    const reaches = distance <= left + SAME_M;
+    const { point, yaw } = reaches ? copyPose(goal, next) : poseBetween(here, goal, left / distance, next);
+    const isAdmitted =
+      (!unit.cachedReturn || previewBaggageTrainPath(object, goal.train, point, yaw)) && canMove(point, yaw, unit, false);
+    if (!isAdmitted || !moveBaggageTrain(object, point, yaw)) {
+      unit.speed = 0;
+      unit.blocked += dt;
+      return;
+    }
+    placeAt(object, copyPose(next, here));
+    unit.blocked = 0;
+    if (!reaches) return;
+    recordHistory(unit, true); // every corner of its way: carts can only retrace the very line that they came on
+    unit.routeIndex++;
+    left -= distance;
+    if (goal.limit === 0) unit.speed = 0;
+    if (goal.limit === 0 || left <= 0) return;
+  }
+}

@@ -1,0 +1,273 @@
+import { type Camera, Group, type Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import { restWhileHidden } from '../../scene/render/resting-matrices';
+import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
+import { FRAME_ITERATIONS } from '../routing/search';
+import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
+import { flashServiceBeacons } from '../vehicles/beacons';
+import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
+import { clampStep, copyPose, LONGEST_STEP_S, newPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
+import { createBridgeOcclusionTest } from './bridge-occlusion';
+import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
+import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
+import type { FleetBay, FleetSites, WorkingKind } from './sites';
+
+export type FleetRequest = {
+  /** Of the aircraft's service entry. */
+  key: string;
+  kind: WorkingKind;
+  target: GroundPose;
+  reference: Object3D;
+  profile: AircraftExtent;
+  /** The smaller is served first. */
+  priority?: number;
+};
+
+/** `source` is the aircraft's own model of the vehicle, which stands for the unit while that works. */
+export type FleetJob = Required<FleetRequest> & {
+  source: Object3D;
+  zone: string | undefined;
+  queuedAt: number;
+  /** Since the last `begin`. */
+  requested: boolean;
+  unit: FleetUnit | null;
+  completed: boolean;
+};
+
+export type ServiceFleet = ReturnType<typeof createServiceFleet>;
+
+export type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'> &
+  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'isOccluded'>> & {
+    group: Object3D;
+    camera?: Camera;
+    sites: Pick<FleetSites, 'bays' | 'portals'>;
+    createModel(name: ServiceModelName): Object3D;
+  };
+
+const MOST_FAILURES = 2;
+const WORK_S = { fuel: 180, baggage: 120 };
+const ON_TARGET = { m: 0.02, rad: 0.01 };
+const CLEAR_M = 2;
+
+const sceneOf = (part: Object3D): Object3D => (part.parent ? sceneOf(part.parent) : part);
+
+/** Vehicles that wait in bays, drive to the aircraft that ask for them, and drive home. */
+export function createServiceFleet({
+  group,
+  camera,
+  sites,
+  createModel,
+  getObstacleVersion = () => '',
+  isOccluded = createBridgeOcclusionTest(sceneOf(group), camera),
+  ...tests
+}: ServiceFleetOptions) {
+  const root = new Group();
+  root.name = '共用地勤車隊 · 待命／派遣／返場';
+  root.position.y = APRON_SURFACE_M;
+  root.userData.runtimeOverlay = true;
+  group.add(root);
+  const units = sites.bays.map(createUnit);
+  const jobs = new Map<Object3D, FleetJob>();
+  let now = 0;
+  const journeys = createFleetJourneys({ ...tests, units, portals: sites.portals, now: () => now, getObstacleVersion, isOccluded });
+  const pose = newPose();
+  const beacons = { enabled: true };
+
+  function createUnit(home: FleetBay, created: number): FleetUnit {
+    const { id, kind } = home;
+    const object = createModel(SERVICE_KINDS[kind].model);
+    object.name += ` · fleet ${id}`;
+    object.userData.serviceFleetId = id;
+    object.visible = false;
+    placeAt(object, home);
+    resetBaggageTrain(object);
+    // A vehicle's own `visible` says that it is in the way. What hides it from a far camera is a group around it.
+    const cover = new Group().add(object);
+    restWhileHidden(cover);
+    root.add(cover);
+    const idle = { source: null, reference: null, profile: null, search: null, route: null };
+    const counts = { stateAt: 0, speed: 0, routeIndex: 0, retryAt: 0, blocked: 0, used: 0, created };
+    return { id, kind, home, object, actor: object, state: 'unplaced', target: home, ...idle, ...counts };
+  }
+
+  function addJob(source: Object3D, asked: FleetRequest): FleetJob {
+    const away = ({ point }: FleetBay) => planDistance(point, asked.target.point);
+    const [nearest] = sites.bays.filter(({ kind }) => kind === asked.kind).sort((a, b) => away(a) - away(b));
+    const fresh = { zone: nearest?.zone, queuedAt: now, requested: true, unit: null, completed: false };
+    const job: FleetJob = { priority: 0, ...asked, target: newPose(), source, ...fresh };
+    jobs.set(source, job);
+    return job;
+  }
+
+  /** To be called in every frame in which the vehicle is wanted. True while a unit works there. */
+  function request(source: Object3D, asked: FleetRequest): boolean {
+    const job = jobs.get(source) ?? addJob(source, asked);
+    job.requested = true;
+    copyPose(asked.target, job.target);
+    job.reference = asked.reference;
+    job.profile = asked.profile;
+    job.priority = asked.priority ?? 0;
+    const { unit } = job;
+    if (!unit) return false;
+    unit.reference = job.reference; // a reported aircraft may have replaced the schedule's
+    unit.profile = job.profile;
+    if (unit.state === 'arrived') handOver(unit, job);
+    return unit.state === 'working';
+  }
+
+  function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
+    poseOf(unit.object, pose);
+    if (planDistance(pose.point, target.point) > ON_TARGET.m || Math.abs(wrapAngle(pose.yaw - target.yaw)) > ON_TARGET.rad) {
+      journeys.send(unit, target, 'inbound');
+      return;
+    }
+    placeAt(source, pose);
+    copyBaggageTrainState(unit.object, source, pose);
+    source.visible = true;
+    unit.object.visible = false;
+    unit.actor = source;
+    unit.state = 'working';
+    unit.stateAt = unit.workingAt = now;
+    unit.used++;
+  }
+
+  /** A completed job stays unless it is forced, so that it gets no second unit. */
+  function release(source: Object3D, force = false): void {
+    const job = jobs.get(source);
+    if (!job) return;
+    if (job.completed && !force) source.visible = false;
+    else jobs.delete(source);
+    if (job.unit) journeys.returnHome(job.unit);
+  }
+
+  /** Also when it finds no way there: it would else be lost to the other aircraft for a whole turnaround. */
+  const isDone = ({ state, workingAt = now, failures = 0 }: FleetUnit, workS: number): boolean =>
+    state === 'working' ? now - workingAt >= workS : failures >= MOST_FAILURES;
+
+  function endJobs(): void {
+    for (const job of jobs.values()) {
+      const { unit } = job;
+      if (!job.requested) release(job.source, true);
+      else if (unit && job.kind !== 'tug' && isDone(unit, WORK_S[job.kind])) {
+        job.completed = true;
+        job.unit = null;
+        journeys.returnHome(unit);
+      }
+    }
+  }
+
+  function nearestFreeUnit({ kind, zone, target }: FleetJob): FleetUnit | undefined {
+    let nearest: FleetUnit | undefined;
+    let least = Infinity;
+    for (const unit of units) {
+      if (unit.kind !== kind || unit.home.zone !== zone) continue;
+      if (unit.state !== 'standby' && !(unit.state === 'stored' && isOccluded(unit, unit.portal!))) continue;
+      const distance = planDistance(poseOf(unit.object, pose).point, target.point);
+      if (distance >= least) continue;
+      nearest = unit;
+      least = distance;
+    }
+    return nearest;
+  }
+
+  /** The most urgent job that a unit is free for; of equally urgent ones the oldest, which comes first in the map. */
+  function nextJob(): FleetJob | undefined {
+    let first: FleetJob | undefined;
+    for (const job of jobs.values()) {
+      if (!job.unit && !job.completed && job.priority < (first?.priority ?? Infinity) && nearestFreeUnit(job)) first = job;
+    }
+    return first;
+  }
+
+  function assignJobs(): void {
+    for (let job = nextJob(); job; job = nextJob()) {
+      const unit = nearestFreeUnit(job)!;
+      const { source, reference, profile } = job;
+      job.unit = Object.assign(unit, { source, reference, profile, portal: undefined, portalRetryAt: undefined });
+      source.userData.serviceFleetId = unit.id;
+      journeys.send(unit, job.target, 'inbound');
+    }
+  }
+
+  function show(unit: FleetUnit, lighting: boolean): void {
+    const { object, actor, state } = unit;
+    if (actor === object) object.visible = state !== 'stored' && state !== 'unplaced';
+    const isNear = !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
+    object.parent!.visible = isNear;
+    beacons.enabled = lighting && (unit.kind === 'patrol' || !isWaiting(unit));
+    if (isNear && (unit.kind === 'tug' || unit.kind === 'patrol')) flashServiceBeacons(actor, now, beacons);
+  }
+
+  /** Returns the iterations that it gave to a search. */
+  function update(dt: number, options?: { now?: number; routingBudget?: number; lighting?: boolean }): number {
+    now = options?.now ?? now;
+    endJobs();
+    for (const unit of units) {
+      if (unit.state === 'unplaced' && tests.canMove(unit.home.point, unit.home.yaw, unit, false)) {
+        unit.state = 'standby';
+        unit.object.visible = true;
+      }
+    }
+    assignJobs();
+    for (const unit of units) if (isUnderWay(unit)) journeys.keepRouted(unit);
+    const spent = journeys.advanceSearch(Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS));
+    for (let left = clampStep(dt, 1); left > 1e-9; left -= LONGEST_STEP_S) {
+      for (const unit of units) journeys.drive(unit, Math.min(left, LONGEST_STEP_S));
+    }
+    for (const unit of units) {
+      if (unit.state === 'working') recordHistory(unit);
+      else if (unit.state === 'at-portal') journeys.watchPortal(unit);
+      else if (unit.state === 'standby') journeys.considerPortal(unit);
+      show(unit, options?.lighting ?? true);
+    }
+    return spent;
+  }
+
+  /** Whether the fuel trucks and baggage trains that served an aircraft are out of its way. */
+  function clearFor(aircraft: Object3D): boolean {
+    for (const unit of units) {
+      const { kind, actor, profile } = unit;
+      if (unit.reference !== aircraft || !profile || isWaiting(unit)) continue;
+      if (kind === 'baggage' && serviceClearance(actor, kind, aircraft, profile) < CLEAR_M) return false;
+      if (kind !== 'fuel') continue;
+      if (distanceToAircraft(poseOf(actor, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front < CLEAR_M) return false;
+    }
+    return true;
+  }
+
+  return {
+    root,
+    units,
+    jobs,
+    /** Begins a frame: jobs that are not requested again before `update` end. */
+    begin(time: number): void {
+      now = time;
+      for (const job of jobs.values()) job.requested = false;
+    },
+    request,
+    release,
+    ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
+    clearFor,
+    update,
+    get stats() {
+      const all = [...jobs.values()];
+      const states: Partial<Record<FleetUnitState, number>> = {};
+      for (const { state } of units) states[state] = (states[state] ?? 0) + 1;
+      return {
+        capacity: units.length,
+        total: units.length,
+        visible: units.filter(({ actor }) => actor.visible).length,
+        queued: all.filter(({ unit, completed }) => !unit && !completed).length,
+        completed: all.filter(({ completed }) => completed).length,
+        reuses: units.reduce((sum, { used }) => sum + Math.max(0, used - 1), 0),
+        states,
+      };
+    },
+    dispose(): void {
+      units.forEach(detachSource);
+      jobs.clear();
+      root.removeFromParent();
+    },
+  };
+}

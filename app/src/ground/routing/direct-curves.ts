@@ -1,0 +1,64 @@
+import { MathUtils } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { copyPose, headingTo, newPose, offsetPose, planDistance } from '../vehicles/motion';
+import type { MoveTest } from './search';
+import { steerArc } from './steering-search';
+
+type Leg = { length: number; turn: number };
+
+const RADIUS_M = 48 / Math.PI; // as the steering search turns
+const WIDEST_TURN_RAD = 1.15 * Math.PI;
+const POSE_STEP_M = 0.5;
+const FIRST_LOOK_M = 5;
+const SIDES = [1, -1];
+
+const probe = newPose();
+
+/**
+ * The poses after `from` on a bend, a straight and a bend that end exactly on `to`, all in one gear (1 forwards, −1
+ * backwards). Null when no such way is free, or none is as short as `longestM`.
+ */
+export function driveDirectly(from: GroundPose, to: GroundPose, gear: number, longestM: number, canMove: MoveTest): GroundPose[] | null {
+  for (const first of SIDES) {
+    for (const last of SIDES) {
+      const legs = legsBetween(from, to, gear, first, last);
+      if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > longestM) continue;
+      // Most ways fail, and do so at a glance.
+      if (!everyPose(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
+      const poses: GroundPose[] = [];
+      if (everyPose(from, legs, POSE_STEP_M, (pose) => poses.push(copyPose(pose)) > 0 && canMove(pose.point, pose.yaw))) {
+        return [...poses.slice(0, -1), copyPose(to)];
+      }
+    }
+  }
+  return null;
+}
+
+/** Along the tangent of two turning circles; a side of 1 turns towards larger yaws. */
+function legsBetween(from: GroundPose, to: GroundPose, gear: number, first: number, last: number): Leg[] | null {
+  const a = offsetPose(from, 0, -gear * first * RADIUS_M).point;
+  const b = offsetPose(to, 0, -gear * last * RADIUS_M).point;
+  const across = (first - last) * RADIUS_M;
+  const straight = Math.sqrt(planDistance(a, b) ** 2 - across ** 2);
+  const yaw = headingTo(a, b) + Math.atan2(across, straight) + (gear < 0 ? Math.PI : 0);
+  const into = MathUtils.euclideanModulo(first * (yaw - from.yaw), 2 * Math.PI);
+  const outOf = MathUtils.euclideanModulo(last * (to.yaw - yaw), 2 * Math.PI);
+  if (!(into <= WIDEST_TURN_RAD && outOf <= WIDEST_TURN_RAD)) return null;
+  return [
+    { length: gear * into * RADIUS_M, turn: first * into },
+    { length: gear * straight, turn: 0 },
+    { length: gear * outOf * RADIUS_M, turn: last * outOf },
+  ];
+}
+
+function everyPose(from: GroundPose, legs: readonly Leg[], stepM: number, passes: (pose: GroundPose) => boolean): boolean {
+  let start = from;
+  for (const { length, turn } of legs) {
+    const steps = Math.ceil(Math.abs(length) / stepM);
+    for (let step = 1; step <= steps; step++) {
+      if (!passes(steerArc(start, (length * step) / steps, (turn * step) / steps, probe))) return false;
+    }
+    start = steerArc(start, length, turn);
+  }
+  return true;
+}

@@ -1,0 +1,81 @@
+import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { boundsMeet, boundsOf } from './plan-cells';
+import { latticeKey, NEIGHBOURS } from './search';
+
+/** How far it is to a goal round what is in the way, headings aside. It keeps a search out of dead ends. */
+export type RouteGuide = {
+  /** Works on; true when it knows enough for a search from the origin. */
+  prepare(): boolean;
+  distanceFrom(point: PlanPoint): number;
+};
+
+type Cell = { column: number; row: number; cost: number };
+
+const CELL_M = 4;
+const CELLS_A_CALL = 40; // about what one node of a steering search costs
+const AROUND_M = 120;
+const BEYOND_ORIGIN_M = 60;
+/** Nothing is impassable, so that every place has a distance; a narrow gap is better than none. */
+const TOLL = { blocked: 25, besideBlocked: 2 };
+
+export function createRouteGuide(origin: PlanPoint, goal: PlanPoint, canPoint: (point: PlanPoint) => boolean): RouteGuide {
+  const bounds = boundsOf([origin, goal], AROUND_M);
+  const open = createCostQueue<Cell>();
+  const costs = new Map<number, number>();
+  const free = new Map<number, boolean>();
+  const probe: [number, number] = [0, 0];
+  const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
+  let known = 0;
+  queue(0, 0, 0);
+
+  function queue(column: number, row: number, cost: number): void {
+    costs.set(latticeKey(column, row), cost);
+    open.add(cost, { column, row, cost });
+  }
+
+  function isFree(column: number, row: number): boolean {
+    let passes = free.get(latticeKey(column, row));
+    if (passes === undefined) {
+      probe[0] = goal[0] + column * CELL_M;
+      probe[1] = goal[1] + row * CELL_M;
+      free.set(latticeKey(column, row), (passes = canPoint(probe)));
+    }
+    return passes;
+  }
+
+  function spread({ column, row, cost }: Cell): void {
+    const isOpen = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
+    const toll = isFree(column, row) ? (isOpen ? 1 : TOLL.besideBlocked) : TOLL.blocked;
+    for (const [right, down] of NEIGHBOURS) {
+      const next = cost + toll * CELL_M * (right && down ? Math.SQRT2 : 1);
+      if (next >= (costs.get(latticeKey(column + right, row + down)) ?? Infinity)) continue;
+      if (boundsMeet(bounds, goal[0] + (column + right) * CELL_M, goal[1] + (row + down) * CELL_M)) queue(column + right, row + down, next);
+    }
+  }
+
+  return {
+    prepare() {
+      for (let done = 0; done < CELLS_A_CALL; ) {
+        const cell = known < (costs.get(originKey) ?? Infinity) + BEYOND_ORIGIN_M ? open.take() : undefined;
+        if (!cell) return true;
+        if (cell.cost !== costs.get(latticeKey(cell.column, cell.row))) continue;
+        known = cell.cost;
+        spread(cell);
+        done++;
+      }
+      return false;
+    },
+    distanceFrom(point) {
+      const column = (point[0] - goal[0]) / CELL_M;
+      const row = (point[1] - goal[1]) / CELL_M;
+      let least = known + AROUND_M;
+      for (let corner = 0; corner < 4; corner++) {
+        const x = Math.floor(column) + (corner & 1);
+        const z = Math.floor(row) + (corner >> 1);
+        least = Math.min(least, (costs.get(latticeKey(x, z)) ?? Infinity) + CELL_M * Math.hypot(x - column, z - row));
+      }
+      return least;
+    },
+  };
+}

@@ -1,0 +1,84 @@
+import type { Object3D } from 'three';
+import type { Footprint } from '../../aircraft/placement/footprints';
+import { restWhileHidden } from '../../scene/render/resting-matrices';
+import { type OrientedBox, serviceObstacleFootprint } from '../routing/boxes';
+import { baggageTrainState, serviceBoxesOf } from '../vehicles/baggage-train';
+import { SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
+import { poseOf } from '../vehicles/motion';
+import { createServiceModel } from '../vehicles/service-models';
+import type { BaggageTrainState } from '../vehicles/train-kinematics';
+
+/** A vehicle or a person, with the ground that it took up when it was last asked for. */
+export type Actor = {
+  object: Object3D;
+  kind: ServiceVehicleKind;
+  measured: { x: number; z: number; yaw: number; train: BaggageTrainState | null };
+  boxes: OrientedBox[];
+  footprint: Footprint | null;
+};
+
+/** By these tags a tap on an actor finds the aircraft that it serves. */
+export type OwnerTags = { boardingKey: string } | { flightId: string };
+
+export type ApronActors = ReturnType<typeof createApronActors>;
+
+/** Every model of the ground services, whoever moves it: the one list of who may be in the way. */
+export function createApronActors() {
+  const all: Actor[] = [];
+  const kinds = Object.keys(SERVICE_KINDS) as ServiceVehicleKind[];
+  return {
+    all: all as readonly Actor[],
+    createModel(name: ServiceModelName): Object3D {
+      const object = createServiceModel(name);
+      restWhileHidden(object);
+      const kind = kinds.find((one) => SERVICE_KINDS[one].model === name)!;
+      const measured = { x: Number.NaN, z: 0, yaw: 0, train: null };
+      all.push({ object, kind, measured, boxes: [], footprint: null });
+      return object;
+    },
+    forget(object: Object3D): void {
+      const at = all.findIndex((actor) => actor.object === object);
+      if (at >= 0) all.splice(at, 1);
+    },
+  };
+}
+
+/** Worked out again only after a move. */
+export function boxesOf(actor: Actor): readonly OrientedBox[] {
+  const { object, measured } = actor;
+  const { x, z } = object.position;
+  const train = actor.kind === 'baggage' ? baggageTrainState(object) : null;
+  if (x !== measured.x || z !== measured.z || object.rotation.y !== measured.yaw || train !== measured.train) {
+    measured.x = x;
+    measured.z = z;
+    measured.yaw = object.rotation.y;
+    measured.train = train;
+    actor.boxes = serviceBoxesOf(object, actor.kind, undefined, actor.boxes.length ? actor.boxes : undefined);
+    actor.footprint = null;
+  }
+  return actor.boxes;
+}
+
+export function footprintOf(actor: Actor): Footprint {
+  const boxes = boxesOf(actor);
+  if (!actor.footprint) {
+    const { point, yaw } = poseOf(actor.object);
+    actor.footprint = serviceObstacleFootprint(point, yaw, actor.kind, boxes);
+  }
+  return actor.footprint;
+}
+
+export function tagOwner(root: Object3D, tags: OwnerTags): void {
+  root.traverse(({ userData }) => {
+    delete userData.boardingKey;
+    delete userData.flightId;
+    Object.assign(userData, tags);
+  });
+}
+
+/** Whether an object serves the aircraft with this key of the ground's registry. */
+export function isOwnedBy({ userData: { boardingKey, flightId } }: Object3D, owner: string): boolean {
+  const id: string | undefined = boardingKey ?? flightId;
+  const prefix = boardingKey === undefined ? 'flight:' : 'parked:';
+  return id !== undefined && owner.length === prefix.length + id.length && owner.startsWith(prefix) && owner.endsWith(id);
+}

@@ -1,0 +1,212 @@
+import type { Camera, Object3D } from 'three';
+import type { PendingDispatchOptions } from '../../aircraft/motion/ground/departure-motion';
+import type { GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { isWaiting } from '../fleet/fleet-unit';
+import { WORKING_KINDS } from '../fleet/sites';
+import type { WithdrawalManager } from '../fleet/withdrawal';
+import { CLEAR_M, withdrawalClearance } from '../fleet/withdrawal-moves';
+import { distanceToAircraft } from '../routing/aircraft-clearance';
+import { SERVICES_SEEN_M } from '../vehicles/kinds';
+import { copyPose, newPose, planDistance, poseOf } from '../vehicles/motion';
+import { tagOwner } from './actors';
+import { retreatTug, serveCrewMember, serveTug, showTowBar, towPoseAt } from './nose-crew';
+import { awaitDispatch, dismissSides, dispatchOptionsFor, followDispatch } from './pushback-dispatch';
+import { type AircraftServiceEntry, type Apron, createServiceEntry, SERVICE_ROLES, withdrawServiceActor } from './service-entries';
+import { isSameServiceFlight, ownerTagsOf, type ServicedAircraft, serviceKeyOf, serviceRowOf } from './serviced-aircraft';
+import { serveSides } from './side-vehicles';
+import type { ServicePlan } from './turnaround';
+
+/** What the ground services write on the model that they serve. An absent flag means ready. */
+export type ServiceDispatchFlags = {
+  serviceFleetPushReady?: boolean;
+  serviceCrewReady?: boolean;
+  dispatchServiceClear?: boolean;
+  serviceDispatchOptions?(pose: GroundPose): PendingDispatchOptions;
+  serviceFleetDispatchStart?(pose: GroundPose): GroundPose | null;
+};
+
+export type AircraftServicingOptions = {
+  apron: Apron;
+  layer: Object3D;
+  camera: Camera | undefined;
+  /** That of the shuttle buses. */
+  shuttleRetirement: WithdrawalManager;
+};
+
+const FLAGS = [
+  'serviceFleetPushReady',
+  'serviceCrewReady',
+  'dispatchServiceClear',
+  'serviceDispatchOptions',
+  'serviceFleetDispatchStart',
+] as const satisfies readonly (keyof ServiceDispatchFlags)[];
+const JUMP_M = 6;
+const SIDES_CLEAR_M = 2;
+const TUG_EXTENT_M = 2.5;
+
+const flagsOf = ({ aircraft }: AircraftServiceEntry) => aircraft.userData as ServiceDispatchFlags;
+
+/** Keeps an entry for every aircraft that needs something, serves it, and tells it whether it may be pushed back. */
+export function createAircraftServicing({ apron, layer, camera, shuttleRetirement }: AircraftServicingOptions) {
+  const entries = new Map<string, AircraftServiceEntry>();
+  const byModel = new WeakMap<Object3D, AircraftServiceEntry>();
+  const pose = newPose();
+  let frame = 0;
+
+  // ── Entries ──
+
+  function entryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
+    const { object } = aircraft;
+    const row = serviceRowOf(aircraft);
+    const known = byModel.get(object);
+    if (known && (known.serviceRow === row || isSameServiceFlight(known.serviceRow, row))) return known;
+    const key = serviceKeyOf(aircraft);
+    const entry =
+      [...entries.values()].find(({ serviceRow }) => isSameServiceFlight(serviceRow, row)) ??
+      entries.get(key) ??
+      createServiceEntry(key, object, ownerTagsOf(aircraft));
+    if (known && known !== entry) leaveModel(known);
+    leaveModel(entry);
+    entries.set(entry.key, entry);
+    byModel.set(object, entry);
+    layer.add(entry.root);
+    if (hasJumped(entry, object)) restart(entry);
+    entry.aircraft = object;
+    entry.profile = object.userData.profile;
+    entry.owner = ownerTagsOf(aircraft);
+    tagOwner(entry.root, entry.owner);
+    installQuestions(entry);
+    return entry;
+  }
+
+  function installQuestions(entry: AircraftServiceEntry): void {
+    flagsOf(entry).serviceDispatchOptions = (at) => dispatchOptionsFor(apron, entry, at);
+    if (apron.fleet) flagsOf(entry).serviceFleetDispatchStart = (at) => towPoseAt(entry, at);
+  }
+
+  /** The flags live on a model only while an entry serves it. */
+  function leaveModel(entry: AircraftServiceEntry): void {
+    if (byModel.get(entry.aircraft) !== entry) return;
+    byModel.delete(entry.aircraft);
+    for (const flag of FLAGS) delete entry.aircraft.userData[flag];
+  }
+
+  const hasJumped = (entry: AircraftServiceEntry, object: Object3D): boolean =>
+    entry.lastTime === undefined || planDistance(poseOf(object, pose).point, entry.ownerPose.point) > JUMP_M;
+
+  function restart(entry: AircraftServiceEntry): void {
+    for (const role of SERVICE_ROLES) withdrawServiceActor(apron, entry, role);
+    for (const kind of WORKING_KINDS) entry[kind].exit = undefined;
+    entry.tugPose = entry.dispatchRouting = null;
+    entry.placementKey = undefined;
+    entry.tow.visible = false;
+  }
+
+  function remove(entry: AircraftServiceEntry): void {
+    restart(entry);
+    leaveModel(entry);
+    for (const kind of WORKING_KINDS) if (entry[kind].object) apron.actors.forget(entry[kind].object);
+    entry.root.removeFromParent();
+    entries.delete(entry.key);
+  }
+
+  // ── Whether the aircraft may move ──
+
+  function isServiceAreaClear({ aircraft, fuel, baggage }: AircraftServiceEntry): boolean {
+    if (fuel.motion || baggage.motion || apron.fleet?.clearFor(aircraft) === false) return false;
+    for (const record of shuttleRetirement.records) {
+      if (record.reference === aircraft && withdrawalClearance(record) < SIDES_CLEAR_M) return false;
+    }
+    for (const record of apron.retirement.records) {
+      if (record.reference !== aircraft || (record.kind !== 'fuel' && record.kind !== 'baggage')) continue;
+      if (withdrawalClearance(record) < SIDES_CLEAR_M) return false;
+    }
+    return true;
+  }
+
+  function isTugWithdrawn({ aircraft, profile }: AircraftServiceEntry): boolean {
+    for (const unit of apron.fleet?.units ?? []) {
+      if (unit.kind !== 'tug' || unit.reference !== aircraft || isWaiting(unit)) continue;
+      if (distanceToAircraft(poseOf(unit.actor, pose).point, aircraft, profile) - TUG_EXTENT_M < CLEAR_M) return false;
+    }
+    for (const record of apron.retirement.records) {
+      if (record.kind === 'tug' && record.reference === aircraft && withdrawalClearance(record) < CLEAR_M) return false;
+    }
+    return true;
+  }
+
+  // ── One frame of one aircraft ──
+
+  function turnAround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
+    // The crew first: the tug chooses its way to the nose by where they stand.
+    const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
+    const hasWing = serveCrewMember(apron, entry, 'wing', plan, time, dt);
+    const isCoupled = serveTug(apron, entry, plan.tug === true, dt);
+    serveSides(apron, entry, plan, time, dt);
+    const flags = flagsOf(entry);
+    flags.dispatchServiceClear = isServiceAreaClear(entry);
+    flags.serviceCrewReady = hasMarshal && hasWing;
+    flags.serviceFleetPushReady = !plan.tug || (isCoupled && flags.dispatchServiceClear && flags.serviceCrewReady);
+  }
+
+  function release(entry: AircraftServiceEntry, dispatch: GroundDispatchState, time: number, dt: number): void {
+    const flags = flagsOf(entry);
+    if (dispatch.phase === 'planning') {
+      awaitDispatch(apron, entry, time);
+      flags.dispatchServiceClear = false;
+      return;
+    }
+    entry.tugPose = entry.tug.motion = null;
+    dismissSides(apron, entry, dt);
+    const hasTug = followDispatch(apron, entry, 'tug', dispatch, time);
+    const hasMarshal = followDispatch(apron, entry, 'marshal', dispatch, time);
+    const hasWing = followDispatch(apron, entry, 'wing', dispatch, time);
+    flags.serviceCrewReady = hasMarshal && hasWing;
+    flags.dispatchServiceClear =
+      flags.serviceCrewReady && isServiceAreaClear(entry) && (dispatch.actors.tug?.retiring ? isTugWithdrawn(entry) : hasTug);
+    showTowBar(entry, dispatch.coupled);
+  }
+
+  function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
+    const { object } = aircraft;
+    const entry = entryFor(aircraft);
+    if (hasJumped(entry, object)) {
+      restart(entry);
+      poseOf(object, entry.standPose);
+    }
+    copyPose(poseOf(object, pose), entry.ownerPose);
+    entry.serviceRow = serviceRowOf(aircraft);
+    entry.servedAt = frame;
+    const isNear = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
+    entry.root.visible = isNear && (!aircraft.flight || object.parent?.visible !== false);
+    const dt = time - (entry.lastTime ?? time);
+    entry.lastTime = time;
+    if (plan.groundDispatch) release(entry, plan.groundDispatch, time, dt);
+    else turnAround(entry, plan, time, dt);
+  }
+
+  /** Ends the frame: at aircraft that were not served in it, everybody leaves. */
+  function windDown(time: number): void {
+    for (const entry of entries.values()) {
+      if (entry.servedAt === frame) continue;
+      const dt = time - (entry.lastTime ?? time);
+      entry.lastTime = time;
+      entry.tow.visible = false;
+      retreatTug(apron, entry, dt);
+      dismissSides(apron, entry, dt);
+      withdrawServiceActor(apron, entry, 'marshal');
+      withdrawServiceActor(apron, entry, 'wing');
+      if (dt < 0 || !entry.tug.motion) remove(entry);
+    }
+    frame++;
+  }
+
+  return {
+    entries,
+    serve,
+    windDown,
+    dispose(): void {
+      for (const entry of entries.values()) remove(entry);
+    },
+  };
+}

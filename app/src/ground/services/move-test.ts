@@ -1,0 +1,142 @@
+import type { Object3D } from 'three';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { WithdrawalManager } from '../fleet/withdrawal';
+import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
+import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
+import type { PavementMap } from '../routing/pavement-map';
+import { baggageTrainOf, previewBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
+import type { ServiceVehicleKind } from '../vehicles/kinds';
+import { newPose, poseOf } from '../vehicles/motion';
+import { newTrainBoxes, trainUnitBoxes } from '../vehicles/train-kinematics';
+import { type Actor, boxesOf } from './actors';
+import { groundSpeedOf, type ServicedAircraft } from './serviced-aircraft';
+
+export type PlacementOptions = {
+  /** With wider margins, and a train as one straight box: for searches. */
+  strict?: boolean;
+  /** Refuses while anybody, or any of the crew, is still leaving this aircraft or its neighbour. */
+  nearbyWithdrawal?: boolean | 'crew';
+  /** Whose height counts under a wing, where the test is of a point. */
+  aircraftKind?: ServiceVehicleKind;
+  exclude?: readonly (Object3D | null)[];
+  /** The actor appears there: a train is straight. */
+  fresh?: boolean;
+};
+
+/** Whether `actor`, which serves `aircraft`, may be at a pose. */
+export type PlacementTest = (
+  point: PlanPoint,
+  yaw: number,
+  kind: ServiceVehicleKind,
+  actor: Object3D | null,
+  aircraft: Object3D | null,
+  options?: PlacementOptions,
+) => boolean;
+
+export type PlacementTestOptions = {
+  pavement: PavementMap;
+  /** The columns of the bridges. Null without a fleet: an aircraft is then a rectangle, and an actor's own no obstacle. */
+  supports: readonly OrientedBox[] | null;
+  /** Those of this frame that are on or near the ground. */
+  aircraft: readonly ServicedAircraft[];
+  actors: readonly Actor[];
+  /** Hidden ones may be there too: somebody who leaves is hidden from a far camera. */
+  isPresent(object: Object3D): boolean;
+  leaving(): WithdrawalManager['records'];
+};
+
+export const STRICT: PlacementOptions = { strict: true };
+const PLAIN: PlacementOptions = {};
+const STRICT_MARGIN_M = { trainBox: 0.8, trainPaving: 0.5, paving: 0.15 };
+const MOVING_KMH = 0.1;
+const NEIGHBOUR_M = 40;
+/** Between the reference points of two things that may touch, along each axis. */
+const REACH_M = { actor: 22, support: 10, aircraft: 75 };
+
+/** The one test that every vehicle and person of the apron passes before a move. It is asked thousands of times a route. */
+export function createPlacementTest({ pavement, supports, aircraft: everyone, actors, isPresent, leaving }: PlacementTestOptions): PlacementTest {
+  const outline = newBox();
+  const units = newTrainBoxes();
+  const here = newPose();
+  const stance = newBox();
+  const standing = newTrainBoxes();
+  const clearance = { own: false, moving: false };
+
+  function isClearOfAircraft(box: OrientedBox, kind: ServiceVehicleKind, actor: Object3D | null, served: Object3D | null): boolean {
+    for (const aircraft of everyone) {
+      const { object } = aircraft;
+      if (isBeyond(box, object.position.x, object.position.z, REACH_M.aircraft)) continue;
+      clearance.own = object === served;
+      if (clearance.own && !supports) continue;
+      const moves = groundSpeedOf(aircraft) > MOVING_KMH;
+      clearance.moving = !clearance.own && (!supports || moves);
+      if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
+      // An aircraft that came to stand over an actor would hold it for hours: the actor may leave as best it can.
+      if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object)) return false;
+      clearance.moving = false;
+      if (!serviceClearOfAircraft(box, kind, object, clearance) && !standsIn(actor, kind, object)) return false;
+    }
+    return true;
+  }
+
+  function standsIn(actor: Object3D, kind: ServiceVehicleKind, aircraft: Object3D): boolean {
+    const { point, yaw } = poseOf(actor, here);
+    // As wide as a search would take it, so that no search ends where it begins.
+    const margin = kind === 'baggage' ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M;
+    const boxes = baggageTrainOf(actor) ? serviceBoxesOf(actor, kind, USUAL_MARGIN_M, standing) : [];
+    if (clearance.moving && !serviceClearOfAircraft(serviceFootprint(point, yaw, kind, margin, stance), kind, aircraft, clearance)) return true;
+    if (boxes.length === 0) return !serviceClearOfAircraft(serviceFootprint(point, yaw, kind, USUAL_MARGIN_M, stance), kind, aircraft, clearance);
+    return boxes.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
+  }
+
+  function isClearOfActors(box: OrientedBox, self: Object3D | null, exclude: PlacementOptions['exclude']): boolean {
+    for (const actor of actors) {
+      const { object } = actor;
+      if (isBeyond(box, object.position.x, object.position.z, REACH_M.actor)) continue;
+      if (object === self || !isPresent(object) || exclude?.includes(object)) continue;
+      for (const other of boxesOf(actor)) if (orientedBoxesOverlap(box, other)) return false;
+    }
+    return true;
+  }
+
+  function isClear(box: OrientedBox, kind: ServiceVehicleKind, actor: Object3D | null, served: Object3D | null, options: PlacementOptions) {
+    if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served)) return false;
+    if (supports) {
+      for (const support of supports) {
+        if (!isBeyond(box, support.center[0], support.center[1], REACH_M.support) && orientedBoxesOverlap(box, support)) return false;
+      }
+    }
+    return isClearOfActors(box, actor, options.exclude);
+  }
+
+  function isBeingLeft({ position }: Object3D, actor: Object3D | null, { nearbyWithdrawal, exclude }: PlacementOptions) {
+    for (const { object, person, reference } of leaving()) {
+      if (object === actor || exclude?.includes(object) || (nearbyWithdrawal === 'crew' && !person)) continue;
+      const left = referencePose(reference)?.point;
+      if (left && Math.hypot(left[0] - position.x, left[1] - position.z) < NEIGHBOUR_M) return true;
+    }
+    return false;
+  }
+
+  return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
+    const { strict, fresh } = options;
+    if (options.nearbyWithdrawal && aircraft && isBeingLeft(aircraft, actor, options)) return false;
+    const isTrain = kind === 'baggage';
+    if (isTrain && !strict && !fresh && actor && baggageTrainOf(actor)) {
+      const move = previewBaggageTrain(actor, point, yaw);
+      if (!move) return false;
+      for (const state of move.swept) {
+        for (const box of trainUnitBoxes(state, USUAL_MARGIN_M, units)) {
+          if (!pavement.rectangle(box) || !isClear(box, kind, actor, aircraft, options)) return false;
+        }
+      }
+      return true;
+    }
+    serviceFootprint(point, yaw, kind, strict && isTrain ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M, outline);
+    const paving = strict ? (isTrain ? STRICT_MARGIN_M.trainPaving : STRICT_MARGIN_M.paving) : 0;
+    return isClear(outline, kind, actor, aircraft, options) && pavement.pose(point, yaw, kind, paving);
+  };
+}
+
+const isBeyond = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
+  Math.abs(center[0] - x) > reach || Math.abs(center[1] - z) > reach;

@@ -1,0 +1,135 @@
+import type { Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { serviceFootprint } from '../routing/boxes';
+import { animateCrewFigure } from '../vehicles/crew-figure';
+import {
+  copyPose,
+  createLaneMotion,
+  followTowPose,
+  newCrewMotion,
+  newPose,
+  offsetPose,
+  placeAt,
+  poseOf,
+  stepCrewWalk,
+  type TowPose,
+  writePose,
+} from '../vehicles/motion';
+import { placeTowBar } from '../vehicles/service-models';
+import { type PlacementOptions, STRICT } from './move-test';
+import {
+  type AircraftServiceEntry,
+  type Apron,
+  acquireCrewMember,
+  acquireServiceVehicle,
+  type CrewRole,
+  isGranted,
+  withdrawServiceActor,
+} from './service-entries';
+import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
+import { findServiceLane, moveInLane } from './side-vehicles';
+import type { ServicePlan } from './turnaround';
+
+// Tug, marshal and wing walker until the end of the push.
+
+const COUPLING_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
+/** A tug of the fleet backs up to the nose: from so far before its place. */
+const RUN_UPS_M = [0, 3, 6, 9];
+export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
+
+const nose = newPose();
+const post = newPose();
+const walk = newCrewMotion();
+
+/** The same record at every call. */
+const noseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
+  offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, nose);
+
+/** Where the coupled tug is when its aircraft has come to a pose. */
+export const towPoseAt = (entry: AircraftServiceEntry, at: GroundPose, into?: TowPose): TowPose =>
+  followTowPose(entry.tugPose, noseOf(entry, at).point, at.yaw, TOW_BAR_M, 0, into);
+
+export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void {
+  const tug = entry.tug.object;
+  entry.tow.visible = coupled && tug?.visible === true;
+  if (entry.tow.visible) placeTowBar(entry.tow, noseOf(entry).point, tug!);
+}
+
+/** The straightest way to couple for which there is room to drive up, if only a little; else the widest that is free. */
+export function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
+  const poses = COUPLING_TURNS.map((turn) => followTowPose(null, anchor.point, anchor.yaw + turn, TOW_BAR_M));
+  const withRoom = (way: number) => poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, way * metres))));
+  return withRoom(1) ?? withRoom(-1) ?? withRoom(1 / 3) ?? poses.findLast(canStand) ?? null;
+}
+
+/** Whether the tug is coupled. */
+export function serveTug(apron: Apron, entry: AircraftServiceEntry, wanted: boolean, dt: number): boolean {
+  const tug = wanted ? acquireServiceVehicle(apron, entry, 'tug') : null;
+  if (!tug) {
+    entry.tow.visible = false;
+    retreatTug(apron, entry, dt);
+    return false;
+  }
+  if (apron.fleet && !entry.tugPose && !apron.fleet.jobs.has(tug)) entry.tugPose = findCoupling(apron, entry, tug);
+  const pose = towPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
+  entry.tugPose = pose;
+  entry.tug.motion = null;
+  const appears = !apron.fleet && !tug.visible;
+  tug.visible = appears ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) : isGranted(apron, entry, 'tug', pose);
+  placeAt(tug, pose);
+  showTowBar(entry, true);
+  return tug.visible;
+}
+
+const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) =>
+  chooseCoupling(copyPose(noseOf(entry)), ({ point, yaw }) => apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT));
+
+/** A tug from a pool first draws away from the nose along a lane. */
+export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
+  const slot = entry.tug;
+  if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {
+    const pose = poseOf(slot.object);
+    slot.lane = findServiceLane(apron, entry, 'tug', pose);
+    slot.motion = createLaneMotion(pose, 0, slot.lane?.distance ?? 0, slot.lane?.exitDirection ?? 1);
+  }
+  entry.tugPose = null;
+  if (slot.motion) moveInLane(apron, entry, 'tug', false, dt);
+  else withdrawServiceActor(apron, entry, 'tug');
+}
+
+/** Whether a member of the crew is where the plan wants one, or is not wanted. */
+export function serveCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRole, plan: ServicePlan, time: number, dt: number): boolean {
+  const { layout } = plan;
+  if (!plan.marshal || (layout && role === 'wing')) {
+    withdrawServiceActor(apron, entry, role);
+    return true;
+  }
+  const figure = acquireCrewMember(apron, entry, role);
+  if (!figure) return false;
+  const slot = entry[role];
+  const spots = serviceSpotsOf(entry.profile)[role];
+  // Who appears takes the first spot that is free, and then keeps to it.
+  for (let index = figure.visible ? slot.spot : 0; index < spots.length; index++) {
+    const aircraft = layout ? writePose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
+    offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);
+    stepCrewWalk(figure.visible ? slot.motion : null, post.point, post.yaw, dt, walk);
+    if (!figure.visible && !apron.pavement.rectangle(serviceFootprint(post.point, 0, role, 0))) continue;
+    if (apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft, figure.visible ? undefined : CREW_APPEARS)) {
+      const motion = copyPose(walk, (slot.motion ??= newCrewMotion())) as typeof walk;
+      motion.speed = walk.speed;
+      motion.walkingSpeed = walk.walkingSpeed;
+      motion.distance = walk.distance;
+      slot.spot = index;
+      figure.visible = true;
+      placeAt(figure, motion);
+      animateCrewFigure(figure, motion, time);
+      return true;
+    }
+    if (figure.visible) break;
+  }
+  if (figure.visible && slot.motion) {
+    slot.motion.speed = slot.motion.walkingSpeed = 0;
+    animateCrewFigure(figure, slot.motion, time);
+  }
+  return false;
+}

@@ -1,0 +1,103 @@
+import type { PendingDispatchOptions } from '../../aircraft/motion/ground/departure-motion';
+import type { GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { createDispatchRouting, DISPATCH_ROLES, type DispatchRole } from '../routing/dispatch-routing';
+import { animateCrewFigure } from '../vehicles/crew-figure';
+import { copyPose, newPose, offsetPose, placeAt, poseOf } from '../vehicles/motion';
+import { CREW_APPEARS, showTowBar, towPoseAt } from './nose-crew';
+import {
+  type AircraftServiceEntry,
+  type Apron,
+  acquireCrewMember,
+  acquireServiceVehicle,
+  type CrewRole,
+  isGranted,
+  withdrawServiceActor,
+} from './service-entries';
+import { serviceSpotsOf } from './service-spots';
+import { moveInLane, SIDE_KINDS } from './side-vehicles';
+
+// Tug, marshal and wing walker from the end of the push until they have released the aircraft.
+
+export const CREW_ROLES = ['marshal', 'wing'] as const;
+const WAITS = { blocked: '地勤撤離路徑待確認（推估）', pending: '地勤撤離路徑準備中（推估）' };
+const STANDS_BY = { signal: 'hold', walkingSpeed: 0 } as const;
+
+const pose = newPose();
+
+/** The ways on which the three leave an aircraft whose push has ended at `reference`, once they are known. */
+export function dispatchOptionsFor(apron: Apron, entry: AircraftServiceEntry, reference: GroundPose): PendingDispatchOptions {
+  if (entry.dispatchRouting?.failed && entry.dispatchVersion !== apron.getObstacleVersion()) entry.dispatchRouting = null;
+  if (!entry.dispatchRouting) {
+    const [tug, marshal, wing] = DISPATCH_ROLES.map((role) => entry[role].object);
+    if (!tug?.visible || !marshal?.visible || !wing?.visible) return { pending: true };
+    // Each is routed as if those before it had gone.
+    const tests = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
+    entry.dispatchVersion = apron.getObstacleVersion();
+    entry.dispatchRouting = createDispatchRouting({
+      starts: { tug: poseOf(tug), marshal: poseOf(marshal), wing: poseOf(wing) },
+      reference: copyPose(reference),
+      profile: entry.profile,
+      refuge: entry.standPose.point,
+      canMove: (point, yaw, kind, earlier) => apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, tests[earlier.length]),
+      clock: apron.clock,
+    });
+  }
+  const { status, routes, starts } = entry.dispatchRouting;
+  if (status === 'ready') return { actorRoutes: routes, tugStart: starts.tug };
+  return { pending: true, label: WAITS[status], actors: starts };
+}
+
+/** While their ways are being planned the three stand still; who is missing comes. */
+export function awaitDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
+  for (const role of CREW_ROLES) {
+    if (!entry.dispatchRouting && !entry[role].object?.visible) summon(apron, entry, role);
+    const figure = entry[role].object;
+    if (figure?.visible) animateCrewFigure(figure, STANDS_BY, time);
+  }
+  const tug = acquireServiceVehicle(apron, entry, 'tug');
+  if (tug?.visible) isGranted(apron, entry, 'tug', poseOf(tug, pose)); // keeps its job
+  else if (tug && !entry.dispatchRouting) {
+    const coupled = towPoseAt(entry, entry.ownerPose);
+    if (isGranted(apron, entry, 'tug', coupled) && apron.canPlace(coupled.point, coupled.yaw, 'tug', tug, entry.aircraft)) {
+      entry.tugPose = coupled;
+      tug.visible = true;
+      placeAt(tug, coupled);
+    }
+  }
+  showTowBar(entry, true);
+}
+
+function summon(apron: Apron, entry: AircraftServiceEntry, role: CrewRole): void {
+  const figure = acquireCrewMember(apron, entry, role);
+  if (!figure) return;
+  for (const [ahead, right] of serviceSpotsOf(entry.profile)[role]) {
+    offsetPose(entry.ownerPose, ahead, right, Math.PI, pose);
+    figure.visible = apron.canPlace(pose.point, pose.yaw, role, figure, entry.aircraft);
+    if (figure.visible) return void placeAt(figure, pose);
+  }
+}
+
+/** Puts one of the three where the dispatch has it. False while it cannot be there. */
+export function followDispatch(apron: Apron, entry: AircraftServiceEntry, role: DispatchRole, dispatch: GroundDispatchState, time: number): boolean {
+  const actor = dispatch.actors[role];
+  if (actor) entry[role].exitRoute = actor.exitRoute as GroundPose[] | undefined;
+  if (!actor || actor.retiring) {
+    withdrawServiceActor(apron, entry, role);
+    return true;
+  }
+  const object = role === 'tug' ? acquireServiceVehicle(apron, entry, role) : acquireCrewMember(apron, entry, role);
+  if (!object) return false;
+  const isThere =
+    role === 'tug'
+      ? isGranted(apron, entry, role, actor)
+      : apron.canPlace(actor.point, actor.yaw, role, object, entry.aircraft, object.visible ? undefined : CREW_APPEARS);
+  if (!isThere) return false;
+  object.visible = true;
+  placeAt(object, actor);
+  if (role !== 'tug') animateCrewFigure(object, dispatch.blocked ? { ...actor, walkingSpeed: 0 } : actor, time);
+  return true;
+}
+
+export function dismissSides(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
+  for (const kind of SIDE_KINDS) moveInLane(apron, entry, kind, false, dt);
+}

@@ -1,0 +1,171 @@
+import { Group, type Mesh, type Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
+import type { ScheduleRow } from '../../flights/schedule-payload';
+import { restWhileHidden } from '../../scene/render/resting-matrices';
+import type { FleetRequest, ServiceFleet } from '../fleet/service-fleet';
+import type { ServicePool } from '../fleet/service-pool';
+import type { WorkingKind } from '../fleet/sites';
+import type { WithdrawalManager } from '../fleet/withdrawal';
+import type { DispatchRouting } from '../routing/dispatch-routing';
+import type { PavementMap } from '../routing/pavement-map';
+import type { Clock } from '../routing/search';
+import type { SteeringSearch } from '../routing/steering-search';
+import { APRON_SURFACE_M, isCrew, SERVICE_KINDS } from '../vehicles/kinds';
+import { type CrewMotion, type LaneMotion, newPose, type TowPose } from '../vehicles/motion';
+import { createTowBar } from '../vehicles/service-models';
+import { type ApronActors, type OwnerTags, tagOwner } from './actors';
+import type { PlacementTest } from './move-test';
+
+export const SERVICE_ROLES = ['tug', 'fuel', 'baggage', 'marshal', 'wing'] as const;
+export type ServiceRole = (typeof SERVICE_ROLES)[number];
+export type CrewRole = 'marshal' | 'wing';
+
+/** A vehicle comes in from `distance` behind its spot, and leaves forwards (1) or backwards (−1). */
+export type ServiceLane = { distance: number; exitDirection: number };
+
+type Slot = {
+  /** Null while nobody is assigned. */
+  object: Object3D | null;
+  /** Under which its pool knows it. */
+  poolKey: string;
+  /** The rest of its way out after a pushback. */
+  exitRoute?: readonly GroundPose[];
+};
+export type VehicleSlot = Slot & {
+  motion: LaneMotion | null;
+  /** Where it will work, and its way in and out. */
+  spot?: GroundPose;
+  lane?: ServiceLane;
+  fits: boolean;
+  /** With pools: the proof that it will get out again, and for which placement that was begun. */
+  exit?: { search: SteeringSearch; bay: string; placement: number; version: string; retryAt: number };
+};
+/** `spot` is the number of the one that the figure has taken. */
+export type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
+
+/** Everyone who works at one aircraft. It follows the flight, whichever model stands for that. */
+export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
+  Record<CrewRole, CrewSlot> & {
+    key: string;
+    owner: OwnerTags;
+    root: Group;
+    tow: Mesh;
+    aircraft: Object3D;
+    profile: AircraftProfile;
+    serviceRow: ScheduleRow | undefined;
+    /** Where the aircraft was when it was last served, and where its turnaround began. */
+    ownerPose: GroundPose;
+    standPose: GroundPose;
+    lastTime: number | undefined;
+    servedAt: number;
+    tugPose: TowPose | null;
+    /** A number for the aircraft's place, size and needs; the spots beside it are looked for again when it changes. */
+    placementKey: number | undefined;
+    placementAt: number;
+    dispatchRouting: DispatchRouting | null;
+    dispatchVersion?: string;
+  };
+
+/** What the work at every aircraft shares. There is a fleet or there are pools, never both. */
+export type Apron = {
+  pavement: PavementMap;
+  canPlace: PlacementTest;
+  actors: ApronActors;
+  fleet: ServiceFleet | null;
+  vehiclePools: Record<WorkingKind, ServicePool> | null;
+  crew: ServicePool;
+  retirement: WithdrawalManager;
+  getObstacleVersion(): string;
+  clock: Clock | undefined;
+};
+
+const PRIORITY = { tug: 0, baggage: 1, fuel: 2 } satisfies Record<WorkingKind, number>;
+
+export function createServiceEntry(key: string, aircraft: Object3D, owner: OwnerTags): AircraftServiceEntry {
+  const tow = createTowBar();
+  tow.visible = false;
+  const root = new Group().add(tow);
+  root.position.y = APRON_SURFACE_M;
+  restWhileHidden(root);
+  tagOwner(root, owner);
+  const slot = (role: ServiceRole) => ({ object: null, poolKey: `${key}:${role}`, motion: null });
+  return {
+    key,
+    owner,
+    root,
+    tow,
+    aircraft,
+    profile: aircraft.userData.profile,
+    serviceRow: undefined,
+    ownerPose: newPose(),
+    standPose: newPose(),
+    lastTime: undefined,
+    servedAt: 0,
+    tug: { ...slot('tug'), fits: false },
+    fuel: { ...slot('fuel'), fits: false },
+    baggage: { ...slot('baggage'), fits: false },
+    marshal: { ...slot("marshal"), spot: 0 },
+    wing: { ...slot("wing"), spot: 0 },
+    tugPose: null,
+    placementKey: undefined,
+    placementAt: -Infinity,
+    dispatchRouting: null,
+  };
+}
+
+function assign(entry: AircraftServiceEntry, role: ServiceRole, object: Object3D | null): Object3D | null {
+  if (object && object !== entry[role].object) tagOwner(object, entry.owner);
+  entry[role].object = object;
+  return object;
+}
+
+/** The entry's model of a vehicle. Null when its pool has none left. */
+export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind): Object3D | null {
+  const { object, poolKey } = entry[kind];
+  if (object) return object;
+  if (apron.vehiclePools) return assign(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
+  const own = apron.actors.createModel(SERVICE_KINDS[kind].model);
+  own.visible = false;
+  entry.root.add(own);
+  return assign(entry, kind, own);
+}
+
+export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, role: CrewRole): Object3D | null =>
+  entry[role].object ?? assign(entry, role, crew.acquire(entry[role].poolKey, entry.root));
+
+const asked: Partial<FleetRequest> = {};
+
+/** Whether the vehicle is there to work at the pose: at once with pools, else when the fleet's has driven there. */
+export function isGranted({ fleet }: Apron, entry: AircraftServiceEntry, kind: WorkingKind, target: GroundPose): boolean {
+  if (!fleet) return true;
+  asked.key = entry.key;
+  asked.kind = kind;
+  asked.target = target;
+  asked.reference = entry.aircraft;
+  asked.profile = entry.profile;
+  asked.priority = PRIORITY[kind];
+  return fleet.request(entry[kind].object!, asked as FleetRequest);
+}
+
+/** Sends an actor away: a vehicle of the fleet drives home, everyone else leaves and fades. */
+export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, role: ServiceRole): void {
+  const slot = entry[role];
+  const { object, poolKey, exitRoute } = slot;
+  slot.motion = null;
+  slot.exitRoute = undefined;
+  if (!object) return;
+  if (isCrew(role)) {
+    apron.crew.withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, { route: exitRoute });
+  } else if (apron.vehiclePools) {
+    const { lane, exit } = entry[role];
+    const way = { exitDirection: lane?.exitDirection, route: exitRoute ?? exit?.search.path };
+    apron.vehiclePools[role].withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, way);
+    entry[role].fits = false;
+  } else {
+    apron.fleet?.release(object);
+    object.visible = false;
+    return;
+  }
+  slot.object = null;
+}

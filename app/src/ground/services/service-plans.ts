@@ -1,0 +1,65 @@
+import type { Object3D } from 'three';
+import { isDomesticFlight } from '../../aircraft/types/families';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
+import type { ScheduleRow } from '../../flights/schedule-payload';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { SceneFeature } from '../../scene/contracts/scene-data';
+import { planDistance, poseOf } from '../vehicles/motion';
+import { arrivedServicePlan, arrivingServicePlan } from './arrival-services';
+import { groundSpeedOf, type ServicedAircraft, serviceRowOf, standsOnGround } from './serviced-aircraft';
+import { plannedTimeOf, type ServicePlan, turnaroundPhase } from './turnaround';
+
+const STANDS = { withinM: 55, slowerThanKmh: 4 };
+const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
+
+/** What a standing aircraft needs, and for which second, row and place that was worked out. */
+type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
+
+/** Says what an aircraft needs of the ground services now; null when it needs nothing. */
+export function createServicePlans(icao: string | undefined, features: readonly SceneFeature[]) {
+  const stands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
+  const known = new WeakMap<Object3D, Known>();
+
+  /** Only at Songshan does the terminal tell the kind of route. */
+  const routeOf = (row: ScheduleRow) =>
+    (icao === 'RCSS' ? row.terminal !== 'T1' : isDomesticFlight(row)) ? 'domestic' : 'international';
+
+  /** Where the middle of this aircraft would be on the nearest stand that suits it. */
+  function nearestServiceStand(object: Object3D, { length, span }: AircraftProfile, row: ScheduleRow): PlanPoint | undefined {
+    const { point } = poseOf(object);
+    let nearest: PlanPoint | undefined;
+    for (const { max_span = Infinity, max_length = Infinity, route_types, center, stand_heading: u } of stands) {
+      if (span > max_span || length > max_length || (row.terminal && route_types?.includes(routeOf(row)) === false)) continue;
+      const middle: PlanPoint = [center[0] - u![0] * NOSE_WHEEL * length, center[1] - u![1] * NOSE_WHEEL * length];
+      if (!nearest || planDistance(middle, point) < planDistance(nearest, point)) nearest = middle;
+    }
+    return nearest;
+  }
+
+  function planOfReported(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
+    const { object, renderState, arrivalPlan, arrivalCandidate, serviceGate } = aircraft;
+    if (renderState?.inferredArrival) return arrivalPlan ? arrivingServicePlan(arrivalPlan, time) : null;
+    const stand = arrivalCandidate?.gate?.stand ?? serviceGate?.stand ?? nearestServiceStand(object, object.userData.profile, row);
+    if (!stand || planDistance(stand, poseOf(object).point) > STANDS.withinM) return null;
+    const seconds = plannedTimeOf(row) - time;
+    return row.kind === 'departure' ? turnaroundPhase(seconds) : arrivedServicePlan(seconds);
+  }
+
+  return function planFor(aircraft: ServicedAircraft, time: number): ServicePlan | null {
+    const { object, renderState } = aircraft;
+    if (!object.userData.profile || !standsOnGround(aircraft)) return null;
+    if (aircraft.flight) return aircraft.groundPlan ?? null;
+    if (renderState?.groundDispatch) return { phase: renderState.phase ?? '', groundDispatch: renderState.groundDispatch };
+    const row = serviceRowOf(aircraft);
+    if (!row || renderState?.modelLanding) return null;
+    if (!renderState?.inferredArrival && groundSpeedOf(aircraft) > STANDS.slowerThanKmh) return null;
+
+    const second = Math.floor(time);
+    const [x, z] = [Math.round(object.position.x), Math.round(object.position.z)];
+    let last = known.get(object);
+    if (last?.second !== second || last.row !== row || last.x !== x || last.z !== z) {
+      known.set(object, (last = { second, row, x, z, plan: planOfReported(aircraft, row, time) }));
+    }
+    return last.plan;
+  };
+}

@@ -1,0 +1,69 @@
+import { gearLayoutFor } from '../../aircraft/gear/layout';
+import { aircraftPlanforms } from '../../aircraft/types/planforms';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
+import { aircraftFamilyOfProfile } from '../routing/aircraft-clearance';
+
+/** Metres ahead of an aircraft's middle, and to its right. */
+export type AircraftSpot = readonly [ahead: number, right: number];
+
+/** Where everyone may stand at an aircraft of one type; of several spots the first that is free. */
+export type ServiceSpots = {
+  /** Where the tow bar holds the aircraft. */
+  noseGear: number;
+  marshal: readonly AircraftSpot[];
+  wing: readonly AircraftSpot[];
+  /** Vehicles from pools have one spot; those of a fleet choose. */
+  pools: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
+  fleet: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
+};
+
+export const TOW_BAR_M = 5.8;
+const USUAL_NOSE_GEAR = 0.34; // of the length, for a type whose legs are not known
+const BEFORE_NOSE_M = 9;
+const FROM_WALL_M = 1; // where the longest noses leave the marshal no more room than that
+const BESIDE_M = { fuselage: 4.4, engine: 2.25, wingTipOnFoot: 3, wingTip: 3.5 };
+
+const known = new WeakMap<AircraftProfile, ServiceSpots>();
+
+export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
+  let spots = known.get(profile);
+  if (!spots) known.set(profile, (spots = listSpots(profile)));
+  return spots;
+}
+
+/** How far from the axis a baggage train passes all engines. */
+export function clearOfEnginesOffset(profile: AircraftProfile): number {
+  const family = aircraftFamilyOfProfile(profile);
+  const engines = family ? aircraftPlanforms[family].engines : [];
+  const outside = engines.map(([, lateral]) => lateral + profile.engine + BESIDE_M.engine);
+  return Math.max(profile.width / 2 + BESIDE_M.fuselage, ...outside);
+}
+
+function listSpots(profile: AircraftProfile): ServiceSpots {
+  const { length, span, width } = profile;
+  const family = aircraftFamilyOfProfile(profile);
+  const crossed = (aheads: number[], rights: number[]) => rights.flatMap((right) => aheads.map((ahead) => [ahead, right] as const));
+  const beforeNose = length / 2 + BEFORE_NOSE_M;
+  const walkerOut = span / 2 + BESIDE_M.wingTipOnFoot;
+  const truckOut = span / 2 + BESIDE_M.wingTip;
+  const underWing = 0.38 * span + 4;
+  const trainOut = clearOfEnginesOffset(profile);
+  const behindWing = -0.145 * length - 4;
+  const frontHold = 0.35 * length + 2;
+  return {
+    // The real leg: on a long aircraft it is so far before the usual share that a tug held there would stand in it.
+    noseGear: family ? gearLayoutFor(profile, family)[0].x : USUAL_NOSE_GEAR * length,
+    marshal: crossed([beforeNose, beforeNose - FROM_WALL_M], [0, 5, -5]),
+    wing: [...crossed([-0.12 * length], [-walkerOut, walkerOut]), ...crossed([beforeNose], [-4, 4])],
+    pools: { fuel: [[-0.05 * length, underWing]], baggage: [[frontHold, width / 2 + BESIDE_M.fuselage]] },
+    fleet: {
+      fuel: crossed([-0.05 * length, 0.18 * length, -0.25 * length], [truckOut, -truckOut, underWing]),
+      baggage: [
+...crossed([frontHold, 0.2 * length], [trainOut, -trainOut]),
+// A train cannot pass under a low wing: then it stops behind it, or beside its tip.
+...crossed([behindWing], [trainOut, -trainOut]),
+...crossed([0], [truckOut, -truckOut]),
+],
+    },
+  };
+}

@@ -1,0 +1,188 @@
+import type { Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { WorkingKind } from '../fleet/sites';
+import { distanceToAircraft } from '../routing/aircraft-clearance';
+import { boxPoint, serviceFootprint } from '../routing/boxes';
+import { createSteeringSearch } from '../routing/steering-search';
+import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
+import { clampStep, type LaneMotion, LONGEST_STEP_S, newPose, offsetPose, placeAt, stepServiceLane } from '../vehicles/motion';
+import type { PlacementOptions } from './move-test';
+import {
+  type AircraftServiceEntry,
+  type Apron,
+  acquireServiceVehicle,
+  isGranted,
+  type ServiceLane,
+  withdrawServiceActor,
+} from './service-entries';
+import { type AircraftSpot, serviceSpotsOf } from './service-spots';
+import type { ServicePlan } from './turnaround';
+
+// The fuel truck and the baggage train beside an aircraft: their spots, and their lanes in and out.
+
+export const SIDE_KINDS = ['fuel', 'baggage'] as const;
+type SideKind = (typeof SIDE_KINDS)[number];
+
+/** `turn` from the aircraft's heading; `extent` is how far it reaches from its reference point. */
+const STANCE = { fuel: { turn: Math.PI, extent: 5 }, baggage: { turn: 0, extent: 12 } };
+const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
+const LANES_M = [12, 8, 4, 2, 1, 0.5];
+const RUN_UPS_M = [8, 16];
+const LANE_STEP_M = 2;
+const LOOK_AGAIN_S = 2;
+const EXIT_RETRY_S = 5;
+const APPEARS: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
+const TAKES_OVER: PlacementOptions = { nearbyWithdrawal: true };
+const SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
+
+const laneStart = newPose();
+
+function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: WorkingKind): boolean {
+  const box = serviceFootprint(point, yaw, kind, 0);
+  return [-1, 0, 1].every((along) => pavement.point(boxPoint(box, along, -1)) && pavement.point(boxPoint(box, along, 1)));
+}
+
+/** At the spot or somewhat behind it. */
+function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
+  const vehicle = entry[kind].object!;
+  const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
+    (tried) => isOnPaving(apron, tried, kind) && apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS),
+  );
+  if (!pose) return undefined;
+  placeAt(vehicle, pose);
+  resetBaggageTrain(vehicle);
+  return pose;
+}
+
+/** The longest straight run through a spot; where there is no room ahead, one that is left backwards. */
+export function findServiceLane(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind, spot: GroundPose): ServiceLane | undefined {
+  if (!apron.pavement.available) return { distance: LANES_M[0], exitDirection: 1 };
+  const isFree = (pose: GroundPose) =>
+    isOnPaving(apron, pose, kind) &&
+    (!apron.fleet || apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, SEARCHES));
+  for (const distance of LANES_M) {
+    const step = Math.min(LANE_STEP_M, distance);
+    let offset = -distance;
+    while (offset <= distance && isFree(offsetPose(spot, offset))) offset += step;
+    if (offset > 0) return { distance, exitDirection: offset > distance ? 1 : -1 };
+  }
+  return undefined;
+}
+
+/** A train of the fleet can only come forwards, so it needs a straight run before its lane. */
+const hasRunUp = ({ canPlace }: Apron, { baggage, aircraft }: AircraftServiceEntry, spot: GroundPose, lane: ServiceLane) =>
+  RUN_UPS_M.map((metres) => offsetPose(spot, -lane.distance - metres)).every(({ point, yaw }) =>
+    canPlace(point, yaw, 'baggage', baggage.object, aircraft, SEARCHES),
+  );
+
+function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
+  const slot = entry[kind];
+  slot.fits = serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind].some((candidate) => {
+    slot.spot = placeBesideAircraft(apron, entry, kind, candidate);
+    slot.lane = slot.spot && findServiceLane(apron, entry, kind, slot.spot);
+    return slot.lane !== undefined && (!apron.fleet || kind === 'fuel' || hasRunUp(apron, entry, slot.spot!, slot.lane));
+  });
+  if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = knowsWayOut(apron, entry, kind, time);
+}
+
+/** A vehicle from a pool never drives in before its way out is known. Begins the search for one. */
+function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
+  const { aircraft, profile, placementKey: placement = 0 } = entry;
+  const slot = entry[kind];
+  const { exit, spot, lane } = slot;
+  const bay = [placement, ...spot!.point, spot!.yaw].join('|');
+  const version = apron.getObstacleVersion();
+  if (exit?.bay === bay && (exit.search.status !== 'blocked' || exit.version === version || time < exit.retryAt)) {
+    return exit.search.status === 'ready';
+  }
+  const search = createSteeringSearch({
+    ...spot!,
+    direction: lane!.exitDirection,
+    reverseTurns: kind !== 'baggage',
+    canMove: (point, yaw) => apron.canPlace(point, yaw, kind, slot.object, aircraft, SEARCHES),
+    clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
+    clock: apron.clock,
+  });
+  slot.exit = { search, bay, placement, version, retryAt: time + EXIT_RETRY_S };
+  return false;
+}
+
+function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
+  let key = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
+  key = mix(mix(key, point[0]), point[1]);
+  return mix(mix(key, yaw * 1000), profile.length * 100);
+}
+
+/** Adds a value, rounded, to a hash that stays a small integer. */
+export const mix = (hash: number, value: number): number => (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
+
+/** One frame of an aircraft's turnaround. */
+export function serveSides(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
+  const key = placementKeyOf(entry, plan);
+  const awaits = (plan.fuel && !entry.fuel.motion) || (plan.baggage && !entry.baggage.motion);
+  const looks = key !== entry.placementKey || (awaits && time - entry.placementAt > LOOK_AGAIN_S);
+  if (looks) {
+    entry.placementKey = key;
+    entry.placementAt = time;
+  }
+  for (const kind of SIDE_KINDS) {
+    const slot = entry[kind];
+    const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
+    if (!vehicle && !slot.motion) {
+      slot.fits = false;
+      slot.exit = undefined;
+      if (slot.object) withdrawServiceActor(apron, entry, kind); // it never came: its pool may have it back
+      continue;
+    }
+    if (looks && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle)) findSpot(apron, entry, kind, time);
+    const { spot, lane } = slot;
+    const wanted =
+      vehicle !== null &&
+      slot.fits &&
+      isGranted(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
+    moveInLane(apron, entry, kind, wanted, dt);
+  }
+}
+
+function isBusy({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D): boolean {
+  const { exit } = entry[kind];
+  return fleet ? fleet.jobs.has(vehicle) : exit?.search.status === 'pending' && exit.placement === entry.placementKey;
+}
+
+/** Lets a vehicle come in or go out for a frame, in short steps. */
+export function moveInLane(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind, wanted: boolean, dt: number): void {
+  const slot = entry[kind];
+  let left = clampStep(dt, 1);
+  do {
+    const { motion, spot, lane } = slot;
+    if (!motion && !wanted) return;
+    const { point, yaw } = motion ?? spot!;
+    const step = motion ? Math.min(left, LONGEST_STEP_S) : 0; // it is first seen at the very start of its lane
+    const next = stepServiceLane(motion, point, yaw, wanted, step, lane?.distance, lane?.exitDirection);
+    if (next === motion) return;
+    applyLaneMotion(apron, entry, kind, next);
+    left -= step;
+  } while (left > 1e-9 && slot.motion);
+}
+
+function applyLaneMotion(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind, motion: LaneMotion | null): void {
+  const slot = entry[kind];
+  const { object: vehicle, motion: before } = slot;
+  // Only a tug drives out along its lane, and only until it would begin to fade.
+  if (!vehicle || !motion || (motion.phase === 'out' && (kind !== 'tug' || motion.opacity < 1))) {
+    withdrawServiceActor(apron, entry, kind);
+    return;
+  }
+  const fresh = !before && !apron.fleet;
+  const { point, yaw } = motion;
+  if (!apron.canPlace(point, yaw, kind, vehicle, entry.aircraft, before ? undefined : fresh ? APPEARS : TAKES_OVER)) {
+    if (motion.phase === 'out') withdrawServiceActor(apron, entry, kind);
+    else if (before) before.speed = 0;
+    return;
+  }
+  if (!fresh && !moveBaggageTrain(vehicle, point, yaw)) throw new Error('Baggage pose changed after clearance');
+  slot.motion = motion;
+  vehicle.visible = true;
+  placeAt(vehicle, motion);
+  if (fresh) resetBaggageTrain(vehicle);
+}

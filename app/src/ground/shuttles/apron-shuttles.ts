@@ -1,0 +1,368 @@
+import {
+  BufferGeometry,
+  type Camera,
+  Group,
+  Line,
+  LineBasicMaterial,
+  type Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+  Vector3,
+} from 'three';
+import { aircraftDoorsFor } from '../../aircraft/airframe/doors-windows';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { Footprint } from '../../aircraft/placement/footprints';
+import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
+import type { StandPlacer } from '../../aircraft/placement/stand-placement';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { createFlightLabels } from '../../traffic/fleet/flight-labels';
+import { APRON_BUS } from '../../transit/buses/apron-bus';
+import { createCoachNightLights, type LitCoach } from '../../transit/buses/coach-night-lights';
+import { setCoachGlassNight } from '../../transit/buses/coach-parts';
+import { isShown } from '../fleet/bridge-occlusion';
+import { createServicePool } from '../fleet/service-pool';
+import { createWithdrawalManager } from '../fleet/withdrawal';
+import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
+import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
+import type { PavementMap } from '../routing/pavement-map';
+import { createRouteJobScheduler, type RouteJob } from '../routing/route-jobs';
+import type { Clock } from '../routing/search';
+import { tagOwner } from '../services/actors';
+import {
+  groundSpeedOf,
+  isSameServiceFlight,
+  ownerTagsOf,
+  type ServicedAircraft,
+  serviceKeyOf,
+  standsOnGround,
+} from '../services/serviced-aircraft';
+import { LEAVING_S, plannedTimeOf } from '../services/turnaround';
+import { serviceBoxesOf } from '../vehicles/baggage-train';
+import { APRON_SURFACE_M, SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
+import { clampStep, newPose, offsetPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
+import { isShuttlePoseClear, shuttleEnvelope } from './drivable-area';
+import { bindShuttleCard, type ShuttleCardOptions } from './shuttle-card';
+import { advanceLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
+import { type ApronShuttleRoute, apronShuttleRouteSteps, type ShuttleRouteResult, sampleShuttleRoute } from './shuttle-routes';
+
+const VEHICLES = ['bus', 'stairs'] as const;
+
+/** The bus of one lounge, and the stairs at the aircraft that it serves. */
+export type ApronShuttleEntry = ShuttleLap &
+  Record<(typeof VEHICLES)[number], Object3D | null> & {
+    key: string;
+    root: Group;
+    line: Line<BufferGeometry, LineBasicMaterial>;
+    label: HTMLButtonElement;
+    lounge: SceneFeature;
+    flight: ServicedAircraft;
+    flightKey: string;
+    route: ApronShuttleRoute | null;
+    job: RouteJob<ShuttleRouteResult> | null;
+    /** Where the aircraft stood when the route was asked for. */
+    ownerPose: GroundPose;
+    lastTime: number;
+    /** When its bus was last not held up. */
+    freeAt: number;
+    /** The frame in which it last had a flight, and the phase that its label shows. */
+    takenAt: number;
+    written?: string;
+    lamps: LitCoach;
+  };
+
+export type ApronShuttlesOptions = ShuttleCardOptions & {
+  group: Object3D;
+  camera: Camera;
+  data: AirportSceneData;
+  pavement: PavementMap;
+  standLayout?: Pick<StandPlacer, 'clear'>;
+  createModel(name: ServiceModelName): Object3D;
+  isNight?(): boolean;
+  isLightingEnabled?(): boolean;
+  canMoveExternal?(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, object: Object3D, reference: Object3D): boolean;
+  /** The vehicles and people of the apron that are not the shuttles'. */
+  otherActors?(): readonly Footprint[];
+  clock?: Clock;
+};
+
+const SERVES = { fromS: 1800, slowerThanKmh: 3, fromLoungeM: 70, seenM: 1600 };
+const MOVED_M = 6;
+/** Then whatever is in a bus's way has come to stay, and the route is planned anew. */
+const PATIENCE_S = 90;
+const TAXIES_KMH = 1;
+/** Where the bus may turn: shares of the aircraft's length ahead of its middle, and metres left of its fuselage. */
+const STOPS = { aheads: [0.05, 0.4, -0.25], besideM: 32 };
+const STAIRS = { besideM: 3.4, heightM: 3.8, leastScale: 0.55, roomM: 6, usualDoor: { ahead: 0.3, y: 0, height: 1.8 } };
+const LINE = { y: 0.38, look: { color: 0x35aaa3, opacity: 0.65, transparent: true, depthWrite: false } };
+const LABEL_LIFT_M = 6;
+const NOBODY: readonly Footprint[] = [];
+
+const rowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?? matchedService;
+
+/** Runs a bus between each bus lounge and the remote stand of its departure. */
+export function createApronShuttles(options: ApronShuttlesOptions) {
+  const { group, camera, data, pavement, standLayout, createModel, canMoveExternal, clock } = options;
+  const { isNight = () => false, isLightingEnabled = () => true, otherActors = () => NOBODY } = options;
+  const root = new Group();
+  root.name = '候機室與遠端機位接駁 · 模型模擬';
+  group.add(root);
+  const lounges = new Map(
+    data.features.filter(({ kind, boarding_type }) => kind === 'gate' && boarding_type === 'bus').map((gate) => [gate.ref, gate]),
+  );
+  const entries = new Map<string, ApronShuttleEntry>();
+  const byLounge = new Map<SceneFeature, ApronShuttleEntry>();
+  const retirement = createWithdrawalManager(group, {
+    camera,
+    clock,
+    reroute: true,
+    canMove: (point, yaw, { kind, object, reference }) => canMove(point, yaw, kind, object, reference as Object3D),
+  });
+  const lights = createCoachNightLights({ parent: root, capacity: 3, surface: () => APRON_SURFACE_M, spotBuses: 1 });
+  const jobs = createRouteJobScheduler<ShuttleRouteResult>({ maxMillis: 1.5, maxSteps: 48, clock });
+  const pool = (kind: (typeof VEHICLES)[number]) =>
+    createServicePool({ parent: root, createModel, modelName: SERVICE_KINDS[kind].model, kind, capacity: lounges.size });
+  const pools = { bus: pool('bus'), stairs: pool('stairs') };
+  const card = bindShuttleCard(options);
+  const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
+  const pose = newPose();
+  const lit: LitCoach[] = [];
+  const view = { night: false, camera, selected: null as string | null };
+  let everyone: readonly ServicedAircraft[] = [];
+  let lastTime: number | undefined;
+  let frame = 0;
+  let disposed = false;
+
+  /** All buses and stairs that are there, at work or leaving. */
+  const vehicles = () => VEHICLES.flatMap((kind) => pools[kind].units.filter(({ state, object }) => state === 'returning' || object.visible).map(({ object }) => ({ kind, object })));
+
+  function canMove(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, object: Object3D, reference: Object3D): boolean {
+    if (canMoveExternal?.(point, yaw, kind, object, reference) === false || !pavement.pose(point, yaw, kind)) return false;
+    const box = serviceFootprint(point, yaw, kind);
+    const meets = (other: ReturnType<typeof vehicles>[number]) =>
+      other.object !== object && orientedBoxesOverlap(box, serviceBoxesOf(other.object, other.kind)[0]);
+    return (
+      !vehicles().some(meets) &&
+      everyone.every((aircraft) => {
+        const how = { own: aircraft.object === reference, moving: groundSpeedOf(aircraft) > TAXIES_KMH };
+        return !standsOnGround(aircraft) || serviceClearOfAircraft(box, kind, aircraft.object, how);
+      })
+    );
+  }
+
+  // ── Which lounge serves which departure ──
+
+  function needsBus(aircraft: ServicedAircraft, lounge: SceneFeature, time: number): boolean {
+    const { object, flight, syncedAt = time } = aircraft;
+    const row = rowOf(aircraft)!;
+    if (row.kind !== 'departure' || aircraft.groundHold || aircraft.departurePlan || object.userData.profile.cargo) return false;
+    if (!isShown(object) || !standsOnGround(aircraft) || groundSpeedOf(aircraft) > SERVES.slowerThanKmh) return false;
+    const seconds = flight ? (flight.seconds ?? Number.NaN) - (time - syncedAt) : plannedTimeOf(row) - time;
+    return seconds > LEAVING_S && seconds <= SERVES.fromS && planDistance(poseOf(object, pose).point, lounge.center) >= SERVES.fromLoungeM;
+  }
+
+  function addEntry(lounge: SceneFeature, flight: ServicedAircraft, time: number): ApronShuttleEntry {
+    const key = `lounge:${lounge.ref}`;
+    const line = new Line(new BufferGeometry(), new LineBasicMaterial(LINE.look));
+    Object.assign(line, { name: '接駁路徑（模型模擬）', visible: false, raycast() {} });
+    const entry: ApronShuttleEntry = {
+      ...newLap(),
+      key,
+      root: new Group().add(line),
+      line,
+      label: card.createLabel(lounge.ref!, () => card.select(entry)),
+      lounge,
+      flight,
+      flightKey: serviceKeyOf(flight),
+      bus: null,
+      stairs: null,
+      route: null,
+      job: null,
+      ownerPose: newPose(),
+      lastTime: time,
+      freeAt: time,
+      takenAt: 0,
+      lamps: { id: key, x: 0, y: 0, z: 0, yaw: 0, ...APRON_BUS },
+    };
+    entry.root.name = `${lounge.ref} 接駁模擬`;
+    entry.root.userData.apronShuttle = line.userData.apronShuttle = key;
+    root.add(entry.root);
+    entries.set(key, entry);
+    byLounge.set(lounge, entry);
+    return entry;
+  }
+
+  function changeFlight(entry: ApronShuttleEntry, flight: ServicedAircraft): void {
+    const flightKey = serviceKeyOf(flight);
+    if (flightKey !== entry.flightKey && !isSameServiceFlight(rowOf(entry.flight), rowOf(flight))) restart(entry);
+    Object.assign(entry, { flight, flightKey });
+    for (const kind of VEHICLES) if (entry[kind]) tagOwner(entry[kind], ownerTagsOf(flight));
+  }
+
+  function restart(entry: ApronShuttleEntry): void {
+    const { object } = entry.flight;
+    for (const kind of VEHICLES) pools[kind].withdraw(entry.key, retirement, object, object.userData.profile);
+    jobs.cancel(entry.key);
+    Object.assign(entry, newLap(), { bus: null, stairs: null, route: null, job: null, written: undefined });
+  }
+
+  function remove(entry: ApronShuttleEntry): void {
+    restart(entry);
+    card.forget(entry);
+    entry.line.geometry.dispose();
+    entry.line.material.dispose();
+    entry.root.removeFromParent();
+    entries.delete(entry.key);
+    byLounge.delete(entry.lounge);
+  }
+
+  // ── One shuttle ──
+
+  /** Aircraft on the ground and other vehicles. */
+  function obstaclesOf({ bus, stairs }: ApronShuttleEntry, which: (aircraft: ServicedAircraft) => boolean): Footprint[] {
+    const others = vehicles().filter(({ object }) => object !== bus && object !== stairs);
+    return [
+      ...everyone.filter((aircraft) => standsOnGround(aircraft) && which(aircraft)).map(({ object }) => aircraftFootprintOf(object)),
+      ...others.map(({ kind, object }) => shuttleEnvelope(poseOf(object).point, object.rotation.y, kind === 'stairs' ? STAIRS.roomM : undefined)),
+      ...otherActors(),
+    ];
+  }
+
+  function findRoute(entry: ApronShuttleEntry, layout: NonNullable<typeof standLayout>): void {
+    const { object } = entry.flight;
+    if (entry.job && planDistance(poseOf(object, pose).point, entry.ownerPose.point) > MOVED_M) restart(entry);
+    if (!entry.job) {
+      const { length, width } = object.userData.profile;
+      poseOf(object, entry.ownerPose);
+      const steps = apronShuttleRouteSteps({
+        data,
+        standLayout: layout,
+        lounge: entry.lounge,
+        targets: STOPS.aheads.map((share) => offsetPose(entry.ownerPose, share * length, -width / 2 - STOPS.besideM).point),
+        owner: aircraftFootprintOf(object),
+        standing: obstaclesOf(entry, (other) => other !== entry.flight && groundSpeedOf(other) <= TAXIES_KMH),
+      });
+      entry.job = jobs.request(entry.key, steps);
+    }
+    const { status, value } = entry.job;
+    if (entry.route || status === 'pending') return;
+    entry.route = value && 'points' in value ? value : null;
+    entry.phase = entry.route ? SHUTTLE_PHASES.boarding : SHUTTLE_PHASES.withoutRoute;
+    if (!entry.route) return;
+    entry.line.geometry.dispose();
+    entry.line.geometry = new BufferGeometry().setFromPoints(entry.route.points.map(([x, z]) => new Vector3(x, LINE.y, z)));
+  }
+
+  function take(entry: ApronShuttleEntry, kind: (typeof VEHICLES)[number]): Object3D | null {
+    if (entry[kind]) return entry[kind];
+    const object = pools[kind].acquire(entry.key, entry.root);
+    if (!object) return null;
+    object.position.y = APRON_SURFACE_M;
+    object.traverse(({ userData }) => Object.assign(userData, { apronShuttle: entry.key }));
+    tagOwner(object, ownerTagsOf(entry.flight));
+    return (entry[kind] = object);
+  }
+
+  function placeStairs(stairs: Object3D, aircraft: Object3D): void {
+    const { profile, family } = aircraft.userData;
+    const usual = { ...STAIRS.usualDoor, x: STAIRS.usualDoor.ahead * profile.length };
+    const door = aircraftDoorsFor(profile, family).sort((a, b) => b.x - a.x)[0] ?? usual;
+    offsetPose(poseOf(aircraft, pose), door.x, -profile.width / 2 - STAIRS.besideM, 0, pose);
+    stairs.visible = canMove(pose.point, pose.yaw, 'stairs', stairs, aircraft);
+    if (!stairs.visible) return;
+    placeAt(stairs, pose);
+    const sill = aircraft.position.y + door.y - door.height / 2 - APRON_SURFACE_M;
+    stairs.scale.y = Math.max(STAIRS.leastScale, sill / STAIRS.heightM);
+  }
+
+  function run(entry: ApronShuttleEntry, layout: NonNullable<typeof standLayout>, time: number): void {
+    const { object: aircraft } = entry.flight;
+    const dt = clampStep(time - entry.lastTime);
+    entry.lastTime = time;
+    entry.root.visible = camera.position.distanceTo(aircraft.position) < SERVES.seenM && group.visible;
+    if (!entry.root.visible) return;
+    if (entry.phase !== SHUTTLE_PHASES.blocked) entry.freeAt = time;
+    else if (time - entry.freeAt > PATIENCE_S) restart(entry);
+    findRoute(entry, layout);
+    const bus = entry.route && take(entry, 'bus');
+    const stairs = bus && take(entry, 'stairs');
+    if (!entry.route || !bus || !stairs) return;
+
+    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, () => true);
+    const isClear = ({ point, yaw }: GroundPose) => isShuttlePoseClear(data, layout, point, yaw, obstacles);
+    if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
+    advanceLap(entry, entry.route, dt, isClear);
+    placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
+    bus.visible = true;
+    if (!stairs.visible && Math.floor(time) !== Math.floor(time - dt)) placeStairs(stairs, aircraft);
+    entry.line.visible = view.selected === entry.key;
+    if (entry.written !== entry.phase) card.writePhase(entry);
+    entry.written = entry.phase;
+  }
+
+  const lightCabin = (part: Object3D) => {
+    const material = (part as Mesh).material as MeshStandardMaterial | undefined;
+    if (material?.userData.busCabin) setCoachGlassNight(material, view.night);
+  };
+
+  function light(): void {
+    view.night = isNight() && isLightingEnabled();
+    let count = 0;
+    for (const { bus, root: holder, lamps } of entries.values()) {
+      if (!bus?.visible || !holder.visible) continue;
+      bus.traverse(lightCabin);
+      lamps.x = bus.position.x;
+      lamps.y = bus.position.y;
+      lamps.z = bus.position.z;
+      lamps.yaw = bus.rotation.y + Math.PI / 2;
+      lit[count++] = lamps;
+    }
+    lit.length = count;
+    lights.update(lit, view);
+  }
+
+  return {
+    root,
+    entries,
+    retirement,
+    pools,
+    /** `distinct` has each flight once; `time` on the page clock. */
+    update(distinct: readonly ServicedAircraft[], time: number): void {
+      if (disposed) return;
+      everyone = distinct;
+      retirement.update(time - (lastTime ?? time));
+      lastTime = time;
+      if (lounges.size === 0 || !standLayout) return;
+      jobs.advance();
+      frame++;
+      view.selected = card.selected();
+      for (const aircraft of distinct) {
+        const lounge = lounges.get(rowOf(aircraft)?.gate);
+        if (!lounge || byLounge.get(lounge)?.takenAt === frame || !needsBus(aircraft, lounge, time)) continue;
+        const entry = byLounge.get(lounge) ?? addEntry(lounge, aircraft, time);
+        entry.takenAt = frame;
+        if (entry.flight !== aircraft) changeFlight(entry, aircraft);
+        run(entry, standLayout, time);
+      }
+      for (const entry of entries.values()) if (entry.takenAt !== frame) remove(entry);
+      light();
+    },
+    updateLabels(show: boolean): void {
+      for (const { bus, label } of entries.values()) {
+        if (show && bus && isShown(bus)) labels.update([{ object: bus, label }], true);
+        else labels.hide(label);
+      }
+    },
+    select(key: string): void {
+      const entry = entries.get(key);
+      if (entry) card.select(entry);
+    },
+    dispose(): void {
+      if (disposed) return;
+      disposed = true;
+      for (const entry of entries.values()) remove(entry);
+      for (const part of [retirement, pools.bus, pools.stairs, lights]) part.dispose();
+      root.removeFromParent();
+    },
+  };
+}

@@ -1,0 +1,62 @@
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import { newPose } from '../vehicles/motion';
+import { type ApronShuttleRoute, sampleShuttleRoute } from './shuttle-routes';
+
+export const SHUTTLE_PHASES = {
+  boarding: '候機室接客模擬',
+  outward: '前往遠端機位模擬',
+  alighting: '遠端機位下客模擬',
+  back: '返回候機室模擬',
+  blocked: '接駁車等待通行（模擬）',
+  withoutRoute: '接駁路徑待確認（模擬）',
+} as const;
+
+/** Where a bus is on its loop. Metres, m/s and seconds. */
+export type ShuttleLap = {
+  distance: number;
+  speed: number;
+  /** What is left of a stop. */
+  dwell: number;
+  /** It has been at the aircraft in this lap. */
+  remoteStopped: boolean;
+  phase: (typeof SHUTTLE_PHASES)[keyof typeof SHUTTLE_PHASES];
+};
+
+const DWELL_S = { lounge: 12, aircraft: 16 };
+const DRIVE = { speedMs: 5.5, accelerationMs2: 1.2, brakingMs2: 2.4 };
+const BEND = { overM: 4, sideways: 4.8, leastRad: 0.05 };
+const LOOK = { leastM: 5, spareM: 4, everyM: 2.5 };
+const AT_END_M = 0.02;
+
+export const newLap = (): ShuttleLap => ({ distance: 0, speed: 0, dwell: DWELL_S.lounge, remoteStopped: false, phase: SHUTTLE_PHASES.boarding });
+
+const pose = newPose();
+
+/** Waits at the lounge, drives out, waits at the aircraft, and drives back; it stops before whatever is in its way. */
+export function advanceLap(lap: ShuttleLap, route: ApronShuttleRoute, dt: number, isClear: (pose: GroundPose) => boolean): void {
+  if (lap.dwell > 0) {
+    lap.dwell -= dt;
+    lap.speed = 0;
+    lap.phase = lap.remoteStopped ? SHUTTLE_PHASES.alighting : SHUTTLE_PHASES.boarding;
+    return;
+  }
+  const { yaw } = sampleShuttleRoute(route, lap.distance, pose);
+  const bend = Math.abs(wrapAngle(sampleShuttleRoute(route, lap.distance + BEND.overM, pose).yaw - yaw));
+  const limit = Math.min(DRIVE.speedMs, Math.sqrt(BEND.sideways / Math.max(BEND.leastRad, bend)));
+  const reach = Math.max(LOOK.leastM, lap.speed ** 2 / DRIVE.brakingMs2 + LOOK.spareM);
+  let blocked = false;
+  for (let ahead = 0; ahead <= reach && !blocked; ahead += LOOK.everyM) {
+    blocked = !isClear(sampleShuttleRoute(route, lap.distance + ahead, pose));
+  }
+  lap.speed = Math.max(lap.speed - DRIVE.brakingMs2 * dt, Math.min(lap.speed + DRIVE.accelerationMs2 * dt, blocked ? 0 : limit));
+  const next = Math.min(route.length, lap.distance + lap.speed * dt);
+  if (!blocked && isClear(sampleShuttleRoute(route, next, pose))) lap.distance = next;
+  else lap.speed = 0;
+
+  if (!lap.remoteStopped && lap.distance >= route.remoteDistance) {
+    const stop = { distance: route.remoteDistance, speed: 0, dwell: DWELL_S.aircraft, remoteStopped: true };
+    Object.assign(lap, stop, { phase: SHUTTLE_PHASES.alighting });
+  } else if (lap.distance >= route.length - AT_END_M) Object.assign(lap, newLap());
+  else lap.phase = blocked ? SHUTTLE_PHASES.blocked : lap.remoteStopped ? SHUTTLE_PHASES.back : SHUTTLE_PHASES.outward;
+}

@@ -1,0 +1,243 @@
+import { CatmullRomCurve3, Vector3 } from 'three';
+import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import type { Footprint } from '../../aircraft/placement/footprints';
+import type { StandPlacer } from '../../aircraft/placement/stand-placement';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { boundsMeet, boundsOf } from '../routing/plan-cells';
+import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
+import { copyPose, headingTo, newPose, offsetPose, planDistance, writePose } from '../vehicles/motion';
+import { between, isShuttlePoseClear, type ShuttleGround, shuttleDrivableArea, shuttleEnvelope } from './drivable-area';
+
+/** A closed loop: the last point is the first. Metres. */
+export type ApronShuttleRoute = {
+  points: PlanPoint[];
+  yaws: number[];
+  cumulative: number[];
+  length: number;
+  /** Where the bus stops beside the aircraft. */
+  remoteDistance: number;
+  source: 'apron-model-simulation';
+};
+
+/** The sample of a loop that hit something; `obstacle` is false when that was the edge of the paving, or the margin. */
+type LoopFailure = { p: PlanPoint; yaw: number; i: number; count: number; obstacle: boolean };
+export type ShuttleRouteFailure = {
+  error: 'start' | 'finish' | 'range' | 'grid-endpoint' | 'connection' | 'short-route' | 'swept-envelope';
+  start?: PlanPoint;
+  finish?: PlanPoint;
+  expanded?: number;
+  failures?: LoopFailure[];
+};
+export type ShuttleRouteResult = ApronShuttleRoute | ShuttleRouteFailure;
+
+export type ShuttleRouteOptions = {
+  data: ShuttleGround;
+  standLayout: Pick<StandPlacer, 'clear'>;
+  lounge: { center: PlanPoint };
+  /** Places near the aircraft, tried in turn. */
+  targets?: readonly PlanPoint[];
+  target?: PlanPoint;
+  owner: Footprint;
+  /** What else stands about. A bus waits before whatever is on its route, so the way goes round it where there is one. */
+  standing?: readonly Footprint[];
+};
+
+type Steps<Result> = Generator<undefined, Result>;
+type PoseTest = (point: PlanPoint, yaw: number, radius?: number, margin?: number) => boolean;
+
+const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromTargetM: 32 };
+const FARTHEST_M = 1500;
+const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, mostPops: 40_000, shortest: 4, greed: 1.25 };
+const MARGIN_M = 0.15;
+const PIECE_M = { tested: 3, snapped: 4 };
+/** How far the two legs keep from the middle line: at the ends, and between them. */
+const VARIANTS = [
+  { endM: 6, middleM: 1.45 },
+  { endM: 6, middleM: 0 },
+  { endM: 4, middleM: 0 },
+];
+const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, shortestLegM: 20 };
+/** The middle line keeps this much farther from what stands about, so that both legs pass it. */
+const LEGS_ROOM_M = 2;
+
+/** Plans a bus's loop between a lounge and an aircraft, in steps between which a frame may be drawn. */
+export function* apronShuttleRouteSteps({ target, targets = target ? [target] : [], standing = [], ...site }: ShuttleRouteOptions): Steps<ShuttleRouteResult> {
+  let result: ShuttleRouteResult = { error: 'finish' };
+  for (const others of standing.length ? [standing, []] : [[]]) {
+    for (const place of targets) {
+      result = yield* planLoop(site, place, others);
+      if ('points' in result) return result;
+    }
+  }
+  return result;
+}
+
+function* planLoop({ data, standLayout, lounge, owner }: ShuttleRouteOptions, target: PlanPoint, others: readonly Footprint[]): Steps<ShuttleRouteResult> {
+  const occupied = [owner, ...others];
+  const isClear: PoseTest = (point, yaw, radius, margin) => isShuttlePoseClear(data, standLayout, point, yaw, occupied, radius, margin);
+  const hasRoom: PoseTest = (point, yaw, radius, margin = 0) =>
+    isClear(point, yaw, radius, margin) &&
+    (others.length === 0 || standLayout.clear(shuttleEnvelope(point, yaw, radius && radius + LEGS_ROOM_M, margin + LEGS_ROOM_M), others));
+  const canTurn = (point: PlanPoint) =>
+    isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM) &&
+    (others.length === 0 || isClear(point, 0, LOOP.beyondEndM + LEGS_ROOM_M));
+
+  const start = yield* spiral(lounge.center, TURNING.fromLoungeM, canTurn);
+  if (!start) return { error: 'start' };
+  const finish = yield* spiral(target, TURNING.fromTargetM, canTurn);
+  if (!finish) return { error: 'finish' };
+  if (planDistance(start, finish) > FARTHEST_M) return { error: 'range' };
+
+  const cells = yield* searchGrid(start, finish, hasRoom);
+  if (!Array.isArray(cells)) return cells;
+  const straight = yield* straighten(cells, hasRoom);
+  const { roadPoint } = shuttleDrivableArea(data);
+  const dense = straight.flatMap((to, index) => (index ? pointsAlong(straight[index - 1], to, PIECE_M.snapped).slice(1) : [to]));
+  const snapped = withoutRepeats(dense.map((point, index) => (index ? roadPoint(point) : point)));
+
+  const failures: LoopFailure[] = [];
+  for (const line of [snapped, dense]) {
+    for (const variant of VARIANTS) {
+      const loop = yield* sampleLoop(outlineAround(line, variant), finish, isClear);
+      if ('p' in loop) failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
+      else if (loop.remoteDistance > LOOP.shortestLegM) return loop;
+    }
+  }
+  return { error: 'swept-envelope', start, finish, failures };
+}
+
+function* spiral(middle: PlanPoint, reach: number, accepts: (point: PlanPoint) => boolean): Steps<PlanPoint | undefined> {
+  for (let radius = 0; radius <= reach; radius += TURNING.ringM) {
+    for (let direction = 0; direction < (radius ? TURNING.directions : 1); direction++) {
+      const angle = (direction * 2 * Math.PI) / TURNING.directions;
+      const point: PlanPoint = [middle[0] + radius * Math.cos(angle), middle[1] + radius * Math.sin(angle)];
+      if (accepts(point)) return point;
+    }
+    yield;
+  }
+  return undefined;
+}
+
+function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): Steps<PlanPoint[] | ShuttleRouteFailure> {
+  type Node = { column: number; row: number; cost: number; parent: Node | null };
+  const bounds = boundsOf([start, finish], GRID.aroundM);
+  const cellOf = ([x, z]: PlanPoint) => ({ column: Math.round((x - bounds.minX) / GRID.cellM), row: Math.round((z - bounds.minZ) / GRID.cellM) });
+  const pointOf = (column: number, row: number): PlanPoint => [bounds.minX + column * GRID.cellM, bounds.minZ + row * GRID.cellM];
+  const free = new Map<number, boolean>();
+  function isFree(column: number, row: number): boolean {
+    let known = free.get(latticeKey(column, row));
+    if (known === undefined) {
+      const point = pointOf(column, row);
+      free.set(latticeKey(column, row), (known = boundsMeet(bounds, ...point) && isClear(point, 0, GRID.roomM)));
+    }
+    return known;
+  }
+
+  const [first, last] = [cellOf(start), cellOf(finish)];
+  if (!isFree(first.column, first.row) || !isFree(last.column, last.row)) return { error: 'grid-endpoint' };
+  const open = createCostQueue<Node>();
+  const bestCosts = new Map([[latticeKey(first.column, first.row), 0]]);
+  let pops = 0;
+  for (let node: Node | undefined = { ...first, cost: 0, parent: null }; node && pops++ < GRID.mostPops; node = open.take()) {
+    if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) continue;
+    if (node.column === last.column && node.row === last.row) {
+      const path = chainTo(node).map(({ column, row }) => pointOf(column, row));
+      return path.length < GRID.shortest ? { error: 'short-route' } : path;
+    }
+    for (const [right, down] of NEIGHBOURS) {
+      const [column, row] = [node.column + right, node.row + down];
+      const cost = node.cost + GRID.cellM * Math.hypot(right, down);
+      if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
+      if (!isFree(column, row) || !isFree(column, node.row) || !isFree(node.column, row)) continue;
+      bestCosts.set(latticeKey(column, row), cost);
+      open.add(cost + GRID.greed * planDistance(pointOf(column, row), finish), { column, row, cost, parent: node });
+    }
+    yield;
+  }
+  return { error: 'connection', expanded: pops, start, finish };
+}
+
+/** Both ends included. */
+function pointsAlong(a: PlanPoint, b: PlanPoint, longestM: number): PlanPoint[] {
+  const pieces = Math.max(1, Math.ceil(planDistance(a, b) / longestM));
+  return Array.from({ length: pieces + 1 }, (_, piece) => between(a, b, piece / pieces));
+}
+
+const withoutRepeats = (line: readonly PlanPoint[]) =>
+  line.filter((point, index) => index === 0 || planDistance(point, line[index - 1]) > 0.01);
+
+function* straighten(path: readonly PlanPoint[], isClear: PoseTest): Steps<PlanPoint[]> {
+  const isDrivable = (a: PlanPoint, b: PlanPoint) =>
+    pointsAlong(a, b, PIECE_M.tested).every((point) => isClear(point, headingTo(a, b), undefined, MARGIN_M));
+  const kept = [path[0]];
+  for (let from = 0; from < path.length - 1; ) {
+    let to = path.length - 1;
+    for (; to > from + 1 && !isDrivable(path[from], path[to]); to--) yield;
+    kept.push(path[to]);
+    from = to;
+    yield;
+  }
+  return kept;
+}
+
+function distancesAlong(line: readonly PlanPoint[]): number[] {
+  let along = 0;
+  return line.map((point, index) => (along += index ? planDistance(line[index - 1], point) : 0));
+}
+
+/** Out on the right of a line and back on its left, with room to turn at both ends; its corners are cut twice. */
+function outlineAround(line: readonly PlanPoint[], { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
+  const along = distancesAlong(line);
+  const last = line.length - 1;
+  const poses = line.map((point, index) =>
+    copyPose({ point, yaw: headingTo(line[Math.max(0, index - 1)], line[Math.min(last, index + 1)]) }),
+  );
+  const leg = (side: number) =>
+    poses.map((pose, index) => {
+      const spread = Math.max(0, 1 - Math.min(along[index], along[last] - along[index]) / LOOP.spreadsOverM);
+      return offsetPose(pose, 0, side * (middleM + (endM - middleM) * spread)).point;
+    });
+  const outline = [...leg(1), offsetPose(poses[last], LOOP.beyondEndM).point, ...leg(-1).reverse(), offsetPose(poses[0], -LOOP.beyondEndM).point];
+  const cut = (ring: readonly PlanPoint[]) =>
+    ring.flatMap((a, index) => [0.25, 0.75].map((share) => between(a, ring[(index + 1) % ring.length], share)));
+  return cut(cut(outline));
+}
+
+function* sampleLoop(outline: readonly PlanPoint[], finish: PlanPoint, isClear: PoseTest): Steps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
+  const curve = new CatmullRomCurve3(outline.map(([x, z]) => new Vector3(x, 0, z)), true, 'centripetal');
+  curve.arcLengthDivisions = Math.max(400, 20 * outline.length);
+  const count = Math.ceil(curve.getLength() / LOOP.sampleM);
+  const points: PlanPoint[] = [];
+  const yaws: number[] = [];
+  let stop = 0;
+  for (let i = 0; i <= count; i++) {
+    if (i % LOOP.samplesAStep === 0) yield;
+    const [place, tangent] = [curve.getPointAt(i / count), curve.getTangentAt(i / count)];
+    const [p, yaw]: [PlanPoint, number] = [[place.x, place.z], Math.atan2(-tangent.z, tangent.x)];
+    if (!isClear(p, yaw, undefined, MARGIN_M)) return { p, yaw, i, count };
+    points.push(p);
+    yaws.push(yaw);
+    if (i < LOOP.outwardShare * count && planDistance(p, finish) < planDistance(points[stop], finish)) stop = i;
+  }
+  const cumulative = distancesAlong(points);
+  return { points, yaws, cumulative, length: cumulative[count], remoteDistance: cumulative[stop], source: 'apron-model-simulation' };
+}
+
+export function sampleShuttleRoute({ points, yaws, cumulative, length }: ApronShuttleRoute, distance: number, into = newPose()): GroundPose {
+  const along = Math.min(length, Math.max(0, distance));
+  let low = 1;
+  let high = points.length - 1;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (cumulative[middle] < along) low = middle + 1;
+    else high = middle;
+  }
+  const piece = cumulative[low] - cumulative[low - 1];
+  const share = piece > 0 ? (along - cumulative[low - 1]) / piece : 1;
+  const from = points[low - 1];
+  const x = from[0] + (points[low][0] - from[0]) * share;
+  const z = from[1] + (points[low][1] - from[1]) * share;
+  return writePose(into, x, z, yaws[low - 1] + wrapAngle(yaws[low] - yaws[low - 1]) * share);
+}

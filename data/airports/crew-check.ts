@@ -1,0 +1,79 @@
+import { Object3D } from 'three';
+import type { GroundPose } from '../../app/src/aircraft/motion/ground/pushback-crew';
+import { type AircraftProfile, aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
+import { createDispatchRouting, type DispatchRole } from '../../app/src/ground/routing/dispatch-routing';
+import { createPavementMap } from '../../app/src/ground/routing/pavement-map';
+import { serviceSpotsOf, TOW_BAR_M } from '../../app/src/ground/services/service-spots';
+import { headingTo, offsetPose, placeAt, poseBetween } from '../../app/src/ground/vehicles/motion';
+import { createPlacementTest, STRICT } from '../../app/src/ground/services/move-test';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import type { ParkedGate } from './gate-check';
+
+const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
+const SMALLEST = { RCTP: 'A320', others: 'AT76' };
+const SHARES = Array.from({ length: 20 }, (_, step) => step / 20);
+const ALL_AT_ONCE = 1000; // iterations
+
+/**
+ * Proves that a stand's smallest and largest aircraft can be pushed back: tug, marshal and wing walker have their
+ * places on paving before the push and after it, to either side, and from there a way out. Returns what is wrong.
+ */
+export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) => string[] {
+  const aircraft = new Object3D();
+  const pavement = createPavementMap(data);
+  const canPlace = createPlacementTest({
+    pavement,
+    supports: [],
+    aircraft: [{ object: aircraft }],
+    actors: [],
+    isPresent: () => false,
+    leaving: () => new Set(),
+  });
+  const canStand = ({ point, yaw }: GroundPose, role: DispatchRole) => canPlace(point, yaw, role, null, aircraft, STRICT);
+
+  function findPlaces(pose: GroundPose, profile: AircraftProfile) {
+    placeAt(aircraft, pose);
+    aircraft.userData.profile = profile;
+    const spots = serviceSpotsOf(profile);
+    // Whoever walks along with the aircraft never gets onto an island of paving.
+    const canWalkTo = (place: GroundPose) => SHARES.every((share) => pavement.point(poseBetween(pose, place, share).point));
+    const first = (role: DispatchRole, places: readonly (readonly [number, number])[]) =>
+      places.map(([ahead, right]) => offsetPose(pose, ahead, right)).find((place) => canStand(place, role) && canWalkTo(place));
+    return { tug: first('tug', [[spots.noseGear + TOW_BAR_M, 0]]), marshal: first('marshal', spots.marshal), wing: first('wing', spots.wing) };
+  }
+
+  function faultAt(pose: GroundPose, profile: AircraftProfile, stand?: GroundPose): string | undefined {
+    const { tug, marshal, wing } = findPlaces(pose, profile);
+    if (!tug || !marshal || !wing) return `no place for the ${tug ? (marshal ? 'wing walker' : 'marshal') : 'tug'}`;
+    if (!stand) return undefined;
+    const routing = createDispatchRouting({
+      starts: { tug, marshal, wing },
+      reference: pose,
+      profile,
+      refuge: stand.point,
+      canMove: (point, yaw, role) => canStand({ point: point as GroundPose['point'], yaw }, role),
+      clock: () => 0,
+    });
+    while (routing.status === 'pending') routing.step(ALL_AT_ONCE);
+    return routing.failed ? `no way out for the ${routing.progress.kind}` : undefined;
+  }
+
+  return ({ gate, stop, heading, largest }) => {
+    const axis = data.stands.find(({ points }) => String(points[0]) === String(stop));
+    // A push ends where a bend joins the taxiway, with the nose towards the bend.
+    const pushEnds = data.stands
+      .filter((line) => line !== axis && line.ref === axis?.ref)
+      .map(({ points }): GroundPose => ({ point: points.at(-1)!, yaw: headingTo(points.at(-1)!, points.at(-2)!) }));
+    const types = new Set([data.meta.icao === 'RCTP' ? SMALLEST.RCTP : SMALLEST.others, largest]);
+    return [...types].flatMap((type) => {
+      const profile = aircraftProfileFor(type);
+      if (profile.span > aircraftProfileFor(largest).span) return [];
+      const stand = offsetPose({ point: stop, yaw: headingTo([0, 0], heading) }, -NOSE_WHEEL * profile.length);
+      const before = faultAt(stand, profile);
+      const after = pushEnds.flatMap((end) => faultAt(end, profile, stand) ?? []);
+      return [...(before ? [`${before} before the push`] : []), ...after.map((fault) => `${fault} after the push`)].map(
+        (fault) => `${gate.ref}: ${fault} (${type})`,
+      );
+    });
+  };
+}

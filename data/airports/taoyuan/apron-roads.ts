@@ -1,0 +1,115 @@
+import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
+import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
+import type { PlanPoint, PolygonSet, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import { distance, roundPoint } from '../../lib/plan';
+import type { ParkedGate } from '../gate-check';
+
+// The open map has no roads on the aprons and no bus lounges: both are laid by rule. Places are metres in the frame
+// of Terminal 1, in which the piers A and D (z < 0) and B and C (z > 0) run along x.
+
+type Local = readonly [x: number, z: number];
+
+/** The road behind the tails, from the terminals' axis. */
+const TAIL_ROAD = { z: 313, widthM: 7, beyondLastM: 30 };
+/** A piece of road this short offers no bay beside it: those would stand across the way of the wings. */
+const PIECE_M = 6.8;
+/** A spur leads in between two stands, and the one bay beside it lies midway between their wing tips. */
+const SPUR = { widthM: 4, bayAsideM: 6, bayPieceM: 14, wingGapM: 7, twoBaysFromM: 44, apartM: 24 };
+/** A bay keeps its distance from the point of a stand, which lies behind the nose wheel's stop. */
+const BAY = { fromStandM: 48.6, leastBehindM: 36, standBehindStopM: 20 };
+const REMOTE_ROAD = { z: 426, widthM: 8 };
+const REMOTE_STANDS = /^6\d\d$/;
+
+/** Each lounge is named after its neighbour, and its buses turn on the free apron before it. */
+const LOUNGES = [
+  { neighbour: 'B4', terminal: 'T1', door: [192, 189] },
+  { neighbour: 'C10', terminal: 'T2', door: [-1046, 203] },
+] as const;
+const YARD = { halfM: 34, toZ: 440 };
+
+const toScene = ([x, z]: Local): PlanPoint => roundPoint(terminalToScene('T1', x, z));
+
+function road(id: string, width: number, line: readonly Local[]): RoadSegment {
+  const points = line.map(toScene);
+  return { id: `APRON-ROAD-${id}`, name: '機坪勤務道路（推估）', highway: 'service', service: 'apron', estimated: true, width, points };
+}
+
+function inPieces(from: Local, to: Local): Local[] {
+  const pieces = Math.ceil(distance(from, to) / PIECE_M);
+  return Array.from({ length: pieces + 1 }, (_, piece) => [
+    from[0] + ((to[0] - from[0]) * piece) / pieces,
+    from[1] + ((to[1] - from[1]) * piece) / pieces,
+  ]);
+}
+
+function standsOf(parked: readonly ParkedGate[], refs: RegExp) {
+  return parked
+    .filter(({ gate }) => refs.test(gate.ref!) && gate.status !== 'planned')
+    .map(({ gate, stop, largest }) => {
+      const [x, z] = sceneToTerminal('T1', ...stop);
+      return { ref: gate.ref!, x, out: Math.abs(z), wing: aircraftProfileFor(largest).span / 2 };
+    })
+    .sort((left, right) => left.x - right.x);
+}
+
+/** Service roads behind the stands of the four piers and of the remote apron, with spurs where vehicles wait. */
+export function taoyuanApronRoads(parked: readonly ParkedGate[]): RoadSegment[] {
+  const remote = standsOf(parked, REMOTE_STANDS);
+  const doors = LOUNGES.map(({ door }) => door[0]);
+  const [west, east] = [Math.min(remote[0].x, ...doors), Math.max(remote.at(-1)!.x, ...doors)];
+  return [
+    // The gates round the heads of the piers A and B stand askew, and have no room for a spur.
+    ...pierRoads('NORTH', -1, standsOf(parked, /^(A[4-9]|D\d+)$/), []),
+    ...pierRoads('SOUTH', 1, standsOf(parked, /^(B[4-9]|C\d+)$/), doors),
+    road('REMOTE', REMOTE_ROAD.widthM, inPieces([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
+    ...LOUNGES.map(({ neighbour, door: [x, z] }) => road(`${neighbour}R`, REMOTE_ROAD.widthM, inPieces([x, z + YARD.halfM], [x, REMOTE_ROAD.z]))),
+  ];
+}
+
+function pierRoads(name: string, side: number, stands: ReturnType<typeof standsOf>, joins: readonly number[]): RoadSegment[] {
+  const tailZ = side * TAIL_ROAD.z;
+  const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...joins];
+  const spurs = stands.slice(1).flatMap((east, index) => {
+    const west = stands[index];
+    const [from, to] = [west.x + west.wing, east.x - east.wing];
+    if (to - from < SPUR.wingGapM) return [];
+    const shifts = to - from < SPUR.twoBaysFromM ? [0] : [-SPUR.apartM / 2, SPUR.apartM / 2];
+    return shifts.map((shift, number) => {
+      const bayX = (from + to) / 2 + shift;
+      const nearer = bayX - west.x < east.x - bayX ? west : east;
+      const behind = Math.sqrt(Math.max(BAY.leastBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
+      const bayOut = Math.max(west.out, east.out) + BAY.standBehindStopM + behind;
+      // On the side of the nearer stand, where a second bay would be too near to it.
+      const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
+      const [inner, outer] = [-1, 1].map((end): Local => [x, side * (bayOut + (end * SPUR.bayPieceM) / 2)]);
+      return road(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [inner, ...inPieces(outer, [x, tailZ])]);
+    });
+  });
+  return [road(name, TAIL_ROAD.widthM, inPieces([Math.min(...ends), tailZ], [Math.max(...ends), tailZ])), ...spurs];
+}
+
+/** Where passengers board the buses to the remote stands. */
+export function taoyuanBusLounges(parked: readonly ParkedGate[]): SceneFeature[] {
+  const stands = standsOf(parked, REMOTE_STANDS).map(({ ref }) => ref);
+  return LOUNGES.map(({ neighbour, terminal, door }) => ({
+    id: `GATE-${neighbour}R`,
+    kind: 'gate',
+    name: `${neighbour}R 接駁登機門`,
+    ref: `${neighbour}R`,
+    terminal,
+    center: toScene(door),
+    boarding_type: 'bus',
+    candidate_stands: stands,
+    position_quality: 'estimate',
+    accuracy: '接駁候機室的名稱與位置皆為推估，實際登機請依現場引導',
+  }));
+}
+
+/** The apron before each lounge, and on to the remote stands. */
+export const taoyuanBusYards = (): PolygonSet =>
+  LOUNGES.map(({ door: [x, z] }) => {
+    const [west, east] = [x - YARD.halfM, x + YARD.halfM];
+    const corners: Local[] = [[west, z - 1], [east, z - 1], [east, YARD.toZ], [west, YARD.toZ]];
+    return [corners.map(toScene)];
+  });

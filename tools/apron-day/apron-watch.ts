@@ -1,0 +1,194 @@
+import type { Object3D, PerspectiveCamera } from 'three';
+import { createObstacleTest, footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
+import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
+import { isUnderWay } from '../../app/src/ground/fleet/fleet-unit';
+import { serviceObstacleFootprint } from '../../app/src/ground/routing/boxes';
+import { SERVICE_ROLES, type ServiceRole } from '../../app/src/ground/services/service-entries';
+import { SHUTTLE_PHASES } from '../../app/src/ground/shuttles/shuttle-lap';
+import { serviceBoxesOf } from '../../app/src/ground/vehicles/baggage-train';
+import type { ServiceVehicleKind } from '../../app/src/ground/vehicles/kinds';
+import { poseOf } from '../../app/src/ground/vehicles/motion';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import type { TrafficLayer } from '../../app/src/traffic/traffic-layer';
+
+export type ApronDay = ReturnType<ReturnType<typeof createApronWatch>['report']>;
+
+const LOOK_EVERY_S = 0.5;
+const LONGEST_HOLD_S = 300;
+const LONGEST_STUCK_S = 600;
+const NEAR_M = 70;
+const CAMERA_HEIGHT_M = 300;
+/** The phases in which an aircraft waits for its ground services. */
+const HELD = /派遣中|撤離路徑|人車撤離|拖桿脫離|地勤確認/;
+
+type Served = { isDeparture: boolean; atGate: boolean; by: Set<ServiceRole> };
+type Departure = { name: string; phase: string; since: number; pushed: boolean; released: boolean };
+
+/** Looks on while the ground services work, and measures with footprints of its own. */
+export function createApronWatch({ data, layer, camera }: { data: AirportSceneData; layer: TrafficLayer; camera: PerspectiveCamera }) {
+  const services = layer.services!;
+  const gates = data.features.filter(({ kind, stand, status }) => kind === 'gate' && stand && status !== 'planned');
+  const middle = (axis: number) => gates.reduce((sum, { center }) => sum + center[axis], 0) / gates.length;
+  camera.position.set(middle(0), CAMERA_HEIGHT_M, middle(1)); // buses drive only near the camera
+  const isClearOfBuildings = createObstacleTest(data);
+
+  const flights = new Map<string, Served>();
+  const departures = new Map<string, Departure>();
+  const waits = new Map<string, { seconds: number; name: string }>();
+  const takenAway: string[] = [];
+  const totals = { pushbacks: 0, releases: 0, shuttleLaps: 0 };
+  const faults = new Map<string, number>();
+  const rolledOver = new Set<string>();
+  const places = new WeakMap<Object3D, { at: string; since: number; touches: Set<unknown> }>();
+  const lapPhases = new Map<string, string>();
+  const emptySince = new Map<string, number>();
+  let lookedAt = -Infinity;
+
+  const fault = (text: string, time: number) => faults.has(text) || faults.set(text, time);
+
+  function countServices(): void {
+    for (const entry of services.entries.values()) {
+      const row = entry.serviceRow;
+      if (!row) continue;
+      const id = `${row.kind} ${row.code}`;
+      const served = flights.get(id) ?? { isDeparture: row.kind === 'departure', atGate: false, by: new Set() };
+      flights.set(id, served);
+      served.atGate ||= gates.some(({ ref }) => ref === row.gate);
+      for (const role of SERVICE_ROLES) if (entry[role].object?.visible) served.by.add(role);
+    }
+    for (const { key, phase } of services.shuttles.entries.values()) {
+      if (phase === SHUTTLE_PHASES.boarding && lapPhases.get(key) === SHUTTLE_PHASES.back) totals.shuttleLaps++;
+      lapPhases.set(key, phase);
+    }
+  }
+
+  function followDepartures(time: number): void {
+    for (const [key, { flight, gate, groundPlan, departurePlan }] of layer.parked) {
+      const phase = groundPlan?.phase ?? '';
+      const own = departures.get(key) ?? { name: `${flight.code} at ${gate.ref}`, phase, since: time, pushed: false, released: false };
+      departures.set(key, own);
+      if (own.phase !== phase) Object.assign(own, { phase, since: time });
+      if (!own.pushed && (departurePlan?.distance ?? 0) > 1) totals.pushbacks += Number((own.pushed = true));
+      if (!own.released && groundPlan?.groundDispatch?.cleared) totals.releases += Number((own.released = true));
+      if (!HELD.test(phase)) continue;
+      const seconds = time - own.since;
+      if (seconds >= (waits.get(phase)?.seconds ?? 0)) waits.set(phase, { seconds, name: own.name });
+      if (seconds > LONGEST_HOLD_S) fault(`${own.name} is held over five minutes: ${phase}`, time);
+    }
+    for (const [key, { name, phase, since }] of departures) {
+      if (layer.parked.has(key)) continue;
+      if (HELD.test(phase)) takenAway.push(`${name} after ${Math.round(time - since)} s of ${phase}`);
+      departures.delete(key);
+    }
+  }
+
+  const footprintOf = (object: Object3D, kind: ServiceVehicleKind) =>
+    serviceObstacleFootprint(poseOf(object).point, object.rotation.y, kind, serviceBoxesOf(object, kind, 0));
+  const isNear = (a: Object3D, b: Object3D) => Math.hypot(a.position.x - b.position.x, a.position.z - b.position.z) < NEAR_M;
+
+  /** The aircraft that a vehicle works at or leaves. */
+  function servedBy(object: Object3D): unknown {
+    for (const entry of services.entries.values()) if (object.parent === entry.root) return entry.aircraft;
+    for (const record of services.retirement.records) if (record.object === object) return record.reference;
+    return services.fleet?.units.find((unit) => unit.object === object)?.reference;
+  }
+
+  function lookForTouches(time: number): void {
+    const actors = services.present().filter(({ kind }) => kind !== 'stairs').map(({ object, kind }) => ({ object, kind, footprint: footprintOf(object, kind) }));
+    const aircraft = [
+      ...[...layer.flights.values()].filter(({ renderState, modelOccluded }) => renderState?.ground && !modelOccluded).map(({ object, flight_code }) => ({ object, name: flight_code, reported: true })),
+      ...[...layer.parked.values()].map(({ object, flight }) => ({ object, name: flight.code, reported: false })),
+    ].filter(({ object }) => object.visible);
+    for (const { object, kind, footprint } of actors) {
+      const at = [object.position.x, object.position.z].map((metres) => metres.toFixed(2)).join();
+      const last = places.get(object);
+      const hasMoved = last?.at !== at;
+      const touches = new Set<unknown>();
+      const where = `${kind} at ${footprint.center.map(Math.round)}`;
+      /** Only the first look counts, and only for who has moved: the other may have come to him. */
+      const meets = (other: unknown) => touches.add(other) && !last?.touches.has(other);
+      if (hasMoved && !isClearOfBuildings(footprint) && meets(data)) fault(`${where} moves into a building or bridge`, time);
+      for (const other of actors) {
+        if (other.object === object || !isNear(object, other.object) || !footprintsTouch(footprint, other.footprint)) continue;
+        if (meets(other.object) && hasMoved) fault(`${where} moves into a ${other.kind}`, time);
+      }
+      for (const { object: model, name, reported } of aircraft) {
+        if (!isNear(object, model) || !footprintsTouch(footprint, aircraftFootprintOf(model)) || !meets(model)) continue;
+        // A tug belongs under the nose of its own aircraft; with pools no vehicle is tested against its own.
+        if (servedBy(object) === model && (kind === 'tug' || !services.fleet)) continue;
+        if (reported && (!hasMoved || !places.has(model) || places.get(model)!.since > time - 2)) rolledOver.add(`${name} over a ${kind}`);
+        else fault(`${where} touches ${name}`, time);
+      }
+      places.set(object, { at, since: hasMoved ? time : last!.since, touches });
+    }
+    for (const { object } of aircraft) {
+      const at = [object.position.x, object.position.z].map((metres) => metres.toFixed(2)).join();
+      if (places.get(object)?.at !== at) places.set(object, { at, since: time, touches: new Set() });
+    }
+  }
+
+  function lookForStuck(time: number): void {
+    const standsFor = (object: Object3D) => time - (places.get(object)?.since ?? time);
+    for (const unit of services.fleet?.units ?? []) {
+      const { id, object, home, state } = unit;
+      const isAway = Math.hypot(object.position.x - home.point[0], object.position.z - home.point[1]) > 1;
+      if (isUnderWay(unit) && isAway && standsFor(object) > LONGEST_STUCK_S) {
+        fault(`${id} is stuck ${state} at ${poseOf(object).point.map(Math.round)}`, time);
+      }
+    }
+    for (const { object, kind } of services.retirement.records) {
+      if (standsFor(object) > LONGEST_STUCK_S) fault(`a leaving ${kind} is stuck at ${poseOf(object).point.map(Math.round)}`, time);
+    }
+    for (const [name, { stats }] of Object.entries({ ...services.vehiclePools, crew: services.crew })) {
+      if (stats.returning < stats.capacity) emptySince.set(name, time);
+      else if (time - emptySince.get(name)! > LONGEST_STUCK_S) fault(`the pool of ${name} stays empty`, time);
+    }
+  }
+
+  return {
+    /** After every frame; seconds since the start. */
+    look(time: number): void {
+      if (time - lookedAt < LOOK_EVERY_S) return;
+      lookedAt = time;
+      countServices();
+      followDepartures(time);
+      lookForTouches(time);
+      lookForStuck(time);
+    },
+    report() {
+      const all = [...flights.values()];
+      const count = (list: Served[]) => ({
+        all: list.length,
+        ...(Object.fromEntries(SERVICE_ROLES.map((role) => [role, list.filter(({ by }) => by.has(role)).length])) as Record<ServiceRole, number>),
+      });
+      return {
+        ...totals,
+        departures: count(all.filter(({ isDeparture }) => isDeparture)),
+        departuresAtGates: count(all.filter(({ isDeparture, atGate }) => isDeparture && atGate)),
+        arrivals: count(all.filter(({ isDeparture }) => !isDeparture)),
+        jobs: Object.fromEntries(services.fleet?.units.map(({ id, used }) => [id, used]) ?? []),
+        hasPatrolCar: services.patrol.car?.visible === true,
+        waits: [...waits].map(([phase, { seconds, name }]) => `${phase}: ${Math.round(seconds)} s (${name})`),
+        takenAway,
+        rolledOver: [...rolledOver],
+        faults: [...faults].map(([text, time]) => `${Math.round(time)} s: ${text}`),
+      };
+    },
+  };
+}
+
+export function describeApronDay(day: ApronDay): string {
+  const counts = (record: object) => Object.entries(record).map(([name, count]) => `${name} ${count}`).join(', ');
+  const list = (title: string, lines: readonly string[]) => [`${title}: ${lines.length ? '' : 'none'}`, ...lines.map((line) => `  ${line}`)];
+  return [
+    `departures served: ${counts(day.departures)}`,
+    `  of them at gates: ${counts(day.departuresAtGates)}`,
+    `arrivals served: ${counts(day.arrivals)}`,
+    `pushbacks ${day.pushbacks}, releases ${day.releases}, shuttle laps ${day.shuttleLaps}, patrol car ${day.hasPatrolCar ? 'there' : 'missing'}`,
+    `jobs of the fleet: ${counts(day.jobs) || 'it has pools'}`,
+    ...list('longest waits', day.waits),
+    ...list('taken away while held', day.takenAway),
+    ...list('reported aircraft that rolled over somebody', day.rolledOver),
+    ...list('faults', day.faults),
+  ].join('\n');
+}

@@ -1,0 +1,34 @@
+import { register } from 'node:module';
+import { parseArgs } from 'node:util';
+import { clockSeconds, midnightOf } from '../../host/world/taipei';
+
+// npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1]
+// Plays an airport's ground services on the host's traffic without a browser, and counts. Fails on a fault.
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    date: { type: 'string', default: '2026-12-23' },
+    from: { type: 'string', default: '07:00' },
+    hours: { type: 'string', default: '3' },
+    step: { type: 'string', default: '0.1' },
+  },
+});
+
+// The page's modules import their style sheets.
+const skipStyles = `export const load = (url, context, next) =>
+  url.endsWith('.css') ? { format: 'module', source: '', shortCircuit: true } : next(url, context);`;
+register(`data:text/javascript,${encodeURIComponent(skipStyles)}`);
+const { openTraffic } = await import('../../host/world/scene-traffic.fixture');
+const { createApronWatch, describeApronDay } = await import('./apron-watch');
+
+let hasFaults = false;
+for (const icao of positionals.length ? positionals : ['RCTP', 'RCSS', 'RCKH']) {
+  const start = midnightOf(values.date) + clockSeconds(values.from);
+  const traffic = openTraffic(icao, { start });
+  const watch = createApronWatch(traffic);
+  await traffic.play(Number(values.hours) * 3600, Number(values.step), watch.look);
+  const day = watch.report();
+  console.log(`${icao}, ${values.date} from ${values.from}\n${describeApronDay(day)}\n`);
+  hasFaults ||= day.faults.length > 0;
+}
+process.exit(hasFaults ? 1 : 0);
