@@ -6,8 +6,8 @@ import type { PlanRectangle } from '../lib/core-bounds';
 import { insideRing, round2 } from '../lib/plan';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { type AirfieldLines, type RunwayExtras, readAprons, readTaxiways, runwayFeatures } from './airfield';
-import { FILLED_GAP, type ParkedGate, type Structure } from './gate-check';
 import { paveForCrews } from './crew-paving';
+import { FILLED_GAP, type ParkedGate, type Structure } from './gate-check';
 import { readGrounds } from './grounds';
 import { type KnownWay, moveToKnownNodes, nameKnownWays } from './known-ways';
 import { type MappedBuilding, readBuildings } from './mapped-buildings';
@@ -83,7 +83,13 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   const aprons = [...mapped, ...estimatedAprons('GAP', withoutHoles([...gaps.aprons, ...gaps.taxiways]))];
   if (SCENE_CAPABILITIES[icao].ready.includes('ground')) {
     const paved = aprons.map(({ points }) => [points]);
-    const forCrews = paveForCrews({ aprons: paved, taxiways: inUse, leadIns: stands.stands, parked: stands.parked, features });
+    const forCrews = paveForCrews({
+      aprons: paved,
+      taxiways: inUse,
+      leadIns: stands.stands,
+      parked: stands.parked,
+      features,
+    });
     aprons.push(...estimatedAprons('CREW', withoutHoles(forCrews)));
   }
   const data: AirportSceneData = {

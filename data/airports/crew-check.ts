@@ -3,9 +3,9 @@ import type { GroundPose } from '../../app/src/aircraft/motion/ground/pushback-c
 import { type AircraftProfile, aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { createDispatchRouting, type DispatchRole } from '../../app/src/ground/routing/dispatch-routing';
 import { createPavementMap } from '../../app/src/ground/routing/pavement-map';
+import { createPlacementTest, STRICT } from '../../app/src/ground/services/move-test';
 import { serviceSpotsOf, TOW_BAR_M } from '../../app/src/ground/services/service-spots';
 import { headingTo, offsetPose, placeAt, poseBetween } from '../../app/src/ground/vehicles/motion';
-import { createPlacementTest, STRICT } from '../../app/src/ground/services/move-test';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { ParkedGate } from './gate-check';
 
@@ -29,17 +29,25 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     isPresent: () => false,
     leaving: () => new Set(),
   });
-  const canStand = ({ point, yaw }: GroundPose, role: DispatchRole) => canPlace(point, yaw, role, null, aircraft, STRICT);
+  const canStand = ({ point, yaw }: GroundPose, role: DispatchRole) =>
+    canPlace(point, yaw, role, null, aircraft, STRICT);
 
   function findPlaces(pose: GroundPose, profile: AircraftProfile) {
     placeAt(aircraft, pose);
     aircraft.userData.profile = profile;
     const spots = serviceSpotsOf(profile);
     // Whoever walks along with the aircraft never gets onto an island of paving.
-    const canWalkTo = (place: GroundPose) => SHARES.every((share) => pavement.point(poseBetween(pose, place, share).point));
+    const canWalkTo = (place: GroundPose) =>
+      SHARES.every((share) => pavement.point(poseBetween(pose, place, share).point));
     const first = (role: DispatchRole, places: readonly (readonly [number, number])[]) =>
-      places.map(([ahead, right]) => offsetPose(pose, ahead, right)).find((place) => canStand(place, role) && canWalkTo(place));
-    return { tug: first('tug', [[spots.noseGear + TOW_BAR_M, 0]]), marshal: first('marshal', spots.marshal), wing: first('wing', spots.wing) };
+      places
+        .map(([ahead, right]) => offsetPose(pose, ahead, right))
+        .find((place) => canStand(place, role) && canWalkTo(place));
+    return {
+      tug: first('tug', [[spots.noseGear + TOW_BAR_M, 0]]),
+      marshal: first('marshal', spots.marshal),
+      wing: first('wing', spots.wing),
+    };
   }
 
   function faultAt(pose: GroundPose, profile: AircraftProfile, stand?: GroundPose): string | undefined {

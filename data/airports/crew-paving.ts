@@ -39,9 +39,15 @@ const SMOOTHED_M = 0.2;
  */
 export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yards = [] }: CrewGround): PolygonSet {
   const outlines = (kinds: ReadonlySet<string>): PolygonSet =>
-    features.flatMap(({ kind, points, status }) => (kinds.has(kind) && points && status !== 'planned' ? [[points]] : []));
+    features.flatMap(({ kind, points, status }) =>
+      kinds.has(kind) && points && status !== 'planned' ? [[points]] : [],
+    );
   const inUse = parked.filter(({ gate }) => gate.status !== 'planned');
-  const around = (metres: number) => merge(inUse.map((gate) => [groundAround(gate, metres)]), yards);
+  const around = (metres: number) =>
+    merge(
+      inUse.map((gate) => [groundAround(gate, metres)]),
+      yards,
+    );
   const lines = leadIns.filter(({ status }) => status !== 'planned');
   const ways = smoothed(ribbons(lines.map(({ points }) => ({ points, width: LANE.leadInM }))));
   const reach = merge(lines.map(({ points }) => [squareAround(points.at(-1)!, LANE.reachM)]));
@@ -50,7 +56,9 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
   const region = merge(around(FROM_STANDS_M), reach);
   const worked = common(merge(aprons, around(0), ways, lanes, outlines(FRONTS)), region);
   const closed = grow(smoothed(grow(smoothed(worked), CLOSED_M)), OVERLAP_M - CLOSED_M);
-  const runways = features.flatMap(({ kind, points, width }) => (kind === 'runway' ? [{ points: points!, width: width! + 2 * FROM_RUNWAY_M }] : []));
+  const runways = features.flatMap(({ kind, points, width }) =>
+    kind === 'runway' ? [{ points: points!, width: width! + 2 * FROM_RUNWAY_M }] : [],
+  );
   const wanted = without(closed, outlines(BUILDINGS), ribbons(runways));
   // What lies behind a terminal is not the apron's.
   const airside = wanted.filter(([outline]) => inUse.some(({ stop }) => insideRing(stop, outline)));

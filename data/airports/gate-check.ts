@@ -229,7 +229,9 @@ function ringsMeet(
 function isPaved(data: AirportSceneData, wheel: readonly number[], gate: SceneFeature): boolean {
   const planned = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
   return (
-    data.aprons.some(({ id, points, status }) => status !== FILLED_GAP && !id?.startsWith('APRON-CREW') && insideRing(wheel, points)) ||
+    data.aprons.some(
+      ({ id, points, status }) => status !== FILLED_GAP && !id?.startsWith('APRON-CREW') && insideRing(wheel, points),
+    ) ||
     planned.some(([outline]) => insideRing(wheel, outline)) ||
     data.stands.some(({ points }) => nearestOnLine(wheel, points).distance <= LEAD_IN_HALF_M)
   );

@@ -29,7 +29,8 @@ export function openTraffic(
 ) {
   const window = new Window({ width: 1200, height: 800 });
   const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
-  for (const [name, value] of Object.entries(page)) Object.defineProperty(globalThis, name, { value, configurable: true, writable: true });
+  for (const [name, value] of Object.entries(page))
+    Object.defineProperty(globalThis, name, { value, configurable: true, writable: true });
   document.body.innerHTML = '<div id="labels"></div><button id="traffic-refresh"></button>';
 
   const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');

@@ -25,7 +25,15 @@ type Served = { isDeparture: boolean; atGate: boolean; by: Set<ServiceRole> };
 type Departure = { name: string; phase: string; since: number; pushed: boolean; released: boolean };
 
 /** Looks on while the ground services work, and measures with footprints of its own. */
-export function createApronWatch({ data, layer, camera }: { data: AirportSceneData; layer: TrafficLayer; camera: PerspectiveCamera }) {
+export function createApronWatch({
+  data,
+  layer,
+  camera,
+}: {
+  data: AirportSceneData;
+  layer: TrafficLayer;
+  camera: PerspectiveCamera;
+}) {
   const services = layer.services!;
   const gates = data.features.filter(({ kind, stand, status }) => kind === 'gate' && stand && status !== 'planned');
   const middle = (axis: number) => gates.reduce((sum, { center }) => sum + center[axis], 0) / gates.length;
@@ -65,7 +73,13 @@ export function createApronWatch({ data, layer, camera }: { data: AirportSceneDa
   function followDepartures(time: number): void {
     for (const [key, { flight, gate, groundPlan, departurePlan }] of layer.parked) {
       const phase = groundPlan?.phase ?? '';
-      const own = departures.get(key) ?? { name: `${flight.code} at ${gate.ref}`, phase, since: time, pushed: false, released: false };
+      const own = departures.get(key) ?? {
+        name: `${flight.code} at ${gate.ref}`,
+        phase,
+        since: time,
+        pushed: false,
+        released: false,
+      };
       departures.set(key, own);
       if (own.phase !== phase) Object.assign(own, { phase, since: time });
       if (!own.pushed && (departurePlan?.distance ?? 0) > 1) totals.pushbacks += Number((own.pushed = true));
@@ -84,7 +98,8 @@ export function createApronWatch({ data, layer, camera }: { data: AirportSceneDa
 
   const footprintOf = (object: Object3D, kind: ServiceVehicleKind) =>
     serviceObstacleFootprint(poseOf(object).point, object.rotation.y, kind, serviceBoxesOf(object, kind, 0));
-  const isNear = (a: Object3D, b: Object3D) => Math.hypot(a.position.x - b.position.x, a.position.z - b.position.z) < NEAR_M;
+  const isNear = (a: Object3D, b: Object3D) =>
+    Math.hypot(a.position.x - b.position.x, a.position.z - b.position.z) < NEAR_M;
 
   /** The aircraft that a vehicle works at or leaves. */
   function servedBy(object: Object3D): unknown {
@@ -94,9 +109,14 @@ export function createApronWatch({ data, layer, camera }: { data: AirportSceneDa
   }
 
   function lookForTouches(time: number): void {
-    const actors = services.present().filter(({ kind }) => kind !== 'stairs').map(({ object, kind }) => ({ object, kind, footprint: footprintOf(object, kind) }));
+    const actors = services
+      .present()
+      .filter(({ kind }) => kind !== 'stairs')
+      .map(({ object, kind }) => ({ object, kind, footprint: footprintOf(object, kind) }));
     const aircraft = [
-      ...[...layer.flights.values()].filter(({ renderState, modelOccluded }) => renderState?.ground && !modelOccluded).map(({ object, flight_code }) => ({ object, name: flight_code, reported: true })),
+      ...[...layer.flights.values()]
+        .filter(({ renderState, modelOccluded }) => renderState?.ground && !modelOccluded)
+        .map(({ object, flight_code }) => ({ object, name: flight_code, reported: true })),
       ...[...layer.parked.values()].map(({ object, flight }) => ({ object, name: flight.code, reported: false })),
     ].filter(({ object }) => object.visible);
     for (const { object, kind, footprint } of actors) {
@@ -107,16 +127,20 @@ export function createApronWatch({ data, layer, camera }: { data: AirportSceneDa
       const where = `${kind} at ${footprint.center.map(Math.round)}`;
       /** Only the first look counts, and only for who has moved: the other may have come to him. */
       const meets = (other: unknown) => touches.add(other) && !last?.touches.has(other);
-      if (hasMoved && !isClearOfBuildings(footprint) && meets(data)) fault(`${where} moves into a building or bridge`, time);
+      if (hasMoved && !isClearOfBuildings(footprint) && meets(data))
+        fault(`${where} moves into a building or bridge`, time);
       for (const other of actors) {
-        if (other.object === object || !isNear(object, other.object) || !footprintsTouch(footprint, other.footprint)) continue;
+        if (other.object === object || !isNear(object, other.object) || !footprintsTouch(footprint, other.footprint))
+          continue;
         if (meets(other.object) && hasMoved) fault(`${where} moves into a ${other.kind}`, time);
       }
       for (const { object: model, name, reported } of aircraft) {
-        if (!isNear(object, model) || !footprintsTouch(footprint, aircraftFootprintOf(model)) || !meets(model)) continue;
+        if (!isNear(object, model) || !footprintsTouch(footprint, aircraftFootprintOf(model)) || !meets(model))
+          continue;
         // A tug belongs under the nose of its own aircraft; with pools no vehicle is tested against its own.
         if (servedBy(object) === model && (kind === 'tug' || !services.fleet)) continue;
-        if (reported && (!hasMoved || !places.has(model) || places.get(model)!.since > time - 2)) rolledOver.add(`${name} over a ${kind}`);
+        if (reported && (!hasMoved || !places.has(model) || places.get(model)!.since > time - 2))
+          rolledOver.add(`${name} over a ${kind}`);
         else fault(`${where} touches ${name}`, time);
       }
       places.set(object, { at, since: hasMoved ? time : last!.since, touches });
@@ -137,7 +161,8 @@ export function createApronWatch({ data, layer, camera }: { data: AirportSceneDa
       }
     }
     for (const { object, kind } of services.retirement.records) {
-      if (standsFor(object) > LONGEST_STUCK_S) fault(`a leaving ${kind} is stuck at ${poseOf(object).point.map(Math.round)}`, time);
+      if (standsFor(object) > LONGEST_STUCK_S)
+        fault(`a leaving ${kind} is stuck at ${poseOf(object).point.map(Math.round)}`, time);
     }
     for (const [name, { stats }] of Object.entries({ ...services.vehiclePools, crew: services.crew })) {
       if (stats.returning < stats.capacity) emptySince.set(name, time);
@@ -159,7 +184,9 @@ export function createApronWatch({ data, layer, camera }: { data: AirportSceneDa
       const all = [...flights.values()];
       const count = (list: Served[]) => ({
         all: list.length,
-        ...(Object.fromEntries(SERVICE_ROLES.map((role) => [role, list.filter(({ by }) => by.has(role)).length])) as Record<ServiceRole, number>),
+        ...(Object.fromEntries(
+          SERVICE_ROLES.map((role) => [role, list.filter(({ by }) => by.has(role)).length]),
+        ) as Record<ServiceRole, number>),
       });
       return {
         ...totals,
@@ -178,8 +205,14 @@ export function createApronWatch({ data, layer, camera }: { data: AirportSceneDa
 }
 
 export function describeApronDay(day: ApronDay): string {
-  const counts = (record: object) => Object.entries(record).map(([name, count]) => `${name} ${count}`).join(', ');
-  const list = (title: string, lines: readonly string[]) => [`${title}: ${lines.length ? '' : 'none'}`, ...lines.map((line) => `  ${line}`)];
+  const counts = (record: object) =>
+    Object.entries(record)
+      .map(([name, count]) => `${name} ${count}`)
+      .join(', ');
+  const list = (title: string, lines: readonly string[]) => [
+    `${title}: ${lines.length ? '' : 'none'}`,
+    ...lines.map((line) => `  ${line}`),
+  ];
   return [
     `departures served: ${counts(day.departures)}`,
     `  of them at gates: ${counts(day.departuresAtGates)}`,

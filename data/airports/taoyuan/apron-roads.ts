@@ -32,7 +32,15 @@ const toScene = ([x, z]: Local): PlanPoint => roundPoint(terminalToScene('T1', x
 
 function road(id: string, width: number, line: readonly Local[]): RoadSegment {
   const points = line.map(toScene);
-  return { id: `APRON-ROAD-${id}`, name: '機坪勤務道路（推估）', highway: 'service', service: 'apron', estimated: true, width, points };
+  return {
+    id: `APRON-ROAD-${id}`,
+    name: '機坪勤務道路（推估）',
+    highway: 'service',
+    service: 'apron',
+    estimated: true,
+    width,
+    points,
+  };
 }
 
 function inPieces(from: Local, to: Local): Local[] {
@@ -63,11 +71,18 @@ export function taoyuanApronRoads(parked: readonly ParkedGate[]): RoadSegment[] 
     ...pierRoads('NORTH', -1, standsOf(parked, /^(A[4-9]|D\d+)$/), []),
     ...pierRoads('SOUTH', 1, standsOf(parked, /^(B[4-9]|C\d+)$/), doors),
     road('REMOTE', REMOTE_ROAD.widthM, inPieces([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
-    ...LOUNGES.map(({ neighbour, door: [x, z] }) => road(`${neighbour}R`, REMOTE_ROAD.widthM, inPieces([x, z + YARD.halfM], [x, REMOTE_ROAD.z]))),
+    ...LOUNGES.map(({ neighbour, door: [x, z] }) =>
+      road(`${neighbour}R`, REMOTE_ROAD.widthM, inPieces([x, z + YARD.halfM], [x, REMOTE_ROAD.z])),
+    ),
   ];
 }
 
-function pierRoads(name: string, side: number, stands: ReturnType<typeof standsOf>, joins: readonly number[]): RoadSegment[] {
+function pierRoads(
+  name: string,
+  side: number,
+  stands: ReturnType<typeof standsOf>,
+  joins: readonly number[],
+): RoadSegment[] {
   const tailZ = side * TAIL_ROAD.z;
   const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...joins];
   const spurs = stands.slice(1).flatMap((east, index) => {
@@ -110,6 +125,11 @@ export function taoyuanBusLounges(parked: readonly ParkedGate[]): SceneFeature[]
 export const taoyuanBusYards = (): PolygonSet =>
   LOUNGES.map(({ door: [x, z] }) => {
     const [west, east] = [x - YARD.halfM, x + YARD.halfM];
-    const corners: Local[] = [[west, z - 1], [east, z - 1], [east, YARD.toZ], [west, YARD.toZ]];
+    const corners: Local[] = [
+      [west, z - 1],
+      [east, z - 1],
+      [east, YARD.toZ],
+      [west, YARD.toZ],
+    ];
     return [corners.map(toScene)];
   });

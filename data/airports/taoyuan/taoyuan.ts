@@ -8,6 +8,7 @@ import { insideRing } from '../../lib/plan';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { readAprons, runwayFeatures } from '../airfield';
 import { type BuiltAirport, estimatedAprons } from '../build-airport';
+import { paveForCrews } from '../crew-paving';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { buildingFeatures } from '../named-buildings';
@@ -15,7 +16,6 @@ import { withoutHoles } from '../pavements';
 import { MAP_SOURCES, MAP_STATE, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
 import { splitAtTurns } from '../taxi-network';
-import { paveForCrews } from '../crew-paving';
 import { taoyuanApronRoads, taoyuanBusLounges, taoyuanBusYards } from './apron-roads';
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
@@ -59,7 +59,14 @@ export function buildTaoyuanData(): BuiltAirport {
     ...remote.features,
   ];
   const paved = [...aprons.map(({ points }) => [points]), ...gaps.aprons];
-  const forCrews = paveForCrews({ aprons: paved, taxiways, leadIns: stands, parked, features, yards: taoyuanBusYards() });
+  const forCrews = paveForCrews({
+    aprons: paved,
+    taxiways,
+    leadIns: stands,
+    parked,
+    features,
+    yards: taoyuanBusYards(),
+  });
   const data: AirportSceneData = {
     meta: {
       icao: ICAO,
@@ -73,7 +80,11 @@ export function buildTaoyuanData(): BuiltAirport {
     capabilities: SCENE_CAPABILITIES[ICAO],
     features,
     taxiways: splitAtTurns(taxiways),
-    aprons: [...aprons, ...estimatedAprons('GAP', withoutHoles(gaps.aprons)), ...estimatedAprons('CREW', withoutHoles(forCrews))],
+    aprons: [
+      ...aprons,
+      ...estimatedAprons('GAP', withoutHoles(gaps.aprons)),
+      ...estimatedAprons('CREW', withoutHoles(forCrews)),
+    ],
     stands,
     bridges: gates.bridges,
     roads,

@@ -60,7 +60,8 @@ function firstHeard({ seed, wait, before }: Leg, { airport, stand, move, blockTi
   const usual = blockTime - SEEN_PARKED_S.beforePushback;
   if (!stand.lounges) return usual;
   // Not before it stands there, nor while it is still heard as the flight that it came with.
-  const there = wait?.from ?? (before?.flight ? before.flight.end + SEEN_PARKED_S.afterArrival + MINUTE / 2 : -Infinity);
+  const there =
+    wait?.from ?? (before?.flight ? before.flight.end + SEEN_PARKED_S.afterArrival + MINUTE / 2 : -Infinity);
   return Math.min(usual, Math.max(there, blockTime - BOARDED_BY_BUS_S));
 }
 

@@ -53,7 +53,8 @@ function indexBridges(scene: Object3D): Map<string, Mesh[]> {
 }
 
 const blocksSight = (mesh: Mesh): boolean =>
-  isShown(mesh) && [mesh.material].flat().every(({ transparent, opacity }: Material) => !transparent && opacity >= OPAQUE);
+  isShown(mesh) &&
+  [mesh.material].flat().every(({ transparent, opacity }: Material) => !transparent && opacity >= OPAQUE);
 
 /** It and all that holds it. */
 export const isShown = (object: Object3D | null): boolean => !object || (object.visible && isShown(object.parent));

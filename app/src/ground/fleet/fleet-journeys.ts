@@ -30,6 +30,7 @@ export type JourneyOptions = {
 };
 
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
+const PUSHED_M = 20;
 const STUCK_S = { onRoute: 1, retracing: 10 };
 const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
 const PORTAL_S = { withoutRoute: 30, looks: 0.2, hidden: 0.15, inSight: 2 };
@@ -38,7 +39,16 @@ const place = new Vector3();
 const forward = new Vector3();
 
 /** Takes the fleet's vehicles to their jobs, home, and out of sight: who searches, who drives, who gives up. */
-export function createFleetJourneys({ units, portals, now, canMove, canPoint, getObstacleVersion, isOccluded, clock }: JourneyOptions) {
+export function createFleetJourneys({
+  units,
+  portals,
+  now,
+  canMove,
+  canPoint,
+  getObstacleVersion,
+  isOccluded,
+  clock,
+}: JourneyOptions) {
   const nextSearching = createTurns<FleetUnit>(({ search }) => search?.status === 'pending');
   const fromBay = ({ object, home }: FleetUnit) => planDistance(poseOf(object).point, home.point);
 
@@ -69,6 +79,12 @@ export function createFleetJourneys({ units, portals, now, canMove, canPoint, ge
 
   function returnHome(unit: FleetUnit): void {
     if (unit.actor !== unit.object) takeBack(unit);
+    // The way of a tug that has pushed leads back to the aircraft, which waits for it to be gone.
+    const hasPushed =
+      unit.kind === 'tug' &&
+      unit.state === 'working' &&
+      planDistance(poseOf(unit.object).point, unit.target.point) > PUSHED_M;
+    if (hasPushed) unit.history = undefined;
     recordHistory(unit, true);
     detachSource(unit);
     send(unit, unit.home, 'returning');
@@ -88,15 +104,24 @@ export function createFleetJourneys({ units, portals, now, canMove, canPoint, ge
   // ── Routes ──
 
   function keepRouted(unit: FleetUnit): void {
-    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute) return void giveUpPortals(unit);
+    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
+      return void giveUpPortals(unit);
     const saved = unit.route ? undefined : unit.savedReturn;
     if (saved && canMove(saved.route[saved.index].point, saved.route[saved.index].yaw, unit, false)) {
-      Object.assign(unit, { route: saved.route, routeIndex: saved.index, resumedAt: saved.index, cachedReturn: true, search: null, savedReturn: undefined });
+      Object.assign(unit, {
+        route: saved.route,
+        routeIndex: saved.index,
+        resumedAt: saved.index,
+        cachedReturn: true,
+        search: null,
+        savedReturn: undefined,
+      });
     }
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') dropSearch(unit);
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
-      if (unit.cachedReturn && unit.resumedAt !== unit.routeIndex) unit.savedReturn = { route: unit.route, index: unit.routeIndex };
+      if (unit.cachedReturn && unit.resumedAt !== unit.routeIndex)
+        unit.savedReturn = { route: unit.route, index: unit.routeIndex };
       unit.route = unit.search = null;
       unit.cachedReturn = unit.goalVersion = undefined;
       unit.blocked = 0;
@@ -168,7 +193,12 @@ export function createFleetJourneys({ units, portals, now, canMove, canPoint, ge
   function considerPortal(unit: FleetUnit): void {
     if (portals.length === 0 || unit.kind === 'patrol' || unit.used === 0 || now() < (unit.portalRetryAt ?? 0)) return;
     const { kind, home } = unit;
-    if (!units.some((other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone)) return;
+    if (
+      !units.some(
+        (other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone,
+      )
+    )
+      return;
     unit.portal = portals
       .filter((portal) => portal.kind === kind && portal.zone === home.zone)
       .sort((a, b) => planDistance(a.point, home.point) - planDistance(b.point, home.point))

@@ -90,7 +90,8 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
   const route: RoutePoint[] = [];
   for (const pose of poses) {
     const last = route.at(-1);
-    if (!last || planDistance(last.point, pose.point) >= SAME_M) route.push({ ...pose, limit: DRIVE.speedMs, driveDirection: 1 });
+    if (!last || planDistance(last.point, pose.point) >= SAME_M)
+      route.push({ ...pose, limit: DRIVE.speedMs, driveDirection: 1 });
     else if (route.length > 1) last.yaw = pose.yaw;
   }
   route[route.length - 1].limit = 0;
@@ -121,10 +122,13 @@ export function recordHistory(unit: FleetUnit, force = false): void {
   const last = history[history.length - 1];
   poseOf(actor, here);
   const isNew =
-    !last || planDistance(last.point, here.point) >= HISTORY.everyM || Math.abs(wrapAngle(last.yaw - here.yaw)) >= HISTORY.everyRad;
+    !last ||
+    planDistance(last.point, here.point) >= HISTORY.everyM ||
+    Math.abs(wrapAngle(last.yaw - here.yaw)) >= HISTORY.everyRad;
   if (!force && !isNew) return;
   history.push({ ...copyPose(here), train: baggageTrainState(actor) });
-  if (history.length > HISTORY.most) unit.history = history.filter((_, index) => index % 2 === 0 || index === history.length - 1);
+  if (history.length > HISTORY.most)
+    unit.history = history.filter((_, index) => index % 2 === 0 || index === history.length - 1);
 }
 
 /** The recorded way backwards, where it can be retraced. */
@@ -140,7 +144,10 @@ export function driveUnit(unit: FleetUnit, route: readonly RoutePoint[], dt: num
   const { object } = unit;
   poseOf(object, here);
   const wanted = Math.min(DRIVE.speedMs, speedToReach(route[unit.routeIndex], here.point));
-  const speed = Math.max(0, Math.min(unit.speed + DRIVE.accelerationMs2 * dt, Math.max(wanted, unit.speed - DRIVE.brakingMs2 * dt)));
+  const speed = Math.max(
+    0,
+    Math.min(unit.speed + DRIVE.accelerationMs2 * dt, Math.max(wanted, unit.speed - DRIVE.brakingMs2 * dt)),
+  );
   let left = ((unit.speed + speed) / 2) * dt;
   unit.speed = speed;
   while (unit.routeIndex < route.length) {
@@ -149,7 +156,8 @@ export function driveUnit(unit: FleetUnit, route: readonly RoutePoint[], dt: num
     const reaches = distance <= left + SAME_M;
     const { point, yaw } = reaches ? copyPose(goal, next) : poseBetween(here, goal, left / distance, next);
     const isAdmitted =
-      (!unit.cachedReturn || previewBaggageTrainPath(object, goal.train, point, yaw)) && canMove(point, yaw, unit, false);
+      (!unit.cachedReturn || previewBaggageTrainPath(object, goal.train, point, yaw)) &&
+      canMove(point, yaw, unit, false);
     if (!isAdmitted || !moveBaggageTrain(object, point, yaw)) {
       unit.speed = 0;
       unit.blocked += dt;

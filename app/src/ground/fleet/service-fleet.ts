@@ -70,7 +70,14 @@ export function createServiceFleet({
   const units = sites.bays.map(createUnit);
   const jobs = new Map<Object3D, FleetJob>();
   let now = 0;
-  const journeys = createFleetJourneys({ ...tests, units, portals: sites.portals, now: () => now, getObstacleVersion, isOccluded });
+  const journeys = createFleetJourneys({
+    ...tests,
+    units,
+    portals: sites.portals,
+    now: () => now,
+    getObstacleVersion,
+    isOccluded,
+  });
   const pose = newPose();
   const beacons = { enabled: true };
 
@@ -118,7 +125,10 @@ export function createServiceFleet({
 
   function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
     poseOf(unit.object, pose);
-    if (planDistance(pose.point, target.point) > ON_TARGET.m || Math.abs(wrapAngle(pose.yaw - target.yaw)) > ON_TARGET.rad) {
+    if (
+      planDistance(pose.point, target.point) > ON_TARGET.m ||
+      Math.abs(wrapAngle(pose.yaw - target.yaw)) > ON_TARGET.rad
+    ) {
       journeys.send(unit, target, 'inbound');
       return;
     }
@@ -175,7 +185,8 @@ export function createServiceFleet({
   function nextJob(): FleetJob | undefined {
     let first: FleetJob | undefined;
     for (const job of jobs.values()) {
-      if (!job.unit && !job.completed && job.priority < (first?.priority ?? Infinity) && nearestFreeUnit(job)) first = job;
+      if (!job.unit && !job.completed && job.priority < (first?.priority ?? Infinity) && nearestFreeUnit(job))
+        first = job;
     }
     return first;
   }
@@ -231,7 +242,8 @@ export function createServiceFleet({
       if (unit.reference !== aircraft || !profile || isWaiting(unit)) continue;
       if (kind === 'baggage' && serviceClearance(actor, kind, aircraft, profile) < CLEAR_M) return false;
       if (kind !== 'fuel') continue;
-      if (distanceToAircraft(poseOf(actor, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front < CLEAR_M) return false;
+      if (distanceToAircraft(poseOf(actor, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front < CLEAR_M)
+        return false;
     }
     return true;
   }

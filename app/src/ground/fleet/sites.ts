@@ -84,16 +84,12 @@ const isApart = (box: OrientedBox, others: readonly OrientedBox[]) =>
   !others.some((other) => orientedBoxesOverlap(box, other));
 
 function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest) {
-  const supports: OrientedBox[] = [];
   const portals: FleetPortal[] = [];
   for (const bridge of data.bridges) {
     const gate = gates.find(({ id }) => id === bridge.gate_id);
     if (!gate) continue;
     const points = bridgePointsOrdered(data, bridge);
     for (const [index, b] of points.entries()) {
-      if (!supports.some(({ center }) => planDistance(center, b) < SUPPORT.sameM)) {
-        supports.push(writeBox(newBox(), b, 0, SUPPORT.halfM, SUPPORT.halfM));
-      }
       const a = points[index - 1];
       for (const kind of a ? WORKING_KINDS : []) {
         const { rear, front } = SERVICE_KINDS[kind];
@@ -104,7 +100,20 @@ function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite:
       }
     }
   }
-  return { supports, portals };
+  return {
+    supports: bridgeSupports(data.bridges.filter(({ gate_id }) => gates.some(({ id }) => id === gate_id))),
+    portals,
+  };
+}
+
+/** A column at every point of the bridges. */
+export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): OrientedBox[] {
+  const supports: OrientedBox[] = [];
+  for (const point of bridges.flatMap(({ points }) => points)) {
+    if (supports.some(({ center }) => planDistance(center, point) < SUPPORT.sameM)) continue;
+    supports.push(writeBox(newBox(), point, 0, SUPPORT.halfM, SUPPORT.halfM));
+  }
+  return supports;
 }
 
 /** Where the patrol car of an airport without a fleet stands: on a service road near the gates. */

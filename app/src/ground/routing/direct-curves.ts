@@ -18,7 +18,13 @@ const probe = newPose();
  * The poses after `from` on a bend, a straight and a bend that end exactly on `to`, all in one gear (1 forwards, −1
  * backwards). Null when no such way is free, or none is as short as `longestM`.
  */
-export function driveDirectly(from: GroundPose, to: GroundPose, gear: number, longestM: number, canMove: MoveTest): GroundPose[] | null {
+export function driveDirectly(
+  from: GroundPose,
+  to: GroundPose,
+  gear: number,
+  longestM: number,
+  canMove: MoveTest,
+): GroundPose[] | null {
   for (const first of SIDES) {
     for (const last of SIDES) {
       const legs = legsBetween(from, to, gear, first, last);
@@ -26,7 +32,9 @@ export function driveDirectly(from: GroundPose, to: GroundPose, gear: number, lo
       // Most ways fail, and do so at a glance.
       if (!everyPose(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];
-      if (everyPose(from, legs, POSE_STEP_M, (pose) => poses.push(copyPose(pose)) > 0 && canMove(pose.point, pose.yaw))) {
+      if (
+        everyPose(from, legs, POSE_STEP_M, (pose) => poses.push(copyPose(pose)) > 0 && canMove(pose.point, pose.yaw))
+      ) {
         return [...poses.slice(0, -1), copyPose(to)];
       }
     }
@@ -51,7 +59,12 @@ function legsBetween(from: GroundPose, to: GroundPose, gear: number, first: numb
   ];
 }
 
-function everyPose(from: GroundPose, legs: readonly Leg[], stepM: number, passes: (pose: GroundPose) => boolean): boolean {
+function everyPose(
+  from: GroundPose,
+  legs: readonly Leg[],
+  stepM: number,
+  passes: (pose: GroundPose) => boolean,
+): boolean {
   let start = from;
   for (const { length, turn } of legs) {
     const steps = Math.ceil(Math.abs(length) / stepM);

@@ -66,7 +66,8 @@ export function createDispatchRouting({
   function clearanceOf(kind: DispatchRole): (point: PlanPoint) => number {
     const { leaves } = WAYS[way];
     const depth = leaves === 'anyhow' ? undefined : depthInLane(reference, profile, refuge!, leaves !== 'beside');
-    return (point) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind] - LANE.weight * (depth?.(point) ?? 0);
+    return (point) =>
+      distanceToAircraft(point, reference, profile) - EXTENT_M[kind] - LANE.weight * (depth?.(point) ?? 0);
   }
 
   function startSearch(kind: DispatchRole): PathSearch {
@@ -130,7 +131,12 @@ export function createDispatchRouting({
 }
 
 /** How far a point is from leaving the lane ahead of an aircraft: past its tail, or to the side of the refuge. */
-function depthInLane(reference: AircraftReference, { length, span }: AircraftExtent, refuge: PlanPoint, pastTail: boolean) {
+function depthInLane(
+  reference: AircraftReference,
+  { length, span }: AircraftExtent,
+  refuge: PlanPoint,
+  pastTail: boolean,
+) {
   const aircraft = referencePose(reference);
   if (!aircraft) return undefined;
   const [x, z] = aircraft.point;

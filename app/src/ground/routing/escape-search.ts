@@ -27,13 +27,21 @@ export type EscapeSearchOptions = {
   clock?: Clock;
 };
 
-type Node = { point: PlanPoint; key: number; cost: number; parent: Node | null };
+type Node = {
+  point: PlanPoint;
+  key: number;
+  cost: number;
+  parent: Node | null /** Which of the strides is to be tried from it. */;
+  stride?: number;
+};
 
 const STRIDES_M = [2, 1, 0.5];
 const CELL_M = 0.5;
 const POINTS_A_STRIDE = 6;
 const CLEAR_M = 104;
 const GREED = 1.6;
+/** Shorter strides wait until detours this long have been tried: they would comb every dead end by half metres. */
+const SHORTER_STRIDE_M = 150;
 
 /** A way on foot that leads far enough from an aircraft: A* on a fine lattice. */
 export function createEscapeSearch({
@@ -52,7 +60,10 @@ export function createEscapeSearch({
 
   function queue(node: Node): void {
     bestCosts.set(node.key, node.cost);
-    open.add(node.cost + GREED * Math.max(0, CLEAR_M - clearance(node.point)), node);
+    open.add(
+      node.cost + (node.stride ?? 0) * SHORTER_STRIDE_M + GREED * Math.max(0, CLEAR_M - clearance(node.point)),
+      node,
+    );
   }
 
   function iterate(): undefined {
@@ -61,7 +72,8 @@ export function createEscapeSearch({
     if (node.cost !== bestCosts.get(node.key)) return;
     search.expanded++;
     if (clearance(node.point) < CLEAR_M) {
-      for (const stride of STRIDES_M) if (expand(node, stride)) break;
+      const { stride = 0 } = node;
+      if (!expand(node, STRIDES_M[stride]) && stride + 1 < STRIDES_M.length) queue({ ...node, stride: stride + 1 });
       return;
     }
     const path = chainTo(node).map((passed) => copyPose({ point: passed.point, yaw: 0 }));

@@ -5,6 +5,8 @@ import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { copyPose, headingTo, offsetPose, planDistance, poseBetween } from '../vehicles/motion';
+import { driveDirectly } from './direct-curves';
+import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
   type Clock,
   chainTo,
@@ -18,8 +20,6 @@ import {
   pageClock,
   SEARCH_RADIUS_M,
 } from './search';
-import { driveDirectly } from './direct-curves';
-import { createRouteGuide, type RouteGuide } from './route-guide';
 import { createSteeringSearch, type SteeringSearch } from './steering-search';
 
 export type FleetRouteSearch = PathSearch & {

@@ -15,6 +15,8 @@ export type PavementMap = {
   pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin?: number): boolean;
   /** A box with all that is inside it. */
   rectangle(box: OrientedBox): boolean;
+  /** No wall of a building passes through the box. */
+  isClearOfWalls(box: OrientedBox): boolean;
 };
 
 export type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'roads' | 'stands'>> & {
@@ -81,7 +83,10 @@ export function createPavementMap(data: PavementData): PavementMap {
     }
     return cells
       .under(boundsOf(rings[0], SEAM_HALF_M))
-      .map((cell): [Cell, Patch] => [cell, { edges: passing.get(cell) ?? [], hasProbe: pointInPolygonSet([rings], ...cell.probe) }])
+      .map((cell): [Cell, Patch] => [
+        cell,
+        { edges: passing.get(cell) ?? [], hasProbe: pointInPolygonSet([rings], ...cell.probe) },
+      ])
       .filter(([, { edges, hasProbe }]) => hasProbe || edges.length > 0);
   }
 
@@ -132,7 +137,7 @@ export function createPavementMap(data: PavementData): PavementMap {
   }
 
   const sample: [number, number] = [0, 0];
-  function rectangle(box: OrientedBox): boolean {
+  function isClearOfWalls(box: OrientedBox): boolean {
     const { center } = box;
     const reachX = reachAlong(box, 1, 0);
     const reachZ = reachAlong(box, 0, 1);
@@ -143,6 +148,11 @@ export function createPavementMap(data: PavementData): PavementMap {
         for (const { edges } of cell.buildings) if (anyEnters(edges, box)) return false;
       }
     }
+    return true;
+  }
+
+  function rectangle(box: OrientedBox): boolean {
+    if (!isClearOfWalls(box)) return false;
     // A box wholly inside a building fails here.
     const steps = Math.max(1, Math.ceil(box.half[0]));
     for (let step = 0; step <= steps; step++) {
@@ -154,7 +164,7 @@ export function createPavementMap(data: PavementData): PavementMap {
     return true;
   }
 
-  return { available, point: (point) => isPaved(point[0], point[1]), pose, rectangle };
+  return { available, point: (point) => isPaved(point[0], point[1]), pose, rectangle, isClearOfWalls };
 }
 
 /** Taoyuan's stand lines are drawn as strips of concrete with mitred corners. */

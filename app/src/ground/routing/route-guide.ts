@@ -19,7 +19,11 @@ const BEYOND_ORIGIN_M = 60;
 /** Nothing is impassable, so that every place has a distance; a narrow gap is better than none. */
 const TOLL = { blocked: 25, besideBlocked: 2 };
 
-export function createRouteGuide(origin: PlanPoint, goal: PlanPoint, canPoint: (point: PlanPoint) => boolean): RouteGuide {
+export function createRouteGuide(
+  origin: PlanPoint,
+  goal: PlanPoint,
+  canPoint: (point: PlanPoint) => boolean,
+): RouteGuide {
   const bounds = boundsOf([origin, goal], AROUND_M);
   const open = createCostQueue<Cell>();
   const costs = new Map<number, number>();
@@ -50,7 +54,8 @@ export function createRouteGuide(origin: PlanPoint, goal: PlanPoint, canPoint: (
     for (const [right, down] of NEIGHBOURS) {
       const next = cost + toll * CELL_M * (right && down ? Math.SQRT2 : 1);
       if (next >= (costs.get(latticeKey(column + right, row + down)) ?? Infinity)) continue;
-      if (boundsMeet(bounds, goal[0] + (column + right) * CELL_M, goal[1] + (row + down) * CELL_M)) queue(column + right, row + down, next);
+      if (boundsMeet(bounds, goal[0] + (column + right) * CELL_M, goal[1] + (row + down) * CELL_M))
+        queue(column + right, row + down, next);
     }
   }
 

@@ -106,7 +106,10 @@ export function createSteeringSearch({
       ? planDistance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
       : Math.max(0, GOAL.clearM - clearance(node.point));
     bestCosts.set(node.key, node.cost);
-    open.add(node.cost + (guidance ? GUIDED_COST.greed * guidance.distanceFrom(node.point) : COST.greed * estimate), node);
+    open.add(
+      node.cost + (guidance ? GUIDED_COST.greed * guidance.distanceFrom(node.point) : COST.greed * estimate),
+      node,
+    );
   }
 
   function iterate(): undefined {

@@ -80,5 +80,7 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
 export function isOwnedBy({ userData: { boardingKey, flightId } }: Object3D, owner: string): boolean {
   const id: string | undefined = boardingKey ?? flightId;
   const prefix = boardingKey === undefined ? 'flight:' : 'parked:';
-  return id !== undefined && owner.length === prefix.length + id.length && owner.startsWith(prefix) && owner.endsWith(id);
+  return (
+    id !== undefined && owner.length === prefix.length + id.length && owner.startsWith(prefix) && owner.endsWith(id)
+  );
 }

@@ -11,8 +11,20 @@ import { copyPose, newPose, planDistance, poseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
 import { retreatTug, serveCrewMember, serveTug, showTowBar, towPoseAt } from './nose-crew';
 import { awaitDispatch, dismissSides, dispatchOptionsFor, followDispatch } from './pushback-dispatch';
-import { type AircraftServiceEntry, type Apron, createServiceEntry, SERVICE_ROLES, withdrawServiceActor } from './service-entries';
-import { isSameServiceFlight, ownerTagsOf, type ServicedAircraft, serviceKeyOf, serviceRowOf } from './serviced-aircraft';
+import {
+  type AircraftServiceEntry,
+  type Apron,
+  createServiceEntry,
+  SERVICE_ROLES,
+  withdrawServiceActor,
+} from './service-entries';
+import {
+  isSameServiceFlight,
+  ownerTagsOf,
+  type ServicedAircraft,
+  serviceKeyOf,
+  serviceRowOf,
+} from './serviced-aircraft';
 import { serveSides } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
@@ -71,6 +83,7 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
     byModel.set(object, entry);
     layer.add(entry.root);
     if (hasJumped(entry, object)) restart(entry);
+    for (const record of apron.retirement.records) if (record.reference === entry.aircraft) record.reference = object;
     entry.aircraft = object;
     entry.profile = object.userData.profile;
     entry.owner = ownerTagsOf(aircraft);
@@ -163,7 +176,9 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
     const hasWing = followDispatch(apron, entry, 'wing', dispatch, time);
     flags.serviceCrewReady = hasMarshal && hasWing;
     flags.dispatchServiceClear =
-      flags.serviceCrewReady && isServiceAreaClear(entry) && (dispatch.actors.tug?.retiring ? isTugWithdrawn(entry) : hasTug);
+      flags.serviceCrewReady &&
+      isServiceAreaClear(entry) &&
+      (dispatch.actors.tug?.retiring ? isTugWithdrawn(entry) : hasTug);
     showTowBar(entry, dispatch.coupled);
   }
 

@@ -4,7 +4,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
 import { createServiceFleet } from '../fleet/service-fleet';
 import { createServicePool, type ServicePool } from '../fleet/service-pool';
-import { type FleetSites, planFleetSites, type WorkingKind } from '../fleet/sites';
+import { bridgeSupports, type FleetSites, planFleetSites, type WorkingKind } from '../fleet/sites';
 import { createWithdrawalManager } from '../fleet/withdrawal';
 import { createPavementMap } from '../routing/pavement-map';
 import { type Clock, createTurns, FRAME_ITERATIONS } from '../routing/search';
@@ -59,11 +59,13 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   // ── Who is in the way ──
 
-  const isLeaving = (object: Object3D) => object.parent === retirement.root || object.parent === shuttles.retirement.root;
+  const isLeaving = (object: Object3D) =>
+    object.parent === retirement.root || object.parent === shuttles.retirement.root;
   const isPresent = (object: Object3D): boolean => object.visible || isLeaving(object);
   const canPlace = createPlacementTest({
     pavement,
-    supports: sites?.supports ?? null,
+    supports: sites?.supports ?? bridgeSupports(data.bridges),
+    coarse: !sites,
     aircraft: grounded,
     actors: actors.all,
     isPresent,
@@ -93,7 +95,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   const present = () => actors.all.filter(({ object }) => isPresent(object));
-  const otherActors = () => present().filter(({ kind }) => kind !== 'bus' && kind !== 'stairs').map(footprintOf);
+  const otherActors = () =>
+    present()
+      .filter(({ kind }) => kind !== 'bus' && kind !== 'stairs')
+      .map(footprintOf);
 
   // ── Who works ──
 
@@ -107,13 +112,28 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   });
   const fleet = sites && createFleet(sites);
   const pool = (kind: WorkingKind) =>
-    createServicePool({ parent: layer, createModel, modelName: SERVICE_KINDS[kind].model, kind, capacity: POOL_SIZES[kind] });
+    createServicePool({
+      parent: layer,
+      createModel,
+      modelName: SERVICE_KINDS[kind].model,
+      kind,
+      capacity: POOL_SIZES[kind],
+    });
   const vehiclePools = fleet ? null : { fuel: pool('fuel'), baggage: pool('baggage'), tug: pool('tug') };
-  const crew = createCrewPool(fleet ? CREW_A_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew);
+  const crew = createCrewPool(
+    fleet ? CREW_A_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew,
+  );
   const patrol: Pick<PatrolCar, 'car' | 'update' | 'dispose'> = fleet
     ? { car: fleet.units.find(({ kind }) => kind === 'patrol')?.object ?? null, update() {}, dispose() {} }
     : createPatrolCar({ data, group, camera, createModel, pavement, isLightingEnabled });
-  const shuttles = createApronShuttles({ ...options, group: layer, pavement, createModel, canMoveExternal: canPlace, otherActors });
+  const shuttles = createApronShuttles({
+    ...options,
+    group: layer,
+    pavement,
+    createModel,
+    canMoveExternal: canPlace,
+    otherActors,
+  });
   const apron: Apron = { pavement, canPlace, actors, fleet, vehiclePools, crew, retirement, getObstacleVersion, clock };
   const servicing = createAircraftServicing({ apron, layer, camera, shuttleRetirement: shuttles.retirement });
   const { entries } = servicing;
@@ -128,7 +148,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       sites: bays,
       createModel,
       getObstacleVersion,
-      canMove: (point, yaw, { kind, actor, reference }, strict) => canPlace(point, yaw, kind, actor, reference, strict ? STRICT : undefined),
+      canMove: (point, yaw, { kind, actor, reference }, strict) =>
+        canPlace(point, yaw, kind, actor, reference, strict ? STRICT : undefined),
       canPoint(point, { kind, actor, reference }) {
         asPoint.aircraftKind = kind;
         return canPlace(point, 0, 'marshal', actor, reference, asPoint);
@@ -145,7 +166,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   const served = { [Symbol.iterator]: () => entries.values() };
   const nextDispatch = createTurns<AircraftServiceEntry>(({ dispatchRouting }) => isPending(dispatchRouting));
-  const nextExit = createTurns<AircraftServiceEntry>(({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search));
+  const nextExit = createTurns<AircraftServiceEntry>(
+    ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
+  );
   const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
   const forFleet = { now: 0, routingBudget: 0, lighting: true };
   let lastTime: number | undefined;
@@ -185,7 +208,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       if (plan) servicing.serve(aircraft, plan, time);
     }
     servicing.windDown(time);
-    for (const { tug, root } of entries.values()) if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
+    for (const { tug, root } of entries.values())
+      if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
     fleet?.update(dt, forFleet);
   }
 

@@ -35,8 +35,10 @@ export type PlacementTest = (
 
 export type PlacementTestOptions = {
   pavement: PavementMap;
-  /** The columns of the bridges. Null without a fleet: an aircraft is then a rectangle, and an actor's own no obstacle. */
-  supports: readonly OrientedBox[] | null;
+  /** The columns of the bridges. */
+  supports: readonly OrientedBox[];
+  /** With pools an aircraft is a rectangle, and an actor's own is no obstacle. */
+  coarse?: boolean;
   /** Those of this frame that are on or near the ground. */
   aircraft: readonly ServicedAircraft[];
   actors: readonly Actor[];
@@ -54,7 +56,15 @@ const NEIGHBOUR_M = 40;
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
 
 /** The one test that every vehicle and person of the apron passes before a move. It is asked thousands of times a route. */
-export function createPlacementTest({ pavement, supports, aircraft: everyone, actors, isPresent, leaving }: PlacementTestOptions): PlacementTest {
+export function createPlacementTest({
+  pavement,
+  supports,
+  coarse = false,
+  aircraft: everyone,
+  actors,
+  isPresent,
+  leaving,
+}: PlacementTestOptions): PlacementTest {
   const outline = newBox();
   const units = newTrainBoxes();
   const here = newPose();
@@ -62,14 +72,19 @@ export function createPlacementTest({ pavement, supports, aircraft: everyone, ac
   const standing = newTrainBoxes();
   const clearance = { own: false, moving: false };
 
-  function isClearOfAircraft(box: OrientedBox, kind: ServiceVehicleKind, actor: Object3D | null, served: Object3D | null): boolean {
+  function isClearOfAircraft(
+    box: OrientedBox,
+    kind: ServiceVehicleKind,
+    actor: Object3D | null,
+    served: Object3D | null,
+  ): boolean {
     for (const aircraft of everyone) {
       const { object } = aircraft;
       if (isBeyond(box, object.position.x, object.position.z, REACH_M.aircraft)) continue;
       clearance.own = object === served;
-      if (clearance.own && !supports) continue;
+      if (clearance.own && coarse) continue;
       const moves = groundSpeedOf(aircraft) > MOVING_KMH;
-      clearance.moving = !clearance.own && (!supports || moves);
+      clearance.moving = !clearance.own && (coarse || moves);
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
       // An aircraft that came to stand over an actor would hold it for hours: the actor may leave as best it can.
       if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object)) return false;
@@ -84,8 +99,18 @@ export function createPlacementTest({ pavement, supports, aircraft: everyone, ac
     // As wide as a search would take it, so that no search ends where it begins.
     const margin = kind === 'baggage' ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M;
     const boxes = baggageTrainOf(actor) ? serviceBoxesOf(actor, kind, USUAL_MARGIN_M, standing) : [];
-    if (clearance.moving && !serviceClearOfAircraft(serviceFootprint(point, yaw, kind, margin, stance), kind, aircraft, clearance)) return true;
-    if (boxes.length === 0) return !serviceClearOfAircraft(serviceFootprint(point, yaw, kind, USUAL_MARGIN_M, stance), kind, aircraft, clearance);
+    if (
+      clearance.moving &&
+      !serviceClearOfAircraft(serviceFootprint(point, yaw, kind, margin, stance), kind, aircraft, clearance)
+    )
+      return true;
+    if (boxes.length === 0)
+      return !serviceClearOfAircraft(
+        serviceFootprint(point, yaw, kind, USUAL_MARGIN_M, stance),
+        kind,
+        aircraft,
+        clearance,
+      );
     return boxes.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
   }
 
@@ -99,17 +124,26 @@ export function createPlacementTest({ pavement, supports, aircraft: everyone, ac
     return true;
   }
 
-  function isClear(box: OrientedBox, kind: ServiceVehicleKind, actor: Object3D | null, served: Object3D | null, options: PlacementOptions) {
+  function isClear(
+    box: OrientedBox,
+    kind: ServiceVehicleKind,
+    actor: Object3D | null,
+    served: Object3D | null,
+    options: PlacementOptions,
+  ) {
     if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served)) return false;
-    if (supports) {
-      for (const support of supports) {
-        if (!isBeyond(box, support.center[0], support.center[1], REACH_M.support) && orientedBoxesOverlap(box, support)) return false;
-      }
+    for (const support of supports) {
+      if (!isBeyond(box, support.center[0], support.center[1], REACH_M.support) && orientedBoxesOverlap(box, support))
+        return false;
     }
     return isClearOfActors(box, actor, options.exclude);
   }
 
-  function isBeingLeft({ position }: Object3D, actor: Object3D | null, { nearbyWithdrawal, exclude }: PlacementOptions) {
+  function isBeingLeft(
+    { position }: Object3D,
+    actor: Object3D | null,
+    { nearbyWithdrawal, exclude }: PlacementOptions,
+  ) {
     for (const { object, person, reference } of leaving()) {
       if (object === actor || exclude?.includes(object) || (nearbyWithdrawal === 'crew' && !person)) continue;
       const left = referencePose(reference)?.point;
@@ -134,7 +168,11 @@ export function createPlacementTest({ pavement, supports, aircraft: everyone, ac
     }
     serviceFootprint(point, yaw, kind, strict && isTrain ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M, outline);
     const paving = strict ? (isTrain ? STRICT_MARGIN_M.trainPaving : STRICT_MARGIN_M.paving) : 0;
-    return isClear(outline, kind, actor, aircraft, options) && pavement.pose(point, yaw, kind, paving);
+    if (!isClear(outline, kind, actor, aircraft, options) || !pavement.pose(point, yaw, kind, paving)) return false;
+    // The samples of a pose miss the corner of a wall, and of a person only the middle is asked.
+    return (
+      options.aircraftKind !== undefined || pavement.isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline))
+    );
   };
 }
 

@@ -1,6 +1,5 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { serviceFootprint } from '../routing/boxes';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import {
   copyPose,
@@ -58,7 +57,8 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
 /** The straightest way to couple for which there is room to drive up, if only a little; else the widest that is free. */
 export function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
   const poses = COUPLING_TURNS.map((turn) => followTowPose(null, anchor.point, anchor.yaw + turn, TOW_BAR_M));
-  const withRoom = (way: number) => poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, way * metres))));
+  const withRoom = (way: number) =>
+    poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, way * metres))));
   return withRoom(1) ?? withRoom(-1) ?? withRoom(1 / 3) ?? poses.findLast(canStand) ?? null;
 }
 
@@ -75,14 +75,18 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, wanted: bool
   entry.tugPose = pose;
   entry.tug.motion = null;
   const appears = !apron.fleet && !tug.visible;
-  tug.visible = appears ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) : isGranted(apron, entry, 'tug', pose);
+  tug.visible = appears
+    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft)
+    : isGranted(apron, entry, 'tug', pose);
   placeAt(tug, pose);
   showTowBar(entry, true);
   return tug.visible;
 }
 
 const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) =>
-  chooseCoupling(copyPose(noseOf(entry)), ({ point, yaw }) => apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT));
+  chooseCoupling(copyPose(noseOf(entry)), ({ point, yaw }) =>
+    apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
+  );
 
 /** A tug from a pool first draws away from the nose along a lane. */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
@@ -98,7 +102,14 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
 }
 
 /** Whether a member of the crew is where the plan wants one, or is not wanted. */
-export function serveCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRole, plan: ServicePlan, time: number, dt: number): boolean {
+export function serveCrewMember(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  role: CrewRole,
+  plan: ServicePlan,
+  time: number,
+  dt: number,
+): boolean {
   const { layout } = plan;
   if (!plan.marshal || (layout && role === 'wing')) {
     withdrawServiceActor(apron, entry, role);
@@ -113,7 +124,6 @@ export function serveCrewMember(apron: Apron, entry: AircraftServiceEntry, role:
     const aircraft = layout ? writePose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);
     stepCrewWalk(figure.visible ? slot.motion : null, post.point, post.yaw, dt, walk);
-    if (!figure.visible && !apron.pavement.rectangle(serviceFootprint(post.point, 0, role, 0))) continue;
     if (apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft, figure.visible ? undefined : CREW_APPEARS)) {
       const motion = copyPose(walk, (slot.motion ??= newCrewMotion())) as typeof walk;
       motion.speed = walk.speed;

@@ -25,8 +25,13 @@ const STANDS_BY = { signal: 'hold', walkingSpeed: 0 } as const;
 const pose = newPose();
 
 /** The ways on which the three leave an aircraft whose push has ended at `reference`, once they are known. */
-export function dispatchOptionsFor(apron: Apron, entry: AircraftServiceEntry, reference: GroundPose): PendingDispatchOptions {
-  if (entry.dispatchRouting?.failed && entry.dispatchVersion !== apron.getObstacleVersion()) entry.dispatchRouting = null;
+export function dispatchOptionsFor(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  reference: GroundPose,
+): PendingDispatchOptions {
+  if (entry.dispatchRouting?.failed && entry.dispatchVersion !== apron.getObstacleVersion())
+    entry.dispatchRouting = null;
   if (!entry.dispatchRouting) {
     const [tug, marshal, wing] = DISPATCH_ROLES.map((role) => entry[role].object);
     if (!tug?.visible || !marshal?.visible || !wing?.visible) return { pending: true };
@@ -38,7 +43,8 @@ export function dispatchOptionsFor(apron: Apron, entry: AircraftServiceEntry, re
       reference: copyPose(reference),
       profile: entry.profile,
       refuge: entry.standPose.point,
-      canMove: (point, yaw, kind, earlier) => apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, tests[earlier.length]),
+      canMove: (point, yaw, kind, earlier) =>
+        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, tests[earlier.length]),
       clock: apron.clock,
     });
   }
@@ -55,10 +61,14 @@ export function awaitDispatch(apron: Apron, entry: AircraftServiceEntry, time: n
     if (figure?.visible) animateCrewFigure(figure, STANDS_BY, time);
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
-  if (tug?.visible) isGranted(apron, entry, 'tug', poseOf(tug, pose)); // keeps its job
+  if (tug?.visible)
+    isGranted(apron, entry, 'tug', poseOf(tug, pose)); // keeps its job
   else if (tug && !entry.dispatchRouting) {
     const coupled = towPoseAt(entry, entry.ownerPose);
-    if (isGranted(apron, entry, 'tug', coupled) && apron.canPlace(coupled.point, coupled.yaw, 'tug', tug, entry.aircraft)) {
+    if (
+      isGranted(apron, entry, 'tug', coupled) &&
+      apron.canPlace(coupled.point, coupled.yaw, 'tug', tug, entry.aircraft)
+    ) {
       entry.tugPose = coupled;
       tug.visible = true;
       placeAt(tug, coupled);
@@ -78,7 +88,13 @@ function summon(apron: Apron, entry: AircraftServiceEntry, role: CrewRole): void
 }
 
 /** Puts one of the three where the dispatch has it. False while it cannot be there. */
-export function followDispatch(apron: Apron, entry: AircraftServiceEntry, role: DispatchRole, dispatch: GroundDispatchState, time: number): boolean {
+export function followDispatch(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  role: DispatchRole,
+  dispatch: GroundDispatchState,
+  time: number,
+): boolean {
   const actor = dispatch.actors[role];
   if (actor) entry[role].exitRoute = actor.exitRoute as GroundPose[] | undefined;
   if (!actor || actor.retiring) {

@@ -105,8 +105,8 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     tug: { ...slot('tug'), fits: false },
     fuel: { ...slot('fuel'), fits: false },
     baggage: { ...slot('baggage'), fits: false },
-    marshal: { ...slot("marshal"), spot: 0 },
-    wing: { ...slot("wing"), spot: 0 },
+    marshal: { ...slot('marshal'), spot: 0 },
+    wing: { ...slot('wing'), spot: 0 },
     tugPose: null,
     placementKey: undefined,
     placementAt: -Infinity,
@@ -137,7 +137,12 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 const asked: Partial<FleetRequest> = {};
 
 /** Whether the vehicle is there to work at the pose: at once with pools, else when the fleet's has driven there. */
-export function isGranted({ fleet }: Apron, entry: AircraftServiceEntry, kind: WorkingKind, target: GroundPose): boolean {
+export function isGranted(
+  { fleet }: Apron,
+  entry: AircraftServiceEntry,
+  kind: WorkingKind,
+  target: GroundPose,
+): boolean {
   if (!fleet) return true;
   asked.key = entry.key;
   asked.kind = kind;

@@ -25,11 +25,16 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     (icao === 'RCSS' ? row.terminal !== 'T1' : isDomesticFlight(row)) ? 'domestic' : 'international';
 
   /** Where the middle of this aircraft would be on the nearest stand that suits it. */
-  function nearestServiceStand(object: Object3D, { length, span }: AircraftProfile, row: ScheduleRow): PlanPoint | undefined {
+  function nearestServiceStand(
+    object: Object3D,
+    { length, span }: AircraftProfile,
+    row: ScheduleRow,
+  ): PlanPoint | undefined {
     const { point } = poseOf(object);
     let nearest: PlanPoint | undefined;
     for (const { max_span = Infinity, max_length = Infinity, route_types, center, stand_heading: u } of stands) {
-      if (span > max_span || length > max_length || (row.terminal && route_types?.includes(routeOf(row)) === false)) continue;
+      if (span > max_span || length > max_length || (row.terminal && route_types?.includes(routeOf(row)) === false))
+        continue;
       const middle: PlanPoint = [center[0] - u![0] * NOSE_WHEEL * length, center[1] - u![1] * NOSE_WHEEL * length];
       if (!nearest || planDistance(middle, point) < planDistance(nearest, point)) nearest = middle;
     }
@@ -39,7 +44,8 @@ export function createServicePlans(icao: string | undefined, features: readonly 
   function planOfReported(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
     const { object, renderState, arrivalPlan, arrivalCandidate, serviceGate } = aircraft;
     if (renderState?.inferredArrival) return arrivalPlan ? arrivingServicePlan(arrivalPlan, time) : null;
-    const stand = arrivalCandidate?.gate?.stand ?? serviceGate?.stand ?? nearestServiceStand(object, object.userData.profile, row);
+    const stand =
+      arrivalCandidate?.gate?.stand ?? serviceGate?.stand ?? nearestServiceStand(object, object.userData.profile, row);
     if (!stand || planDistance(stand, poseOf(object).point) > STANDS.withinM) return null;
     const seconds = plannedTimeOf(row) - time;
     return row.kind === 'departure' ? turnaroundPhase(seconds) : arrivedServicePlan(seconds);
@@ -49,7 +55,8 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const { object, renderState } = aircraft;
     if (!object.userData.profile || !standsOnGround(aircraft)) return null;
     if (aircraft.flight) return aircraft.groundPlan ?? null;
-    if (renderState?.groundDispatch) return { phase: renderState.phase ?? '', groundDispatch: renderState.groundDispatch };
+    if (renderState?.groundDispatch)
+      return { phase: renderState.phase ?? '', groundDispatch: renderState.groundDispatch };
     const row = serviceRowOf(aircraft);
     if (!row || renderState?.modelLanding) return null;
     if (!renderState?.inferredArrival && groundSpeedOf(aircraft) > STANDS.slowerThanKmh) return null;

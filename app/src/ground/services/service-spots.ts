@@ -42,7 +42,8 @@ export function clearOfEnginesOffset(profile: AircraftProfile): number {
 function listSpots(profile: AircraftProfile): ServiceSpots {
   const { length, span, width } = profile;
   const family = aircraftFamilyOfProfile(profile);
-  const crossed = (aheads: number[], rights: number[]) => rights.flatMap((right) => aheads.map((ahead) => [ahead, right] as const));
+  const crossed = (aheads: number[], rights: number[]) =>
+    rights.flatMap((right) => aheads.map((ahead) => [ahead, right] as const));
   const beforeNose = length / 2 + BEFORE_NOSE_M;
   const walkerOut = span / 2 + BESIDE_M.wingTipOnFoot;
   const truckOut = span / 2 + BESIDE_M.wingTip;
@@ -59,11 +60,11 @@ function listSpots(profile: AircraftProfile): ServiceSpots {
     fleet: {
       fuel: crossed([-0.05 * length, 0.18 * length, -0.25 * length], [truckOut, -truckOut, underWing]),
       baggage: [
-...crossed([frontHold, 0.2 * length], [trainOut, -trainOut]),
-// A train cannot pass under a low wing: then it stops behind it, or beside its tip.
-...crossed([behindWing], [trainOut, -trainOut]),
-...crossed([0], [truckOut, -truckOut]),
-],
+        ...crossed([frontHold, 0.2 * length], [trainOut, -trainOut]),
+        // A train cannot pass under a low wing: then it stops behind it, or beside its tip.
+        ...crossed([behindWing], [trainOut, -trainOut]),
+        ...crossed([0], [truckOut, -truckOut]),
+      ],
     },
   };
 }

@@ -68,7 +68,8 @@ export const groundSpeedOf = ({ groundPlan, renderState, speed_kmh }: ServicedAi
 export const ownerTagsOf = ({ flight, id = '' }: ServicedAircraft): OwnerTags =>
   flight ? { boardingKey: flight.key ?? '' } : { flightId: id };
 
-export const serviceKeyOf = ({ flight, id }: ServicedAircraft): string => (flight ? `parked:${flight.key}` : `observed:${id}`);
+export const serviceKeyOf = ({ flight, id }: ServicedAircraft): string =>
+  flight ? `parked:${flight.key}` : `observed:${id}`;
 
 /** In which call a flight was last kept: a set that never has to be emptied. */
 const keptIn = new Map<string, number>();

@@ -5,7 +5,15 @@ import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { boxPoint, serviceFootprint } from '../routing/boxes';
 import { createSteeringSearch } from '../routing/steering-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
-import { clampStep, type LaneMotion, LONGEST_STEP_S, newPose, offsetPose, placeAt, stepServiceLane } from '../vehicles/motion';
+import {
+  clampStep,
+  type LaneMotion,
+  LONGEST_STEP_S,
+  newPose,
+  offsetPose,
+  placeAt,
+  stepServiceLane,
+} from '../vehicles/motion';
 import type { PlacementOptions } from './move-test';
 import {
   type AircraftServiceEntry,
@@ -39,14 +47,17 @@ const laneStart = newPose();
 
 function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: WorkingKind): boolean {
   const box = serviceFootprint(point, yaw, kind, 0);
-  return [-1, 0, 1].every((along) => pavement.point(boxPoint(box, along, -1)) && pavement.point(boxPoint(box, along, 1)));
+  return [-1, 0, 1].every(
+    (along) => pavement.point(boxPoint(box, along, -1)) && pavement.point(boxPoint(box, along, 1)),
+  );
 }
 
 /** At the spot or somewhat behind it. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
   const vehicle = entry[kind].object!;
   const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
-    (tried) => isOnPaving(apron, tried, kind) && apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS),
+    (tried) =>
+      isOnPaving(apron, tried, kind) && apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS),
   );
   if (!pose) return undefined;
   placeAt(vehicle, pose);
@@ -55,7 +66,12 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
 }
 
 /** The longest straight run through a spot; where there is no room ahead, one that is left backwards. */
-export function findServiceLane(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind, spot: GroundPose): ServiceLane | undefined {
+export function findServiceLane(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  kind: WorkingKind,
+  spot: GroundPose,
+): ServiceLane | undefined {
   if (!apron.pavement.available) return { distance: LANES_M[0], exitDirection: 1 };
   const isFree = (pose: GroundPose) =>
     isOnPaving(apron, pose, kind) &&
@@ -70,7 +86,12 @@ export function findServiceLane(apron: Apron, entry: AircraftServiceEntry, kind:
 }
 
 /** A train of the fleet can only come forwards, so it needs a straight run before its lane. */
-const hasRunUp = ({ canPlace }: Apron, { baggage, aircraft }: AircraftServiceEntry, spot: GroundPose, lane: ServiceLane) =>
+const hasRunUp = (
+  { canPlace }: Apron,
+  { baggage, aircraft }: AircraftServiceEntry,
+  spot: GroundPose,
+  lane: ServiceLane,
+) =>
   RUN_UPS_M.map((metres) => offsetPose(spot, -lane.distance - metres)).every(({ point, yaw }) =>
     canPlace(point, yaw, 'baggage', baggage.object, aircraft, SEARCHES),
   );
@@ -80,7 +101,9 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
   slot.fits = serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind].some((candidate) => {
     slot.spot = placeBesideAircraft(apron, entry, kind, candidate);
     slot.lane = slot.spot && findServiceLane(apron, entry, kind, slot.spot);
-    return slot.lane !== undefined && (!apron.fleet || kind === 'fuel' || hasRunUp(apron, entry, slot.spot!, slot.lane));
+    return (
+      slot.lane !== undefined && (!apron.fleet || kind === 'fuel' || hasRunUp(apron, entry, slot.spot!, slot.lane))
+    );
   });
   if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = knowsWayOut(apron, entry, kind, time);
 }
@@ -114,10 +137,17 @@ function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceE
 }
 
 /** Adds a value, rounded, to a hash that stays a small integer. */
-export const mix = (hash: number, value: number): number => (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
+export const mix = (hash: number, value: number): number =>
+  (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
 
 /** One frame of an aircraft's turnaround. */
-export function serveSides(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
+export function serveSides(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  plan: ServicePlan,
+  time: number,
+  dt: number,
+): void {
   const key = placementKeyOf(entry, plan);
   const awaits = (plan.fuel && !entry.fuel.motion) || (plan.baggage && !entry.baggage.motion);
   const looks = key !== entry.placementKey || (awaits && time - entry.placementAt > LOOK_AGAIN_S);
@@ -150,7 +180,13 @@ function isBusy({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, v
 }
 
 /** Lets a vehicle come in or go out for a frame, in short steps. */
-export function moveInLane(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind, wanted: boolean, dt: number): void {
+export function moveInLane(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  kind: WorkingKind,
+  wanted: boolean,
+  dt: number,
+): void {
   const slot = entry[kind];
   let left = clampStep(dt, 1);
   do {
@@ -165,7 +201,12 @@ export function moveInLane(apron: Apron, entry: AircraftServiceEntry, kind: Work
   } while (left > 1e-9 && slot.motion);
 }
 
-function applyLaneMotion(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind, motion: LaneMotion | null): void {
+function applyLaneMotion(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  kind: WorkingKind,
+  motion: LaneMotion | null,
+): void {
   const slot = entry[kind];
   const { object: vehicle, motion: before } = slot;
   // Only a tug drives out along its lane, and only until it would begin to fade.

@@ -44,7 +44,12 @@ import { clampStep, newPose, offsetPose, placeAt, planDistance, poseOf } from '.
 import { isShuttlePoseClear, shuttleEnvelope } from './drivable-area';
 import { bindShuttleCard, type ShuttleCardOptions } from './shuttle-card';
 import { advanceLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
-import { type ApronShuttleRoute, apronShuttleRouteSteps, type ShuttleRouteResult, sampleShuttleRoute } from './shuttle-routes';
+import {
+  type ApronShuttleRoute,
+  apronShuttleRouteSteps,
+  type ShuttleRouteResult,
+  sampleShuttleRoute,
+} from './shuttle-routes';
 
 const VEHICLES = ['bus', 'stairs'] as const;
 
@@ -80,7 +85,13 @@ export type ApronShuttlesOptions = ShuttleCardOptions & {
   createModel(name: ServiceModelName): Object3D;
   isNight?(): boolean;
   isLightingEnabled?(): boolean;
-  canMoveExternal?(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, object: Object3D, reference: Object3D): boolean;
+  canMoveExternal?(
+    point: PlanPoint,
+    yaw: number,
+    kind: ServiceVehicleKind,
+    object: Object3D,
+    reference: Object3D,
+  ): boolean;
   /** The vehicles and people of the apron that are not the shuttles'. */
   otherActors?(): readonly Footprint[];
   clock?: Clock;
@@ -108,7 +119,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   root.name = '候機室與遠端機位接駁 · 模型模擬';
   group.add(root);
   const lounges = new Map(
-    data.features.filter(({ kind, boarding_type }) => kind === 'gate' && boarding_type === 'bus').map((gate) => [gate.ref, gate]),
+    data.features
+      .filter(({ kind, boarding_type }) => kind === 'gate' && boarding_type === 'bus')
+      .map((gate) => [gate.ref, gate]),
   );
   const entries = new Map<string, ApronShuttleEntry>();
   const byLounge = new Map<SceneFeature, ApronShuttleEntry>();
@@ -121,7 +134,13 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const lights = createCoachNightLights({ parent: root, capacity: 3, surface: () => APRON_SURFACE_M, spotBuses: 1 });
   const jobs = createRouteJobScheduler<ShuttleRouteResult>({ maxMillis: 1.5, maxSteps: 48, clock });
   const pool = (kind: (typeof VEHICLES)[number]) =>
-    createServicePool({ parent: root, createModel, modelName: SERVICE_KINDS[kind].model, kind, capacity: lounges.size });
+    createServicePool({
+      parent: root,
+      createModel,
+      modelName: SERVICE_KINDS[kind].model,
+      kind,
+      capacity: lounges.size,
+    });
   const pools = { bus: pool('bus'), stairs: pool('stairs') };
   const card = bindShuttleCard(options);
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
@@ -134,10 +153,22 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   let disposed = false;
 
   /** All buses and stairs that are there, at work or leaving. */
-  const vehicles = () => VEHICLES.flatMap((kind) => pools[kind].units.filter(({ state, object }) => state === 'returning' || object.visible).map(({ object }) => ({ kind, object })));
+  const vehicles = () =>
+    VEHICLES.flatMap((kind) =>
+      pools[kind].units
+        .filter(({ state, object }) => state === 'returning' || object.visible)
+        .map(({ object }) => ({ kind, object })),
+    );
 
-  function canMove(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, object: Object3D, reference: Object3D): boolean {
-    if (canMoveExternal?.(point, yaw, kind, object, reference) === false || !pavement.pose(point, yaw, kind)) return false;
+  function canMove(
+    point: PlanPoint,
+    yaw: number,
+    kind: ServiceVehicleKind,
+    object: Object3D,
+    reference: Object3D,
+  ): boolean {
+    if (canMoveExternal?.(point, yaw, kind, object, reference) === false || !pavement.pose(point, yaw, kind))
+      return false;
     const box = serviceFootprint(point, yaw, kind);
     const meets = (other: ReturnType<typeof vehicles>[number]) =>
       other.object !== object && orientedBoxesOverlap(box, serviceBoxesOf(other.object, other.kind)[0]);
@@ -155,10 +186,15 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function needsBus(aircraft: ServicedAircraft, lounge: SceneFeature, time: number): boolean {
     const { object, flight, syncedAt = time } = aircraft;
     const row = rowOf(aircraft)!;
-    if (row.kind !== 'departure' || aircraft.groundHold || aircraft.departurePlan || object.userData.profile.cargo) return false;
+    if (row.kind !== 'departure' || aircraft.groundHold || aircraft.departurePlan || object.userData.profile.cargo)
+      return false;
     if (!isShown(object) || !standsOnGround(aircraft) || groundSpeedOf(aircraft) > SERVES.slowerThanKmh) return false;
     const seconds = flight ? (flight.seconds ?? Number.NaN) - (time - syncedAt) : plannedTimeOf(row) - time;
-    return seconds > LEAVING_S && seconds <= SERVES.fromS && planDistance(poseOf(object, pose).point, lounge.center) >= SERVES.fromLoungeM;
+    return (
+      seconds > LEAVING_S &&
+      seconds <= SERVES.fromS &&
+      planDistance(poseOf(object, pose).point, lounge.center) >= SERVES.fromLoungeM
+    );
   }
 
   function addEntry(lounge: SceneFeature, flight: ServicedAircraft, time: number): ApronShuttleEntry {
@@ -219,11 +255,18 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   // ── One shuttle ──
 
   /** Aircraft on the ground and other vehicles. */
-  function obstaclesOf({ bus, stairs }: ApronShuttleEntry, which: (aircraft: ServicedAircraft) => boolean): Footprint[] {
+  function obstaclesOf(
+    { bus, stairs }: ApronShuttleEntry,
+    which: (aircraft: ServicedAircraft) => boolean,
+  ): Footprint[] {
     const others = vehicles().filter(({ object }) => object !== bus && object !== stairs);
     return [
-      ...everyone.filter((aircraft) => standsOnGround(aircraft) && which(aircraft)).map(({ object }) => aircraftFootprintOf(object)),
-      ...others.map(({ kind, object }) => shuttleEnvelope(poseOf(object).point, object.rotation.y, kind === 'stairs' ? STAIRS.roomM : undefined)),
+      ...everyone
+        .filter((aircraft) => standsOnGround(aircraft) && which(aircraft))
+        .map(({ object }) => aircraftFootprintOf(object)),
+      ...others.map(({ kind, object }) =>
+        shuttleEnvelope(poseOf(object).point, object.rotation.y, kind === 'stairs' ? STAIRS.roomM : undefined),
+      ),
       ...otherActors(),
     ];
   }
@@ -238,7 +281,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
         data,
         standLayout: layout,
         lounge: entry.lounge,
-        targets: STOPS.aheads.map((share) => offsetPose(entry.ownerPose, share * length, -width / 2 - STOPS.besideM).point),
+        targets: STOPS.aheads.map(
+          (share) => offsetPose(entry.ownerPose, share * length, -width / 2 - STOPS.besideM).point,
+        ),
         owner: aircraftFootprintOf(object),
         standing: obstaclesOf(entry, (other) => other !== entry.flight && groundSpeedOf(other) <= TAXIES_KMH),
       });
@@ -250,7 +295,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     entry.phase = entry.route ? SHUTTLE_PHASES.boarding : SHUTTLE_PHASES.withoutRoute;
     if (!entry.route) return;
     entry.line.geometry.dispose();
-    entry.line.geometry = new BufferGeometry().setFromPoints(entry.route.points.map(([x, z]) => new Vector3(x, LINE.y, z)));
+    entry.line.geometry = new BufferGeometry().setFromPoints(
+      entry.route.points.map(([x, z]) => new Vector3(x, LINE.y, z)),
+    );
   }
 
   function take(entry: ApronShuttleEntry, kind: (typeof VEHICLES)[number]): Object3D | null {

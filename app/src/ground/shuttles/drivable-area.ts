@@ -35,7 +35,9 @@ export function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
 }
 
 function mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): ShuttleDrivableArea {
-  const paving = createPavementMap({ aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons });
+  const paving = createPavementMap({
+    aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
+  });
   const isOnApron = (point: PlanPoint) => paving.available && paving.point(point);
   const edges = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
   const isNearApron = ([x, z]: PlanPoint) =>
@@ -48,7 +50,8 @@ function mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): ShuttleD
 
   const cells = createPlanCells(CELL_M, (): Capsule[] => []);
   for (const { highway, service, earthwork, tunnel, bridge, points, width = ROAD.usualM } of roads) {
-    if (highway !== 'service' || service === 'parking_aisle' || earthwork || bridge || (tunnel && tunnel !== 'no')) continue;
+    if (highway !== 'service' || service === 'parking_aisle' || earthwork || bridge || (tunnel && tunnel !== 'no'))
+      continue;
     const radius = Math.max(ROAD.leastRadiusM, width / 2);
     for (const [index, b] of points.slice(1).entries()) {
       const a = points[index];
@@ -59,7 +62,8 @@ function mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): ShuttleD
 
   return {
     contains: (point) =>
-      isOnApron(point) || (cells.at(...point)?.some(({ a, b, radius }) => distanceToSegment(a, b, ...point) <= radius) ?? false),
+      isOnApron(point) ||
+      (cells.at(...point)?.some(({ a, b, radius }) => distanceToSegment(a, b, ...point) <= radius) ?? false),
     roadPoint(point) {
       let nearest = { place: point, distance: Infinity };
       for (const { a, b, radius } of cells.at(...point) ?? []) {

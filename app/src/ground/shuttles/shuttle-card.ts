@@ -31,7 +31,8 @@ export function bindShuttleCard({ moveCamera, onSelect, onGate, onClose }: Shutt
   let selected: string | null = null;
   const detail = () => document.getElementById('detail');
   /** Another card may have taken its place. */
-  const phaseLine = (key: string) => (detail()?.dataset.apronShuttle === key ? document.getElementById('shuttle-phase') : null);
+  const phaseLine = (key: string) =>
+    detail()?.dataset.apronShuttle === key ? document.getElementById('shuttle-phase') : null;
 
   function focus({ bus, lounge }: ApronShuttleEntry): void {
     if (bus?.visible) moveCamera?.(bus.position.toArray(), SEEN_FROM_M.bus);

@@ -29,12 +29,23 @@ const BEND = { overM: 4, sideways: 4.8, leastRad: 0.05 };
 const LOOK = { leastM: 5, spareM: 4, everyM: 2.5 };
 const AT_END_M = 0.02;
 
-export const newLap = (): ShuttleLap => ({ distance: 0, speed: 0, dwell: DWELL_S.lounge, remoteStopped: false, phase: SHUTTLE_PHASES.boarding });
+export const newLap = (): ShuttleLap => ({
+  distance: 0,
+  speed: 0,
+  dwell: DWELL_S.lounge,
+  remoteStopped: false,
+  phase: SHUTTLE_PHASES.boarding,
+});
 
 const pose = newPose();
 
 /** Waits at the lounge, drives out, waits at the aircraft, and drives back; it stops before whatever is in its way. */
-export function advanceLap(lap: ShuttleLap, route: ApronShuttleRoute, dt: number, isClear: (pose: GroundPose) => boolean): void {
+export function advanceLap(
+  lap: ShuttleLap,
+  route: ApronShuttleRoute,
+  dt: number,
+  isClear: (pose: GroundPose) => boolean,
+): void {
   if (lap.dwell > 0) {
     lap.dwell -= dt;
     lap.speed = 0;
@@ -49,7 +60,10 @@ export function advanceLap(lap: ShuttleLap, route: ApronShuttleRoute, dt: number
   for (let ahead = 0; ahead <= reach && !blocked; ahead += LOOK.everyM) {
     blocked = !isClear(sampleShuttleRoute(route, lap.distance + ahead, pose));
   }
-  lap.speed = Math.max(lap.speed - DRIVE.brakingMs2 * dt, Math.min(lap.speed + DRIVE.accelerationMs2 * dt, blocked ? 0 : limit));
+  lap.speed = Math.max(
+    lap.speed - DRIVE.brakingMs2 * dt,
+    Math.min(lap.speed + DRIVE.accelerationMs2 * dt, blocked ? 0 : limit),
+  );
   const next = Math.min(route.length, lap.distance + lap.speed * dt);
   if (!blocked && isClear(sampleShuttleRoute(route, next, pose))) lap.distance = next;
   else lap.speed = 0;

@@ -63,7 +63,12 @@ const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12
 const LEGS_ROOM_M = 2;
 
 /** Plans a bus's loop between a lounge and an aircraft, in steps between which a frame may be drawn. */
-export function* apronShuttleRouteSteps({ target, targets = target ? [target] : [], standing = [], ...site }: ShuttleRouteOptions): Steps<ShuttleRouteResult> {
+export function* apronShuttleRouteSteps({
+  target,
+  targets = target ? [target] : [],
+  standing = [],
+  ...site
+}: ShuttleRouteOptions): Steps<ShuttleRouteResult> {
   let result: ShuttleRouteResult = { error: 'finish' };
   for (const others of standing.length ? [standing, []] : [[]]) {
     for (const place of targets) {
@@ -74,12 +79,18 @@ export function* apronShuttleRouteSteps({ target, targets = target ? [target] : 
   return result;
 }
 
-function* planLoop({ data, standLayout, lounge, owner }: ShuttleRouteOptions, target: PlanPoint, others: readonly Footprint[]): Steps<ShuttleRouteResult> {
+function* planLoop(
+  { data, standLayout, lounge, owner }: ShuttleRouteOptions,
+  target: PlanPoint,
+  others: readonly Footprint[],
+): Steps<ShuttleRouteResult> {
   const occupied = [owner, ...others];
-  const isClear: PoseTest = (point, yaw, radius, margin) => isShuttlePoseClear(data, standLayout, point, yaw, occupied, radius, margin);
+  const isClear: PoseTest = (point, yaw, radius, margin) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, occupied, radius, margin);
   const hasRoom: PoseTest = (point, yaw, radius, margin = 0) =>
     isClear(point, yaw, radius, margin) &&
-    (others.length === 0 || standLayout.clear(shuttleEnvelope(point, yaw, radius && radius + LEGS_ROOM_M, margin + LEGS_ROOM_M), others));
+    (others.length === 0 ||
+      standLayout.clear(shuttleEnvelope(point, yaw, radius && radius + LEGS_ROOM_M, margin + LEGS_ROOM_M), others));
   const canTurn = (point: PlanPoint) =>
     isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM) &&
     (others.length === 0 || isClear(point, 0, LOOP.beyondEndM + LEGS_ROOM_M));
@@ -94,21 +105,28 @@ function* planLoop({ data, standLayout, lounge, owner }: ShuttleRouteOptions, ta
   if (!Array.isArray(cells)) return cells;
   const straight = yield* straighten(cells, hasRoom);
   const { roadPoint } = shuttleDrivableArea(data);
-  const dense = straight.flatMap((to, index) => (index ? pointsAlong(straight[index - 1], to, PIECE_M.snapped).slice(1) : [to]));
+  const dense = straight.flatMap((to, index) =>
+    index ? pointsAlong(straight[index - 1], to, PIECE_M.snapped).slice(1) : [to],
+  );
   const snapped = withoutRepeats(dense.map((point, index) => (index ? roadPoint(point) : point)));
 
   const failures: LoopFailure[] = [];
   for (const line of [snapped, dense]) {
     for (const variant of VARIANTS) {
       const loop = yield* sampleLoop(outlineAround(line, variant), finish, isClear);
-      if ('p' in loop) failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
+      if ('p' in loop)
+        failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
       else if (loop.remoteDistance > LOOP.shortestLegM) return loop;
     }
   }
   return { error: 'swept-envelope', start, finish, failures };
 }
 
-function* spiral(middle: PlanPoint, reach: number, accepts: (point: PlanPoint) => boolean): Steps<PlanPoint | undefined> {
+function* spiral(
+  middle: PlanPoint,
+  reach: number,
+  accepts: (point: PlanPoint) => boolean,
+): Steps<PlanPoint | undefined> {
   for (let radius = 0; radius <= reach; radius += TURNING.ringM) {
     for (let direction = 0; direction < (radius ? TURNING.directions : 1); direction++) {
       const angle = (direction * 2 * Math.PI) / TURNING.directions;
@@ -123,8 +141,14 @@ function* spiral(middle: PlanPoint, reach: number, accepts: (point: PlanPoint) =
 function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): Steps<PlanPoint[] | ShuttleRouteFailure> {
   type Node = { column: number; row: number; cost: number; parent: Node | null };
   const bounds = boundsOf([start, finish], GRID.aroundM);
-  const cellOf = ([x, z]: PlanPoint) => ({ column: Math.round((x - bounds.minX) / GRID.cellM), row: Math.round((z - bounds.minZ) / GRID.cellM) });
-  const pointOf = (column: number, row: number): PlanPoint => [bounds.minX + column * GRID.cellM, bounds.minZ + row * GRID.cellM];
+  const cellOf = ([x, z]: PlanPoint) => ({
+    column: Math.round((x - bounds.minX) / GRID.cellM),
+    row: Math.round((z - bounds.minZ) / GRID.cellM),
+  });
+  const pointOf = (column: number, row: number): PlanPoint => [
+    bounds.minX + column * GRID.cellM,
+    bounds.minZ + row * GRID.cellM,
+  ];
   const free = new Map<number, boolean>();
   function isFree(column: number, row: number): boolean {
     let known = free.get(latticeKey(column, row));
@@ -140,7 +164,11 @@ function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): St
   const open = createCostQueue<Node>();
   const bestCosts = new Map([[latticeKey(first.column, first.row), 0]]);
   let pops = 0;
-  for (let node: Node | undefined = { ...first, cost: 0, parent: null }; node && pops++ < GRID.mostPops; node = open.take()) {
+  for (
+    let node: Node | undefined = { ...first, cost: 0, parent: null };
+    node && pops++ < GRID.mostPops;
+    node = open.take()
+  ) {
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) continue;
     if (node.column === last.column && node.row === last.row) {
       const path = chainTo(node).map(({ column, row }) => pointOf(column, row));
@@ -199,14 +227,27 @@ function outlineAround(line: readonly PlanPoint[], { endM, middleM }: (typeof VA
       const spread = Math.max(0, 1 - Math.min(along[index], along[last] - along[index]) / LOOP.spreadsOverM);
       return offsetPose(pose, 0, side * (middleM + (endM - middleM) * spread)).point;
     });
-  const outline = [...leg(1), offsetPose(poses[last], LOOP.beyondEndM).point, ...leg(-1).reverse(), offsetPose(poses[0], -LOOP.beyondEndM).point];
+  const outline = [
+    ...leg(1),
+    offsetPose(poses[last], LOOP.beyondEndM).point,
+    ...leg(-1).reverse(),
+    offsetPose(poses[0], -LOOP.beyondEndM).point,
+  ];
   const cut = (ring: readonly PlanPoint[]) =>
     ring.flatMap((a, index) => [0.25, 0.75].map((share) => between(a, ring[(index + 1) % ring.length], share)));
   return cut(cut(outline));
 }
 
-function* sampleLoop(outline: readonly PlanPoint[], finish: PlanPoint, isClear: PoseTest): Steps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
-  const curve = new CatmullRomCurve3(outline.map(([x, z]) => new Vector3(x, 0, z)), true, 'centripetal');
+function* sampleLoop(
+  outline: readonly PlanPoint[],
+  finish: PlanPoint,
+  isClear: PoseTest,
+): Steps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
+  const curve = new CatmullRomCurve3(
+    outline.map(([x, z]) => new Vector3(x, 0, z)),
+    true,
+    'centripetal',
+  );
   curve.arcLengthDivisions = Math.max(400, 20 * outline.length);
   const count = Math.ceil(curve.getLength() / LOOP.sampleM);
   const points: PlanPoint[] = [];
@@ -222,10 +263,21 @@ function* sampleLoop(outline: readonly PlanPoint[], finish: PlanPoint, isClear: 
     if (i < LOOP.outwardShare * count && planDistance(p, finish) < planDistance(points[stop], finish)) stop = i;
   }
   const cumulative = distancesAlong(points);
-  return { points, yaws, cumulative, length: cumulative[count], remoteDistance: cumulative[stop], source: 'apron-model-simulation' };
+  return {
+    points,
+    yaws,
+    cumulative,
+    length: cumulative[count],
+    remoteDistance: cumulative[stop],
+    source: 'apron-model-simulation',
+  };
 }
 
-export function sampleShuttleRoute({ points, yaws, cumulative, length }: ApronShuttleRoute, distance: number, into = newPose()): GroundPose {
+export function sampleShuttleRoute(
+  { points, yaws, cumulative, length }: ApronShuttleRoute,
+  distance: number,
+  into = newPose(),
+): GroundPose {
   const along = Math.min(length, Math.max(0, distance));
   let low = 1;
   let high = points.length - 1;

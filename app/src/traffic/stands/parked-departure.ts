@@ -5,10 +5,10 @@ import {
 } from '../../aircraft/motion/ground/departure-motion';
 import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
-import type { ServiceDispatchFlags } from '../../ground/services/aircraft-servicing';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
+import type { ServiceDispatchFlags } from '../../ground/services/aircraft-servicing';
 import { LEAVING_S, TURNAROUND_S, turnaroundPhase } from '../../ground/services/turnaround';
 import { createMaterialFade } from '../../ground/vehicles/material-fade';
 import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-bridges';

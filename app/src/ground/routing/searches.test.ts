@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { planDistance } from '../vehicles/motion';
+import { createDispatchRouting } from './dispatch-routing';
+import { createEscapeSearch } from './escape-search';
+import { createFleetRouteSearch } from './fleet-route-search';
+import type { PathSearch } from './search';
+import { createSteeringSearch } from './steering-search';
+
+const start = { point: [0, 0] as [number, number], yaw: 0, clock: () => 0 };
+const clearance = (point: PlanPoint) => Math.hypot(...point);
+const besideWall = ([x, z]: PlanPoint) => !(x > 40 && x < 50 && Math.abs(z) < 30);
+
+function finished<Search extends PathSearch>(search: Search): Search {
+  while (search.step(1000) === 'pending');
+  return search;
+}
+
+/** Nothing on wheels moves sideways, or turns tighter than this. */
+function expectDrivable(path: readonly GroundPose[], radius: number): void {
+  for (const [index, { point, yaw }] of path.slice(1, -8).entries()) {
+    const before = path[index];
+    const sideways = (point[0] - before.point[0]) * Math.sin(yaw) + (point[1] - before.point[1]) * Math.cos(yaw);
+    expect(Math.abs(sideways)).toBeLessThan(0.03);
+    expect(Math.abs(wrapAngle(yaw - before.yaw))).toBeLessThanOrEqual(
+      planDistance(point, before.point) / radius + 0.002,
+    );
+  }
+}
+
+test.each(['tug', 'fuel', 'baggage'] as const)('a %s drives round a wall onto its exact pose', (kind) => {
+  const target: GroundPose = { point: [120, 20], yaw: -Math.PI / 2 };
+  const { path } = finished(createFleetRouteSearch({ ...start, target, kind, canMove: besideWall }));
+  expect(path![0].point).toEqual([0, 0]);
+  expect(path!.at(-1)).toEqual(target);
+  expect(path!.every(({ point }) => besideWall(point))).toBe(true);
+  expectDrivable(path!, kind === 'baggage' ? 10 : 2);
+});
+
+test('a target straight ahead needs no grid, and one that is taken no search', () => {
+  const target: GroundPose = { point: [30, 0], yaw: 0 };
+  expect(finished(createFleetRouteSearch({ ...start, target, kind: 'fuel', canMove: () => true })).expanded).toBe(61);
+  expect(createFleetRouteSearch({ ...start, target, canMove: () => false })).toMatchObject({
+    status: 'blocked',
+    targetValid: false,
+  });
+});
+
+test('a vehicle backs out of a dead end, in a straight line where it may not turn while it does', () => {
+  const canMove = ([x, z]: PlanPoint) => x < -20 || (x < 5 && Math.abs(z) < 1);
+  const { path } = finished(createSteeringSearch({ ...start, canMove, clearance, reverseTurns: false }));
+  expectDrivable(path!, 15);
+  expect(clearance(path!.at(-1)!.point)).toBeGreaterThanOrEqual(103);
+});
+
+test.each([
+  ['steering', createSteeringSearch],
+  ['escape', createEscapeSearch],
+])(
+  'a %s search that is walled in ends, and every step makes an iteration however little time there is',
+  (_, create) => {
+    let now = 0;
+    const search = create({ ...start, canMove: (point) => clearance(point) < 6, clearance, clock: () => now++ });
+    search.step(24, 0);
+    expect(search.expanded).toBe(1);
+    while (search.step(24, 0) === 'pending');
+    expect(search).toMatchObject({ status: 'blocked', path: null });
+  },
+);
+
+test('after a push the three leave the lane on which the aircraft will taxi, and nobody is routed after one who is stuck', () => {
+  const at = (x: number, z: number): GroundPose => ({ point: [x, z], yaw: 0 });
+  const options = {
+    starts: { tug: at(23, 0), marshal: at(31, 0), wing: at(-5, -21) },
+    reference: at(0, 0),
+    profile: { length: 44, span: 36 },
+    clock: () => 0,
+  };
+  const routing = createDispatchRouting({ ...options, refuge: [0, -100], canMove: () => true });
+  while (routing.step());
+  for (const { stations, exitRoute } of Object.values(routing.routes)) {
+    expect(stations.at(-1)!.point[1]).toBeLessThan(-10);
+    expect(exitRoute[0]).toBe(stations.at(-1));
+  }
+  const stuck = createDispatchRouting({ ...options, canMove: (_point, _yaw, kind) => kind !== 'tug' });
+  while (stuck.step());
+  expect([stuck.status, stuck.progress.jobs.length]).toEqual(['blocked', 1]);
+});

@@ -1,0 +1,154 @@
+// @vitest-environment happy-dom
+import { Group, type Line, PerspectiveCamera } from 'three';
+import { expect, test, vi } from 'vitest';
+import { aircraftFootprint } from '../../aircraft/placement/footprints';
+import type { ScheduleRow } from '../../flights/schedule-payload';
+import type { ParkedAircraft } from '../../traffic/stands/boarding-stands';
+import { createStandChoice } from '../../traffic/stands/stand-choice';
+import type { StandEntry } from '../../traffic/stands/stand-entries';
+import { serviceObstacleFootprint } from '../routing/boxes';
+import { SHUTTLE_PHASES } from '../shuttles/shuttle-lap';
+import { openTaoyuanApron } from '../taoyuan-apron.fixture';
+import { offsetPose, poseOf } from '../vehicles/motion';
+import { createGroundServices, type GroundServicesOptions } from './ground-services';
+import type { ServicedAircraft } from './serviced-aircraft';
+
+const { data, pavement, standLayout, gates, parkAt } = openTaoyuanApron();
+const NOON = Date.parse('2026-03-20T12:00:00+08:00') / 1000;
+const featureOf = (ref: string) => data.features.find((feature) => feature.ref === ref)!;
+const rowOf = (more: Partial<ScheduleRow>): ScheduleRow => ({
+  code: 'BR12',
+  date: '2026-03-20',
+  kind: 'departure',
+  scheduled: '2026-03-20T12:29:00+08:00',
+  ...more,
+});
+
+function open(options: Partial<GroundServicesOptions> = {}) {
+  const camera = new PerspectiveCamera();
+  camera.position.set(0, 200, 300);
+  const services = createGroundServices({ group: new Group(), camera, data, standLayout, clock: () => 0, ...options });
+  let now = NOON;
+  /** Whether it came to that in time. */
+  function playUntil(everyone: ServicedAircraft[], isDone: () => unknown, seconds = 400): boolean {
+    for (const end = now + seconds; now < end; now += 0.1) {
+      services.update(everyone, now);
+      if (isDone()) return true;
+    }
+    return false;
+  }
+  return { services, playUntil };
+}
+
+test.each(['tug', 'fuel', 'baggage'] as const)(
+  'between the largest aircraft, a %s finds its way from its bay to every gate',
+  (kind) => {
+    const everyone = gates.map(
+      (gate): ServicedAircraft => ({ object: parkAt(gate), flight: { ...rowOf({ code: gate.ref }), key: gate.ref } }),
+    );
+    const unreached = gates.filter((_, index) => {
+      const { services, playUntil } = open();
+      const asking = everyone.with(index, {
+        ...everyone[index],
+        groundPlan: { phase: '', [kind]: true, marshal: kind === 'tug' },
+      });
+      return !playUntil(asking, () => services.fleet!.units.some(({ route }) => route), 120);
+    });
+    expect(unreached.map(({ ref }) => ref)).toEqual([]);
+  },
+  180_000,
+);
+
+test('an aircraft is held until its tug has driven up; the entry follows its flight, and all leave when the flight is gone', () => {
+  const { services, playUntil } = open();
+  const [object, reportedModel] = [parkAt(featureOf('C4')), parkAt(featureOf('C4'))];
+  const parked: ServicedAircraft = {
+    object,
+    flight: { ...rowOf({}), key: 'K' },
+    groundPlan: { phase: '', tug: true, marshal: true },
+  };
+  playUntil([parked], () => true);
+  expect(object.userData).toMatchObject({ serviceFleetPushReady: false, serviceCrewReady: true });
+  expect(playUntil([parked], () => object.userData.serviceFleetPushReady)).toBe(true);
+  const [entry] = services.entries.values();
+  expect([entry.tow.visible, entry.tug.object!.children[0].userData.boardingKey]).toEqual([true, 'K']);
+  expect(services.obstaclesFor('parked:other').length - services.obstaclesFor('parked:K').length).toBe(3);
+
+  const matchedService = rowOf({ code: 'BR 0012', scheduled: '2026-03-20T12:02:00+08:00' });
+  const reported: ServicedAircraft = {
+    object: reportedModel,
+    id: 'abc',
+    on_ground: true,
+    matchedService,
+    serviceGate: featureOf('C4'),
+  };
+  playUntil([reported, parked], () => true);
+  expect([...services.entries.values()]).toEqual([entry]);
+  expect([object.userData.serviceCrewReady, entry.root.userData.flightId, entry.tug.object!.visible]).toEqual([
+    undefined,
+    'abc',
+    true,
+  ]);
+
+  const isEmpty = () =>
+    services.fleet!.stats.states.standby === services.fleet!.units.length && services.retirement.records.size === 0;
+  expect(playUntil([], isEmpty)).toBe(true);
+  expect([services.entries.size, Object.keys(reportedModel.userData)]).toEqual([0, ['model', 'family', 'profile']]);
+});
+
+test('a departure of Terminal 2 on a remote stand is served, and its bus drives a lap with both stops', () => {
+  document.body.innerHTML = '<div id="labels"></div><aside id="detail"></aside>';
+  const [moveCamera, onGate] = [vi.fn(), vi.fn()];
+  const { services, playUntil } = open({ moveCamera, onGate });
+  const everyone: ServicedAircraft[] = ['604', '602', '605', 'C9'].map((ref) => ({
+    object: parkAt(featureOf(ref), 'A333'),
+    id: ref,
+    on_ground: true,
+  }));
+  everyone[0].matchedService = rowOf({ terminal: 'T2', gate: 'C10R' });
+  const phases: string[] = [];
+  const hasLapped = playUntil(
+    everyone,
+    () => {
+      const { bus, phase } = services.shuttles.entries.get('lounge:C10R')!;
+      if (!bus?.visible) return false;
+      expect(pavement.point(poseOf(bus).point)).toBe(true);
+      if (phase !== SHUTTLE_PHASES.blocked && phase !== phases.at(-1)) phases.push(phase);
+      return phases.length === 5;
+    },
+    900,
+  );
+  const { boarding, outward, alighting, back } = SHUTTLE_PHASES;
+  expect([hasLapped, phases]).toEqual([true, [boarding, outward, alighting, back, boarding]]);
+  expect(services.fleet!.units.filter(({ used }) => used > 0).map(({ kind }) => kind)).toEqual(['fuel', 'baggage']);
+
+  const label = document.querySelector<HTMLElement>('.apron-shuttle')!;
+  expect(label.textContent).toBe('接駁模擬 · BR12 · 候機室接客');
+  label.click();
+  playUntil(everyone, () => true);
+  expect((services.layer.getObjectByName('接駁路徑（模型模擬）') as Line).visible).toBe(true);
+  for (const id of ['focus-apron-shuttle', 'shuttle-aircraft', 'shuttle-lounge']) document.getElementById(id)!.click();
+  expect([moveCamera.mock.calls.map(([, distance]) => distance), onGate.mock.calls]).toEqual([
+    [100, 100, 180],
+    [['C10R']],
+  ]);
+});
+
+test('a fuel truck passes behind a parked aircraft, which stays', () => {
+  const choice = createStandChoice({ data, standLayout, hasRegistry: false, canLeave: () => true });
+  const gate = featureOf('C4');
+  const layout = standLayout.place('A321', gate)!;
+  const entry = { ...rowOf({ gate: 'C4' }), models: ['A321'] } as StandEntry;
+  const existing = { model: 'A321', gate, layout, flight: entry } as ParkedAircraft;
+  const behind = offsetPose({ point: [...layout.center], yaw: layout.yaw }, -26);
+  const targetWith = (blocker: ReturnType<typeof aircraftFootprint>) =>
+    choice.targetFor(
+      choice.demandOf(entry, existing)!,
+      { now: 0, recent: [], used: new Set() },
+      [blocker],
+      existing,
+      undefined,
+    )?.layout;
+  expect(targetWith(serviceObstacleFootprint(behind.point, behind.yaw, 'fuel'))).toBe(layout);
+  expect(targetWith(aircraftFootprint('A321', behind.point, layout.u))).toBeNull();
+});
