@@ -160,8 +160,8 @@ export function createApronWatch({
         fault(`${id} is stuck ${state} at ${poseOf(object).point.map(Math.round)}`, time);
       }
     }
-    for (const { object, kind } of services.retirement.records) {
-      if (standsFor(object) > LONGEST_STUCK_S)
+    for (const { object, kind, travel } of services.retirement.records) {
+      if (Math.min(travel, standsFor(object)) > LONGEST_STUCK_S)
         fault(`a leaving ${kind} is stuck at ${poseOf(object).point.map(Math.round)}`, time);
     }
     for (const [name, { stats }] of Object.entries({ ...services.vehiclePools, crew: services.crew })) {

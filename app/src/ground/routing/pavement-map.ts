@@ -46,6 +46,8 @@ const SAMPLE_M = 2;
 const LEVEL_M = 0.1;
 export const USUAL_ROAD_M = 4;
 const BUILDINGS = new Set(['terminal', 'concourse', 'hangar', 'facility', 'building']);
+/** These are in the way only where they reach down to a vehicle's roof. */
+const RAISED = { kinds: new Set(['observation', 'connector', 'tower']), clearFromM: 3.7 };
 
 /** The pieces of service roads that lie open and level on the ground. */
 export function levelServiceSegments(
@@ -101,8 +103,9 @@ export function createPavementMap(data: PavementData): PavementMap {
   for (const { points, holes } of data.aprons ?? []) addApron(points, holes);
   if (data.meta?.icao === 'RCTP')
     for (const { points } of data.stands ?? []) for (const quad of stripQuads(points)) addApron(quad);
-  for (const { kind, points } of data.features ?? []) {
-    if (!BUILDINGS.has(kind) || !points || points.length <= 2) continue;
+  for (const { kind, points, base_height: base = 0 } of data.features ?? []) {
+    const isBuilt = BUILDINGS.has(kind) || (RAISED.kinds.has(kind) && base < RAISED.clearFromM);
+    if (!isBuilt || !points || points.length <= 2) continue;
     for (const [cell, patch] of patchesOf([points])) cell.buildings.push(patch);
   }
   for (const { road, a, b } of levelServiceSegments(data.roads)) {

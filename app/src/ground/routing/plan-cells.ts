@@ -7,7 +7,15 @@ const COLUMNS = 1 << 15; // a key stays a small integer, which a map finds witho
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
   const cells = new Map<number, Cell>();
   const indexOf = (metres: number) => Math.floor(metres / sizeM);
-  const get = (column: number, row: number) => cells.get(row * COLUMNS + column);
+  let lastKey = 0;
+  let last: Cell | undefined;
+  /** Questions come in runs about one place. */
+  function get(column: number, row: number): Cell | undefined {
+    const key = (row * COLUMNS + column) | 0;
+    if (key !== lastKey || !last) last = cells.get(key);
+    lastKey = key;
+    return last;
+  }
   return {
     indexOf,
     get,

@@ -28,7 +28,7 @@ export type SteeringSearchOptions = {
   clearance?(point: PlanPoint): number;
   limit?: number;
   target?: GroundPose;
-  /** False: reverses only in a straight line. */
+  /** False: reverses only in a straight line, and only at the start. */
   reverseTurns?: boolean;
   /** Of the last bit before the target. */
   minTurnRadius?: number;
@@ -142,7 +142,7 @@ export function createSteeringSearch({
     for (let change = 0; change < 2; change++) {
       const gear = change ? -node.direction : node.direction;
       // Carts that have been round a bend fold up when they are pushed.
-      if (gear < 0 && guidance && !reverseTurns && node.parent && node.direction > 0) continue;
+      if (gear < 0 && !reverseTurns && node.parent && node.direction > 0) continue;
       const toll = guidance && gear !== guidance.gear ? GUIDED_COST.otherGear : 1;
       for (const steering of STEERINGS) {
         if (gear < 0 && steering && !reverseTurns) continue;

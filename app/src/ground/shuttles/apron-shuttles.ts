@@ -14,6 +14,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
@@ -24,11 +25,12 @@ import { isShown } from '../fleet/bridge-occlusion';
 import { createServicePool } from '../fleet/service-pool';
 import { createWithdrawalManager } from '../fleet/withdrawal';
 import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
-import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
+import { newBox, orientedBoxesOverlap, serviceFootprint, serviceObstacleFootprint, writeBox } from '../routing/boxes';
 import type { PavementMap } from '../routing/pavement-map';
 import { createRouteJobScheduler, type RouteJob } from '../routing/route-jobs';
 import type { Clock } from '../routing/search';
 import { tagOwner } from '../services/actors';
+import { clearOfEnginesOffset } from '../services/service-spots';
 import {
   groundSpeedOf,
   isSameServiceFlight,
@@ -98,6 +100,7 @@ export type ApronShuttlesOptions = ShuttleCardOptions & {
 };
 
 const SERVES = { fromS: 1800, slowerThanKmh: 3, fromLoungeM: 70, seenM: 1600 };
+const WORK_ROOM_M = { left: 2, right: 6 };
 const MOVED_M = 6;
 /** Then whatever is in a bus's way has come to stay, and the route is planned anew. */
 const PATIENCE_S = 90;
@@ -110,6 +113,13 @@ const LABEL_LIFT_M = 6;
 const NOBODY: readonly Footprint[] = [];
 
 const rowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?? matchedService;
+
+/** Where the aircraft's own vehicles will come: from beside its left engine to beyond its right wing tip. */
+function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footprint {
+  const [left, right] = [clearOfEnginesOffset(profile) + WORK_ROOM_M.left, profile.span / 2 + WORK_ROOM_M.right];
+  const area = writeBox(newBox(), point, yaw, profile.length / 2, (left + right) / 2, 0, (right - left) / 2);
+  return serviceObstacleFootprint(point, yaw, 'bus', [area]);
+}
 
 /** Runs a bus between each bus lounge and the remote stand of its departure. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
@@ -285,7 +295,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
           (share) => offsetPose(entry.ownerPose, share * length, -width / 2 - STOPS.besideM).point,
         ),
         owner: aircraftFootprintOf(object),
-        standing: obstaclesOf(entry, (other) => other !== entry.flight && groundSpeedOf(other) <= TAXIES_KMH),
+        standing: [
+          workAreaOf(entry.ownerPose, object.userData.profile),
+          ...obstaclesOf(entry, (other) => other !== entry.flight && groundSpeedOf(other) <= TAXIES_KMH),
+        ],
       });
       entry.job = jobs.request(entry.key, steps);
     }

@@ -118,7 +118,9 @@ function pull(before: BaggageTrainState, tractor: GroundPose, revision: number):
       const middle = (from + hitch.yaw) / 2;
       hitch.yaw = from - (dx * Math.sin(middle) + dz * Math.cos(middle)) / DRAWBAR_M;
     }
-    if (Math.abs(wrapAngle(hitch.yaw - leader.yaw)) > WIDEST_JOINT_RAD) return null;
+    const joint = Math.abs(wrapAngle(hitch.yaw - leader.yaw));
+    if (joint > WIDEST_JOINT_RAD) return null;
+    if (joint < NONE) hitch.yaw = leader.yaw; // or an error of rounding would fold a straight train that reverses
     state.carts.push(offsetPose(hitch, -DRAWBAR_M, 0, 0, hitch));
   }
   return foldsIntoItself(state) ? null : state;
