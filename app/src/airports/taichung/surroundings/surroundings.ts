@@ -2,10 +2,10 @@ import { Group, Mesh, MeshStandardMaterial } from 'three';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps, pictureWear } from '../../../scene/blocks/geometry/ground-pictures';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type CityLightingInput, computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { addRegionalRoadLightSteps } from '../../../scene/blocks/lights/regional-road-lights';
-import type { RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type GroundHeight, lightingSwitchInput } from '../../../scene/contracts/scene-model';
@@ -87,7 +87,10 @@ export function* buildTaichungSurroundingSteps(
     exclude: [boundsRing(terrain.core)],
     name: 'Taichung regional public roads',
   });
-  yield* pictureGroundSteps(site, airport, data, roadLights.lamps);
+  yield* pictureGroundSteps(site, airport, data, [
+    ...roadLights.lamps.map(({ center }) => center),
+    ...(landside?.lampPositions ?? []).map(({ x, y, z }): Point => [x, y, z]),
+  ]);
 
   function setCityLightingState(input: CityLightingInput): void {
     const state = computeCityLighting(input);
@@ -190,12 +193,12 @@ function* pictureGroundSteps(
   { groundLook }: TaichungSite,
   airport: AirportSceneData,
   { meta, elevation, taxiways }: TaichungSurroundingsData,
-  lamps: readonly RoadLampSite[],
+  lamps: readonly Point[],
 ): BuildSteps<void> {
   yield;
   const wear = pictureWear({ features: airport.features, taxiways }, []);
   if (wear) groundLook.showWear(wear);
   yield;
-  const around = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps: lamps.map(({ center }) => center) };
+  const around = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps };
   groundLook.showSurroundings(yield* pictureAroundSteps({ ...airport, roads: [] }, around));
 }
