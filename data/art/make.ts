@@ -6,6 +6,7 @@ import { copyFonts } from './fonts';
 import { drawOperatorMarks } from './operator-marks';
 import { photographScenes } from './scenes/photographs';
 import { makeSounds } from './sounds/make-sounds';
+import { drawTerminalSigns } from './terminal-signs';
 
 /** `only`: the words after the step's name, for steps that make many things. */
 type ArtStep = (log: (line: string) => void, only: readonly string[]) => Promise<void>;
@@ -16,6 +17,7 @@ const steps: Record<string, ArtStep> = {
   brand: drawBrand,
   fins: drawFins,
   operators: drawOperatorMarks,
+  signs: drawTerminalSigns,
   sounds: makeSounds,
   fonts: copyFonts,
   aircraft: photographAircraft,

@@ -14,7 +14,7 @@ import { buildElevatedRoads } from './landside/elevated-road';
 import { createKaohsiungMaterials } from './materials';
 import type { KaohsiungFeature, KaohsiungSceneData } from './scene-data';
 import type { KaohsiungSite } from './site';
-import { buildCoveredLink } from './terminals/not-built-yet';
+import { buildCoveredLink } from './terminals/covered-link';
 import { buildVolumeSteps } from './volumes';
 
 export type KaohsiungOptions = Partial<Pick<KaohsiungSite, 'metroEntrances'>>;

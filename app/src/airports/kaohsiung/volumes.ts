@@ -18,8 +18,8 @@ import { buildParkingBaySteps } from './landside/parking-bays';
 import type { FeaturePart, KaohsiungFeature } from './scene-data';
 import type { KaohsiungSite } from './site';
 import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
+import { buildDomesticPhotoRebuild } from './terminals/domestic-rebuild';
 import { buildInternationalDetailSteps } from './terminals/international-details';
-import { buildDomesticPhotoRebuild } from './terminals/not-built-yet';
 import { isPhotoCorrection, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
 
 /** Kinds that get their windows from the facades that all airports share. */

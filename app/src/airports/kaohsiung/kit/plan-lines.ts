@@ -50,3 +50,7 @@ function keepSide(ring: Polyline, limit: number, side: 1 | -1): PlanPoint[] {
     return kept;
   });
 }
+
+/** 1 when the inside of a ring lies on the `across` side of its edges, and −1 when it lies on the other. */
+export const turningSign = (ring: Polyline): number =>
+  Math.sign(edgesOf(ring).reduce((sum, [a, b]) => sum + a[0] * b[1] - b[0] * a[1], 0));

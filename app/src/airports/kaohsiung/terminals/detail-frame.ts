@@ -1,4 +1,7 @@
+import type { Group, Material, Mesh, Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { addBox, addGroup } from '../kit/meshes';
 import type { DetailFrame } from './records';
 
 export function frameToScene({ origin, u_axis, v_axis }: DetailFrame, u: number, v: number): [x: number, z: number] {
@@ -8,4 +11,36 @@ export function frameToScene({ origin, u_axis, v_axis }: DetailFrame, u: number,
 export function sceneToFrame({ origin, u_axis, v_axis }: DetailFrame, [x, z]: PlanPoint): [u: number, v: number] {
   const [dx, dz] = [x - origin[0], z - origin[1]];
   return [dx * u_axis[0] + dz * u_axis[1], dx * v_axis[0] + dz * v_axis[1]];
+}
+
+/** A group inside which every position is (u, height, v). Its parent must stand unmoved in the scene. */
+export function addFrameGroup(
+  parent: Object3D,
+  name: string,
+  { origin, u_axis }: DetailFrame,
+  userData?: Record<string, unknown>,
+): Group {
+  const group = addGroup(parent, name, userData);
+  group.position.set(origin[0], 0, origin[1]);
+  group.rotation.y = Math.atan2(-u_axis[1], u_axis[0]);
+  return group;
+}
+
+/** A box in such a group: its width runs along u and its depth along v. */
+export const addFrameBox = (group: Object3D, name: string, size: Point, centre: Point, material: Material): Mesh =>
+  addBox(group, name, size, centre, 0, material);
+
+export type FrameRectangle = { u_min: number; u_max: number; v_min: number; v_max: number };
+
+/** The same box, given by its plan and two heights. */
+export function addBlock(
+  group: Object3D,
+  name: string,
+  { u_min, u_max, v_min, v_max }: FrameRectangle,
+  bottom: number,
+  top: number,
+  material: Material,
+): Mesh {
+  const centre: Point = [(u_min + u_max) / 2, (bottom + top) / 2, (v_min + v_max) / 2];
+  return addFrameBox(group, name, [u_max - u_min, top - bottom, v_max - v_min], centre, material);
 }

@@ -3,20 +3,15 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addGroup } from '../kit/meshes';
 import { planLine } from '../kit/plan-lines';
-import { type KaohsiungMaterials, sharedMaterial } from '../materials';
+import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
+import { domesticGlass, domesticMetal } from './materials';
 import type { DomesticDetail } from './records';
 
 // Metres; an offset is measured from the wall towards the road.
 const PANE = { gap: 0.55, depth: 0.1, offset: 0.07 };
 const FRAME = { section: 0.18, offset: 0.16 };
 const LIP = { height: 0.32, depth: 0.18 };
-
-export const domesticGlass = (materials: KaohsiungMaterials) =>
-  sharedMaterial(materials, 'domesticGlass', { color: 0x49757b, roughness: 0.32, metalness: 0.2 });
-
-export const domesticMetal = (materials: KaohsiungMaterials) =>
-  sharedMaterial(materials, 'domesticMetal', { color: 0xaeb9bd, roughness: 0.5, metalness: 0.3 });
 
 /** Places along the domestic terminal's front: at a share of its length, `offset` metres towards the road. */
 export function frontageFrame([from, to]: DomesticDetail['frontage']) {

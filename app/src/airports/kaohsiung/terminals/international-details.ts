@@ -2,18 +2,15 @@ import type { Object3D } from 'three';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { KaohsiungFeature } from '../scene-data';
 import type { KaohsiungSite } from '../site';
-import {
-  buildCentralHallDetail,
-  buildConcourseLounges,
-  buildConcourseWings,
-  buildConnectorBarrel,
-  buildHallSideProjections,
-  buildRearSideFacades,
-  buildTerminalPhotoExterior,
-  resolveHallDimensions,
-} from './not-built-yet';
+import { buildCentralHallDetail, buildHallSideProjections } from './central-hall';
+import { buildConcourseLounges } from './concourse-lounges';
+import { buildConcourseWings } from './concourse-wings';
+import { buildConnectorBarrel } from './connector-barrel';
+import { resolveHallDimensions } from './hall-dimensions';
+import { buildTerminalPhotoExterior } from './photo-exterior';
+import { buildRearSideFacades } from './rear-facades';
 
-/** What stands on the plain volumes of the international terminal. Later builders use the materials of earlier ones. */
+/** What stands on the plain volumes of the international terminal. */
 export function* buildInternationalDetailSteps(
   group: Object3D,
   feature: KaohsiungFeature,
@@ -32,11 +29,11 @@ export function* buildInternationalDetailSteps(
     buildCentralHallDetail(group, dimensions.detail, materials, dimensions.revision);
     yield;
   }
-  if (feature.id !== 'INT') return;
-  buildConnectorBarrel(group, hall?.frame, connector, materials, dimensions, concourse);
-  if (!hall) return;
+  if (feature.id !== 'INT' || !hall) return;
+  buildConnectorBarrel(group, hall.frame, connector, materials, concourse);
   yield;
   buildHallSideProjections(group, hall, materials);
-  buildRearSideFacades(group, feature, materials);
+  buildRearSideFacades(group, feature);
+  yield;
   buildTerminalPhotoExterior(group, feature, connector, dimensions);
 }

@@ -4,7 +4,7 @@ import type { TerminalFacadeRevision } from './records';
 /** The `render_profile` of the domestic terminal's covered walkways. */
 export const WALKWAY_PROFILE = 'roof-envelope-only';
 
-const DOMESTIC_HALL = { name: 'domestic-main-hall', heightM: 7.6 };
+export const DOMESTIC_HALL = { name: 'domestic-main-hall', heightM: 7.6 };
 
 /** The hall's flat roof is lower than the height that the data gives for the whole building. */
 export function withDomesticHallHeight(part: FeaturePart): FeaturePart {

@@ -1,0 +1,89 @@
+import { BufferGeometry, ExtrudeGeometry, Float32BufferAttribute, Shape, ShapeGeometry, Vector2 } from 'three';
+import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { BeamBatch } from './instances';
+import { edgesOf } from './plan-lines';
+
+// Upright outlines, given as (x, height) or (z, height), and the solids and faces made of them.
+
+export type Sign = -1 | 1;
+export const SIGNS = [-1, 1] as const;
+
+/** From one value to the other in equal steps, with both ends. */
+export const evenSteps = (from: number, to: number, pieces: number): number[] =>
+  Array.from({ length: pieces + 1 }, (_, i) => from + ((to - from) * i) / pieces);
+
+/** The fewest equal steps that are no longer than `spacing`. */
+export const stepsWithin = (from: number, to: number, spacing: number): number[] =>
+  evenSteps(from, to, Math.max(1, Math.ceil((to - from) / spacing)));
+
+/** From one value on, as long as they stay below the other. */
+export const stepsBelow = (from: number, limit: number, spacing: number): number[] =>
+  Array.from({ length: Math.max(0, Math.ceil((limit - from) / spacing)) }, (_, i) => from + i * spacing);
+
+/** Each value with the next one. */
+export const spansOf = <Value>(values: readonly Value[]): [Value, Value][] => edgesOf(values).slice(0, -1);
+
+/** The height of a unit half circle at a place from −1 to 1. */
+export const circleHeight = (place: number): number => Math.sqrt(Math.max(0, 1 - place * place));
+
+/** The upper half of an ellipse; angles run from 0 at its low end over the crown to π. */
+export function halfEllipse(middle: number, halfWidth: number, spring: number, rise: number) {
+  function normal(angle: number): Vector2 {
+    return new Vector2(-Math.cos(angle) / halfWidth, Math.sin(angle) / rise).normalize();
+  }
+  function at(angle: number, outward = 0): [across: number, height: number] {
+    const { x, y } = normal(angle);
+    return [middle - halfWidth * Math.cos(angle) + outward * x, spring + rise * Math.sin(angle) + outward * y];
+  }
+  const outline = (pieces: number) => evenSteps(0, Math.PI, pieces).map((angle) => at(angle));
+  return { normal, at, outline };
+}
+
+export const shapeOf = (outline: FaceOutline): Shape => new Shape(outline.map(([a, b]) => new Vector2(a, b)));
+
+/** An (x, height) outline, drawn out from `z` towards +z. */
+export function extrudeAlongZ(outline: FaceOutline | Shape, z: number, depth: number): BufferGeometry {
+  const shape = outline instanceof Shape ? outline : shapeOf(outline);
+  return new ExtrudeGeometry(shape, { depth, bevelEnabled: false }).translate(0, 0, z);
+}
+
+/** A (z, height) outline, drawn out from `x` towards +x. */
+export const extrudeAlongX = (outline: FaceOutline, x: number, width: number): BufferGeometry =>
+  extrudeAlongZ(outline, -x - width, width).rotateY(-Math.PI / 2);
+
+/** An (x, height) outline as a face on the plane at `z`, looking along z or against it. */
+export function faceAtZ(outline: FaceOutline, z: number, facing: Sign): BufferGeometry {
+  const face = new ShapeGeometry(shapeOf(outline.map(([x, y]) => [facing * x, y])));
+  return face.rotateY(facing > 0 ? 0 : Math.PI).translate(0, 0, z);
+}
+
+/** A (z, height) outline as a face on the plane at `x`. */
+export const faceAtX = (outline: FaceOutline, x: number, facing: Sign): BufferGeometry =>
+  faceAtZ(outline, -x, facing > 0 ? -1 : 1).rotateY(-Math.PI / 2);
+
+/** Counter-clockwise from outside. */
+export type Quad = readonly [Point, Point, Point, Point];
+
+/** A bent sheet: quads share the corners that they have in common, and are shaded smoothly across them. */
+export function sheetGeometry(quads: readonly Quad[]): BufferGeometry {
+  const numbers = new Map<string, number>();
+  const positions: number[] = [];
+  function numberOf(corner: Point): number {
+    const key = corner.join();
+    if (!numbers.has(key)) numbers.set(key, positions.push(...corner) / 3 - 1);
+    return numbers.get(key)!;
+  }
+  const index = quads.flatMap(([a, b, c, d]) => [a, b, c, a, c, d].map(numberOf));
+  const geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setIndex(index).computeVertexNormals();
+  return geometry;
+}
+
+/** Beams from each point to the next. */
+export function beamsAlong(batch: BeamBatch, points: readonly Point[], section: number): void {
+  for (const [from, to] of spansOf(points)) batch.beam(from, to, section);
+}
+
+/** Beams along every edge of a ring. */
+export const beamsAround = (batch: BeamBatch, ring: readonly Point[], section: number): void =>
+  beamsAlong(batch, [...ring, ring[0]], section);

@@ -1,0 +1,153 @@
+import type { Group, Matrix4, Object3D } from 'three';
+import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
+import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
+import { addBox, addSolid } from '../kit/meshes';
+import { planLine } from '../kit/plan-lines';
+import { beamsAround, evenSteps, extrudeAlongZ, SIGNS, spansOf, stepsWithin } from '../kit/profiles';
+import type { KaohsiungMaterials } from '../materials';
+import { VISUAL_ESTIMATE } from '../scene-data';
+import { addFrameBox, addFrameGroup } from './detail-frame';
+import { frontageEnds, type HallDetail } from './hall-dimensions';
+import { buildLandsidePhotoCorrection } from './landside-correction';
+import { terminalGlass } from './materials';
+import { isPhotoCorrection } from './parts';
+import type { TerminalDetail, TerminalFacadeRevision } from './records';
+
+// Metres; `out` is measured from the wall that carries the member.
+const GLASS = { out: 0.11, thickness: 0.2 };
+const LOUVER = { out: 0.27, height: 0.25, depth: 0.4 };
+const FIN = { out: 0.3, width: 0.5, depth: 0.6 };
+const CONNECTOR_POST = { out: 0.13, width: 0.22, depth: 0.2, spacing: 6 };
+const FRIEZE = { thickness: 0.35, out: 0.19, glass: 0.08, side: 0.5, sill: 0.2, head: 0.3 };
+const PROJECTION = { out: 1.95, width: 4.1, fromSplit: 0.05, windowWidth: 4, windowOut: 0.12 };
+
+/** The glazing of the hall, and above it either what the photographs show or a plain upper volume with its frieze. */
+export function buildCentralHallDetail(
+  parent: Object3D,
+  detail: HallDetail,
+  materials: KaohsiungMaterials,
+  revision?: TerminalFacadeRevision,
+): Group | undefined {
+  if (detail.status !== VISUAL_ESTIMATE) return undefined;
+  const group = addFrameGroup(parent, 'central-hall-detail', detail.frame);
+  addConnectorGlazing(group, detail, materials);
+  addFrontageGlazing(group, detail, materials);
+  if (isPhotoCorrection(revision)) {
+    buildLandsidePhotoCorrection(group, detail, revision, materials);
+  } else {
+    addPlainUpperVolume(group, detail, materials);
+    addFrieze(group, detail, materials, revision);
+  }
+  return group;
+}
+
+function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: KaohsiungMaterials): void {
+  const { upper_u_min, upper_u_max, upper_v_min, upper_v_max, hall_height: base, upper_height: height } = detail;
+  const [width, depth] = [upper_u_max - upper_u_min, upper_v_max - upper_v_min];
+  const [u, y, v] = [(upper_u_min + upper_u_max) / 2, base + height / 2, (upper_v_min + upper_v_max) / 2];
+  const glass = terminalGlass(materials);
+  const rows = Math.floor((height - LOUVER.height) / detail.upper_louver_spacing) + 1;
+  const members: Matrix4[] = [];
+  for (const sign of SIGNS) {
+    const longFace = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
+    const shortFace = ({ out }: { out: number }) => u + sign * (width / 2 + out);
+    addFrameBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, longFace(GLASS)], glass);
+    addFrameBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [shortFace(GLASS), y, v], glass);
+    for (let row = 0; row < rows; row++) {
+      const level = base + LOUVER.height / 2 + row * detail.upper_louver_spacing;
+      members.push(
+        boxInstanceMatrix(u, level, longFace(LOUVER), width, LOUVER.height, LOUVER.depth),
+        boxInstanceMatrix(shortFace(LOUVER), level, v, LOUVER.depth, LOUVER.height, depth),
+      );
+    }
+    for (const at of stepsWithin(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
+      members.push(boxInstanceMatrix(at, y, longFace(FIN), FIN.width, height, FIN.depth));
+    }
+  }
+  addInstancedMesh(group, 'upper-louvers-and-fins', UNIT_BOX, materials.building, members);
+}
+
+function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: KaohsiungMaterials): void {
+  const { u_min, u_max, v, bottom, top } = detail.connector_glazing;
+  const [height, y] = [top - bottom, (top + bottom) / 2];
+  const glass = terminalGlass(materials);
+  addFrameBox(group, 'connector-glazing', [u_max - u_min, height, GLASS.thickness], [(u_min + u_max) / 2, y, v], glass);
+  const { out, width, depth, spacing } = CONNECTOR_POST;
+  const posts = stepsWithin(u_min, u_max, spacing).map((u) => boxInstanceMatrix(u, y, v - out, width, height, depth));
+  addInstancedMesh(group, 'connector-frames', UNIT_BOX, materials.building, posts);
+}
+
+function addFrontageGlazing(group: Object3D, detail: HallDetail, materials: KaohsiungMaterials): void {
+  const [west, east] = frontageEnds(detail, GLASS.out);
+  const { length, yaw, toWorld } = planLine(west, east);
+  const [u, v] = toWorld(length / 2);
+  const glass = terminalGlass(materials);
+  detail.frontage_glazing.forEach(({ bottom, top }, i) => {
+    const name = `hall-frontage-glazing-${i}`;
+    const band = addBox(group, name, [length, top - bottom, GLASS.thickness], [u, (top + bottom) / 2, v], yaw, glass);
+    band.receiveShadow = false;
+  });
+}
+
+function addFrieze(
+  group: Object3D,
+  {
+    frieze_u_min: from,
+    frieze_u_max: to,
+    frieze_v: v,
+    frieze_height: height,
+    frieze_bays,
+    hall_height: base,
+  }: HallDetail,
+  materials: KaohsiungMaterials,
+  revision: TerminalFacadeRevision | undefined,
+): void {
+  const centre = [(from + to) / 2, base + height / 2, v] as const;
+  addFrameBox(group, 'landside-frieze-backing', [to - from, height, FRIEZE.thickness], centre, materials.building);
+  const triangles = spansOf(evenSteps(from, to, frieze_bays)).map(
+    ([left, right]): FaceOutline => [
+      [left + FRIEZE.side, base + FRIEZE.sill],
+      [right - FRIEZE.side, base + FRIEZE.sill],
+      [(left + right) / 2, base + height - FRIEZE.head],
+    ],
+  );
+  triangles.forEach((triangle, k) => {
+    const pane = extrudeAlongZ(triangle, v + FRIEZE.out, FRIEZE.glass);
+    addSolid(group, `landside-triangle-${k}`, pane, terminalGlass(materials)).receiveShadow = false;
+  });
+  if (!revision || !asksForOutlines(revision)) return;
+  const outlines = createBeamBatch(group, materials.building);
+  for (const triangle of triangles) {
+    const corners = triangle.map(([u, y]) => [u, y, v + revision.face_offset!] as const);
+    beamsAround(outlines, corners, revision.frame_width);
+  }
+  outlines.finish('south-triangle-outlines');
+}
+
+function asksForOutlines({ status, face, profile, frame_width, face_offset }: TerminalFacadeRevision): boolean {
+  const isTagged = status === VISUAL_ESTIMATE && face === 'S' && profile === 'landside-triangle-outlines';
+  return isTagged && Number.isFinite(frame_width) && frame_width > 0 && Number.isFinite(face_offset);
+}
+
+/** The narrow bays that widen the hall at both ends of its front. */
+export function buildHallSideProjections(
+  parent: Object3D,
+  detail: TerminalDetail,
+  materials: KaohsiungMaterials,
+): Group {
+  const group = addFrameGroup(parent, 'hall-small-side-projections', detail.frame);
+  const { out, width, fromSplit, windowWidth, windowOut } = PROJECTION;
+  const [rear, height] = [detail.hall_split_v + fromSplit, detail.hall_height];
+  frontageEnds(detail).forEach(([end, front], i) => {
+    const sign = SIGNS[i];
+    const u = end + sign * out;
+    const centre = [u, height / 2, (rear + front) / 2] as const;
+    addFrameBox(group, `hall-side-extension-${sign}`, [width, height, front - rear], centre, materials.building);
+    for (const { bottom, top } of detail.frontage_glazing) {
+      const size = [windowWidth, top - bottom, GLASS.thickness] as const;
+      const place = [u, (top + bottom) / 2, front + windowOut] as const;
+      addFrameBox(group, `hall-side-front-window-${sign}`, size, place, terminalGlass(materials));
+    }
+  });
+  return group;
+}

@@ -1,0 +1,41 @@
+import type { Group, Material, Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { BridgeLine } from '../../../scene/contracts/scene-data';
+import { evenSteps } from '../kit/profiles';
+import type { KaohsiungMaterials } from '../materials';
+import { addFrameBox, addFrameGroup } from './detail-frame';
+import { LOUNGE, planLounges } from './lounge-plan';
+import { concourseGlass } from './materials';
+import type { ConcourseDetail } from './records';
+
+// Metres; `out` is measured from the wing's side line.
+const ROOF = { overhang: 0.3, thickness: 0.5 };
+const BAND = { out: 8.96, y: 7, thickness: 0.18, height: 3.5, length: 16.8 };
+const MULLION = { out: 9.1, across: 0.2, along: 0.16, panes: 6 };
+
+/** The gate lounges that stand out from the piers, one at the root of each bridge. */
+export function buildConcourseLounges(
+  parent: Object3D,
+  detail: ConcourseDetail,
+  bridges: readonly BridgeLine[],
+  materials: KaohsiungMaterials,
+): Group {
+  const group = addFrameGroup(parent, 'projecting-concourse-lounges', detail.frame, {
+    accuracy: 'Photo-informed visual estimate; source bridge roots locate bays, no gate/stand assignment',
+  });
+  const { building, roof } = materials;
+  const glass = concourseGlass(materials);
+  const { acrossM, heightM, alongM } = LOUNGE;
+  for (const { bridgeId, side, sign, u, v } of planLounges(detail, bridges)) {
+    const box = (part: string, size: Point, centre: Point, material: Material) =>
+      addFrameBox(group, `lounge-${part}-${bridgeId}`, size, centre, material);
+    box('body', [acrossM, heightM, alongM], [u, heightM / 2, v], building).userData.sourceBridge = bridgeId;
+    const roofSize: Point = [acrossM + 2 * ROOF.overhang, ROOF.thickness, alongM + 2 * ROOF.overhang];
+    box('roof', roofSize, [u, heightM + ROOF.thickness / 2, v], roof);
+    box('window-band', [BAND.thickness, BAND.height, BAND.length], [side + sign * BAND.out, BAND.y, v], glass);
+    for (const at of evenSteps(v - BAND.length / 2, v + BAND.length / 2, MULLION.panes)) {
+      box('mullion', [MULLION.across, BAND.height, MULLION.along], [side + sign * MULLION.out, BAND.y, at], building);
+    }
+  }
+  return group;
+}

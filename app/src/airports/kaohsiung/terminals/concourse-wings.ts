@@ -1,0 +1,68 @@
+import type { Group, Matrix4, Object3D } from 'three';
+import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
+import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
+import { addSolid } from '../kit/meshes';
+import { evenSteps, extrudeAlongX, extrudeAlongZ, SIGNS, spansOf, stepsWithin } from '../kit/profiles';
+import type { KaohsiungMaterials } from '../materials';
+import { VISUAL_ESTIMATE } from '../scene-data';
+import { addFrameBox, addFrameGroup } from './detail-frame';
+import { concourseGlass } from './materials';
+import type { ConcourseDetail, ConcourseWing, WingShellRevision } from './records';
+import { buildEllipticalWingShells } from './wing-shells';
+
+const ARCH_PIECES = 24;
+// Metres; `out` is measured from the wing's side line.
+const GLASS = { out: 0.1, thickness: 0.2 };
+const TRANSOM = { out: 0.13, across: 0.28, height: 0.12 };
+const MULLION = { out: 0.14, across: 0.28, along: 0.16 };
+
+/** The piers: elliptical shells where the revision asks for them, and vaults over glazed walls otherwise. */
+export function buildConcourseWings(
+  parent: Object3D,
+  detail: ConcourseDetail | undefined,
+  materials: KaohsiungMaterials,
+  revision?: WingShellRevision,
+): Group | undefined {
+  if (detail?.status !== VISUAL_ESTIMATE) return undefined;
+  if (revision?.status === VISUAL_ESTIMATE && revision.profile === 'photo-informed-elliptical-shell') {
+    return buildEllipticalWingShells(parent, detail, revision, materials);
+  }
+  for (const wing of detail.wings) {
+    const group = addFrameGroup(parent, `concourse-${wing.name}`, detail.frame);
+    addVaults(group, wing, materials);
+    addSideGlazing(group, wing, materials);
+  }
+  return undefined;
+}
+
+function addVaults(group: Object3D, wing: ConcourseWing, { roof }: KaohsiungMaterials): void {
+  const { name, u_min, u_max, v_min, v_max } = wing;
+  const arch = (from: number, to: number): FaceOutline =>
+    evenSteps(0, 1, ARCH_PIECES).map((share) => [
+      from + (to - from) * share,
+      wing.eaves_height + wing.roof_rise * Math.sin(Math.PI * share),
+    ]);
+  if (wing.roof_profile === 'estimated-continuous-transverse-arch') {
+    addSolid(group, `roof-${name}-continuous`, extrudeAlongZ(arch(u_min, u_max), v_min, v_max - v_min), roof);
+    return;
+  }
+  for (const [i, [from, to]] of spansOf(evenSteps(v_min, v_max, wing.roof_bays)).entries()) {
+    addSolid(group, `roof-${name}-${i}`, extrudeAlongX(arch(from, to), u_min, u_max - u_min), roof);
+  }
+}
+
+function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: KaohsiungMaterials): void {
+  const { name, v_min, v_max, glazing_height: height } = wing;
+  const [length, middle, y] = [v_max - v_min, (v_min + v_max) / 2, wing.glazing_bottom + height / 2];
+  const glass = concourseGlass(materials);
+  const mullions: Matrix4[] = [];
+  for (const sign of SIGNS) {
+    const u = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
+    addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [u(GLASS), y, middle], glass);
+    addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [u(TRANSOM), y, middle], materials.building);
+    for (const v of stepsWithin(v_min, v_max, wing.mullion_spacing)) {
+      mullions.push(boxInstanceMatrix(u(MULLION), y, v, MULLION.across, height, MULLION.along));
+    }
+  }
+  addInstancedMesh(group, `frames-${name}`, UNIT_BOX, materials.building, mullions);
+}

@@ -1,0 +1,157 @@
+import type { Group, Material, Object3D } from 'three';
+import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { type BeamBatch, createBeamBatch } from '../kit/instances';
+import { addSolid } from '../kit/meshes';
+import {
+  beamsAlong,
+  circleHeight,
+  evenSteps,
+  faceAtX,
+  halfEllipse,
+  type Quad,
+  sheetGeometry,
+  spansOf,
+  stepsWithin,
+} from '../kit/profiles';
+import type { KaohsiungMaterials } from '../materials';
+import { VISUAL_ESTIMATE } from '../scene-data';
+import { addFrameGroup, type FrameRectangle } from './detail-frame';
+import { connectorGlass } from './materials';
+import { addNodeTower, NODE_TOWER } from './node-towers';
+import type { ConcourseDetail, ConnectorRevision, DetailFrame } from './records';
+
+const ARCH_PIECES = 32;
+const SAME_ANGLE = 1e-8;
+const INSIDE_M = 1e-6;
+const TOWER_FROM_END_M = 15; // where there is no pier to stand behind
+const RIB_OUT_M = 0.08;
+const GLASS_END = { lengthM: 4, bays: 16, barOutM: 0.1, barShare: 0.65 };
+/** The ends of the mapped connector, which the barrel need not reach. */
+const END_WALLS = [
+  { side: 'west', u: 0, sign: -1 },
+  { side: 'east', u: 298.77, sign: 1 },
+] as const;
+const END_OUT_M = { border: 0.08, window: 0.12, arch: 0.16, bars: 0.18 };
+const END_FRAME = { archShare: 1.5, transomHeights: [8, 10, 12, 14, 16, 18] };
+
+/** The barrel roof between hall and piers, with its glazed ends and a node tower behind each pier. */
+export function buildConnectorBarrel(
+  parent: Object3D,
+  frame: DetailFrame,
+  revision: ConnectorRevision | undefined,
+  materials: KaohsiungMaterials,
+  concourse?: ConcourseDetail,
+): Group | undefined {
+  if (revision?.status !== VISUAL_ESTIMATE || revision.profile !== 'barrel-roof-arched-gabled-ends') return undefined;
+  const { u_min, u_max, spring_height: spring, frame_width } = revision;
+  const group = addFrameGroup(parent, 'connector-barrel-detail', frame, {
+    nodeTowerRevision: { basis: 'photo-estimate', estimated: true, baseBottom: spring, ...NODE_TOWER },
+  });
+  const frames = createBeamBatch(group, materials.building);
+  const glass = connectorGlass(materials);
+  const towers = towerFootprints(revision, concourse);
+  const { point, openAngles, vault } = barrelOf(revision, towers);
+
+  const [roofFrom, roofTo] = [u_min + GLASS_END.lengthM, u_max - GLASS_END.lengthM];
+  addSolid(group, 'connector-curved-roof', vault(roofFrom, roofTo), materials.roof);
+  for (const [side, from, to] of [
+    ['west', u_min, roofFrom],
+    ['east', roofTo, u_max],
+  ] as const) {
+    addSolid(group, `connector-curved-glass-${side}`, vault(from, to), glass);
+    const { bays, barOutM, barShare } = GLASS_END;
+    for (const angle of evenSteps(0, Math.PI, bays)) {
+      frames.beam(point(from, angle, barOutM), point(to, angle, barOutM), barShare * frame_width);
+    }
+  }
+  for (const u of stepsWithin(u_min, u_max, revision.rib_spacing)) {
+    for (const [a, b] of openAngles(u)) frames.beam(point(u, a, RIB_OUT_M), point(u, b, RIB_OUT_M), frame_width);
+  }
+  for (const [i, footprint] of towers.entries()) {
+    addNodeTower(group, frames, i === 0 ? 'west' : 'east', footprint, spring, glass);
+  }
+  for (const end of END_WALLS) addEndWall(group, frames, end, revision, materials.building, glass);
+  frames.finish('connector-ribs-and-mullions');
+  return group;
+}
+
+function towerFootprints(
+  { u_min, u_max, v_min, v_max }: ConnectorRevision,
+  concourse?: ConcourseDetail,
+): FrameRectangle[] {
+  const behindPiers = concourse?.wings.map((wing) => (wing.u_min + wing.u_max) / 2) ?? [];
+  const middles = behindPiers.length > 0 ? behindPiers : [u_min + TOWER_FROM_END_M, u_max - TOWER_FROM_END_M];
+  const [v, half] = [(v_min + v_max) / 2, NODE_TOWER.squareSide / 2];
+  return middles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
+}
+
+/** The barrel's section in (v, height), drawn in by `inset`. */
+export function barrelSection({ v_min, v_max, spring_height, roof_rise }: ConnectorRevision, inset = 0) {
+  return halfEllipse((v_min + v_max) / 2, (v_max - v_min) / 2 - inset, spring_height, roof_rise - inset);
+}
+
+function barrelOf(revision: ConnectorRevision, towers: readonly FrameRectangle[]) {
+  const section = barrelSection(revision);
+  const towerAngle = Math.acos(NODE_TOWER.squareSide / (revision.v_max - revision.v_min));
+  const angles = [...evenSteps(0, Math.PI, ARCH_PIECES), towerAngle, Math.PI - towerAngle]
+    .sort((a, b) => a - b)
+    .filter((angle, i, all) => i === 0 || angle - all[i - 1] >= SAME_ANGLE);
+
+  function point(u: number, angle: number, outward = 0): Point {
+    const [v, height] = section.at(angle, outward);
+    return [u, height, v];
+  }
+  /** The pieces of the arch at `u` on which no tower stands. */
+  function openAngles(u: number): [number, number][] {
+    const here = towers.filter(({ u_min, u_max }) => u > u_min + INSIDE_M && u < u_max - INSIDE_M);
+    return spansOf(angles).filter(([a, b]) => {
+      const [v] = section.at((a + b) / 2);
+      return !here.some(({ v_min, v_max }) => v > v_min + INSIDE_M && v < v_max - INSIDE_M);
+    });
+  }
+  function vault(from: number, to: number) {
+    const cuts = towers.flatMap(({ u_min, u_max }) => [u_min, u_max]).filter((u) => u > from && u < to);
+    const quads = spansOf([from, ...cuts.sort((a, b) => a - b), to]).flatMap(([west, east]) =>
+      openAngles((west + east) / 2).map(
+        ([a, b]): Quad => [point(west, a), point(west, b), point(east, b), point(east, a)],
+      ),
+    );
+    return sheetGeometry(quads);
+  }
+  return { point, openAngles, vault };
+}
+
+function addEndWall(
+  group: Object3D,
+  frames: BeamBatch,
+  { side, u: end, sign }: (typeof END_WALLS)[number],
+  revision: ConnectorRevision,
+  wall: Material,
+  glass: Material,
+): void {
+  const { v_min, v_max, spring_height: spring, window_bottom, end_inset, frame_width } = revision;
+  const outline = (inset: number): FaceOutline => [
+    [v_min + inset, window_bottom + inset],
+    ...barrelSection(revision, inset).outline(ARCH_PIECES),
+    [v_max - inset, window_bottom + inset],
+  ];
+  const border = faceAtX(outline(0), end + sign * END_OUT_M.border, sign);
+  addSolid(group, `connector-arch-border-${side}`, border, wall).receiveShadow = false;
+  const pane = faceAtX(outline(end_inset), end + sign * END_OUT_M.window, sign);
+  addSolid(group, `connector-arched-window-${side}`, pane, glass).receiveShadow = false;
+  const arch = barrelSection(revision)
+    .outline(ARCH_PIECES)
+    .map(([v, y]): Point => [end + sign * END_OUT_M.arch, y, v]);
+  beamsAlong(frames, arch, END_FRAME.archShare * frame_width);
+
+  const [u, middle, half] = [end + sign * END_OUT_M.bars, (v_min + v_max) / 2, (v_max - v_min) / 2];
+  const [paneHalf, paneRise] = [half - end_inset, revision.roof_rise - end_inset];
+  for (const y of END_FRAME.transomHeights) {
+    const reach = paneHalf * circleHeight(Math.max(0, y - spring) / paneRise);
+    if (reach > 0) frames.beam([u, y, middle - reach], [u, y, middle + reach], frame_width);
+  }
+  for (const aside of [-half / 2, 0, half / 2]) {
+    const top = spring + paneRise * circleHeight(aside / paneHalf);
+    frames.beam([u, window_bottom + end_inset, middle + aside], [u, top, middle + aside], frame_width);
+  }
+}

@@ -1,0 +1,102 @@
+import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { buildRibbonGeometry, ribbonCorners } from '../../../scene/blocks/geometry/surface-geometry';
+import { createBeamBatch } from '../kit/instances';
+import { addBox, addGroup, addSolid, quadCorners, slabUnderRibbon, triangleGeometry } from '../kit/meshes';
+import { edgesOf, segmentsOf } from '../kit/plan-lines';
+import { SIGNS, spansOf, stepsWithin } from '../kit/profiles';
+import type { KaohsiungLandsideLayout } from '../landside/layout';
+import { kaohsiungLandsideLayout } from '../landside/layout-table';
+import type { KaohsiungMaterials } from '../materials';
+import { domesticGlass, doubleSidedCopy } from './materials';
+
+// Metres; heights are measured from the floor, except those of pier and footing.
+const FLOOR = { width: 4.6, top: 0, thickness: 0.35 };
+const ROOF = { width: 4.9, top: 3.1, thickness: 0.16 };
+const BEYOND_WALLS_M = 0.3;
+const WALL = { outerWidth: 4.6, innerWidth: 4.35, foot: 0.02, head: 3.02 };
+const PIER = { spacing: 14, foot: 0.07, section: 0.7 };
+const FOOTING = { foot: 0.02, head: 0.22, section: 1.3 };
+const RIB = { reach: 2.4, y: 3.12, section: 0.1 };
+const WINDOW = { fromLength: 10, size: [1.4, 0.75, 0.08], aside: 2.34, y: 2.1 } as const;
+
+type Course = Pick<KaohsiungLandsideLayout, 'linkPoints' | 'linkHeights'>;
+
+/** The closed walkway on piers from the domestic terminal up to the international one. */
+export function buildCoveredLink(
+  parent: Object3D,
+  materials: KaohsiungMaterials,
+  course: Course = kaohsiungLandsideLayout,
+): Group {
+  const group = addGroup(parent, 'domestic-international-covered-link', {
+    accuracy:
+      'Enclosed elevated tube beside the source ramp, matching its estimated floor profile; columns and section are photo-based estimates',
+  });
+  addSlab(group, 'interterminal-link-floor', course, FLOOR, materials.concrete);
+  addSlab(group, 'interterminal-link-opaque-roof', course, ROOF, materials.roof);
+  const wall = doubleSidedCopy(materials.building);
+  for (const side of [0, 1]) addSolid(group, 'interterminal-link-enclosed-side', sideWall(course, side), wall);
+  addSupportsAndWindows(group, course, materials);
+  return group;
+}
+
+function addSlab(
+  group: Object3D,
+  name: string,
+  { linkPoints, linkHeights }: Course,
+  slab: typeof FLOOR,
+  material: Material,
+): void {
+  const segments = segmentsOf(linkPoints);
+  const last = segments.at(-1)!;
+  const line = [segments[0].toWorld(-BEYOND_WALLS_M), ...linkPoints, last.toWorld(last.length + BEYOND_WALLS_M)];
+  const heights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!].map((floor) => floor + slab.top);
+  const ribbon = buildRibbonGeometry(line, slab.width, heights);
+  addSolid(group, name, slabUnderRibbon(ribbon, 0, slab.thickness), material);
+  ribbon.dispose();
+}
+
+/** `side` is 0 or 1: which of a ribbon's two corners at each point. */
+function sideWall({ linkPoints, linkHeights }: Course, side: number): BufferGeometry {
+  const [outer, inner] = [WALL.outerWidth, WALL.innerWidth].map((width) =>
+    ribbonCorners(linkPoints, width, linkHeights),
+  );
+  const sections = linkPoints.map((_, i) => {
+    const first = 3 * (2 * i + side);
+    const at = (edge: ArrayLike<number>, up: number): Point => [edge[first], edge[first + 1] + up, edge[first + 2]];
+    return [at(outer, WALL.foot), at(outer, WALL.head), at(inner, WALL.head), at(inner, WALL.foot)] as const;
+  });
+  const faces = spansOf(sections).flatMap(([near, far]) =>
+    edgesOf([0, 1, 2, 3]).flatMap(([a, b]) => quadCorners(near[a], far[a], far[b], near[b])),
+  );
+  return triangleGeometry([...faces, ...quadCorners(...sections[0]), ...quadCorners(...sections.at(-1)!)]);
+}
+
+function addSupportsAndWindows(
+  group: Object3D,
+  { linkPoints, linkHeights }: Course,
+  materials: KaohsiungMaterials,
+): void {
+  const piers = createBeamBatch(group, materials.concrete);
+  const ribs = createBeamBatch(group, materials.building);
+  segmentsOf(linkPoints).forEach(({ length, yaw, toWorld }, i) => {
+    const floorAt = (along: number) => MathUtils.lerp(linkHeights[i], linkHeights[i + 1], along / length);
+    function at(along: number, across: number, y: number): Point {
+      const [x, z] = toWorld(along, across);
+      return [x, y, z];
+    }
+    for (const along of stepsWithin(0, length, PIER.spacing)) {
+      const floor = floorAt(along);
+      piers.beam(at(along, 0, PIER.foot), at(along, 0, floor - FLOOR.thickness), PIER.section);
+      piers.beam(at(along, 0, FOOTING.foot), at(along, 0, FOOTING.head), FOOTING.section);
+      ribs.beam(at(along, -RIB.reach, floor + RIB.y), at(along, RIB.reach, floor + RIB.y), RIB.section);
+    }
+    if (length <= WINDOW.fromLength) return;
+    for (const sign of SIGNS) {
+      const centre = at(length / 2, sign * WINDOW.aside, floorAt(length / 2) + WINDOW.y);
+      addBox(group, 'interterminal-link-small-window', WINDOW.size, centre, yaw, domesticGlass(materials));
+    }
+  });
+  piers.finish('interterminal-link-piers');
+  ribs.finish('interterminal-link-roof-ribs');
+}

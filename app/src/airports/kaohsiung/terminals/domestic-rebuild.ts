@@ -1,0 +1,141 @@
+import { type Group, type Material, MathUtils, MeshStandardMaterial, type Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import { createBeamBatch } from '../kit/instances';
+import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
+import { edgesOf, planLine, turningSign } from '../kit/plan-lines';
+import { evenSteps, stepsWithin } from '../kit/profiles';
+import type { KaohsiungMaterials } from '../materials';
+import type { FeaturePart, KaohsiungFeature } from '../scene-data';
+import { frontageFrame } from './domestic-frontage';
+import { domesticBlueSteel, domesticCreamRoof, domesticGlass, domesticMetal } from './materials';
+import { DOMESTIC_HALL, WALKWAY_PROFILE, withDomesticHallHeight } from './parts';
+import type { DomesticDetail } from './records';
+import { buildBarrelRoof } from './walkway-roof';
+
+// Metres, by eye.
+const FLOOR = { base: 0.035, thickness: 0.16 };
+const ROOF_BEAM = { shortest: 1, y: 3.15, section: [0.24, 0.5] } as const;
+const COLUMN = {
+  spacing: 7,
+  fromCorner: 0.2,
+  inset: 0.12,
+  base: 0.195,
+  top: 3.27,
+  section: 0.26,
+  footing: 0.65,
+  cell: 0.5,
+};
+const PIER_SPACING_M = 7;
+const PARAPET = { belowRoof: 0.3, section: [0.3, 0.35], hallFrontEdges: [4, 5] } as const;
+
+type Frontage = DomesticDetail['frontage'];
+
+/** The covered walkways of the domestic terminal, and what stands on its roof and before its front. */
+export function buildDomesticPhotoRebuild(
+  parent: Object3D,
+  { parts = [], domestic_detail: detail }: KaohsiungFeature,
+  materials: KaohsiungMaterials,
+): Group | undefined {
+  if (!detail) return undefined;
+  const group = addGroup(parent, 'domestic-photo-rebuild', {
+    accuracy:
+      'Photos and official floorplan; support spacing and facade dimensions are visual estimates, no gate/stand mapping',
+  });
+  const isWalkway = ({ render_profile }: FeaturePart) => render_profile === WALKWAY_PROFILE;
+  addWalkways(group, parts.filter(isWalkway), detail.frontage, materials);
+  addFrontageFittings(group, detail.frontage, materials);
+  addParapets(
+    group,
+    parts.filter((part) => !isWalkway(part)),
+    materials.building,
+  );
+  return group;
+}
+
+function addWalkways(
+  group: Object3D,
+  parts: readonly FeaturePart[],
+  frontage: Frontage,
+  materials: KaohsiungMaterials,
+): void {
+  const steel = domesticBlueSteel(materials);
+  const [beams, columns, footings] = [steel, steel, materials.concrete].map((material) =>
+    createBeamBatch(group, material),
+  );
+  const taken = new Set<string>();
+  for (const part of parts) {
+    const floor = extrudeFootprint(part.points, FLOOR.thickness, FLOOR.base, materials.concrete);
+    floor.name = 'domestic-covered-path-floor';
+    group.add(buildBarrelRoof(part, frontage, domesticCreamRoof(materials)), floor);
+    const inward = turningSign(part.points);
+    for (const [from, to] of edgesOf(part.points)) {
+      const { length, toWorld } = planLine(from, to);
+      if (length < ROOF_BEAM.shortest) continue;
+      beams.beam([from[0], ROOF_BEAM.y, from[1]], [to[0], ROOF_BEAM.y, to[1]], ...ROOF_BEAM.section);
+      for (const station of stepsWithin(0, length, COLUMN.spacing)) {
+        const along = MathUtils.clamp(station, COLUMN.fromCorner, length - COLUMN.fromCorner);
+        const [x, z] = toWorld(along, inward * COLUMN.inset);
+        const cell = `${Math.round(x / COLUMN.cell)},${Math.round(z / COLUMN.cell)}`;
+        if (taken.has(cell)) continue;
+        taken.add(cell);
+        columns.beam([x, COLUMN.base, z], [x, COLUMN.top, z], COLUMN.section);
+        footings.beam([x, FLOOR.base, z], [x, COLUMN.base, z], COLUMN.footing);
+      }
+    }
+  }
+  columns.finish('domestic-covered-path-columns').userData = { base_height: COLUMN.base, top_height: COLUMN.top };
+  footings.finish('domestic-covered-path-footings');
+  beams.finish('domestic-roof-beams');
+}
+
+/** One box for each share of the front's length, each offset towards the road and each height of its middle. */
+type Fitting = [name: string, shares: number[], offsets: number[], heights: number[], size: Point, material: Material];
+
+function addFrontageFittings(group: Object3D, frontage: Frontage, materials: KaohsiungMaterials): void {
+  const { length, yaw, place } = frontageFrame(frontage);
+  const { building, concrete } = materials;
+  const [glass, metal] = [domesticGlass(materials), domesticMetal(materials)];
+  const [middle, ends, piers] = [[0.5], [0.07, 0.93], evenSteps(0, 1, Math.ceil(length / PIER_SPACING_M))];
+  const fittings: Fitting[] = [
+    ['domestic-raised-central-roof', middle, [-37], [8.75], [length, 2.5, 20], building],
+    ['domestic-front-white-pier', piers, [0.24], [3.45], [0.5, 6.5, 0.55], building],
+    ['domestic-canopy-outrigger', piers, [1.65], [6.62], [0.19, 0.28, 3.3], building],
+    ['domestic-horizontal-fascia', middle, [0.28], [7.05, 7.25, 7.45], [length, 0.09, 0.16], building],
+    ['domestic-upper-gallery-glass', middle, [0.08], [6.15], [length - 0.5, 0.85, 0.09], glass],
+    ['domestic-roof-service-head', ends, [-7], [8.79], [8, 2.4, 7], building],
+    ['domestic-roof-head-vent', ends, [-3.46], [8.1, 8.35, 8.6, 8.85], [6, 0.1, 0.08], metal],
+    ['domestic-low-roof-equipment', [0.25, 0.43, 0.7], [-10], [8.05], [5, 0.9, 3], metal],
+    ['domestic-upper-curb-walkway', middle, [1.25], [4.19], [length, 0.28, 2.5], concrete],
+    ['domestic-upper-walkway-rail', middle, [0.25, 2.45], [4.85], [length, 0.1, 0.12], building],
+  ];
+  const lettering = paintNameSign();
+  if (lettering) fittings.push(['domestic-terminal-sign', middle, [0.38], [7.35], [70, 0.7, 0.035], lettering]);
+  for (const [name, shares, offsets, heights, size, material] of fittings) {
+    const centres = shares.flatMap((share) => offsets.flatMap((offset) => heights.map((y) => place(share, offset, y))));
+    for (const centre of centres) addBox(group, name, size, centre, yaw, material);
+  }
+}
+
+function paintNameSign(): Material | null {
+  const map = paintTexture(2048, 128, (pen, width, height) => {
+    pen.fillStyle = '#d9dfe0';
+    pen.fillRect(0, 0, width, height);
+    pen.fillStyle = '#173b70';
+    pen.font = 'bold 84px Inter,sans-serif';
+    pen.fillText('國內線航廈  Domestic Terminal', width / 2, height / 2);
+  });
+  return map && new MeshStandardMaterial({ map, roughness: 0.8 });
+}
+
+function addParapets(group: Object3D, parts: readonly FeaturePart[], material: Material): void {
+  const parapets = createBeamBatch(group, material);
+  for (const { name, points, height = 0 } of parts.map(withDomesticHallHeight)) {
+    const y = height - PARAPET.belowRoof;
+    edgesOf(points).forEach(([from, to], i) => {
+      if (name === DOMESTIC_HALL.name && PARAPET.hallFrontEdges.some((edge) => edge === i)) return;
+      parapets.beam([from[0], y, from[1]], [to[0], y, to[1]], ...PARAPET.section);
+    });
+  }
+  parapets.finish('domestic-roof-parapets');
+}

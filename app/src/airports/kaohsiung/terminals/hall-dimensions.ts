@@ -1,0 +1,48 @@
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { type FrameRectangle, sceneToFrame } from './detail-frame';
+import type { TerminalDetail, TerminalFacadeRevision } from './records';
+
+export type HallDetail = TerminalDetail & { rear_roof_v?: number; skylight_front_v?: number };
+export type HallDimensions = { detail: HallDetail; revision?: TerminalFacadeRevision };
+
+export const ROUNDED_NOSE = 'flat-roof-rounded-nose';
+
+/** Widths as shares of the upper hall's depth, as the photographs show them. */
+const PROPORTIONS = { body: 3 / 4, shoulder: 2 / 3 };
+const SKYLIGHTS = { atShares: [0.3, 0.7], widthM: 3, fromEndM: 2 };
+
+export const rearRoofV = (detail: HallDetail): number =>
+  Math.min(detail.upper_v_min, detail.rear_roof_v ?? detail.hall_split_v);
+
+/** The hall as it is drawn: under a rounded nose, body and shoulders take their widths from their depth. */
+export function resolveHallDimensions(
+  given: TerminalDetail,
+  revision: TerminalFacadeRevision | undefined,
+  connectorRearV: number | undefined,
+): HallDimensions {
+  const detail = { ...given, rear_roof_v: connectorRearV };
+  if (revision?.upper_profile !== ROUNDED_NOSE) return { detail, revision };
+  const depth = revision.upper_front_v - rearRoofV(detail);
+  const [middle, half] = [(detail.upper_u_min + detail.upper_u_max) / 2, (PROPORTIONS.body * depth) / 2];
+  const upper = { upper_u_min: middle - half, upper_u_max: middle + half };
+  const shoulder = PROPORTIONS.shoulder * depth;
+  const regions = revision.regions.map((region) => {
+    const u_min = region.side === 'left' ? upper.upper_u_min - shoulder : upper.upper_u_max;
+    return { ...region, u_min, u_max: u_min + shoulder };
+  });
+  return { detail: { ...detail, ...upper }, revision: { ...revision, ...upper, regions } };
+}
+
+export function hallSkylightRects(detail: HallDetail): FrameRectangle[] {
+  const { atShares, widthM, fromEndM } = SKYLIGHTS;
+  const [v_min, v_max] = [rearRoofV(detail) + fromEndM, (detail.skylight_front_v ?? detail.upper_v_min) - fromEndM];
+  return atShares.map((share) => {
+    const u = detail.upper_u_min + (detail.upper_u_max - detail.upper_u_min) * share;
+    return { u_min: u - widthM / 2, u_max: u + widthM / 2, v_min, v_max };
+  });
+}
+
+/** The two ends of the hall's front as (u, v), after a move of `southM` along the scene's +z. */
+export function frontageEnds({ frame, frontage }: TerminalDetail, southM = 0): PlanPoint[] {
+  return frontage.map(([x, z]) => sceneToFrame(frame, [x, z + southM]));
+}

@@ -1,0 +1,23 @@
+import { DoubleSide, type MeshStandardMaterial, type MeshStandardMaterialParameters } from 'three';
+import { type KaohsiungMaterials, sharedMaterial } from '../materials';
+
+// Each is made by whichever detail asks first, so that none depends on another having been built.
+const shared = (key: string, look: MeshStandardMaterialParameters) => (materials: KaohsiungMaterials) =>
+  sharedMaterial(materials, key, look);
+
+// The airport's lighting makes these three glow at night.
+export const concourseGlass = shared('concourseGlass', { color: 0x548ba4, roughness: 0.3, metalness: 0.25 });
+export const terminalGlass = shared('terminalGlass', { color: 0x4c8590, roughness: 0.34, metalness: 0.22 });
+export const domesticGlass = shared('domesticGlass', { color: 0x49757b, roughness: 0.32, metalness: 0.2 });
+
+export const connectorGlass = shared('connectorGlass', { color: 0x7c9ba3, roughness: 0.48, metalness: 0.18 });
+export const louverCanopyGlass = shared('louverCanopyGlass', { color: 0x819e9f, roughness: 0.35, metalness: 0.2 });
+export const domesticMetal = shared('domesticMetal', { color: 0xaeb9bd, roughness: 0.5, metalness: 0.3 });
+export const domesticBlueSteel = shared('domesticBlueSteel', { color: 0x6b97a6, roughness: 0.6 });
+export const domesticCreamRoof = shared('domesticCreamRoof', { color: 0xdadbc9, roughness: 0.8, side: DoubleSide });
+
+export function doubleSidedCopy(material: MeshStandardMaterial): MeshStandardMaterial {
+  const copy = material.clone();
+  copy.side = DoubleSide;
+  return copy;
+}

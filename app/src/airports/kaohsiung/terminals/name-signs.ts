@@ -1,0 +1,82 @@
+import { type Mesh, MeshStandardMaterial, type Object3D, PlaneGeometry, SRGBColorSpace, TextureLoader } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { BeamBatch } from '../kit/instances';
+import { addSolid } from '../kit/meshes';
+import { SIGNS } from '../kit/profiles';
+import { plainMaterial } from '../materials';
+import { addFrameBox } from './detail-frame';
+import type { HallDetail } from './hall-dimensions';
+import type { TerminalFacadeRevision } from './records';
+
+/** The pictures are white; `npm run art -- signs` draws them. */
+const ROOF_LETTERS = {
+  name: 'roof-name-bilingual',
+  picture: '/static/img/khh-terminal-roof-bilingual.png',
+  color: 0x245388,
+};
+const ENTRANCE_LETTERS = {
+  name: 'entrance-name-bilingual',
+  picture: '/static/img/khh-terminal-entry-hei.png',
+  color: 0xf2f1e7,
+};
+
+// Metres.
+export const ROOF_SIGN = { widthShare: 0.54, height: 3.55, aboveRoof: 1.92, behindNose: 1, out: 0.12 };
+const MOUNTS = { pairs: 7, halfGap: 0.44, intoRoof: 0.12, height: 2.2, section: 0.08 };
+export const ENTRANCE_SIGN = { width: 10.45, height: 2.17, y: 1.68, out: 0.33 };
+const PLINTH = {
+  size: [10.9, 2.64, 0.64],
+  y: 1.64,
+  besideHall: 8,
+  beforeHall: 17,
+  color: 0x59738a,
+  roughness: 0.82,
+} as const;
+
+/** The terminal's name, on the roof of the upper hall and on a plinth before the entrance. */
+export function addNameSigns(
+  group: Object3D,
+  mounts: BeamBatch,
+  { upper_u_min, upper_u_max, hall_height, upper_height }: HallDetail,
+  { upper_front_v: front, rounded_front_depth }: TerminalFacadeRevision,
+): void {
+  const [middle, width] = [(upper_u_min + upper_u_max) / 2, ROOF_SIGN.widthShare * (upper_u_max - upper_u_min)];
+  const [roof, line] = [hall_height + upper_height, front - rounded_front_depth - ROOF_SIGN.behindNose];
+  for (let pair = 0; pair < MOUNTS.pairs; pair++) {
+    for (const sign of SIGNS) {
+      const u = middle + ((pair + 0.5) / MOUNTS.pairs - 0.5) * width + sign * MOUNTS.halfGap;
+      mounts.beam([u, roof - MOUNTS.intoRoof, line], [u, roof + MOUNTS.height, line], MOUNTS.section);
+    }
+  }
+  addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, [middle, roof + ROOF_SIGN.aboveRoof, line + ROOF_SIGN.out]);
+
+  const [u, v] = [upper_u_max + PLINTH.besideHall, front + PLINTH.beforeHall];
+  addFrameBox(
+    group,
+    'entrance-name-plinth',
+    PLINTH.size,
+    [u, PLINTH.y, v],
+    plainMaterial(PLINTH.color, PLINTH.roughness),
+  );
+  const sign = ENTRANCE_SIGN;
+  addLetters(group, ENTRANCE_LETTERS, sign.width, sign.height, [u, sign.y, v + sign.out]);
+}
+
+function addLetters(
+  group: Object3D,
+  { name, picture, color }: typeof ROOF_LETTERS,
+  width: number,
+  height: number,
+  centre: Point,
+): Mesh {
+  const material = new MeshStandardMaterial({ color, roughness: 0.64, alphaTest: 0.24 });
+  const mesh = addSolid(group, name, new PlaneGeometry(width, height), material);
+  mesh.position.set(...centre);
+  mesh.visible = typeof document !== 'undefined';
+  if (mesh.visible) {
+    material.map = new TextureLoader().load(new URL(picture, import.meta.url).href);
+    material.map.colorSpace = SRGBColorSpace;
+    material.map.anisotropy = 4;
+  }
+  return mesh;
+}

@@ -1,0 +1,92 @@
+import { type Material, MathUtils, type Object3D, Triangle, Vector3 } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { BeamBatch } from '../kit/instances';
+import { addSolid, triangleGeometry } from '../kit/meshes';
+import { edgesOf } from '../kit/plan-lines';
+import { beamsAround, extrudeAlongZ } from '../kit/profiles';
+import { addBlock, type FrameRectangle } from './detail-frame';
+
+/** Metres, from photographs. */
+export const NODE_TOWER = {
+  squareSide: 14,
+  baseTop: 21.5,
+  apex: 25.7,
+  frontGableWidth: 8,
+  frontGableDepth: 7,
+  frontGableTop: 16.5,
+};
+const EDGE_SECTION_M = 0.32;
+const BARS = { section: 0.12, out: 0.06, heights: [14, 16, 18, 20], uprightsAt: [1 / 4, 1 / 2, 3 / 4] };
+const THIRDS = [1 / 3, 2 / 3];
+const GABLE = { intoTower: 0.1, aboveSpring: 0.12, section: 0.25, barOut: 0.05 };
+
+const mix = (a: Point, b: Point, share: number): Point => [
+  MathUtils.lerp(a[0], b[0], share),
+  MathUtils.lerp(a[1], b[1], share),
+  MathUtils.lerp(a[2], b[2], share),
+];
+const atHeight = ([u, , v]: Point, height: number): Point => [u, height, v];
+
+/** The glass tower where a pier meets the connector: a square base, a pyramid on it and a gable towards the road. */
+export function addNodeTower(
+  group: Object3D,
+  frames: BeamBatch,
+  name: string,
+  footprint: FrameRectangle,
+  spring: number,
+  glass: Material,
+): void {
+  const { u_min, u_max, v_min, v_max } = footprint;
+  const { baseTop } = NODE_TOWER;
+  const base = addBlock(group, `connector-node-square-base-${name}`, footprint, spring, baseTop, glass);
+  base.userData.estimatedFootprint = footprint;
+  const apex: Point = [(u_min + u_max) / 2, NODE_TOWER.apex, (v_min + v_max) / 2];
+  const eaves = edgesOf<Point>([
+    [u_min, baseTop, v_max],
+    [u_max, baseTop, v_max],
+    [u_max, baseTop, v_min],
+    [u_min, baseTop, v_min],
+  ]);
+  addSolid(group, `connector-node-pyramid-${name}`, triangleGeometry(eaves.flatMap((edge) => [...edge, apex])), glass);
+
+  for (const [a, b] of eaves) {
+    for (const end of [atHeight(a, spring), b, apex]) frames.beam(a, end, EDGE_SECTION_M);
+    const wallBar = barsBefore(frames, [atHeight(a, spring), b, a]);
+    for (const height of BARS.heights) wallBar(atHeight(a, height), atHeight(b, height));
+    for (const share of BARS.uprightsAt) wallBar(atHeight(mix(a, b, share), spring), mix(a, b, share));
+    const roofBar = barsBefore(frames, [a, b, apex]);
+    for (const share of THIRDS) roofBar(mix(a, apex, share), mix(b, apex, share));
+    roofBar(mix(a, b, 0.5), apex);
+  }
+  addFrontGable(group, frames, name, [apex[0], spring + GABLE.aboveSpring, v_max], glass);
+}
+
+/** Lays bars just outside the plane of three corners, which run counter-clockwise from outside. */
+function barsBefore(frames: BeamBatch, face: Point[]): (from: Point, to: Point) => void {
+  const [a, b, c] = face.map((corner) => new Vector3(...corner));
+  const out = Triangle.getNormal(a, b, c, new Vector3()).multiplyScalar(BARS.out);
+  const lifted = (point: Point) => new Vector3(...point).add(out).toArray();
+  return (from, to) => frames.beam(lifted(from), lifted(to), BARS.section);
+}
+
+function addFrontGable(
+  group: Object3D,
+  frames: BeamBatch,
+  name: string,
+  [u, foot, wall]: Point,
+  glass: Material,
+): void {
+  const { frontGableWidth: width, frontGableDepth: depth, frontGableTop: ridge } = NODE_TOWER;
+  const [rear, front] = [wall - GABLE.intoTower, wall + depth];
+  const outline = [
+    [u - width / 2, foot],
+    [u + width / 2, foot],
+    [u, ridge],
+  ] as const;
+  const triangleAt = (v: number) => outline.map((corner): Point => [...corner, v]);
+  addSolid(group, `connector-node-front-gable-${name}`, extrudeAlongZ(outline, rear, front - rear), glass);
+  beamsAround(frames, triangleAt(front), GABLE.section);
+  for (const corner of outline) frames.beam([...corner, rear], [...corner, front], GABLE.section);
+  const [left, right, top] = triangleAt(front + GABLE.barOut);
+  for (const share of THIRDS) frames.beam(mix(left, top, share), mix(right, top, share), BARS.section);
+}

@@ -1,0 +1,170 @@
+import { CircleGeometry, type Group, type Material, type Object3D, Shape } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { type BeamBatch, createBeamBatch } from '../kit/instances';
+import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
+import { evenSteps, extrudeAlongZ, faceAtZ, halfEllipse, SIGNS, spansOf } from '../kit/profiles';
+import { plainMaterial } from '../materials';
+import type { KaohsiungFeature } from '../scene-data';
+import { barrelSection } from './connector-barrel';
+import { addFrameBox, addFrameGroup } from './detail-frame';
+import type { HallDimensions } from './hall-dimensions';
+import { addNameSigns } from './name-signs';
+import type { ConcourseWing, ConnectorRevision } from './records';
+
+// Metres and shares, from photographs. `out` is measured towards the runway from the face that carries the member.
+const RIDGE = { halfWidthShare: 0.133, belowCrown: 0.26, riseShare: 0.78, skirt: 0.7, pieces: 28 };
+const SPINE = { out: 0.19, thickness: 0.32, foot: 1.8, trimOut: 0.38, postFoot: 2, post: 0.13 };
+const DIAMOND = { y: 9.6, reachShare: 0.79 };
+const PORTHOLE = { y: 5.3, radius: 0.62, sides: 16, asideShare: 0.56 };
+const FACE_OUT_M = 0.48;
+const BAY = { halfWidthShare: 0.124, foot: 1, spring: 18.8, bend: 22.5, top: 24.1, corner: 3.4, depth: 10 };
+const SHOULDER = { height: 12, y: 6.4, thickness: 0.32, out: -0.12, bayWidth: 6.4 };
+const SHOULDER_TRIANGLE = { halfWidthShare: 0.39, foot: 7.3, apex: 12, out: 0.08 };
+const STRIP = { pieces: 5, fromAngle: 0.1, sweep: 0.99, halfWidth: 0.32, widening: 0.52, out: 0.17 };
+const TALL_TRIANGLE = {
+  pitchShare: 0.382,
+  halfWidthShare: 0.174,
+  foot: 8.2,
+  apexes: [18.7, 18.7, 20.7, 18.7, 18.7],
+  out: 0.13,
+};
+const TALL_BARS = { at: [0.28, 0.54, 0.76], section: 0.12, upright: 0.1, belowApex: 0.2, out: 0.18 };
+const GROUND_WINDOW = { pitch: 4, halfWidth: 1.45, foot: 1.2, head: 5.1, out: 0.13, mullionOut: 0.16, mullion: 0.1 };
+
+type Exterior = { group: Object3D; frames: BeamBatch; cladding: Material; glazing: Material };
+
+/** What photographs show from the runway, and the name signs. The materials are its own: nothing here glows at night. */
+export function buildTerminalPhotoExterior(
+  parent: Object3D,
+  { concourse_detail: concourse }: KaohsiungFeature,
+  connector: ConnectorRevision | undefined,
+  dimensions: HallDimensions | undefined,
+): Group | undefined {
+  if (!concourse || !connector || !dimensions?.revision) return undefined;
+  const group = addFrameGroup(parent, 'international-terminal-photo-exterior', concourse.frame);
+  const frames = createBeamBatch(group, plainMaterial(0x7f9293, 0.82));
+  const exterior = { group, frames, cladding: plainMaterial(0xd4d4c8, 0.82), glazing: plainMaterial(0x294553, 0.36) };
+  for (const wing of concourse.wings) addRidge(exterior, wing);
+  const [west, east] = concourse.wings;
+  const face = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - FACE_OUT_M;
+  if (east) addAirsideCentre(exterior, west.u_max, east.u_min, face, connector);
+  addNameSigns(group, frames, dimensions.detail, dimensions.revision);
+  frames.finish('exterior-mullions-and-sign-mounts');
+  return group;
+}
+
+/** The ridge along a pier, which runs down its end as a spine with a diamond window and two portholes. */
+function addRidge({ group, frames, cladding, glazing }: Exterior, wing: ConcourseWing): void {
+  const { name, u_min, u_max, v_min, v_max } = wing;
+  const [u, half] = [(u_min + u_max) / 2, RIDGE.halfWidthShare * (u_max - u_min)];
+  const spring = wing.eaves_height + wing.roof_rise - RIDGE.belowCrown;
+  const arch = halfEllipse(u, half, spring, RIDGE.riseShare * half).outline(RIDGE.pieces);
+  const ridge = extrudeAlongZ(
+    [[u - half, spring - RIDGE.skirt], ...arch, [u + half, spring - RIDGE.skirt]],
+    v_min,
+    v_max - v_min,
+  );
+  addSolid(group, `raised-longitudinal-ridge-${name}`, ridge, cladding);
+  const spineCentre: Point = [u, (spring + SPINE.foot) / 2, v_min - SPINE.out];
+  addFrameBox(
+    group,
+    `ridge-end-spine-${name}`,
+    [2 * half, spring - SPINE.foot, SPINE.thickness],
+    spineCentre,
+    cladding,
+  );
+
+  const [v, reach, { y }] = [v_min - SPINE.trimOut, DIAMOND.reachShare * half, DIAMOND];
+  const diamond = faceAtZ(
+    [
+      [u - reach, y],
+      [u, y - reach],
+      [u + reach, y],
+      [u, y + reach],
+    ],
+    v,
+    -1,
+  );
+  addSolid(group, `wing-diamond-${name}`, diamond, glazing);
+  for (const sign of SIGNS) {
+    frames.beam([u + sign * half, SPINE.postFoot, v], [u + sign * half, spring, v], SPINE.post);
+    const disc = new CircleGeometry(PORTHOLE.radius, PORTHOLE.sides).rotateY(Math.PI);
+    const porthole = addSolid(group, `end-porthole-${name}${sign}`, disc, glazing);
+    porthole.position.set(u + sign * PORTHOLE.asideShare * half, PORTHOLE.y, v);
+  }
+}
+
+/** The wall between the piers, from `west` to `east` on the plane v = `face`. */
+function addAirsideCentre(
+  { group, frames, cladding, glazing }: Exterior,
+  west: number,
+  east: number,
+  face: number,
+  connector: ConnectorRevision,
+): void {
+  const [middle, half] = [(west + east) / 2, BAY.halfWidthShare * (east - west)];
+  const [left, right] = [middle - half, middle + half];
+  const bay = new Shape()
+    .moveTo(left, BAY.foot)
+    .lineTo(right, BAY.foot)
+    .lineTo(right, BAY.spring)
+    .quadraticCurveTo(right, BAY.bend, right - BAY.corner, BAY.top)
+    .lineTo(left + BAY.corner, BAY.top)
+    .quadraticCurveTo(left, BAY.bend, left, BAY.spring);
+  addSolid(group, 'airside-raised-central-bay', extrudeAlongZ(bay, face, BAY.depth), cladding);
+
+  const panes = [...tallTriangles(frames, middle, half, face), ...groundWindows(frames, west, east, face)];
+  for (const [from, to] of [
+    [west, left],
+    [right, east],
+  ]) {
+    const centre: Point = [(from + to) / 2, SHOULDER.y, face - SHOULDER.out];
+    addFrameBox(group, 'airside-shoulder', [to - from, SHOULDER.height, SHOULDER.thickness], centre, cladding);
+    const { halfWidthShare, foot, apex, out } = SHOULDER_TRIANGLE;
+    for (const [a, b] of spansOf(evenSteps(from, to, Math.round((to - from) / SHOULDER.bayWidth)))) {
+      const u = (a + b) / 2;
+      panes.push(...triangleCorners(u, halfWidthShare * (b - a), foot, apex, face - out), ...barrelStrip(u, connector));
+    }
+  }
+  addSolid(group, 'runway-side-glazing', triangleGeometry(panes), glazing);
+}
+
+const triangleCorners = (u: number, half: number, foot: number, apex: number, v: number): Point[] => [
+  [u + half, foot, v],
+  [u - half, foot, v],
+  [u, apex, v],
+];
+
+/** A strip of glass that widens as it climbs the barrel. */
+function barrelStrip(u: number, connector: ConnectorRevision): Point[] {
+  const section = barrelSection(connector);
+  const rungs = evenSteps(0, 1, STRIP.pieces).map((share) => {
+    const [v, y] = section.at(STRIP.fromAngle + STRIP.sweep * share);
+    return SIGNS.map((sign): Point => [u + sign * (STRIP.halfWidth + STRIP.widening * share), y, v - STRIP.out]);
+  });
+  return spansOf(rungs).flatMap(([low, high]) => quadCorners(low[1], low[0], high[0], high[1]));
+}
+
+function tallTriangles(frames: BeamBatch, middle: number, bayHalf: number, face: number): Point[] {
+  const { pitchShare, halfWidthShare, foot, apexes, out } = TALL_TRIANGLE;
+  const [half, v] = [halfWidthShare * bayHalf, face - TALL_BARS.out];
+  return apexes.flatMap((apex, i) => {
+    const u = middle + pitchShare * bayHalf * (i - (apexes.length - 1) / 2);
+    for (const share of TALL_BARS.at) {
+      const [y, reach] = [foot + share * (apex - foot), half * (1 - share)];
+      frames.beam([u - reach, y, v], [u + reach, y, v], TALL_BARS.section);
+    }
+    frames.beam([u, foot, v], [u, apex - TALL_BARS.belowApex, v], TALL_BARS.upright);
+    return triangleCorners(u, half, foot, apex, face - out);
+  });
+}
+
+function groundWindows(frames: BeamBatch, west: number, east: number, face: number): Point[] {
+  const { pitch, halfWidth, foot, head, out, mullionOut, mullion } = GROUND_WINDOW;
+  return spansOf(evenSteps(west, east, Math.floor((east - west) / pitch))).flatMap(([a, b]) => {
+    const [u, v] = [(a + b) / 2, face - out];
+    frames.beam([u, foot, face - mullionOut], [u, head, face - mullionOut], mullion);
+    const [left, right] = [u - halfWidth, u + halfWidth];
+    return quadCorners([right, foot, v], [left, foot, v], [left, head, v], [right, head, v]);
+  });
+}

@@ -1,0 +1,120 @@
+import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
+import { edgesOf, type PlanLine, planLine, turningSign } from '../kit/plan-lines';
+import { evenSteps, SIGNS, spansOf } from '../kit/profiles';
+import { plainMaterial } from '../materials';
+import type { FeaturePart, KaohsiungFeature } from '../scene-data';
+import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';
+import { frontageEnds } from './hall-dimensions';
+import type { TerminalDetail } from './records';
+
+// Metres, from an aerial photograph. `out` is measured from the plane of the panes.
+const FACE = { shortest: 10, leastFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
+const CONNECTOR_BANDS = [
+  { bottom: 2.4, top: 4.2 },
+  { bottom: 7.5, top: 9.3 },
+];
+const PANE = { widest: 3.5, gap: 1.1, depth: 0.16 };
+const BAR = { section: 0.12, taller: 0.14, out: -0.09 };
+const FLOOR_LINE = { height: 0.14, depth: 0.16, fromBand: 0.12, out: 0.08 };
+const FASCIA = { height: 0.5, depth: 0.16, belowRoof: 0.5, out: -0.09 };
+const PILASTER = { width: 0.1, depth: 0.12, out: -0.08 };
+const ANNEX_SIDES = { west: 5, east: 238 };
+const ANNEX_WALL_V = 216;
+const ANNEXES = [
+  { from: 0, width: 17, depth: 8, height: 4.3 },
+  { from: 26, width: 14, depth: 5, height: 5.2 },
+];
+const SETBACK = { size: [12, 1.6, 7], fromBase: 20, y: 12.8, v: 208 } as const;
+
+/** A wall that the photograph shows; its panes lie `out` metres towards `outward` of the line's across. */
+type Face = { line: PlanLine; outward: number; out: number; height: number; bands: TerminalDetail['frontage_glazing'] };
+type Members = Record<'panes' | 'frames' | 'fascias', Matrix4[]>;
+type Looks = Record<'glass' | 'frame' | 'wall', Material>;
+
+/** Window bands on the connector's wall towards the road and on the hall's sides, and the low annexes before them. */
+export function buildRearSideFacades(
+  parent: Object3D,
+  { terminal_detail: detail, parts = [] }: KaohsiungFeature,
+): Group | undefined {
+  if (!detail) return undefined;
+  const group = addFrameGroup(parent, 'rear-and-side-photo-facades', detail.frame, {
+    accuracy: 'Aerial photo; all heights, window rhythm, annex outlines and depths are visual estimates',
+  });
+  const looks: Looks = {
+    glass: new MeshStandardMaterial({ color: 0x365b70, roughness: 0.42, metalness: 0.15 }),
+    frame: plainMaterial(0xb8c7cc, 0.8),
+    wall: plainMaterial(0xa5b6bb, 0.88),
+  };
+  const members: Members = { panes: [], frames: [], fascias: [] };
+  for (const face of parts.flatMap((part) => photographedFaces(part, detail))) dressFace(members, face);
+  addInstancedMesh(group, 'rear-window-bands', UNIT_BOX, looks.glass, members.panes);
+  addInstancedMesh(group, 'rear-window-frames-and-floor-lines', UNIT_BOX, looks.frame, members.frames);
+  addInstancedMesh(group, 'rear-roof-fascia-panels', UNIT_BOX, looks.wall, members.fascias);
+  for (const [side, base] of Object.entries(ANNEX_SIDES)) addAnnexes(group, side, base, looks);
+  return group;
+}
+
+function photographedFaces({ name, points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
+  if (name !== 'transverse-connector' && name !== 'central-hall') return [];
+  const ring = points.map((point) => sceneToFrame(detail.frame, point));
+  const turn = turningSign(ring);
+  const [[westEnd], [eastEnd]] = frontageEnds(detail);
+  return edgesOf(ring).flatMap(([from, to]): Face[] => {
+    const line = planLine(from, to);
+    if (line.length < FACE.shortest) return [];
+    const [normalU, normalV] = [turn * line.uz, -turn * line.ux];
+    const face = { line, outward: -turn, height };
+    if (name === 'transverse-connector') {
+      return normalV >= FACE.leastFacing ? [{ ...face, out: FACE.out, bands: CONNECTOR_BANDS }] : [];
+    }
+    if (Math.abs(normalU) < FACE.leastFacing) return [];
+    // The hall's windows lie on its side projections, which stand before the part's own wall.
+    const covered = FACE.sideProjection + (normalU < 0 ? from[0] - westEnd : eastEnd - from[0]);
+    return [{ ...face, out: FACE.out + Math.max(0, covered), bands: detail.frontage_glazing }];
+  });
+}
+
+function dressFace({ panes, frames, fascias }: Members, { line, outward, out, height, bands }: Face): void {
+  const { length, yaw, toWorld } = line;
+  function member(along: number, y: number, further: number, size: Point): Matrix4 {
+    const [u, v] = toWorld(along, outward * (out + further));
+    return boxInstanceMatrix(u, y, v, ...size, yaw);
+  }
+  const bays = Math.floor(length / FACE.bayWidth);
+  const stations = evenSteps(0, length, bays);
+  const width = Math.min(PANE.widest, length / bays - PANE.gap);
+  for (const { bottom, top } of bands) {
+    const [tall, y] = [top - bottom, (top + bottom) / 2];
+    for (const middle of spansOf(stations).map(([a, b]) => (a + b) / 2)) {
+      panes.push(member(middle, y, 0, [width, tall, PANE.depth]));
+      for (const along of evenSteps(middle - width / 2, middle + width / 2, 2)) {
+        frames.push(member(along, y, BAR.out, [BAR.section, tall + BAR.taller, BAR.section]));
+      }
+    }
+    for (const level of [bottom - FLOOR_LINE.fromBand, top + FLOOR_LINE.fromBand]) {
+      frames.push(member(length / 2, level, FLOOR_LINE.out, [length, FLOOR_LINE.height, FLOOR_LINE.depth]));
+    }
+  }
+  fascias.push(member(length / 2, height - FASCIA.belowRoof, FASCIA.out, [length, FASCIA.height, FASCIA.depth]));
+  for (const along of stations) {
+    frames.push(member(along, height / 2, PILASTER.out, [PILASTER.width, height, PILASTER.depth]));
+  }
+}
+
+function addAnnexes(group: Object3D, side: string, base: number, { glass, frame, wall }: Looks): void {
+  ANNEXES.forEach(({ from, width, depth, height }, i) => {
+    const [u, v] = [base + from + width / 2, ANNEX_WALL_V + depth / 2];
+    const box = (name: string, size: Point, centre: Point, material: Material) =>
+      addFrameBox(group, `${name}-${side}-${i}`, size, centre, material);
+    box('rear-low-annex', [width, height, depth], [u, height / 2, v], wall);
+    box('rear-annex-roof', [width + 0.5, 0.28, depth + 0.5], [u, height + 0.14, v], frame);
+    box('rear-annex-front-glass', [width - 2, 1.7, 0.16], [u, height / 2, ANNEX_WALL_V + depth + 0.13], glass);
+    for (const sign of SIGNS) {
+      box('rear-annex-parapet', [0.18, 0.6, depth], [u + (sign * width) / 2, height + 0.45, v], frame);
+    }
+  });
+  const centre: Point = [base + SETBACK.fromBase, SETBACK.y, SETBACK.v];
+  addFrameBox(group, `rear-setback-upper-volume-${side}`, SETBACK.size, centre, wall);
+}

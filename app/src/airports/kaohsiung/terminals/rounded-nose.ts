@@ -1,0 +1,170 @@
+import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { buildPolygonGeometry, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
+import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
+import {
+  circleHeight,
+  evenSteps,
+  extrudeAlongX,
+  type Quad,
+  sheetGeometry,
+  spansOf,
+  stepsWithin,
+} from '../kit/profiles';
+import type { KaohsiungMaterials } from '../materials';
+import { addBlock, type FrameRectangle } from './detail-frame';
+import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';
+import { doubleSidedCopy, louverCanopyGlass, terminalGlass } from './materials';
+import type { TerminalFacadeRevision } from './records';
+
+const NOSE_PIECES = 48;
+const AT_ROOF_LEVEL_M = 0.0001;
+// Metres; `out` is measured from the nose, `foot` from the hall's roof and `head` from the upper roof.
+const GLASS = { out: 0.1, foot: 0.3, head: 0.4 };
+const BLADE = { out: 0.45, foot: 1.6, head: 0.9, gap: 0.6, sides: 20 };
+const FIN = { innerOut: 0.1, outerOut: 1.15, foot: 0.1, thickness: 0.55 };
+const ROOF_EDGE = { out: 0.7, head: 0.12, section: [0.2, 0.4] } as const;
+const CANOPY = { thickness: 0.12, beamBelow: 0.08, edgeSection: [0.16, 0.2], post: 0.16, rib: 0.14 } as const;
+const TRUSS = { upperBelow: 0.12, lowerBelow: 0.6, section: 0.12 };
+const ROOF_SKYLIGHT_THICKNESS_M = 0.08;
+const SHOULDER = { behindCladding: 0.16 };
+const SHOULDER_SKYLIGHT = { width: 2.8, fromRear: 3, fromFront: 2.16, above: 0.035 };
+
+/** The flat-roofed upper hall, whose front curves down behind glass, louvres and fins. Returns its body. */
+export function buildRoundedNoseUpperHall(
+  group: Object3D,
+  detail: HallDetail,
+  revision: TerminalFacadeRevision,
+  materials: KaohsiungMaterials,
+): Mesh {
+  const { upper_u_min: from, upper_u_max: to, hall_height: base, upper_height: height } = detail;
+  const { upper_front_v: front, rounded_front_depth: depth } = revision;
+  const { building } = materials;
+  const top = base + height;
+  const noseAt = (y: number) => front - depth + depth * circleHeight((y - base) / height);
+  const body = addBody(group, detail, revision, building);
+
+  const onGlass = (u: number, y: number): Point => [u, y, noseAt(y) + GLASS.out];
+  const strips = spansOf(evenSteps(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
+    ([low, high]): Quad => [onGlass(from, low), onGlass(to, low), onGlass(to, high), onGlass(from, high)],
+  );
+  addSolid(group, 'bowed-upper-glass', sheetGeometry(strips), terminalGlass(materials));
+
+  const finPlaces = stepsWithin(from, to, revision.fin_spacing);
+  const bays = spansOf(finPlaces);
+  const { blade_height, blade_projection } = revision;
+  const blades = evenSteps(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>
+    bays.map(([a, b]) =>
+      boxInstanceMatrix((a + b) / 2, y, noseAt(y) + BLADE.out, b - a - BLADE.gap, blade_height / 2, blade_projection),
+    ),
+  );
+  const blade = new CylinderGeometry(1, 1, 1, BLADE.sides).rotateZ(Math.PI / 2);
+  addInstancedMesh(group, 'rounded-louver-blades', blade, building, blades);
+
+  const finEdge = (out: number) =>
+    evenSteps(base + FIN.foot, top, NOSE_PIECES).map((y) => [noseAt(y) + out, y] as const);
+  const fin = extrudeAlongX(
+    [...finEdge(FIN.outerOut), ...finEdge(FIN.innerOut).reverse()],
+    -FIN.thickness / 2,
+    FIN.thickness,
+  );
+  const fins = finPlaces.map((u) => boxInstanceMatrix(u, 0, 0, 1, 1, 1));
+  addInstancedMesh(group, 'rounded-louver-curved-fins', fin, building, fins);
+
+  const frames = createBeamBatch(group, building);
+  const onRoofEdge = (u: number): Point => [u, top - ROOF_EDGE.head, front - depth + ROOF_EDGE.out];
+  frames.beam(onRoofEdge(from), onRoofEdge(to), ...ROOF_EDGE.section);
+  addCanopies(group, frames, bays, detail, revision, materials);
+  frames.finish('rounded-nose-ribs-and-canopy-frames');
+  return body;
+}
+
+function addBody(group: Object3D, detail: HallDetail, revision: TerminalFacadeRevision, material: Material): Mesh {
+  const { upper_u_min: u_min, upper_u_max: u_max, upper_v_min: rear, hall_height: base, upper_height: height } = detail;
+  const depth = revision.rounded_front_depth;
+  const [top, roofFront] = [base + height, revision.upper_front_v - depth];
+  const nose = evenSteps(0, Math.PI / 2, NOSE_PIECES).map(
+    (angle) => [roofFront + depth * Math.cos(angle), base + height * Math.sin(angle)] as const,
+  );
+  const solid = extrudeAlongX([[rear, base], ...nose, [rear, top]], u_min, u_max - u_min);
+  const body = addSolid(group, 'rounded-nose-upper-body', withoutTop(solid, top), material);
+  const rings = [{ u_min, u_max, v_min: rear, v_max: roofFront }, ...hallSkylightRects(detail)].map(ringOf);
+  addSolid(body, 'central-roof-with-skylight-openings', buildPolygonGeometry([rings], top), material);
+  return body;
+}
+
+function withoutTop(solid: BufferGeometry, top: number): BufferGeometry {
+  const position = solid.getAttribute('position');
+  const kept: Point[] = [];
+  for (let first = 0; first < position.count; first += 3) {
+    const corners = [first, first + 1, first + 2].map(
+      (i): Point => [position.getX(i), position.getY(i), position.getZ(i)],
+    );
+    if (corners.some(([, y]) => Math.abs(y - top) > AT_ROOF_LEVEL_M)) kept.push(...corners);
+  }
+  return triangleGeometry(kept);
+}
+
+const ringOf = ({ u_min, u_max, v_min, v_max }: FrameRectangle): Polyline => [
+  [u_min, v_min],
+  [u_max, v_min],
+  [u_max, v_max],
+  [u_min, v_max],
+];
+
+function addCanopies(
+  group: Object3D,
+  frames: BeamBatch,
+  bays: readonly [from: number, to: number][],
+  { upper_u_min, upper_u_max, frieze_v }: HallDetail,
+  revision: TerminalFacadeRevision,
+  materials: KaohsiungMaterials,
+): void {
+  const { upper_front_v: wall, central_canopy_height: high, side_canopy_height: low } = revision;
+  const edge = frieze_v + revision.canopy_bow;
+  function addCanopy(name: string, u_min: number, u_max: number, top: number, material: Material): void {
+    addBlock(group, name, { u_min, u_max, v_min: wall, v_max: edge }, top - CANOPY.thickness, top, material);
+    frames.beam([u_min, top - CANOPY.beamBelow, edge], [u_max, top - CANOPY.beamBelow, edge], ...CANOPY.edgeSection);
+  }
+  addCanopy('central-arched-canopy', upper_u_min, upper_u_max, high, louverCanopyGlass(materials));
+  for (const { side, u_min, u_max } of revision.regions) {
+    addCanopy(`shoulder-canopy-${side}`, u_min, u_max, low, materials.roof);
+  }
+  for (const u of [upper_u_min, upper_u_max]) frames.beam([u, low, edge], [u, high, edge], CANOPY.post);
+  const [upper, lower, rib] = [high - TRUSS.upperBelow, high - TRUSS.lowerBelow, high - CANOPY.beamBelow];
+  for (const [a, b] of bays) {
+    frames.beam([a, upper, edge], [b, lower, edge], TRUSS.section);
+    frames.beam([a, lower, edge], [b, upper, edge], TRUSS.section);
+    frames.beam([a, rib, wall], [a, rib, edge], CANOPY.rib);
+  }
+}
+
+/** The lower roofs on both sides of the upper hall, the skylights of all three, and the wall that carries their rear. */
+export function buildHallShoulderRoofs(
+  group: Object3D,
+  detail: HallDetail,
+  { regions }: TerminalFacadeRevision,
+  materials: KaohsiungMaterials,
+): void {
+  const glass = terminalGlass(materials);
+  glass.side = DoubleSide;
+  const [rear, roofLevel] = [rearRoofV(detail), detail.hall_height + detail.upper_height];
+  for (const opening of hallSkylightRects(detail)) {
+    addBlock(group, 'central-hall-roof-skylight', opening, roofLevel - ROOF_SKYLIGHT_THICKNESS_M, roofLevel, glass);
+  }
+  const support = { u_min: regions[0].u_min, u_max: regions[1].u_max, v_min: rear, v_max: detail.hall_split_v };
+  addBlock(group, 'closed-rear-roof-support', support, detail.connector_height, detail.hall_height, materials.building);
+
+  const roof = doubleSidedCopy(materials.roof);
+  const { width, fromRear, fromFront, above } = SHOULDER_SKYLIGHT;
+  for (const { side, u_min, u_max, v, bottom, top, count } of regions) {
+    const plan = { u_min, u_max, v_min: rear, v_max: v - SHOULDER.behindCladding };
+    addBlock(group, `shoulder-roof-volume-${side}`, plan, bottom, top, roof);
+    spansOf(evenSteps(u_min, u_max, count)).forEach(([a, b], k) => {
+      const u = (a + b) / 2;
+      const ring = ringOf({ u_min: u - width / 2, u_max: u + width / 2, v_min: rear + fromRear, v_max: v - fromFront });
+      addSurface(group, `shoulder-roof-skylight-${side}-${k}`, buildPolygonGeometry([[ring]], top + above), glass);
+    });
+  }
+}

@@ -1,0 +1,87 @@
+import { BufferGeometry, Float32BufferAttribute, type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
+import { between } from '../../../scene/blocks/buildings/landmark-parts';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { edgesOf, planLine, turningSign } from '../kit/plan-lines';
+import { circleHeight, spansOf, stepsWithin } from '../kit/profiles';
+import type { FeaturePart } from '../scene-data';
+import type { DomesticDetail } from './records';
+
+const ROOF_M = { eaves: 3.45, rise: 0.75, thickness: 0.18, edgePiece: 1 };
+const INSIDE_ENDS_M = 0.00001;
+const SPLITS = 3;
+
+/** The curved roof of a covered walkway: half an ellipse across whatever width the part has at each place. */
+export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['frontage'], material: Material): Mesh {
+  const heightAt = roofHeights(part, frontage);
+  const positions: number[] = [];
+  const numbers = new Map<string, number>();
+  /** Corners of one surface are shared, so that it is shaded smoothly and keeps a sharp edge against the next. */
+  function corner(surface: string, [x, z]: PlanPoint, below: number): number {
+    const key = `${surface} ${below} ${x.toFixed(5)} ${z.toFixed(5)}`;
+    if (!numbers.has(key)) numbers.set(key, positions.push(x, heightAt(x, z) - below, z) / 3 - 1);
+    return numbers.get(key)!;
+  }
+
+  const ring = turningSign(part.points) > 0 ? [...part.points].reverse() : part.points; // counter-clockwise from above
+  const triangles = ShapeUtils.triangulateShape(
+    ring.map(([x, z]) => new Vector2(x, -z)),
+    [],
+  );
+  const index: number[] = [];
+  for (const triangle of triangles.flatMap((corners) =>
+    split(
+      corners.map((i) => ring[i]),
+      SPLITS,
+    ),
+  )) {
+    index.push(...triangle.map((point) => corner('roof', point, 0)));
+    index.push(...triangle.map((point) => corner('roof', point, ROOF_M.thickness)).reverse());
+  }
+  edgesOf(ring).forEach(([from, to], edge) => {
+    const { length, toWorld } = planLine(from, to);
+    if (length === 0) return;
+    const pair = (along: number) => [0, ROOF_M.thickness].map((below) => corner(`edge ${edge}`, toWorld(along), below));
+    for (const [[topA, footA], [topB, footB]] of spansOf(stepsWithin(0, length, ROOF_M.edgePiece).map(pair))) {
+      index.push(footA, footB, topB, footA, topB, topA);
+    }
+  });
+
+  const geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setIndex(index).computeVertexNormals();
+  const mesh = new Mesh(geometry, material);
+  mesh.name = part.name ?? '';
+  mesh.userData.heightAt = heightAt;
+  mesh.castShadow = mesh.receiveShadow = true;
+  return mesh;
+}
+
+function split([a, b, c]: PlanPoint[], times: number): PlanPoint[][] {
+  if (times === 0) return [[a, b, c]];
+  const [ab, bc, ca] = [between(a, b, 0.5), between(b, c, 0.5), between(c, a, 0.5)];
+  return [
+    [a, ab, ca],
+    [ab, b, bc],
+    [ca, bc, c],
+    [ab, bc, ca],
+  ].flatMap((triangle) => split(triangle, times - 1));
+}
+
+function roofHeights({ name, points }: FeaturePart, frontage: DomesticDetail['frontage']) {
+  const { toLocal } = name?.includes('finger')
+    ? planLine(between(points[0], points.at(-1)!, 0.5), between(points[1], points[2], 0.5))
+    : planLine(...frontage);
+  const ring = points.map(toLocal);
+  const edges = edgesOf(ring);
+  const alongs = ring.map(([along]) => along);
+  const [first, last] = [Math.min(...alongs) + INSIDE_ENDS_M, Math.max(...alongs) - INSIDE_ENDS_M];
+  return (x: number, z: number): number => {
+    const [given, across] = toLocal([x, z]);
+    const along = MathUtils.clamp(given, first, last);
+    const crossings = edges
+      .filter(([a, b]) => a[0] <= along !== b[0] <= along)
+      .map(([a, b]) => MathUtils.mapLinear(along, a[0], b[0], a[1], b[1]));
+    const [low, high] = [Math.min(...crossings), Math.max(...crossings)];
+    if (!(high > low)) return ROOF_M.eaves;
+    return ROOF_M.eaves + ROOF_M.rise * circleHeight((2 * across - low - high) / (high - low));
+  };
+}

@@ -1,0 +1,130 @@
+import { CircleGeometry, type Group, MathUtils, Matrix4, type Object3D, Quaternion, Vector3 } from 'three';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
+import { addGroup, addSolid } from '../kit/meshes';
+import {
+  beamsAlong,
+  evenSteps,
+  faceAtZ,
+  halfEllipse,
+  type Quad,
+  sheetGeometry,
+  spansOf,
+  stepsBelow,
+  stepsWithin,
+} from '../kit/profiles';
+import type { KaohsiungMaterials } from '../materials';
+import { addFrameGroup } from './detail-frame';
+import { concourseGlass } from './materials';
+import type { ConcourseDetail, ConcourseWing, WingInterval, WingShellRevision } from './records';
+
+const SEGMENTS = 24;
+const ANGLES = evenSteps(0, Math.PI, SEGMENTS);
+/** So many segments of each side are glass where only the walls are glazed. */
+const WALL_SEGMENTS = 5;
+const END_CAP_OUT_M = 0.01;
+const END_WINDOW_M = { out: 0.04, narrower: 1.5, aboveEaves: 0.8, lower: 1.8 };
+const MULLIONS = { outM: 0.06, lengthwiseAt: [2, 5, 8, 12, 16, 19, 22] };
+const PORTHOLES = { outM: 0.045, fromEndM: 3, fromGlassShare: 0.02, sides: 20 };
+const DISC_NORMAL = new Vector3(0, 0, 1);
+
+/** Both piers as shells of elliptical section, glazed by stretches, with portholes in the cladding between. */
+export function buildEllipticalWingShells(
+  parent: Object3D,
+  { frame, wings }: ConcourseDetail,
+  revision: WingShellRevision,
+  materials: KaohsiungMaterials,
+): Group {
+  const group = addFrameGroup(parent, 'elliptical-wing-shells', frame);
+  const mullions = createBeamBatch(group, materials.building);
+  const shells = wings.map((wing) => shellOf(wing, revision));
+  for (const shell of shells) {
+    const own = addGroup(group, `concourse-${shell.wing.name}`);
+    addSkin(own, shell, materials);
+    addEnds(own, shell, materials);
+    addMullions(mullions, shell);
+  }
+  mullions.finish('curved-window-mullions');
+  const disc = new CircleGeometry(1, PORTHOLES.sides);
+  addInstancedMesh(group, 'opaque-cladding-portholes', disc, concourseGlass(materials), shells.flatMap(placePortholes));
+  return group;
+}
+
+type Shell = ReturnType<typeof shellOf>;
+
+function shellOf(wing: ConcourseWing, revision: WingShellRevision) {
+  const [middle, halfWidth] = [(wing.u_min + wing.u_max) / 2, (wing.u_max - wing.u_min) / 2];
+  const section = halfEllipse(middle, halfWidth, revision.eaves_height, revision.roof_rise);
+  const station = (share: number) => MathUtils.lerp(wing.v_min, wing.v_max, share);
+  const point = (angle: number, v: number, outward = 0): Point => [...section.at(angle, outward), v];
+  return { wing, revision, middle, halfWidth, section, station, point };
+}
+
+function addSkin(group: Object3D, { wing, revision, station, point }: Shell, materials: KaohsiungMaterials): void {
+  const { glass_intervals: walls, roof_glass_intervals: roofs } = revision;
+  const shares = [...new Set([0, ...walls.flat(), ...roofs.flat(), 1])].sort((a, b) => a - b);
+  const [opaque, glazed]: Quad[][] = [[], []];
+  for (const [from, to] of spansOf(shares)) {
+    const holdsIt = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
+    const [near, far] = [station(from), station(to)];
+    spansOf(ANGLES).forEach(([a, b], k) => {
+      const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
+      const isGlass = roofs.some(holdsIt) || (isWall && walls.some(holdsIt));
+      (isGlass ? glazed : opaque).push([point(a, near), point(a, far), point(b, far), point(b, near)]);
+    });
+  }
+  addSolid(group, `opaque-shell-${wing.name}`, sheetGeometry(opaque), materials.roof);
+  addSolid(group, `curved-glazing-${wing.name}`, sheetGeometry(glazed), concourseGlass(materials));
+}
+
+function addEnds(group: Object3D, shell: Shell, materials: KaohsiungMaterials): void {
+  const { wing, revision, middle, halfWidth, section } = shell;
+  for (const [side, v] of [
+    [-1, wing.v_min],
+    [1, wing.v_max],
+  ] as const) {
+    const cap = faceAtZ(section.outline(SEGMENTS), v + side * END_CAP_OUT_M, side);
+    addSolid(group, `elliptical-end-${wing.name}-${side}`, cap, materials.roof);
+  }
+  const { out, narrower, aboveEaves, lower } = END_WINDOW_M;
+  const arch = halfEllipse(
+    middle,
+    halfWidth - narrower,
+    revision.eaves_height + aboveEaves,
+    revision.roof_rise - lower,
+  );
+  const pane = faceAtZ(arch.outline(SEGMENTS), wing.v_max + out, 1);
+  addSolid(group, `end-glazing-${wing.name}-1`, pane, concourseGlass(materials));
+}
+
+function addMullions(batch: BeamBatch, { revision, station, point }: Shell): void {
+  const { glass_intervals, mullion_spacing, frame_width } = revision;
+  for (const [near, far] of glass_intervals.map((interval) => interval.map(station))) {
+    for (const v of stepsWithin(near, far, mullion_spacing)) {
+      const ring = ANGLES.map((angle) => point(angle, v, MULLIONS.outM));
+      beamsAlong(batch, ring, frame_width);
+    }
+    for (const k of MULLIONS.lengthwiseAt) {
+      batch.beam(point(ANGLES[k], near, MULLIONS.outM), point(ANGLES[k], far, MULLIONS.outM), frame_width);
+    }
+  }
+}
+
+function placePortholes({ wing, revision, section, point }: Shell): Matrix4[] {
+  const { outM, fromEndM, fromGlassShare } = PORTHOLES;
+  const lowAngle = Math.asin((revision.porthole_height - revision.eaves_height) / revision.roof_rise);
+  const size = new Vector3().setScalar(revision.porthole_radius);
+  function isClearOfGlass(v: number): boolean {
+    const share = MathUtils.inverseLerp(wing.v_min, wing.v_max, v);
+    return !revision.glass_intervals.some(([from, to]) => share > from - fromGlassShare && share < to + fromGlassShare);
+  }
+  return stepsBelow(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing)
+    .filter(isClearOfGlass)
+    .flatMap((v) =>
+      [lowAngle, Math.PI - lowAngle].map((angle) => {
+        const { x, y } = section.normal(angle);
+        const turn = new Quaternion().setFromUnitVectors(DISC_NORMAL, new Vector3(x, y, 0));
+        return new Matrix4().compose(new Vector3(...point(angle, v, outM)), turn, size);
+      }),
+    );
+}

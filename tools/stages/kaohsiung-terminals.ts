@@ -1,0 +1,74 @@
+import { DefaultLoadingManager } from 'three';
+import { addKaohsiungAirportLighting } from '../../app/src/airports/kaohsiung/airport-lighting';
+import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung';
+import type { KaohsiungFeature, KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
+import { frameToScene } from '../../app/src/airports/kaohsiung/terminals/detail-frame';
+import type { StageScene, StageView } from '../model-picture/page';
+
+// Kaohsiung's two terminals and their link, from the data of `npm run data`.
+//   --set view=nose,pier   some of the views below
+//   --set form=plain       forms that the data does not choose: plain, flat or bowed
+//   --night
+
+/** The eye and what it looks at, each as u, height, v in the international terminal's frame. */
+const VIEWS: Record<string, number[]> = {
+  runway: [120, 22, 60, 149, 10, 189],
+  road: [205, 30, 350, 153, 16, 264],
+  above: [330, 190, 400, 149, 0, 150],
+  pier: [-32, 18, -42, 15, 6, 22],
+  node: [-38, 30, 245, 15, 13, 203],
+  nose: [182, 29, 296, 153, 23, 260],
+  entrance: [186, 3, 305, 179, 3, 280],
+  walkways: [560, 12, 195, 600, 3, 245],
+  domestic: [630, 9, 365, 612, 5, 320],
+  link: [390, 45, 400, 340, 8, 275],
+};
+
+const FORMS: Record<string, (data: KaohsiungSceneData, terminal: KaohsiungFeature) => void> = {
+  plain(data, { concourse_detail, terminal_detail, parts }) {
+    const { frame, upper_u_min, upper_u_max, upper_v_min, upper_v_max, hall_height, upper_height } = terminal_detail!;
+    const corners = [
+      [upper_u_min, upper_v_min],
+      [upper_u_max, upper_v_min],
+      [upper_u_max, upper_v_max],
+      [upper_u_min, upper_v_max],
+    ];
+    const points = corners.map(([u, v]) => frameToScene(frame, u, v));
+    parts!.push({ points, base_height: hall_height, height: upper_height, render_profile: 'bowed-louver-block' });
+    data.wing_shell_revision = undefined;
+    concourse_detail!.wings[1].roof_profile = 'bays';
+    Object.assign(data.terminal_facade_revision!, {
+      profile: 'landside-triangle-outlines',
+      upper_profile: '',
+      face_offset: 0.3,
+    });
+  },
+  flat: (data) =>
+    Object.assign(data.terminal_facade_revision!, { upper_profile: 'flat-front-side-arch', side_roof_rise: 3 }),
+  bowed: (data) =>
+    Object.assign(data.terminal_facade_revision!, { upper_profile: 'bowed', crown_rise: 3, front_bow: 4 }),
+};
+
+export default async function terminalsStage({
+  night,
+  query,
+}: {
+  night: boolean;
+  query: URLSearchParams;
+}): Promise<StageScene> {
+  const data = await (await fetch('/build/packages/RCKH/airport.json')).json();
+  const terminal: KaohsiungFeature = data.features.find(({ id }: KaohsiungFeature) => id === 'INT');
+  FORMS[query.get('form') ?? '']?.(data, terminal);
+  const signsLoaded = new Promise<void>((resolve) => (DefaultLoadingManager.onLoad = resolve));
+  const model = buildKaohsiung(data);
+  addKaohsiungAirportLighting(model, data);
+  model.night(night);
+  await signsLoaded;
+  function inScene([u, height, v]: number[]): StageView['position'] {
+    const [x, z] = frameToScene(terminal.terminal_detail!.frame, u, v);
+    return [x, height, z];
+  }
+  const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
+  const views = names.map((name) => ({ name, position: inScene(VIEWS[name]), target: inScene(VIEWS[name].slice(3)) }));
+  return { object: model.root, views, shadowReach: 250 };
+}
