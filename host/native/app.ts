@@ -1,3 +1,4 @@
+import { type Device, isInBackground } from './device';
 import { createPluginEvents, type StandIn } from './stand-in';
 
 export type AppService = ReturnType<typeof createAppService>;
@@ -5,14 +6,15 @@ export type AppService = ReturnType<typeof createAppService>;
 /** App state, the back button and the app's own version. */
 export type AppServiceOptions = {
   page: Window;
+  device: Device;
   fetcher: typeof fetch;
   /** Whether one of the host's own dialogs is open. */
   isCovered: () => boolean;
 };
 
-export function createAppService({ page, fetcher, isCovered }: AppServiceOptions) {
+export function createAppService({ page, device, fetcher, isCovered }: AppServiceOptions) {
   const events = createPluginEvents();
-  const isActive = () => !page.document.hidden;
+  const isActive = () => !isInBackground(page, device);
   const reportState = () => events.emit('appStateChange', { isActive: isActive() });
 
   /** Without a listener the button does what the system does by itself: it goes back in the history. */
@@ -21,6 +23,13 @@ export function createAppService({ page, fetcher, isCovered }: AppServiceOptions
     else page.history.back();
   }
 
+  if (device.state.background) device.set({ background: false }); // a page that loads has been opened
+  let wasSentAway = false;
+  device.subscribe(({ background }) => {
+    if (background === wasSentAway) return;
+    wasSentAway = background;
+    reportState();
+  });
   page.document.addEventListener('visibilitychange', reportState);
   // Coming back to the window counts as coming back to the app. Leaving it does not pause the app: on a desktop
   // a window stays in view while another one has the focus.

@@ -3,8 +3,10 @@ export type DeviceState = {
   /** 0 (cool and idle) to 3 (about to be throttled). */
   loadLevel: number;
   lowPower: boolean;
+  /** Another app is in front. */
+  background: boolean;
   network: 'online' | 'metered' | 'offline';
-  /** "browser", "off" (the device's location service is switched off), or the id of a track. */
+  /** "browser", "off" (the device's location service is switched off), or the id of a track or a replay. */
   locationSource: string;
   locationPermission: 'ask' | 'precise' | 'approximate' | 'denied';
   notificationPermission: 'ask' | 'granted' | 'denied';
@@ -22,6 +24,7 @@ const KEY = 'host:device';
 const INITIAL: DeviceState = {
   loadLevel: 0,
   lowPower: false,
+  background: false,
   network: 'online',
   locationSource: 'browser',
   locationPermission: 'ask',
@@ -34,6 +37,9 @@ const INITIAL: DeviceState = {
 };
 
 export type Device = ReturnType<typeof createDevice>;
+
+export const isInBackground = (page: Window, device: Device): boolean =>
+  page.document.hidden || device.state.background;
 
 /** One device for the page and the panel beside it: they share it through local storage. */
 export function createDevice({ storage, events }: { storage: Storage; events: EventTarget }) {

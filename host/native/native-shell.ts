@@ -11,6 +11,7 @@ import { createFlightJourneys } from './journeys/flight-journeys';
 import { createAppHeading } from './location/app-heading';
 import { createAppLocation, createLocationPermission } from './location/app-location';
 import { createAppPlaces } from './location/app-places';
+import { createGuidanceReplay } from './location/guidance-replay';
 import { createLocationSource } from './location/source';
 import { createMembers } from './member/members';
 import { createMemberScreens } from './member/screens';
@@ -32,9 +33,10 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
   const files = createDeviceFiles();
   const dialogs = createDialogs(page.document);
   const host = createHostClient(fetcher);
-  const source = createLocationSource({ page, device, storage });
-  const app = createAppService({ page, fetcher, isCovered: dialogs.isOpen });
-  const journeys = createFlightJourneys({ page, host, device, dialogs, fetcher });
+  const guidance = createGuidanceReplay({ host, storage: page.sessionStorage });
+  const source = createLocationSource({ page, device, storage, guidance });
+  const app = createAppService({ page, device, fetcher, isCovered: dialogs.isOpen });
+  const journeys = createFlightJourneys({ page, host, device, dialogs, source, fetcher });
   const screens = createMemberScreens({ host, dialogs, storage, onClose: app.reportState });
 
   let config: Promise<{ apiBaseUrl: string }> | undefined;

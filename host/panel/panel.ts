@@ -1,6 +1,6 @@
 import type { Device, DeviceState } from '../native/device';
 import { RECORDED_TRACK_KEY } from '../native/location/source';
-import { readGpx, TRACKS } from '../native/location/tracks';
+import { REPLAY_VARIANTS, readGpx, TRACKS } from '../native/location/tracks';
 import { onPanelRequest, sendPanelCommand } from '../native/panel-commands';
 
 export type PanelOptions = {
@@ -77,6 +77,15 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     return { label, input };
   };
 
+  const checkbox = (text: string, change: (checked: boolean) => void) => {
+    const label = document.createElement('label');
+    const input = document.createElement('input');
+    input.type = 'checkbox';
+    input.addEventListener('change', () => change(input.checked));
+    label.append(input, ` ${text}`);
+    return { label, input };
+  };
+
   const notice = document.createElement('p');
   notice.className = 'host-notice';
   notice.textContent = '航班、飛機、列車與客運均為模擬';
@@ -97,16 +106,13 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     frame.contentWindow && sendPanelCommand(frame.contentWindow, command);
 
   const load = select('裝置負載', LOADS, (value) => device.set({ loadLevel: Number(value) }));
-  const lowPower = document.createElement('input');
-  lowPower.type = 'checkbox';
-  lowPower.addEventListener('change', () => device.set({ lowPower: lowPower.checked }));
-  const lowPowerLabel = document.createElement('label');
-  lowPowerLabel.append(lowPower, ' 省電模式');
+  const lowPower = checkbox('省電模式', (checked) => device.set({ lowPower: checked }));
+  const background = checkbox('App 在背景', (checked) => device.set({ background: checked }));
   const network = select('網路', NETWORKS, (value) => device.set({ network: value as DeviceState['network'] }));
 
   const sources: Choices = [
     ['browser', '瀏覽器定位'],
-    ...TRACKS.map(({ id, label }): [string, string] => [id, label]),
+    ...[...REPLAY_VARIANTS, ...TRACKS].map(({ id, label }): [string, string] => [id, label]),
     ['recorded', '載入 GPX 軌跡…'],
     ['off', '關閉定位服務'],
   ];
@@ -188,7 +194,8 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   const report = document.createElement('output');
   function show(state: Readonly<DeviceState>): void {
     load.input.value = String(state.loadLevel);
-    lowPower.checked = state.lowPower;
+    lowPower.input.checked = state.lowPower;
+    background.input.checked = state.background;
     network.input.value = state.network;
     location.input.value = state.locationSource;
     permission.input.value = state.locationPermission;
@@ -211,7 +218,8 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     weather.label,
     mark.label,
     load.label,
-    lowPowerLabel,
+    lowPower.label,
+    background.label,
     network.label,
     location.label,
     file,

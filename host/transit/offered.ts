@@ -1,16 +1,18 @@
 import type { JourneyAlternative } from '../../app/src/journeys/routes/journey-answers';
 import type { TransitItinerary } from '../../app/src/journeys/transit/answers';
 
-type Offer = TransitItinerary | JourneyAlternative;
+export type Offer = TransitItinerary | JourneyAlternative;
 
 const KEPT = 200;
 
 const offers = new Map<string, Offer>();
 
-export function rememberOffers(latest: readonly Offer[]): void {
-  for (const offer of latest) {
-    offers.delete(offer.id);
-    offers.set(offer.id, offer);
+/** `idOf` gives the name by which a guidance will know the offer. */
+export function rememberOffers(latest: readonly Offer[], idOf = (offer: Offer, _index: number) => offer.id): void {
+  for (const [index, offer] of latest.entries()) {
+    const id = idOf(offer, index);
+    offers.delete(id);
+    offers.set(id, offer);
   }
   for (const id of offers.keys()) if (offers.size > KEPT) offers.delete(id);
 }

@@ -47,9 +47,9 @@ export function createJourneyController(
   let filter: TripFilter = 'all';
   let disposed = false;
 
-  const guidance = createGuidanceBridge();
   const sheet = createSettingsSheet();
   const notice = createNotice();
+  const guidance = createGuidanceBridge({ plugin: journeys, notify: notice.show });
   const listed = createRememberedFlights(isConfigured);
   const sync = createJourneySync({
     journeys,

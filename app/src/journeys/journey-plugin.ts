@@ -1,6 +1,7 @@
 import type { SchedulePayload } from '../flights/schedule-payload';
 import type { MapUpdateRow } from '../home/packages/manager';
 import { type PluginEvents, registerPlugin } from '../runtime/native/native-bridge';
+import type { GuidancePlugin } from './guidance/bridge';
 import type { JourneyFlight, JourneyState, TransportChoice } from './journey-state';
 
 /** What a page can change of the trips, and what each change needs. */
@@ -16,19 +17,20 @@ export type JourneyChanges = {
 };
 
 /** The native side keeps the trips of each owner, reminds of them and watches their flights. */
-export type JourneysPlugin = PluginEvents<{ openJourney: unknown; openTransport: unknown }> & {
-  scope(request: { owner: string }): Promise<JourneyState>;
-  state(): Promise<JourneyState>;
-  update<Action extends keyof JourneyChanges>(request: {
-    action: Action;
-    data: JourneyChanges[Action];
-  }): Promise<JourneyState>;
-  mapUpdates(request: { rows: readonly MapUpdateRow[] }): Promise<JourneyState>;
-  refresh(): Promise<JourneyState>;
-  ingest(request: { payload: SchedulePayload }): Promise<JourneyState>;
-  enableNotifications(): Promise<JourneyState>;
-  previewSound(): Promise<unknown>;
-  notificationSettings(): Promise<unknown>;
-};
+export type JourneysPlugin = GuidancePlugin &
+  PluginEvents<{ openJourney: unknown; openTransport: unknown }> & {
+    scope(request: { owner: string }): Promise<JourneyState>;
+    state(): Promise<JourneyState>;
+    update<Action extends keyof JourneyChanges>(request: {
+      action: Action;
+      data: JourneyChanges[Action];
+    }): Promise<JourneyState>;
+    mapUpdates(request: { rows: readonly MapUpdateRow[] }): Promise<JourneyState>;
+    refresh(): Promise<JourneyState>;
+    ingest(request: { payload: SchedulePayload }): Promise<JourneyState>;
+    enableNotifications(): Promise<JourneyState>;
+    previewSound(): Promise<unknown>;
+    notificationSettings(): Promise<unknown>;
+  };
 
 export const journeysPlugin = registerPlugin<JourneysPlugin>('FlightJourneys');

@@ -52,6 +52,7 @@ export function openHomePage({ owner = '' as string | null, state = {} as Partia
     enableNotifications: vi.fn(answer('enableNotifications')),
     previewSound: vi.fn(answer('previewSound')),
     notificationSettings: vi.fn(answer('notificationSettings')),
+    guidanceMonitoring: async () => undefined,
   };
 
   let report: (state: MemberState) => void = () => undefined;

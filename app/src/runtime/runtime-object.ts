@@ -1,8 +1,10 @@
 import type { AirlineBrand } from '../flights/airline-brands';
 import type { flightStatusMarkup } from '../flights/flight-status';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import type { GuidanceNotice, TransferReminderNotice } from '../journeys/guidance/notices';
 import type { GuidanceSummary, NativeGuidanceProgress, RoadRouteSummary } from '../journeys/guidance/summary';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack, TransportChoice } from '../journeys/journey-state';
+import type { RoutePreview } from '../journeys/routes/road-answers';
 import type { AirportInfo } from './app-config';
 import type { AppGeolocation, LocationSettings } from './location/device-location';
 import type { loadingPlaceholder } from './page/loading-placeholder';
@@ -68,8 +70,8 @@ export interface AirportAppRuntime {
   openDailyFlights?: () => void;
 
   // Trips, reminders and guidance
-  notifyTransferReminder?: (notice?: Captured) => void;
-  notifyGuidanceNotice?: (notice?: Captured) => void;
+  notifyTransferReminder?: (notice?: TransferReminderNotice | null) => void;
+  notifyGuidanceNotice?: (notice?: GuidanceNotice | null) => void;
   captureFlightDetail?: () => Captured | null;
   restoreFlightDetail?: (detail: Captured) => void;
   /** For a page whose trips, and with them the filter's buttons, have not arrived yet. */
@@ -78,7 +80,7 @@ export interface AirportAppRuntime {
   journeyTransportItem?: (row: JourneyFlight) => JourneyFlightItem | null;
   rememberJourneyFlight?: (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined) => string;
   journeyFlightAttributes?: (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined) => string;
-  guidanceWalkingRoute?: { key: string; route: Captured } | null;
+  guidanceWalkingRoute?: { key: string; route: RoutePreview } | null;
 
   // Airport transport guide
   openTransport?: (item: JourneyFlightItem | null, options?: Captured | null) => void;

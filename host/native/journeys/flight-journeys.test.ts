@@ -46,6 +46,7 @@ function openPage(ownDevice = device()) {
     host: createHostClient(host.fetcher),
     device: ownDevice,
     dialogs: createDialogs(document),
+    source: { watch: () => () => undefined, followGuidance() {} },
     fetcher: host.fetcher,
   });
   const call = (name: string, options = {}) =>

@@ -1,9 +1,11 @@
 import { upcomingTracks } from '../../../app/src/journeys/flight-keys';
 import type { JourneyState } from '../../../app/src/journeys/journey-state';
-import type { Device } from '../device';
+import { type Device, isInBackground } from '../device';
 import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
+import type { LocationSource } from '../location/source';
 import { createPluginEvents, type StandIn } from '../stand-in';
+import { createGuidanceServices, GUIDANCE_PENDING } from './guidance';
 import { createJourneyNotices } from './notices';
 import {
   type Change,
@@ -29,13 +31,16 @@ export type FlightJourneysOptions = {
   host: HostClient;
   device: Device;
   dialogs: Dialogs;
+  source: LocationSource;
   fetcher: typeof fetch;
 };
 
 /** The user's trips, kept for each owner by the host: reminders, news of their flights, and notifications of both. */
-export function createFlightJourneys({ page, host, device, dialogs, fetcher }: FlightJourneysOptions) {
+export function createFlightJourneys({ page, host, device, dialogs, source, fetcher }: FlightJourneysOptions) {
   const events = createPluginEvents();
   const notices = createJourneyNotices({ page, device, dialogs, onTap: () => void tapNotification() });
+  const guidance = createGuidanceServices({ page, device, source, events, notices, currentOwner: () => currentOwner });
+  let currentOwner: string | undefined;
   let last: Promise<unknown> = Promise.resolve();
   let reminderDue = Number.POSITIVE_INFINITY;
   let checksBackground = false;
@@ -68,6 +73,7 @@ export function createFlightJourneys({ page, host, device, dialogs, fetcher }: F
   }
 
   function follow({ own, raised, record }: Change): void {
+    currentOwner = record.owner;
     reminderDue = nextReminder(own);
     checksBackground = own.background && record.network;
     if (!own.notifications || !notices.isAllowed()) return;
@@ -101,15 +107,18 @@ export function createFlightJourneys({ page, host, device, dialogs, fetcher }: F
   async function tapNotification(): Promise<void> {
     const tapped = notices.take();
     if (!tapped) return;
+    const isGuidance = tapped.pending === GUIDANCE_PENDING;
+    const wish = isGuidance ? { pendingTransport: true as const } : { pending: tapped.pending };
     await inTurn(() =>
       change(({ record }) => {
         record.owners = {
           ...record.owners,
-          [tapped.owner]: { ...ownerRecord(record, tapped.owner), pending: tapped.pending },
+          [tapped.owner]: { ...ownerRecord(record, tapped.owner), ...wish },
         };
       }),
     );
-    events.emit('openJourney', {});
+    if (device.state.background) device.set({ background: false });
+    events.emit(isGuidance ? 'openTransport' : 'openJourney', {});
   }
 
   const report = (cause: unknown) => console.warn('The trips were not looked after', cause);
@@ -119,7 +128,7 @@ export function createFlightJourneys({ page, host, device, dialogs, fetcher }: F
     if (now >= reminderDue) {
       reminderDue = Number.POSITIVE_INFINITY; // until the answer names the next one
       inTurn(() => change(() => undefined)).catch(report);
-    } else if (page.document.hidden && checksBackground && now - lastCheck >= BACKGROUND_CHECK_MS)
+    } else if (isInBackground(page, device) && checksBackground && now - lastCheck >= BACKGROUND_CHECK_MS)
       inTurn(refresh).catch(report);
   }, REMINDER_CHECK_MS);
 
@@ -127,12 +136,14 @@ export function createFlightJourneys({ page, host, device, dialogs, fetcher }: F
     name: 'FlightJourneys',
     events,
     methods: {
+      ...guidance.methods,
       scope({ owner }) {
         return inTurn(() =>
           change((draft) => {
             if (typeof owner !== 'string' || owner.length > 320) return refuse('無法辨識行程的帳戶。');
             if (owner === draft.record.owner) return;
             notices.take(); // it belongs to somebody else
+            guidance.withdraw();
             draft.record.owner = owner;
             openOwner(draft);
           }),
@@ -142,7 +153,9 @@ export function createFlightJourneys({ page, host, device, dialogs, fetcher }: F
         inTurn(() =>
           change(({ own, answer }) => {
             answer.pending = own.pending ?? null;
-            delete own.pending; // it stands in one answer only
+            answer.pendingTransport = own.pendingTransport === true;
+            delete own.pending; // they stand in one answer only
+            delete own.pendingTransport;
           }),
         ),
       update: ({ action, data }) =>

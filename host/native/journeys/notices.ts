@@ -9,6 +9,8 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 
 export type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
+export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
+
 /** The system notifications of trips: a banner over the page, and the latest one for the panel to tap. */
 export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNoticesOptions) {
   let banner: HTMLElement | undefined;
@@ -29,12 +31,17 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     const text = is_cargo
       ? { title: title.replaceAll('行程提醒', '貨運航班提醒'), body: cargoEventText(body) }
       : { title, body };
-    device.set({ notification: { ...text, owner, pending: key ?? `map:${airport}` } });
+    showText(text, owner, key ?? `map:${airport}`);
+  }
+
+  /** `pending` is what a tap on it asks the app to open. */
+  function showText({ title, body }: { title: string; body: string }, owner: string, pending: string): void {
+    device.set({ notification: { title, body, owner, pending } });
     hide();
     banner = dialogs.element('button');
     banner.className = 'notice';
     banner.classList.toggle('dark', dialogs.isDark());
-    banner.append(dialogs.element('strong', text.title), dialogs.element('span', text.body));
+    banner.append(dialogs.element('strong', title), dialogs.element('span', body));
     banner.addEventListener('click', onTap);
     dialogs.layer().append(banner);
     timer = setTimeout(hide, SHOWN_MS);
@@ -44,6 +51,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
   return {
     isAllowed,
     show,
+    showText,
     playChime,
 
     /** The latest notification, which leaves the screen with this. */

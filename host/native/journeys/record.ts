@@ -21,6 +21,7 @@ export type OwnerRecord = Pick<JourneyState, 'favorites' | 'recent' | 'notificat
   events: JourneyEvent[];
   /** What a tapped notification asks for. */
   pending?: string;
+  pendingTransport?: true;
 };
 
 export type JourneysRecord = {

@@ -1,5 +1,6 @@
 import type { Device } from '../device';
-import { positionOn, TRACKS, type Track } from './tracks';
+import type { GuidanceReplay } from './guidance-replay';
+import { positionOn, REPLAY_VARIANTS, TRACKS, type Track } from './tracks';
 
 export type PositionFix = {
   coords: {
@@ -15,6 +16,8 @@ export type PositionFix = {
 /** Codes as browsers number them: 1 permission refused, 2 unavailable, 3 timed out. */
 export type PositionReport = PositionFix | { error: number };
 
+type Player = (time: number) => Omit<PositionFix['coords'], 'accuracy' | 'accuracyAuthorization'> | undefined;
+
 export type LocationSource = ReturnType<typeof createLocationSource>;
 
 export const RECORDED_TRACK_KEY = 'host:track';
@@ -24,10 +27,16 @@ const REPLAY_ACCURACY_M = 8;
 /** What a phone gives an app that may know only roughly where it is. */
 const APPROXIMATE = { accuracyM: 2000, gridDeg: 0.02 };
 
-export type LocationSourceOptions = { page: Window; device: Device; storage: Storage; now?: () => number };
+export type LocationSourceOptions = {
+  page: Window;
+  device: Device;
+  storage: Storage;
+  guidance: GuidanceReplay;
+  now?: () => number;
+};
 
-/** The device's position: the browser's own, or a track that is played from the moment the session began. */
-export function createLocationSource({ page, device, storage, now = Date.now }: LocationSourceOptions) {
+/** The device's position: the browser's own, a track played since the session began, or the running guidance's way. */
+export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
   function findTrack(): Track | undefined {
     const { locationSource: id } = device.state;
     if (id !== 'recorded') return TRACKS.find((track) => track.id === id);
@@ -52,14 +61,26 @@ export function createLocationSource({ page, device, storage, now = Date.now }: 
     };
   }
 
-  function replay(track: Track, report: (position: PositionReport) => void): () => void {
+  /** Where the chosen source is at a time; none for a source that is not played. */
+  function findPlayer(): Player | undefined {
+    const variant = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
+    if (variant) return (time) => guidance.placeAt(time, variant.id);
+    const track = findTrack();
+    return track && ((time) => positionOn(track, (time - device.state.locationSession.startedAt) / 1000));
+  }
+
+  function replay(placeAt: Player, report: (position: PositionReport) => void): () => void {
     const step = () => {
       const timestamp = now();
-      const elapsedS = (timestamp - device.state.locationSession.startedAt) / 1000;
-      const coords = { ...positionOn(track, elapsedS), accuracy: REPLAY_ACCURACY_M };
-      report(allowed({ timestamp, coords: { ...coords, accuracyAuthorization: 'full' } }));
+      const place = placeAt(timestamp);
+      if (place)
+        report(
+          allowed({ timestamp, coords: { ...place, accuracy: REPLAY_ACCURACY_M, accuracyAuthorization: 'full' } }),
+        );
     };
-    const timer = page.setInterval(step, REPLAY_PERIOD_MS);
+    // The receiver keeps the host's pace: fixes that lie far apart in its time would be no evidence of anything.
+    const speed = (page as { __hostClock?: { speed: number } }).__hostClock?.speed ?? 1;
+    const timer = page.setInterval(step, REPLAY_PERIOD_MS / speed);
     step();
     return () => page.clearInterval(timer);
   }
@@ -89,14 +110,14 @@ export function createLocationSource({ page, device, storage, now = Date.now }: 
   /** Reports until the answer is called. */
   function watch(report: (position: PositionReport) => void): () => void {
     const { locationSource, locationPermission } = device.state;
-    const track = findTrack();
+    const player = findPlayer();
     const isRefused = locationPermission === 'ask' || locationPermission === 'denied';
-    if (isRefused || locationSource === 'off' || (locationSource !== 'browser' && !track)) {
+    if (isRefused || locationSource === 'off' || (locationSource !== 'browser' && !player)) {
       report({ error: isRefused ? 1 : 2 });
       return () => undefined;
     }
-    return track ? replay(track, report) : followBrowser(report);
+    return player ? replay(player, report) : followBrowser(report);
   }
 
-  return { watch };
+  return { watch, followGuidance: guidance.follow };
 }

@@ -1,6 +1,15 @@
-/** A place on the way, and when it is reached, in seconds from the start. */
-export type TrackPoint = { latitude: number; longitude: number; atS: number };
+/** A place on the way, and when it is reached, in seconds from the start. `silent`: no fix until the next. */
+export type TrackPoint = { latitude: number; longitude: number; atS: number; silent?: true };
 export type Track = { id: string; label: string; points: readonly TrackPoint[] };
+
+/** The location sources that follow the running guidance along its plan. */
+export const REPLAY_VARIANTS = [
+  { id: 'guidance', label: '跟隨乘車引導' },
+  { id: 'tunnels', label: '跟隨乘車引導：隧道內無定位' },
+  { id: 'wrong-way', label: '跟隨乘車引導：搭錯方向' },
+  { id: 'past-stop', label: '跟隨乘車引導：坐過站' },
+] as const;
+export type ReplayVariant = (typeof REPLAY_VARIANTS)[number]['id'];
 
 const WALK_MPS = 1.3;
 const TRAIN_MPS = 18; // between stations, stops included: by the timetable about 65 km/h
@@ -58,7 +67,10 @@ function offsetM(from: Place, to: Place): { distance: number; bearing: number } 
 }
 
 /** Where the track is after some time: it runs to its end and back, for as long as one likes. */
-export function positionOn({ points }: Track, elapsedS: number): Place & { speed: number; heading: number } {
+export function positionOn(
+  { points }: Pick<Track, 'points'>,
+  elapsedS: number,
+): Place & { speed: number; heading: number } {
   const lengthS = points.at(-1)!.atS;
   const cycle = lengthS ? Math.max(0, elapsedS) % (2 * lengthS) : 0;
   const isBack = cycle > lengthS;

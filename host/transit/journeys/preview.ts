@@ -70,7 +70,7 @@ export function journeyAnswer(body: unknown, seconds: number): JourneyPreview & 
       asked,
     ),
   );
-  rememberOffers(alternatives);
+  rememberOffers(alternatives, (_, index) => `${request.request_id}:${index}`);
   const { request_id, airport, origin, destination, departure_time } = request;
   return {
     schema_version: 2,

@@ -1,3 +1,147 @@
-// Not built yet: ties a running guidance to the trips and their notifications. It adds nothing to the page.
+import type { GeoPoint } from '../../core/geo-frame';
+import type { PluginEvents } from '../../runtime/native/native-bridge';
+import { appFetch, isPageInUse } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import type { RoutePreview } from '../routes/road-answers';
+import { createWalkingManeuverClient } from '../routes/road-clients';
+import type { GuidanceNotice, TransferReminderNotice } from './notices';
+import type { BoardingReminder, GuidanceSummary, NativeGuidanceProgress, WalkTarget } from './summary';
 
-export const createGuidanceBridge = (): { dispose(): void } => ({ dispose() {} });
+/** What the native side is to watch for while the page is away. */
+export type GuidanceMonitoringRequest = {
+  owner: string;
+  active: boolean;
+  key: string;
+  revision: number;
+  lastFixAt: number;
+  walk: WalkTarget | null;
+  ride: GuidanceSummary['rideTarget'];
+  boarding: { key: string; from: GeoPoint; to: GeoPoint } | null;
+  boardingReminder: BoardingReminder | null;
+  walkingRoute: RoutePreview | null;
+};
+
+type Delivery<Notice> = Partial<Notice> & { cancel: boolean; owner: string };
+
+/** The guidance half of the trips plugin. */
+export type GuidancePlugin = PluginEvents<{ guidanceNotice: GuidanceNotice }> & {
+  guidanceMonitoring(request: GuidanceMonitoringRequest | { owner: string; active: false }): Promise<unknown>;
+  /** Without a key when nothing happened while the page was away. */
+  guidanceProgress(request: { owner: string }): Promise<Partial<NativeGuidanceProgress> | undefined>;
+  transferReminder(request: Delivery<TransferReminderNotice>): Promise<unknown>;
+  guidanceNotice(request: Delivery<GuidanceNotice>): Promise<unknown>;
+};
+
+export type GuidanceBridgeOptions = {
+  plugin: GuidancePlugin;
+  /** Shows a line over the page. */
+  notify(text: string): void;
+};
+
+/** The native side knows the guest as the empty owner. */
+function nativeOwner(): string {
+  const owner = currentRuntime()?.guidanceOwner ?? '';
+  return owner === 'guest' ? '' : owner;
+}
+
+const report = (cause: unknown) => console.warn('The native side does not follow the guidance', cause);
+
+function requestOf(summary: GuidanceSummary | null | undefined): Omit<GuidanceMonitoringRequest, 'walkingRoute'> {
+  const key = summary?.noticeKey ?? '';
+  const boarding = summary?.boardingTarget;
+  return {
+    owner: nativeOwner(),
+    active: summary?.trackingApproved === true,
+    key,
+    revision: summary?.trackingRevision ?? 0,
+    lastFixAt: summary?.lastReliableFixAt ?? 0,
+    walk: summary?.walkTarget ?? null,
+    ride: summary?.rideTarget ?? null,
+    boarding: boarding ? { key: boarding.key ?? key, from: boarding.from, to: boarding.to } : null,
+    boardingReminder: summary?.boardingReminder ?? null,
+  };
+}
+
+/** Carries the running guidance to the native side, which goes on with it in the background, and its findings back. */
+export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions): { dispose(): void } {
+  const runtime = currentRuntime();
+  const walks = createWalkingManeuverClient(appFetch);
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  let walkSignature = '';
+  let walkingRoute: RoutePreview | null = null;
+  let polling = false;
+
+  function keepRoute(key: string, route: RoutePreview | null): void {
+    walkingRoute = route;
+    if (runtime) runtime.guidanceWalkingRoute = route && { key, route };
+  }
+
+  function syncGuidanceMonitoring(): void {
+    if (signal.aborted) return;
+    const request = requestOf(runtime?.transportGuidance?.summary);
+    const { owner, active, key, revision, walk } = request;
+    const signature = JSON.stringify([owner, active, key, revision, walk]);
+    if (signature !== walkSignature) {
+      walkSignature = signature;
+      keepRoute(key, null);
+      if (active && walk)
+        void walks.get(walk, revision).then((route) => {
+          if (!route || signature !== walkSignature) return;
+          keepRoute(key, route);
+          document.dispatchEvent(new Event('airport-guidance-road-route'));
+          syncGuidanceMonitoring();
+        });
+    }
+    plugin.guidanceMonitoring({ ...request, walkingRoute }).catch(report);
+  }
+
+  async function pollGuidanceProgress(): Promise<void> {
+    if (polling || !isPageInUse() || !runtime?.transportGuidance?.summary) return;
+    polling = true;
+    try {
+      const progress = await plugin.guidanceProgress({ owner: nativeOwner() });
+      if (progress?.key) runtime.transportGuidance.adoptNativeProgress(progress as NativeGuidanceProgress);
+    } catch (cause) {
+      report(cause);
+    }
+    polling = false;
+    syncGuidanceMonitoring();
+  }
+
+  function onVisibility(): void {
+    void pollGuidanceProgress();
+    syncGuidanceMonitoring();
+  }
+
+  const delivery = <Notice>(notice: Notice | null | undefined) =>
+    ({ ...notice, cancel: !notice, owner: nativeOwner() }) as Delivery<Notice>;
+  const members = {
+    notifyTransferReminder: (notice?: TransferReminderNotice | null) =>
+      void plugin.transferReminder(delivery(notice)).catch(report),
+    notifyGuidanceNotice: (notice?: GuidanceNotice | null) =>
+      void plugin.guidanceNotice(delivery(notice)).catch(report),
+  };
+  if (runtime) Object.assign(runtime, members);
+
+  for (const name of ['airport-guidance-change', 'airport-guidance-location'])
+    document.addEventListener(name, syncGuidanceMonitoring, { signal });
+  for (const name of ['visibilitychange', 'airport-app-visibility'])
+    document.addEventListener(name, onVisibility, { signal });
+  const listening = plugin.addListener('guidanceNotice', (notice) => {
+    document.dispatchEvent(new CustomEvent('airport-guidance-notice', { detail: notice }));
+    if (!document.querySelector('[data-transport-guidance="true"]:not([hidden])')) notify(notice.body);
+  });
+  listening.catch(report);
+
+  return {
+    dispose(): void {
+      walks.dispose();
+      listeners.abort();
+      listening.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      plugin.guidanceMonitoring({ owner: nativeOwner(), active: false }).catch(report);
+      for (const name of ['notifyTransferReminder', 'notifyGuidanceNotice'] as const)
+        if (runtime?.[name] === members[name]) delete runtime[name];
+    },
+  };
+}

@@ -21,7 +21,7 @@ export type GuidanceSummary = {
   noticeKey: string;
   trackingRevision: number;
   walkTarget: WalkTarget | null;
-  boardingTarget: { from: GeoPoint; to: GeoPoint } | null;
+  boardingTarget: { key?: string; from: GeoPoint; to: GeoPoint } | null;
   boardingReminder: BoardingReminder | null;
   rideTarget: (GeoPoint & { key: string; name?: string }) | null;
   trackingApproved: boolean;
@@ -36,6 +36,9 @@ export type GuidanceSummary = {
   transportSystem: TransitSystemIdentity | null;
   nextStation: string | null;
   nextStationEstimated: boolean;
+  /** Only of a mixed guidance. */
+  gpsStatus?: string;
+  overshot?: boolean;
 };
 
 /** What the native monitor noticed while the page was away. `at` is epoch ms. */
@@ -49,3 +52,16 @@ export type RoadRouteSummary = {
   target: GeoPoint;
   computedAt: number;
 };
+
+const PROGRESS_AGE_MS = { least: -2000, most: 12 * 3_600_000 };
+
+/** Whether the progress was found for the guidance as it stands, and not before the traveller's last own step. */
+export function isCurrentProgress(progress: NativeGuidanceProgress, key: string, revision: number): boolean {
+  const age = Number.isFinite(progress.at) ? Date.now() - progress.at : Number.NaN;
+  return (
+    progress.key === key &&
+    progress.revision === revision &&
+    age >= PROGRESS_AGE_MS.least &&
+    age <= PROGRESS_AGE_MS.most
+  );
+}

@@ -24,16 +24,13 @@ import {
   destinationOf,
   guidanceContextOf,
   obstacleOf,
+  sentenceOf,
   stationForOrigin,
   stationOf,
   withAvailability,
 } from './trip';
 
 const TICK_MS = 1000;
-
-/** A failure of the platform has no sentence for the user. */
-const sentenceOf = (error: unknown): string =>
-  error instanceof Error && error.name === 'Error' ? error.message : '交通服務暫時無法更新';
 
 export type RailPlanner = ReturnType<typeof createRailPlanner>;
 

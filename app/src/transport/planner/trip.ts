@@ -93,3 +93,7 @@ export function guidanceContextOf(
     snapshotId: snapshot_id,
   };
 }
+
+/** A failure of the platform has no sentence for the user. */
+export const sentenceOf = (error: unknown, otherwise = '交通服務暫時無法更新'): string =>
+  error instanceof Error && error.name === 'Error' ? error.message : otherwise;

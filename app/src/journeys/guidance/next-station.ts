@@ -1,0 +1,135 @@
+import { haversineMeters } from '../../flights/geo-helpers';
+import type { PositionFix } from '../../runtime/location/device-location';
+import { type NetworkLeg, type NetworkSegment, networkSegmentForLeg } from '../transit/offline-network';
+import { isGuidanceFix, progressThresholds } from './progress-detector';
+
+const LAPSES_AFTER_S = 300; // past the scheduled end of the ride
+const CLOCK_SLACK_MS = 1000;
+const AT_STATION = { metres: 100, ms: 5000 };
+
+export type NextStationView = {
+  /** The stop reached last. */
+  index: number;
+  nextIndex: number;
+  nextId: string;
+  nextName: string;
+  remaining: number;
+  atEnd: boolean;
+  estimated: true;
+  /** The estimate has lapsed, and this is its last word. */
+  stale: boolean;
+  basis: string;
+};
+
+export type NextStationEstimator = ReturnType<typeof createNextStationEstimator>;
+
+/** At the time `at` the train had left the stop `index` behind by `fraction` of the run to the next. */
+type Anchor = { key: string; at: number; index: number; fraction: number };
+type Leg = NetworkLeg | null | undefined;
+
+const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
+
+/** Seconds from stop to stop, from the anchor on. */
+const costsFrom = ({ edges }: NetworkSegment, { index, fraction }: Pick<Anchor, 'index' | 'fraction'>): number[] =>
+  edges.slice(index).map(({ run, dwell }, step) => (step === 0 && fraction > 0 ? run * (1 - fraction) : run + dwell));
+
+/** Seconds until the train stands at the last stop but one. */
+export const secondsToLastChance = (segment: NetworkSegment, from = { index: 0, fraction: 0 }): number =>
+  sum(costsFrom(segment, from).slice(0, -1));
+
+function viewAt({ stops, reverseReference }: NetworkSegment, index: number): NextStationView {
+  const lastIndex = stops.length - 1;
+  const nextIndex = Math.min(index + 1, lastIndex);
+  const atEnd = index === lastIndex;
+  const running = reverseReference ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
+  return {
+    index,
+    nextIndex,
+    nextId: stops[nextIndex]!.id,
+    nextName: stops[nextIndex]!.name,
+    remaining: lastIndex - index,
+    atEnd,
+    estimated: true,
+    stale: false,
+    basis: atEnd ? '推估已到本段目的站，請確認下車。' : running,
+  };
+}
+
+/** Which station comes next when no position says so: by the run and dwell times since the last certain place. */
+export function createNextStationEstimator() {
+  let anchored: Anchor | undefined;
+  let lastView: NextStationView | undefined;
+  /** The stop at which the latest fixes lay, and their times. */
+  let candidate: { index: number; first: number; latest: number } | undefined;
+
+  function clear(): void {
+    anchored = undefined;
+    lastView = undefined;
+    candidate = undefined;
+  }
+
+  function anchoredSegment(leg: Leg, now: number): NetworkSegment | null {
+    const segment = networkSegmentForLeg(leg, now);
+    return segment?.key === anchored?.key ? segment : null;
+  }
+
+  function anchor(leg: Leg, { now = Date.now(), index = 0, fraction = 0 } = {}): boolean {
+    clear();
+    const segment = networkSegmentForLeg(leg, now);
+    if (!segment?.stops[index] || !(fraction >= 0 && fraction <= 1)) return false;
+    anchored = { key: segment.key, at: now, index, fraction };
+    return true;
+  }
+
+  function view(leg: Leg, now = Date.now()): NextStationView | null {
+    const segment = anchoredSegment(leg, now);
+    if (!segment || !anchored) return null;
+    const scheduledS = sum(costsFrom(segment, { index: anchored.index, fraction: 0 }));
+    const sinceMs = now - anchored.at;
+    if (sinceMs < -CLOCK_SLACK_MS || sinceMs > (scheduledS + LAPSES_AFTER_S) * 1000)
+      return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
+
+    let { index } = anchored;
+    let elapsedS = Math.max(0, sinceMs) / 1000;
+    for (const cost of costsFrom(segment, anchored)) {
+      if (elapsedS < cost) break;
+      elapsedS -= cost;
+      index += 1;
+    }
+    lastView = viewAt(segment, index);
+    return lastView;
+  }
+
+  /** Some seconds at one station anchor the estimate there. Says whether this fix did. */
+  function observePosition(leg: Leg, fix: PositionFix, now = Date.now()): boolean {
+    const segment = anchoredSegment(leg, now);
+    const near = (segment && isGuidanceFix(fix, now) ? segment.stops : []).flatMap((stop, index) =>
+      haversineMeters(stop, fix.coords) + fix.coords.accuracy <= AT_STATION.metres ? index : [],
+    );
+    if (!segment || near.length !== 1) {
+      candidate = undefined;
+      return false;
+    }
+    const [index, time] = [near[0]!, fix.timestamp];
+    if (candidate?.index !== index || time - candidate.latest > progressThresholds.gap) {
+      candidate = { index, first: time, latest: time };
+      return false;
+    }
+    if (time <= candidate.latest) return false;
+    candidate.latest = time;
+    if (time - candidate.first < AT_STATION.ms) return false;
+    anchored = { key: segment.key, at: time, index, fraction: 0 };
+    lastView = undefined;
+    return true;
+  }
+
+  /** When the train will be at the stop before the one at which the traveller gets off. */
+  function transferReminderAt(leg: Leg, now = Date.now()): { at: number; station: string; estimated: true } | null {
+    const [segment, shown] = [anchoredSegment(leg, now), view(leg, now)];
+    if (!segment || !anchored || !shown || shown.stale || shown.atEnd) return null;
+    const at = anchored.at + secondsToLastChance(segment, anchored) * 1000;
+    return { at, station: segment.stops.at(-1)!.name, estimated: true };
+  }
+
+  return { anchor, view, observePosition, transferReminderAt, clear };
+}

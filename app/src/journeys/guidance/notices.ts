@@ -1,0 +1,162 @@
+import { isFiniteNumber } from '../../core/shape';
+import { currentRuntime } from '../../runtime/runtime-object';
+import type { WalkPurpose } from './summary';
+
+/** What must reach a traveller who has put the phone away. The native side shows it. */
+
+const REMINDER_STEP_MS = 3000; // a time that moves within one step is not worth a new message
+const WEAK = { afterMs: 15_000, cooldownMs: 300_000 };
+
+export type NoticeText = { title: string; body: string };
+
+/** `at` is epoch ms. */
+export type Reminder = {
+  key: string;
+  station: string;
+  at: number;
+  estimated: boolean;
+  nextService?: string;
+  stale?: boolean;
+  atEnd?: boolean;
+};
+export type TransferReminderNotice = Reminder & NoticeText;
+export type DueReminder = Reminder & { text: string };
+
+export type GuidanceNoticeKind = WalkPurpose | 'overshot' | 'location-weak' | 'route-updated' | 'route-update-failed';
+export type GuidanceNotice = NoticeText & { id: string; kind: GuidanceNoticeKind };
+
+/** None withdraws what is pending. */
+export type Sink<Notice> = (notice: Notice | null) => unknown;
+export type NoticeSinks = {
+  onTransferReminder?: Sink<TransferReminderNotice>;
+  onGuidanceNotice?: Sink<GuidanceNotice>;
+};
+
+/** The words that both guidances and the native monitor have in common. */
+export const noticeTexts = {
+  nearStation: (name: string | undefined): NoticeText => ({
+    title: '已接近上車站',
+    body: `已接近 ${name || '上車站'}，請依指標前往候車處。`,
+  }),
+  changed: (body = '請確認下一段交通工具、月台與行車方向。'): NoticeText => ({ title: '步行轉乘完成', body }),
+  arrived: (name?: string): NoticeText => ({
+    title: '已抵達目的地',
+    body: `${name ? `已抵達 ${name}，` : ''}本趟引導已完成。`,
+  }),
+  overshot: (name: string | undefined, advice = '請確認目前位置。'): NoticeText => ({
+    title: '疑似坐過站',
+    body: `疑似坐過 ${name || '下車站'}，${advice}`,
+  }),
+};
+
+const getReady = ({ estimated, station }: Reminder): string =>
+  `${estimated ? '推估' : ''}下一站 ${station}，請準備下車`;
+
+export const reminderNoticeOf = (reminder: Reminder): TransferReminderNotice => ({
+  ...reminder,
+  title: '準備下車轉乘',
+  body: `${getReady(reminder)}${reminder.nextService ? `，轉乘 ${reminder.nextService}` : '轉乘'}。`,
+});
+
+/** Nobody waits for a sink, and one that fails does not stop the guidance. */
+async function send<Notice>(sink: Sink<Notice>, notice: Notice | null): Promise<void> {
+  try {
+    await sink(notice);
+  } catch (cause) {
+    console.warn('A notice of the guidance was not delivered', cause);
+  }
+}
+
+export type TransferReminder = ReturnType<typeof createTransferReminder>;
+
+/** Keeps the native reminder at the estimated time until that has come. */
+export function createTransferReminder(
+  sink: Sink<TransferReminderNotice> = (notice) => currentRuntime()?.notifyTransferReminder?.(notice),
+) {
+  const cameDue = new Set<string>();
+  let current: Reminder | null = null;
+  let sent = '';
+
+  function clear(): void {
+    if (sent) void send(sink, null);
+    current = null;
+    sent = '';
+  }
+
+  /** The reminder for the card, once it is due. */
+  function update(reminder: Reminder | null | undefined, now = Date.now()): DueReminder | null {
+    const isUsable = typeof reminder?.key === 'string' && reminder.station && isFiniteNumber(reminder.at);
+    if (!isUsable || reminder.stale || reminder.atEnd) {
+      clear();
+      return null;
+    }
+    current = reminder;
+    const { key, station, nextService, at, estimated } = reminder;
+    const signature = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
+    if (!cameDue.has(key) && signature !== sent) {
+      sent = signature;
+      void send(sink, reminderNoticeOf(reminder));
+    }
+    if (at > now) return null;
+    cameDue.add(key);
+    return { ...reminder, text: `${getReady(reminder)}轉乘${nextService ? ` ${nextService}` : ''}。` };
+  }
+
+  return {
+    update,
+    clear,
+    reset(): void {
+      clear();
+      cameDue.clear();
+    },
+    get current() {
+      return current;
+    },
+  };
+}
+
+export type GuidanceNotices = ReturnType<typeof createGuidanceNotices>;
+
+/** Sends each notice once. */
+export function createGuidanceNotices(
+  sink: Sink<GuidanceNotice> = (notice) => currentRuntime()?.notifyGuidanceNotice?.(notice),
+) {
+  const sent = new Set<string>();
+  const lastOfKind = new Map<GuidanceNoticeKind, number>();
+  let weakSpell: { key: string; since: number } | undefined;
+
+  function emit(
+    kind: GuidanceNoticeKind,
+    key: string,
+    { title, body }: NoticeText,
+    { cooldown = 0, now = Date.now() } = {},
+  ): boolean {
+    const id = `${key}|${kind}`;
+    if (sent.has(id) || now - (lastOfKind.get(kind) ?? -Infinity) < cooldown) return false;
+    sent.add(id);
+    lastOfKind.set(kind, now);
+    void send(sink, { id, kind, title, body });
+    return true;
+  }
+
+  function weak(isWeak: boolean, key: string, now = Date.now()): void {
+    if (!isWeak) weakSpell = undefined;
+    else if (weakSpell?.key !== key) weakSpell = { key, since: now };
+    else if (now - weakSpell.since >= WEAK.afterMs)
+      emit(
+        'location-weak',
+        `${key}:${Math.floor(weakSpell.since / 1000)}`,
+        { title: '定位訊號不足', body: '暫時無法確認目前進度，請留意站內或車內廣播。' },
+        { cooldown: WEAK.cooldownMs, now },
+      );
+  }
+
+  function reset(): void {
+    sent.clear();
+    lastOfKind.clear();
+    weakSpell = undefined;
+    void send(sink, null);
+  }
+
+  return { emit, weak, reset };
+}

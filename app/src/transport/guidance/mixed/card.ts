@@ -1,0 +1,52 @@
+import type { NextStationView } from '../../../journeys/guidance/next-station';
+import { guidanceTripCardMarkup } from '../../../journeys/routes/journey-cards';
+import { isRideLeg } from '../../../journeys/transit/identity';
+import { actionRow, alertLine, joined, statusLine } from '../common';
+import { type Course, legOf, phaseOf } from './course';
+
+const NEXT_LABELS = {
+  approach: '已抵達，繼續',
+  waiting: '我已上車，繼續',
+  transfer: '已完成轉乘',
+  riding: '已下車，繼續',
+};
+
+const button = (action: string, label: string, attributes = 'class="button"'): string =>
+  `<button type="button" ${attributes} data-mixed-action="${action}">${label}</button>`;
+
+function trackingNote(course: Course): string {
+  if (course.consentPending) return '正在確認定位…';
+  if (!course.trackingApproved) return '定位未開啟，可手動繼續。';
+  if (course.gpsStatus === 'weak') return '定位訊號不足，保留目前進度。';
+  const isStopping = course.gpsStatus === 'arriving' && isRideLeg(legOf(course));
+  return isStopping ? '已接近下車站，正在確認停留狀態。' : '依定位自動更新；可手動修正進度。';
+}
+
+function stateLine(course: Course, estimate: NextStationView | null): string {
+  const leg = legOf(course);
+  if (course.overshot) return alertLine(`疑似坐過 ${leg?.to.name || '下車站'}，請確認目前車站並修正乘車狀態。`);
+  return leg && !estimate ? statusLine(trackingNote(course)) : '';
+}
+
+export function mixedCardMarkup(course: Course, estimate: NextStationView | null, now = Date.now()): string {
+  const { journey, alternative, leg, trackingApproved, consentPending } = course;
+  const phase = phaseOf(course);
+  const isUnderWay = phase !== 'complete';
+  return joined(
+    '<section class="app-transport-card app-guidance">',
+    guidanceTripCardMarkup(journey, alternative, leg, now, { boarding: phase === 'waiting', progress: estimate }),
+    statusLine(course.dueReminder?.text, 'app-guidance-transfer-notice'),
+    statusLine(course.message),
+    stateLine(course, estimate),
+    actionRow(
+      isUnderWay && button('next', NEXT_LABELS[phase], 'class="primary"'),
+      estimate && button('correct-station', '修正目前車站'),
+      isUnderWay &&
+        !trackingApproved &&
+        button('auto', '啟用定位引導', `class="button"${consentPending ? ' disabled' : ''}`),
+      leg > 0 && button('previous', '返回上一步'),
+      button('end', isUnderWay ? '結束引導' : '完成'),
+    ),
+    '</section>',
+  );
+}

@@ -1,0 +1,150 @@
+import { haversineMeters } from '../../../flights/geo-helpers';
+import { type NextStationView, secondsToLastChance } from '../../../journeys/guidance/next-station';
+import type { DueReminder } from '../../../journeys/guidance/notices';
+import type { ProgressObservation } from '../../../journeys/guidance/progress-detector';
+import type { GuidancePhase } from '../../../journeys/guidance/state';
+import type { BoardingReminder, GuidanceSummary } from '../../../journeys/guidance/summary';
+import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-answers';
+import { rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
+import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
+import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
+import type { PositionFix } from '../../../runtime/location/device-location';
+import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
+import type { MixedGuidanceContext } from '../../page/parts';
+
+/** One mixed journey under guidance, and what follows from it. */
+
+const AT_THE_STOP_M = 150;
+
+type MixedPhase = Exclude<GuidancePhase, 'walking'>;
+
+const PHASE_LABELS: Readonly<Record<MixedPhase, string>> = {
+  approach: '步行前往',
+  waiting: '候車',
+  riding: '乘車中',
+  transfer: '轉乘中',
+  complete: '引導完成',
+};
+
+export type Course = {
+  context: MixedGuidanceContext;
+  owner: string;
+  journey: JourneyPreview;
+  alternative: number;
+  /** The number of legs, once the journey is done. */
+  leg: number;
+  boarded: boolean;
+  shown: boolean;
+  trackingApproved: boolean;
+  consentPending: boolean;
+  gpsStatus: '' | 'locating' | 'off' | ProgressObservation['status'];
+  overshot: boolean;
+  lastReliableFix: PositionFix | null;
+  /** Tells of the last change that the guidance made by itself. */
+  message: string;
+  dueReminder: DueReminder | null;
+  replanTries: number;
+  /** Epoch ms. */
+  nextReplanAt: number;
+};
+
+export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey' | 'alternative'>): Course => ({
+  ...given,
+  leg: 0,
+  boarded: false,
+  shown: true,
+  trackingApproved: false,
+  consentPending: false,
+  gpsStatus: '',
+  overshot: false,
+  lastReliableFix: null,
+  message: '',
+  dueReminder: null,
+  replanTries: 0,
+  nextReplanAt: 0,
+});
+
+export const legsOf = ({ journey, alternative }: Course): readonly JourneyLeg[] =>
+  journey.alternatives[alternative]!.legs;
+export const legOf = (course: Course): JourneyLeg | undefined => legsOf(course)[course.leg];
+export const firstRideFrom = (course: Course, index: number): JourneyLeg | undefined =>
+  legsOf(course).slice(index).find(isRideLeg);
+export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
+export const noticeKeyOf = ({ journey, alternative, leg }: Course, index: number | string = leg): string =>
+  [journey.request_id, alternative, index].join(':');
+
+export function phaseOf(course: Course): MixedPhase {
+  const leg = legOf(course);
+  if (!leg) return 'complete';
+  if (leg.mode === 'walk') return 'approach';
+  if (leg.mode === 'transfer') return 'transfer';
+  return isRideLeg(leg) && course.boarded ? 'riding' : 'waiting';
+}
+
+export type NextRide = { index: number; leg: JourneyLeg };
+
+/** The ride that could be boarded from where the current leg leads, even if its arrival has not been noticed. */
+export function nextRideOf(course: Course): NextRide | null {
+  const legs = legsOf(course);
+  const index = legs.findIndex((leg, at) => at >= course.leg && isRideLeg(leg));
+  const ride = legs[index];
+  if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
+  const passed = legs
+    .slice(course.leg, index)
+    .flatMap(({ mode, from, to }, step) => (step === 0 && mode === 'walk' ? [to] : [from, to]));
+  return passed.every((point) => haversineMeters(point, ride.from) <= AT_THE_STOP_M) ? { index, leg: ride } : null;
+}
+
+function boardingReminderOf(course: Course, { index, leg }: NextRide): BoardingReminder | null {
+  const [segment, later] = [networkSegmentForLeg(leg), firstRideFrom(course, index + 1)];
+  if (!segment || !later) return null;
+  return {
+    key: noticeKeyOf(course, index),
+    station: leg.to.name,
+    offsetSeconds: secondsToLastChance(segment),
+    nextService: serviceNameOf(later),
+  };
+}
+
+export function mixedSummaryOf(
+  course: Course,
+  estimate: NextStationView | null,
+  trackingRevision: number,
+): GuidanceSummary {
+  const { context, journey, gpsStatus, overshot } = course;
+  const [legs, leg, phase, noticeKey] = [legsOf(course), legOf(course), phaseOf(course), noticeKeyOf(course)];
+  const ride = rideOfLeg(legs, course.leg);
+  const named = ride ?? leg;
+  const boarding = course.boarded ? null : nextRideOf(course);
+  const isOnFoot = phase === 'approach' || phase === 'transfer';
+  return {
+    ...context,
+    noticeKey,
+    trackingRevision,
+    walkTarget:
+      leg && isOnFoot
+        ? {
+            key: noticeKey,
+            from: leg.from,
+            to: leg.to,
+            name: leg.to.name || '目的地',
+            purpose: walkPurposeOf(legs, course.leg),
+          }
+        : null,
+    boardingTarget: boarding && { ...boarding.leg, key: noticeKeyOf(course, boarding.index) },
+    boardingReminder: boarding && boardingReminderOf(course, boarding),
+    rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
+    trackingApproved: course.trackingApproved && leg !== undefined,
+    lastReliableFixAt: course.lastReliableFix?.timestamp ?? 0,
+    phase,
+    label: PHASE_LABELS[phase],
+    originName: named?.from.name || journey.origin.label || '',
+    destinationName: named?.to.name || journey.destination.label || '',
+    targetName: (phase === 'waiting' ? named?.from.name : leg?.to.name) ?? null,
+    nextStation: estimate?.nextName ?? null,
+    nextStationEstimated: estimate !== null,
+    transportSystem: ride ? transitSystemIdentity(ride) : null,
+    gpsStatus,
+    overshot,
+  };
+}

@@ -1,0 +1,103 @@
+import { fields, isFiniteNumber } from '../../../core/shape';
+import type { GuidanceNotices } from '../../../journeys/guidance/notices';
+import { isGuidanceFix } from '../../../journeys/guidance/progress-detector';
+import type { JourneyAlternative, JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-answers';
+import type { JourneyWish } from '../../../journeys/routes/journey-client';
+import { instantOf } from '../../../journeys/transit/clock';
+import { isRideLeg } from '../../../journeys/transit/identity';
+import { isPageInUse } from '../../../runtime/requests/app-fetch';
+import type { MixedGuidanceOptions } from '../../page/parts';
+import { type Course, firstRideFrom, legOf, noticeKeyOf, phaseOf } from './course';
+
+const MISSED_AFTER_MS = 120_000;
+const REST_MS = 120_000;
+const MOST_TRIES = 3;
+
+type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> & {
+  notices: GuidanceNotices;
+  resetLeg(): void;
+  refresh(): void;
+};
+
+/** NaN, which fails every comparison, without a ride. */
+const departureOf = (ride: JourneyLeg | undefined): number => instantOf(ride?.scheduled_departure_at);
+
+const isReachable = ({ legs, summary }: JourneyAlternative, now: number): boolean =>
+  departureOf(legs.find(isRideLeg)) > now + summary.walk_seconds * 1000;
+
+const hasMissedRide = (course: Course, now: number): boolean =>
+  phaseOf(course) !== 'riding' && now - departureOf(firstRideFrom(course, course.leg)) > MISSED_AFTER_MS;
+
+function originOf(course: Course, now: number): JourneyWish['origin'] {
+  const fix = course.lastReliableFix;
+  if (isGuidanceFix(fix, now))
+    return { latitude: fix.coords.latitude, longitude: fix.coords.longitude, name: '目前位置', kind: 'gps' };
+  const { from } = legOf(course)!;
+  return { ...from, name: from.name || '目前行程位置', kind: 'place' };
+}
+
+/** Finds the next way when the planned ride has left without the traveller. */
+export function createReplanning({ replan, onRouteChanged, notices, resetLeg, refresh }: Options) {
+  let running: AbortController | undefined;
+
+  function cancel(): void {
+    running?.abort();
+    running = undefined;
+  }
+
+  function follow(course: Course, journey: JourneyPreview, alternative: number, message: string, suffix = ''): void {
+    Object.assign(course, { journey, alternative, message, leg: 0, boarded: false, overshot: false });
+    resetLeg();
+    notices.emit('route-updated', noticeKeyOf(course) + suffix, { title: '交通路線已更新', body: message });
+    onRouteChanged?.({ data: journey, index: alternative });
+  }
+
+  function keepJourney(course: Course, error: unknown): void {
+    const { retryAfter } = fields(error);
+    const restMs = Math.max(REST_MS, isFiniteNumber(retryAfter) ? retryAfter * 1000 : 0);
+    course.nextReplanAt = Math.max(course.nextReplanAt, Date.now() + restMs);
+    course.message = '路線暫時無法更新，已保留原行程；可返回重新規劃。';
+    notices.emit(
+      'route-update-failed',
+      `${noticeKeyOf(course)}:${course.replanTries}`,
+      { title: '路線更新未完成', body: '已保留原行程，可返回重新規劃。' },
+      { cooldown: REST_MS },
+    );
+  }
+
+  async function planAgain(course: Course, now: number): Promise<void> {
+    running = new AbortController();
+    const { signal } = running;
+    course.replanTries += 1;
+    course.nextReplanAt = now + REST_MS;
+    course.message = '班次已過，正在調整路線…';
+    refresh();
+    try {
+      const [{ airport }, { destination }] = [course.context, course.journey];
+      const journey = await replan!({ airport, origin: originOf(course, now), destination, signal });
+      if (signal.aborted) return;
+      if (journey.alternatives.length) follow(course, journey, 0, '已更新為目前可搭乘的路線。');
+      else keepJourney(course, null);
+    } catch (error) {
+      if (signal.aborted) return;
+      keepJourney(course, error);
+    }
+    running = undefined;
+    refresh();
+  }
+
+  function check(course: Course, now = Date.now()): void {
+    const mayTry = replan && !running && course.replanTries < MOST_TRIES && now >= course.nextReplanAt;
+    if (!mayTry || !course.trackingApproved || !course.shown || !isPageInUse() || !hasMissedRide(course, now)) return;
+    const other = course.journey.alternatives.findIndex(
+      (one, index) => course.leg === 0 && index !== course.alternative && isReachable(one, now),
+    );
+    if (other < 0) void planAgain(course, now);
+    else {
+      follow(course, course.journey, other, '已改用下一個可搭乘方案。', `:${course.replanTries}`);
+      refresh();
+    }
+  }
+
+  return { check, cancel };
+}

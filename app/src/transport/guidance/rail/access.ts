@@ -1,0 +1,114 @@
+import { type GeoPoint, isPositionFixUsable } from '../../../core/geo-frame';
+import { isFiniteNumber } from '../../../core/shape';
+import { escapeHtml } from '../../../core/text';
+import { haversineMeters } from '../../../flights/geo-helpers';
+import type { GuidanceState } from '../../../journeys/guidance/state';
+import type { RoadRouteSummary } from '../../../journeys/guidance/summary';
+import type { TransitLeg } from '../../../journeys/transit/answers';
+import { minutesUp } from '../../../journeys/transit/clock';
+import { stripStationSystem } from '../../../journeys/transit/stations';
+import type { PositionFix } from '../../../runtime/location/device-location';
+import { outsideMapURL } from '../../guide/controls';
+import { actionRow, joined } from '../common';
+import { boardingStop, type Stop } from './trip';
+
+/** The way to the boarding station. */
+
+const NEARBY_M = 100;
+const FAR_M = 1000;
+const SAME_PLACE_DEG = 0.00001;
+const SUMMARY_VALID_MS = 180_000;
+const ACCESS_LABELS = { walking: '查看步行路線', transit: '查看公車／轉乘', driving: '查看開車／計程車路線' };
+
+export type StationAccess = {
+  station: Stop | null;
+  name: string;
+  /** Metres in a straight line; none without a fresh position. */
+  distance: number | null;
+  nearby: boolean;
+  far: boolean;
+  label: string;
+  suggestion: string;
+};
+
+export function recordAccessPosition(
+  state: GuidanceState,
+  fix: PositionFix,
+  leg: TransitLeg,
+  now = Date.now(),
+): boolean {
+  if (state.phase !== 'approach' || !boardingStop(leg) || !isPositionFixUsable(fix, now)) return false;
+  if (state.accessPosition && fix.timestamp <= state.accessPosition.timestamp) return false;
+  const { latitude, longitude, accuracy } = fix.coords;
+  state.accessPosition = { coords: { latitude, longitude, accuracy }, timestamp: fix.timestamp };
+  return true;
+}
+
+export function describeStationAccess(
+  { accessPosition }: GuidanceState,
+  leg: TransitLeg,
+  now = Date.now(),
+): StationAccess {
+  const station = boardingStop(leg);
+  const here = isPositionFixUsable(accessPosition, now) ? accessPosition!.coords : null;
+  const distance = station && here && haversineMeters(here, station);
+  const nearby = distance !== null && distance + here!.accuracy <= NEARBY_M;
+  const far = distance !== null && distance - here!.accuracy > FAR_M;
+  return {
+    station,
+    name: leg.boarding_name || stripStationSystem(leg.boarding_station) || '上車站',
+    distance,
+    nearby,
+    far,
+    label: nearby ? '已接近上車站' : '前往上車站',
+    suggestion: nearby ? '請依入口與月台指標前往候車處。' : far ? '可比較公車或計程車接駁。' : '',
+  };
+}
+
+export function stationAccessURL(leg: TransitLeg, mode = 'walking'): string | null {
+  const [stop, name] = [boardingStop(leg), leg.boarding_name?.trim()];
+  if (!Object.hasOwn(ACCESS_LABELS, mode) || (!stop && !name)) return null;
+  const destination = stop ? `${stop.latitude},${stop.longitude}` : `${name} 捷運站`;
+  return outsideMapURL('dir', { destination, travelmode: mode });
+}
+
+export function walkingSummaryText(summary: RoadRouteSummary | null | undefined): string {
+  if (summary?.mode !== 'walking') return '';
+  const { duration, distance } = summary;
+  if (![duration, distance].every((value) => isFiniteNumber(value) && value >= 0)) return '';
+  const length = distance >= 1000 ? `${(distance / 1000).toFixed(1)} 公里` : `${Math.round(distance)} 公尺`;
+  return `步行約 ${Math.max(1, minutesUp(duration))} 分鐘 · ${length}`;
+}
+
+export const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: GeoPoint | null): boolean =>
+  stop !== null &&
+  walkingSummaryText(summary) !== '' &&
+  (['latitude', 'longitude'] as const).every((axis) => Math.abs(summary!.target?.[axis] - stop[axis]) < SAME_PLACE_DEG);
+
+/** Whether the summary leads to the leg's station and is still worth showing. */
+export function isCurrentWalk(summary: RoadRouteSummary | null, leg: TransitLeg, now = Date.now()): boolean {
+  const age = summary ? now - summary.computedAt : Number.NaN;
+  return age >= 0 && age < SUMMARY_VALID_MS && isWalkToStation(summary, boardingStop(leg));
+}
+
+const routeButton = (mode: keyof typeof ACCESS_LABELS): string =>
+  `<button type="button" class="button" data-guidance-action="access-route" data-access-mode="${mode}">${ACCESS_LABELS[mode]}</button>`;
+
+/** `lead` is markup that stands first in the card. */
+export function stationAccessMarkup(
+  state: GuidanceState,
+  leg: TransitLeg,
+  now = Date.now(),
+  { walkingSummary = '', lead = '' } = {},
+): string {
+  const { label, name, suggestion, far } = describeStationAccess(state, leg, now);
+  return joined(
+    `<section class="app-guidance-trip-card app-guidance-access-card" aria-label="前往上車站">${lead}`,
+    `<p class="app-guidance-next-label">${label}</p><h3>${escapeHtml(name)}</h3>`,
+    `<p class="app-guidance-next-code">${escapeHtml(stripStationSystem(leg.boarding_station))}</p>`,
+    walkingSummary && `<p class="app-guidance-access-distance">${escapeHtml(walkingSummary)}</p>`,
+    suggestion && `<p class="app-setting-note">${suggestion}</p>`,
+    actionRow(routeButton('walking'), routeButton('transit'), far && routeButton('driving')),
+    '</section>',
+  );
+}

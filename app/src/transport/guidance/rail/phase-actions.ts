@@ -1,0 +1,85 @@
+import { noticeTexts } from '../../../journeys/guidance/notices';
+import { applyGuidanceAction } from '../../../journeys/guidance/state';
+import type { GuidanceDepartures } from './departures';
+import type { Recognition, RecognitionOptions } from './recognition';
+import { dropEvidence, legOf, legsOf, nextRideIndex, noticeKeyOf, placeAtStop, type RailTrip, trackOf } from './trip';
+
+type Options = Pick<RecognitionOptions, 'detector' | 'estimator' | 'notices' | 'refresh'> & {
+  recognition: Recognition;
+  departures: GuidanceDepartures;
+  closeDialog(): void;
+};
+
+function goToLeg(trip: RailTrip, index: number): void {
+  trip.legIndex = index;
+  placeAtStop(trip.state, 0);
+}
+
+/** Moves on to the leg that the action leads to, and says what the action means there. A walk is never boarded. */
+function followLegs(trip: RailTrip, action: string): string {
+  const { phase } = trip.state;
+  const nextRide = nextRideIndex(trip);
+  const lastIndex = legsOf(trip).length - 1;
+  if ((action === 'alight' || action === 'transfer') && phase === 'riding' && trip.legIndex < lastIndex) {
+    goToLeg(trip, nextRide < 0 ? lastIndex : trip.legIndex + 1);
+    return nextRide < 0 ? 'alight' : 'transfer';
+  }
+  const isOnFoot = (phase === 'approach' || phase === 'transfer') && legOf(trip).mode === 'transfer';
+  if (action === 'wait' && isOnFoot && nextRide >= 0) goToLeg(trip, nextRide);
+  if (action === 'restart') goToLeg(trip, 0);
+  return action;
+}
+
+/** The steps from phase to phase, whether a button, a position or the native monitor calls for them. */
+export function createPhaseActions({
+  detector,
+  estimator,
+  notices,
+  recognition,
+  departures,
+  closeDialog,
+  refresh,
+}: Options) {
+  function advance(trip: RailTrip, wanted: string): void {
+    const action = followLegs(trip, wanted);
+    if (!applyGuidanceAction(trip.state, action)) return;
+    if (action === 'finish') notices.emit('walk-arrival', noticeKeyOf(trip), noticeTexts.arrived());
+    detector.reset();
+    trip.overshot = false;
+    if (action === 'board') estimator.anchor(legOf(trip));
+    else estimator.clear();
+
+    const staysOnTrack = action === 'wait' || action === 'board';
+    if (!staysOnTrack) recognition.stop(trip, 'off');
+    else if (!trackOf(trip)) recognition.stop(trip, 'route-unavailable');
+    if (action === 'wait') {
+      departures.cancel(); // one that is on its way may be of the leg before
+      trip.departuresAskedAt = 0;
+      void departures.ask();
+    }
+    closeDialog();
+    refresh();
+    if (staysOnTrack || action === 'transfer') recognition.restart(trip);
+  }
+
+  function boardNow(trip: RailTrip): void {
+    if (trip.state.phase !== 'approach') return;
+    applyGuidanceAction(trip.state, followLegs(trip, 'wait'));
+    advance(trip, 'board');
+  }
+
+  function setStation(trip: RailTrip, index: number): void {
+    const [{ state }, leg] = [trip, legOf(trip)];
+    if (!leg.stations?.[index]) return;
+    estimator.anchor(leg, { index });
+    detector.reset();
+    trip.overshot = false;
+    placeAtStop(state, index);
+    dropEvidence(state);
+    state.locationStatus = state.automatic ? 'locating' : 'off';
+    closeDialog();
+    refresh();
+  }
+
+  return { advance, boardNow, setStation };
+}

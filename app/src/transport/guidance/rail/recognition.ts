@@ -1,0 +1,218 @@
+import type { NextStationEstimator } from '../../../journeys/guidance/next-station';
+import { type GuidanceNotices, noticeTexts } from '../../../journeys/guidance/notices';
+import {
+  isReliableObservation,
+  type ProgressDetector,
+  type ProgressTarget,
+} from '../../../journeys/guidance/progress-detector';
+import { observeRidingEvidence } from '../../../journeys/guidance/riding-evidence';
+import type { GuidancePhase, LocationEvidenceStatus } from '../../../journeys/guidance/state';
+import type {
+  AppGeolocation,
+  LocationSettings,
+  PositionFailure,
+  PositionFix,
+} from '../../../runtime/location/device-location';
+import { isPageInUse } from '../../../runtime/requests/app-fetch';
+import { announceLocation, WATCH_OPTIONS } from '../common';
+import { describeStationAccess, recordAccessPosition } from './access';
+import { dropEvidence, endsOf, legOf, noticeKeyOf, type RailTrip, trackOf, walkOf } from './trip';
+
+/** The phases in which the position is watched, and how the detector reads it there. */
+const DETECTOR_MODES: Readonly<Partial<Record<GuidancePhase, string>>> = {
+  approach: 'walk',
+  waiting: 'wait',
+  riding: 'metro',
+  transfer: 'transfer',
+};
+const REDRAW_M = { riding: 50, approach: 10 };
+const PERMISSION_DENIED = 1;
+
+export type RecognitionOptions = {
+  settings: LocationSettings;
+  geolocation: AppGeolocation;
+  detector: ProgressDetector;
+  estimator: NextStationEstimator;
+  notices: GuidanceNotices;
+  current(): RailTrip | null;
+  /** Does what the button of that name does. */
+  perform(action: string): void;
+  refresh(): void;
+  onInterrupt(): void;
+};
+
+export type Recognition = ReturnType<typeof createRecognition>;
+
+const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES && isPageInUse();
+
+/** On foot the stops are enough; on a train it takes a verified track. */
+const canJudge = (trip: RailTrip): boolean => walkOf(trip) !== null || trackOf(trip) !== null;
+
+function targetOf(trip: RailTrip): ProgressTarget | null {
+  const { phase } = trip.state;
+  const { from, to } = walkOf(trip) ?? endsOf(trip);
+  return from && to && { key: `${trip.legIndex}:${phase}`, mode: DETECTOR_MODES[phase] ?? 'metro', from, to };
+}
+
+/** Follows the traveller by position, with their consent, and presses the guidance's buttons for them. */
+export function createRecognition(options: RecognitionOptions) {
+  const { settings, geolocation, detector, estimator, notices, current, perform, refresh, onInterrupt } = options;
+  let watch: { id?: number } | undefined;
+  let requests = 0;
+  /** What the last fix that was drawn said; `metres` is NaN where it gave no place. */
+  let drawn = { facts: '', metres: Number.NaN };
+
+  function interrupt(): void {
+    detector.interrupt();
+    onInterrupt();
+    if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
+    watch = undefined;
+    const trip = current();
+    if (!trip) return;
+    trip.consentPending = false;
+    trip.state.accessPosition = null;
+    dropEvidence(trip.state);
+  }
+
+  function stop({ state }: RailTrip, status: LocationEvidenceStatus): void {
+    interrupt();
+    state.automatic = false;
+    state.locationStatus = status;
+  }
+
+  /** Off until the user asks for it again. */
+  function switchOff(trip: RailTrip): void {
+    requests += 1;
+    trip.consent = 'paused';
+    trip.resumeIntent = false;
+    stop(trip, 'off');
+    refresh();
+  }
+
+  function show({ state }: RailTrip, status: LocationEvidenceStatus): void {
+    state.locationStatus = status;
+    refresh();
+  }
+
+  /** The action that the fix calls for, if any. */
+  function detect(trip: RailTrip, fix: PositionFix): string | null {
+    const target = targetOf(trip);
+    if (!target) return null;
+    const [{ phase }, leg, key] = [trip.state, legOf(trip), noticeKeyOf(trip)];
+    const seen = detector.observe(fix, target);
+    trip.overshot = seen.overshot;
+    if (isReliableObservation(seen)) {
+      trip.lastReliableFixAt = fix.timestamp;
+      announceLocation();
+    }
+    if (seen.overshot) notices.emit('overshot', key, noticeTexts.overshot(leg.alighting_name));
+    if (seen.action !== 'arrive') return seen.action;
+    if (phase === 'approach') notices.emit('walk-station', key, noticeTexts.nearStation(leg.boarding_name));
+    if (phase === 'transfer') notices.emit('walk-transfer', key, noticeTexts.changed());
+    return phase === 'riding' ? 'alight' : 'wait';
+  }
+
+  /** Counted from the place drawn last: on a fixed grid the noise of a standing train would redraw every second. */
+  function redrawIfNews({ state, overshot }: RailTrip, statusBefore: string, metres: number): void {
+    const { candidate, locationStatus, direction, phase } = state;
+    const facts = JSON.stringify([candidate, locationStatus, direction, overshot, Number.isNaN(metres)]);
+    const hasMoved = Math.abs(metres - drawn.metres) >= REDRAW_M[phase === 'riding' ? 'riding' : 'approach'];
+    if (facts === drawn.facts && locationStatus === statusBefore && !hasMoved) return;
+    drawn = { facts, metres };
+    refresh();
+  }
+
+  function onFix(trip: RailTrip, fix: PositionFix): void {
+    const [{ state }, leg, track] = [trip, legOf(trip), trackOf(trip)];
+    const isReduced = fix.coords.accuracyAuthorization === 'reduced';
+    if (isReduced || (!track && !walkOf(trip))) {
+      stop(trip, isReduced ? 'approximate' : 'route-unavailable');
+      refresh();
+      return;
+    }
+    const statusBefore = state.locationStatus;
+    notices.weak(statusBefore === 'weak', noticeKeyOf(trip));
+    if (state.phase === 'riding') estimator.observePosition(leg, fix);
+    const action = detect(trip, fix);
+    if (action) {
+      perform(action);
+      return;
+    }
+
+    let metres: number | null | undefined;
+    if (state.phase === 'approach') {
+      recordAccessPosition(state, fix, leg);
+      metres = describeStationAccess(state, leg).distance;
+      state.locationStatus = metres === null ? 'weak' : 'available';
+    } else {
+      observeRidingEvidence(state, fix, track);
+      if (state.phase === 'riding') metres = state.lastPosition?.progress;
+    }
+    redrawIfNews(trip, statusBefore, metres ?? Number.NaN);
+  }
+
+  /** The watch stays open: the signal may come back. */
+  function onFailure(trip: RailTrip, { code }: PositionFailure): void {
+    dropEvidence(trip.state);
+    trip.state.accessPosition = null;
+    show(trip, code === PERMISSION_DENIED ? 'denied' : 'weak');
+  }
+
+  function begin(trip: RailTrip): void {
+    trip.consent = 'allowed';
+    trip.resumeIntent = true;
+    if (!canTrack(trip)) {
+      show(trip, 'paused');
+      return;
+    }
+    const own: typeof watch = {};
+    watch = own;
+    trip.state.automatic = true;
+    trip.state.locationStatus = 'locating';
+    own.id = geolocation.watchPosition(
+      (fix) => watch === own && onFix(trip, fix),
+      (failure) => watch === own && onFailure(trip, failure),
+      WATCH_OPTIONS,
+    );
+    refresh();
+  }
+
+  /** Goes on unasked, where consent was given before. */
+  function restart(trip: RailTrip): void {
+    if (trip.consentPending || trip.state.automatic || trip.consent !== 'allowed' || !settings.state.enabled) return;
+    if (canJudge(trip)) begin(trip);
+    else show(trip, 'route-unavailable');
+  }
+
+  /** Asks the user. While recognition is on, the same request switches it off. */
+  async function ask(trip: RailTrip): Promise<void> {
+    if (trip.consentPending) return;
+    if (trip.state.automatic) return switchOff(trip);
+    if (!canJudge(trip)) return show(trip, 'route-unavailable');
+    const request = ++requests;
+    trip.consentPending = true;
+    refresh();
+    const isGranted = await settings.requestGuidanceTracking().catch(() => false);
+    if (current() !== trip || request !== requests) return;
+    trip.consentPending = false;
+    if (!isGranted) {
+      trip.consent = 'declined';
+      show(trip, 'off');
+    } else if (!trip.state.automatic) begin(trip);
+  }
+
+  function resume(trip: RailTrip, requestConsent: boolean): void {
+    if (trip.resumeIntent && settings.state.enabled && canTrack(trip)) {
+      trip.resumeIntent = false;
+      restart(trip);
+    } else if (requestConsent && trip.consent === 'unasked') void ask(trip);
+    refresh();
+  }
+
+  const unsubscribe = settings.subscribe(({ enabled }) => {
+    const trip = current();
+    if (!enabled && trip?.state.automatic) switchOff(trip);
+  });
+
+  return { interrupt, stop, restart, ask, resume, dispose: unsubscribe };
+}

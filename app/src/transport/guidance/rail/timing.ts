@@ -1,0 +1,77 @@
+import { isFiniteNumber } from '../../../core/shape';
+import { escapeHtml } from '../../../core/text';
+import type { GuidanceContext, GuidancePhase } from '../../../journeys/guidance/state';
+import { isTimingStale, type TransitItinerary, type TransportMeta } from '../../../journeys/transit/answers';
+import { transitIdentityMarkup } from '../../../journeys/transit/identity';
+import { railServiceLabel } from '../../../journeys/transit/lines';
+import { arrivalWindowText, nextTrainCountdown } from '../../../journeys/transit/next-train';
+import { joined } from '../common';
+import type { GuidedLeg } from './trip';
+
+/** The times on the guidance card, and whether they can still be believed. */
+
+const FRESH_STATUSES: readonly unknown[] = ['reference', 'available', 'live', 'fresh'];
+const SERVER_AGE_S = { least: -60, below: 180 };
+const BEFORE_BOARDING: readonly GuidancePhase[] = ['approach', 'waiting', 'transfer'];
+
+type Timed = { server_time?: number; transport_meta?: TransportMeta };
+export type TimingEnvelope = { data: Timed; availability: 'online' | 'stale' | 'offline' };
+
+/** Not the opposite of `isTimingStale`: this also accepts the status "fresh", and an age of 180 s no longer. */
+export function isTimingFresh({ server_time, transport_meta }: Timed, now = Date.now()): boolean {
+  const timing = transport_meta?.streams?.timing;
+  const seconds = now / 1000;
+  if (timing)
+    return (
+      FRESH_STATUSES.includes(timing.source_status) &&
+      isFiniteNumber(timing.fresh_until) &&
+      seconds < timing.fresh_until
+    );
+  return (
+    isFiniteNumber(server_time) &&
+    seconds - server_time >= SERVER_AGE_S.least &&
+    seconds - server_time < SERVER_AGE_S.below
+  );
+}
+
+/** `envelope` is that of the plan, `timingEnvelope` that of the leg's departures, which may be younger. */
+export function timingOf({ offline, transportMeta, sourceTime }: GuidanceContext, leg: GuidedLeg, now: number) {
+  const { timingMeta, timingSourceTime } = leg;
+  const stale = offline === true || isTimingStale(timingMeta ?? transportMeta, timingSourceTime ?? sourceTime, now);
+  const envelope: TimingEnvelope = {
+    data: { server_time: sourceTime, transport_meta: transportMeta },
+    availability:
+      offline || !navigator.onLine ? 'offline' : isTimingStale(transportMeta, sourceTime, now) ? 'stale' : 'online',
+  };
+  const timingEnvelope: TimingEnvelope = timingMeta
+    ? { data: { server_time: timingSourceTime, transport_meta: timingMeta }, availability: stale ? 'stale' : 'online' }
+    : envelope;
+  return { stale, envelope, timingEnvelope };
+}
+
+const ageOf = ({ availability, data }: TimingEnvelope, now: number) => ({
+  now: now / 1000,
+  offline: availability === 'offline',
+  stale: availability !== 'online' || !isTimingFresh(data, now),
+});
+
+export type ItineraryEta = {
+  itinerary: TransitItinerary;
+  envelope: TimingEnvelope;
+  leg: GuidedLeg;
+  phase: GuidancePhase;
+  timingEnvelope?: TimingEnvelope;
+  now?: number;
+};
+
+export function itineraryEtaMarkup(eta: ItineraryEta): string {
+  const { itinerary, envelope, leg, phase, timingEnvelope = envelope, now = Date.now() } = eta;
+  const { main, note, kind } = nextTrainCountdown(leg, { ...ageOf(timingEnvelope, now), system: leg.system });
+  const showsNextTrain = BEFORE_BOARDING.includes(phase) && (kind === 'live' || kind === 'scheduled');
+  return joined(
+    '<div class="app-guidance-eta" role="group" aria-label="行程時間">',
+    `<div class="app-guidance-eta-row"><strong>全程${escapeHtml(arrivalWindowText(itinerary, ageOf(envelope, now)))}</strong><small>班表參考</small></div>`,
+    showsNextTrain && transitIdentityMarkup(leg, { route: railServiceLabel(leg), time: `下一班 ${main} · ${note}` }),
+    '</div>',
+  );
+}

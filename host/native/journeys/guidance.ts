@@ -1,0 +1,86 @@
+import { isFiniteNumber } from '../../../app/src/core/shape';
+import { type NoticeText, reminderNoticeOf } from '../../../app/src/journeys/guidance/notices';
+import type { Device } from '../device';
+import type { LocationSource } from '../location/source';
+import type { Options, PluginEvents, StandIn } from '../stand-in';
+import { createGuidanceMonitor } from './guidance-monitor';
+import type { JourneyNotices } from './notices';
+
+/** What a notification of the guidance asks the app to open. */
+export const GUIDANCE_PENDING = 'guidance:';
+
+const REMINDER_CHECK_MS = 1000; // by the clock and not by a timer, as the host's time may run faster
+
+export type GuidanceOptions = {
+  page: Window;
+  device: Device;
+  source: LocationSource;
+  events: PluginEvents;
+  notices: JourneyNotices;
+  /** None until the page has said whose trips it shows. */
+  currentOwner(): string | undefined;
+};
+
+const textOf = ({ title, body }: Options): NoticeText => ({ title: String(title ?? ''), body: String(body ?? '') });
+
+/** The guidance half of the trips plugin: its notifications, the transfer reminder, and the watch in the background. */
+export function createGuidanceServices({ page, device, source, events, notices, currentOwner }: GuidanceOptions) {
+  /** The page and the monitor may both know of one event, and the page's estimate may move past a reminder shown. */
+  const shown = new Set<string>();
+  let reminderTimer: number | undefined;
+
+  function showOnce(id: string, text: NoticeText, owner: unknown): void {
+    const current = currentOwner();
+    if (current === undefined || owner !== current || shown.has(id)) return;
+    shown.add(id);
+    if (notices.isAllowed()) notices.showText(text, current, GUIDANCE_PENDING);
+  }
+
+  const cancelReminder = () => page.clearInterval(reminderTimer);
+
+  function transferReminder(request: Options): void {
+    const { cancel, key, at, owner } = request;
+    cancelReminder();
+    if (cancel === true || !isFiniteNumber(at)) return;
+    const check = () => {
+      if (Date.now() < at) return;
+      cancelReminder();
+      showOnce(`${key}|reminder`, textOf(request), owner);
+    };
+    reminderTimer = page.setInterval(check, REMINDER_CHECK_MS);
+    check();
+  }
+
+  /** Also the reminder that the monitor has set, of which the page knows nothing. */
+  function withdraw(): void {
+    cancelReminder();
+    shown.clear();
+    if (device.state.notification?.pending === GUIDANCE_PENDING) notices.take();
+  }
+
+  const monitor = createGuidanceMonitor({
+    page,
+    device,
+    source,
+    onNotice(notice, owner) {
+      showOnce(notice.id, notice, owner);
+      events.emit('guidanceNotice', notice);
+    },
+    onBoarding({ offsetSeconds, ...reminder }, at, owner) {
+      transferReminder({ ...reminderNoticeOf({ ...reminder, at: at + offsetSeconds * 1000, estimated: true }), owner });
+    },
+  });
+
+  const methods: StandIn['methods'] = {
+    transferReminder,
+    guidanceNotice: (request) =>
+      request.cancel === true ? withdraw() : showOnce(String(request.id), textOf(request), request.owner),
+    guidanceMonitoring(request) {
+      if (typeof request.key === 'string') source.followGuidance(request.key); // a page that leaves names none
+      monitor.monitor(request);
+    },
+    guidanceProgress: ({ owner }) => monitor.takeProgress(owner),
+  };
+
+  return { methods, withdraw };
+}

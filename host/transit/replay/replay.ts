@@ -1,0 +1,126 @@
+import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { haversineMeters, METRES_PER_DEGREE } from '../../../app/src/flights/geo-helpers';
+import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-answers';
+import type { TransitLeg } from '../../../app/src/journeys/transit/answers';
+import { isRideLeg } from '../../../app/src/journeys/transit/identity';
+import { type RailPattern, railNetwork } from '../../../data/rail/network';
+import { type Departure, departuresAt } from '../../../data/rail/timetable/timetable';
+import type { ReplayVariant, TrackPoint } from '../../native/location/tracks';
+import { DAY } from '../../world/taipei';
+import { publicId } from '../metro/catalog';
+import type { Offer } from '../offered';
+import { trackOf } from '../planner/places';
+import { createTrackWriter, type TrackWriter } from './track-writer';
+import { tunnelTestOf } from './tunnels';
+
+/** The way of somebody who travels as the host has planned it, or makes one mistake on the way. */
+
+const WALK_UP_M = 200; // a rail plan begins at its station, so the traveller is put a short walk from it
+const WALK_MPS = { usual: 1.3, hurried: 1.9 };
+const SHORTEST_S = { walk: 20, stop: 20, run: 20, toTheTrain: 15 };
+const STAY_S = 110; // where one gets off; the app takes 90 s on a platform for having got off
+const STOPS_ASTRAY = 2;
+const SIGNAL_OF_THE_STATION_S = 45; // reaches this far into a tunnel, so the boarding can still be noticed
+
+/** `departure` is in Unix seconds; a rail plan names none that must be kept. */
+type Stage = {
+  isRide: boolean;
+  from: GeoPoint;
+  to: GeoPoint;
+  seconds: number;
+  departure?: number;
+  metro?: { pattern: RailPattern; boarding: string; alighting: string };
+};
+
+function metroOf({ pattern_id, stations = [] }: TransitLeg | JourneyLeg): Stage['metro'] {
+  const pattern = railNetwork().patterns.find(({ id }) => publicId(id) === pattern_id);
+  const [boarding, alighting] = [stations[0], stations.at(-1)].map((wanted) =>
+    pattern?.stations.find((id) => publicId(id) === wanted),
+  );
+  return pattern && boarding && alighting ? { pattern, boarding, alighting } : undefined;
+}
+
+function stageOf(leg: TransitLeg | JourneyLeg): Stage {
+  const kind = { isRide: isRideLeg(leg), metro: metroOf(leg) };
+  if ('from' in leg) {
+    const departure = Date.parse(leg.scheduled_departure_at) / 1000;
+    return { ...kind, from: leg.from, to: leg.to, seconds: leg.duration_seconds, departure };
+  }
+  const stops = leg.stops as readonly GeoPoint[];
+  return { ...kind, from: stops[0], to: stops[stops.length - 1], seconds: leg.travel_seconds ?? 0 };
+}
+
+function stagesOf(offer: Offer): Stage[] {
+  const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(stageOf);
+  if ('summary' in offer) return stages;
+  const { from: to } = stages[0];
+  const from = { ...to, latitude: to.latitude + WALK_UP_M / METRES_PER_DEGREE };
+  return [{ isRide: false, from, to, seconds: WALK_UP_M / WALK_MPS.usual }, ...stages];
+}
+
+/** A train, and the index of the stop at which the traveller leaves it. */
+type Ride = { train: Departure; last: number; isAstray: boolean };
+
+function rideOf({ pattern, boarding, alighting }: NonNullable<Stage['metro']>, ready: number, variant: ReplayVariant) {
+  const trains = departuresAt(boarding, ready, ready + DAY);
+  const astray = (train: Departure, from: number): Ride | undefined => {
+    const last = Math.min(from + STOPS_ASTRAY, train.trip.stops.length - 1);
+    return last > from ? { train, last, isAstray: true } : undefined;
+  };
+  const opposite = trains.find(({ trip }) => trip.line === pattern.line && trip.direction !== pattern.direction);
+  const wrongWay = variant === 'wrong-way' && opposite && astray(opposite, opposite.at);
+  if (wrongWay) return wrongWay;
+  for (const train of trains.filter(({ trip }) => trip.pattern === pattern)) {
+    const last = train.trip.stops.findIndex(({ station }, index) => index > train.at && station === alighting);
+    if (last >= 0) return (variant === 'past-stop' && astray(train, last)) || { train, last, isAstray: false };
+  }
+  return undefined;
+}
+
+function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVariant): void {
+  const { trip, midnight, at, departure } = train;
+  const pattern = trip.pattern!;
+  const isUnderground = variant === 'tunnels' ? tunnelTestOf(pattern) : undefined;
+  const isSilent = (place: GeoPoint, time: number) =>
+    time > departure + SIGNAL_OF_THE_STATION_S && isUnderground?.(place) === true;
+  let place = pattern.stations.indexOf(trip.stops[at].station);
+  for (let index = at; index < last; index++) {
+    const [stop, next] = [trip.stops[index], trip.stops[index + 1]];
+    const nextPlace = pattern.stations.indexOf(next.station, place + 1);
+    // Some timetables give one time for a stop, and the train must stand there all the same.
+    const arrival = midnight + Math.min(next.arrival, next.departure - SHORTEST_S.stop);
+    writer.standUntil(midnight + stop.departure);
+    writer.run(trackOf(pattern, place, nextPlace), Math.max(SHORTEST_S.run, arrival - writer.time()), isSilent);
+    place = nextPlace;
+  }
+}
+
+/** Metros run along their mapped lines, by the timetable. Buses and railways run straight from stop to stop. */
+export function replayTrackOf(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
+  const stages = stagesOf(offer);
+  const writer = createTrackWriter(stages[0].from, start);
+  let stoodS = 0;
+  for (const { isRide, from, to, seconds, departure, metro } of stages) {
+    if (!isRide) {
+      // A planned walk has time for stairs and gates in it, which makes up for standing on the platform.
+      const end = (departure ?? writer.time() - stoodS) + seconds - SHORTEST_S.toTheTrain;
+      writer.standUntil(departure ?? 0);
+      const leastS = Math.max(SHORTEST_S.walk, haversineMeters(writer.here(), to) / WALK_MPS.hurried);
+      writer.walkTo(to, Math.max(leastS, end - writer.time()));
+      stoodS = 0;
+      continue;
+    }
+    const ready = Math.max(writer.time(), departure ?? writer.time() + SHORTEST_S.toTheTrain);
+    const ride = metro && rideOf(metro, ready, variant);
+    if (ride) writeRide(writer, ride, variant);
+    else {
+      writer.standUntil(ready);
+      writer.run([from, to], Math.max(SHORTEST_S.run, seconds));
+    }
+    stoodS = STAY_S;
+    writer.standUntil(writer.time() + STAY_S);
+    if (ride?.isAstray) break;
+  }
+  writer.standUntil(writer.time() + STAY_S);
+  return writer.points;
+}
