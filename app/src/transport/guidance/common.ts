@@ -17,8 +17,10 @@ export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeol
 export const announceChange = (): void => void document.dispatchEvent(new Event('airport-guidance-change'));
 export const announceLocation = (): void => void document.dispatchEvent(new Event('airport-guidance-location'));
 
-export const joined = (...parts: readonly (string | false | null | undefined)[]): string =>
-  parts.filter(Boolean).join('');
+/** Markup, or the outcome of a condition that failed. */
+type Part = string | false | null | undefined;
+
+export const joined = (...parts: Part[]): string => parts.filter(Boolean).join('');
 
 /** A line that is read out when it comes; none for no text. */
 export const statusLine = (text: string | undefined, className = 'app-setting-note'): string =>
@@ -27,7 +29,7 @@ export const statusLine = (text: string | undefined, className = 'app-setting-no
 export const alertLine = (text: string, className = ''): string =>
   `<p${className && ` class="${className}"`} role="alert">${escapeHtml(text)}</p>`;
 
-export const actionRow = (...buttons: Parameters<typeof joined>): string =>
+export const actionRow = (...buttons: Part[]): string =>
   `<div class="app-transport-actions">${joined(...buttons)}</div>`;
 
 export const stopLabel = ({ id, name }: { id: string; name?: string }): string =>
