@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { AIRPORT_CODES } from '../app/src/core/capabilities';
+import { apronRows } from './apron-bench';
 import { groundRows, measureGround } from './ground-bench';
 import { meterPage } from './page-meter';
 import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';
@@ -93,6 +94,7 @@ try {
     ['triangles', scene?.triangles ?? '-'],
     ['shader programs', scene?.programs ?? '-'],
     ...(ground ? groundRows(ground) : []),
+    ...(airport === 'RCTP' ? apronRows() : []),
     ['script memory', `${report.heapMB} MB`],
     ['downloaded', `${report.downloadedMB} MB in ${downloads.length} files`],
     ...report.largest.map(({ path, kB }): [string, string] => [`  ${path}`, `${kB} kB`]),

@@ -5,6 +5,7 @@ import type { RunwayLifecycleState } from '../../app/src/aircraft/motion/runway/
 import { footprintsTouch } from '../../app/src/aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
+import { createApronWatch } from '../../tools/apron-day/apron-watch';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf } from './taipei';
 
@@ -29,7 +30,8 @@ test.each(['RCTP', 'RCSS'])(
   async (icao) => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const isLostOnGround = (id: string) => Number.parseInt(id, 16) % 2 === 0;
-    const { data, layer, play } = openTraffic(icao, { start: START, isLostOnGround });
+    const { data, layer, camera, play } = openTraffic(icao, { start: START, isLostOnGround });
+    const apron = createApronWatch({ data, layer, camera });
     const standLayout = createStandPlacer(data);
     const { isPaved } = createTaxiGround({ data, standLayout, staticPreparation: true });
 
@@ -67,13 +69,17 @@ test.each(['RCTP', 'RCSS'])(
     }
 
     let frames = 0;
-    await play(PLAYED_S, STEP_S, () => {
+    await play(PLAYED_S, STEP_S, (time) => {
+      apron.look(time);
       followModels();
       frames += 1;
       if (frames % FRAMES_PER_LOOK === 0) lookForFaults();
     });
     console.info(icao, endings);
     expect([...faults]).toEqual([]);
+    const { departuresAtGates, faults: apronFaults, hasPatrolCar } = apron.report();
+    expect([apronFaults, hasPatrolCar]).toEqual([[], true]);
+    expect(departuresAtGates.baggage).toBeGreaterThan(departuresAtGates.all / 2);
     expect(Object.keys(endings).filter((ending) => /lost|departure remembered/.test(ending))).toEqual([]);
     expect(endings['departure handed back']).toBeGreaterThan(2);
     expect(Object.keys(endings).some((ending) => ending.startsWith('arrival'))).toBe(true);

@@ -15,7 +15,7 @@ export function keepScenes(): void {
   });
 }
 
-/** Aircraft and cars wear the packaged shapes, which two requests bring and one buffer holds. */
+/** Aircraft, cars and the apron's fleet wear the packaged shapes, which two requests bring and one buffer holds. */
 export async function checkVehicleShapes(page: Page): Promise<void> {
   await page.waitForFunction(lookAtVehicles, undefined, { timeout: 60_000, polling: 1000 });
   const { aircraft, cars, others } = (await page.evaluate(lookAtVehicles))!;
@@ -34,7 +34,8 @@ function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } 
   const vehicles: Object3D[] = [];
   for (const scene of (window as unknown as WatchedWindow).scenes)
     scene.traverse((part) => {
-      if (part.userData['gearLayout'] || part.name.startsWith('Parked car ')) vehicles.push(part);
+      if (part.userData['gearLayout'] || part.name.startsWith('Parked car ') || part.name.includes(' · fleet '))
+        vehicles.push(part);
     });
 
   const others: string[] = [];
@@ -43,7 +44,7 @@ function lookAtVehicles(): { aircraft: number; cars: number; others: string[] } 
     const { geometry } = part as Mesh;
     const views = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
     if (views.some((view) => view && (view.array as Float32Array).buffer !== shapes.blob))
-      others.push(`${vehicle.userData['model'] ?? 'car'}: ${part.name || part.type}`);
+      others.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
     for (const child of part.children) {
       const { runtimeLighting, runtimeEngineFans, visualLODProxy } = child.userData;
       const hasOwnShape =

@@ -30,6 +30,7 @@ export type JourneyOptions = {
 };
 
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
+const SAME_PLACE_M = 1;
 const PUSHED_M = 20;
 const STUCK_S = { onRoute: 1, retracing: 10 };
 const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
@@ -61,7 +62,7 @@ export function createFleetJourneys({
     unit.state = state;
     unit.stateAt = unit.retryAt = now();
     unit.route = unit.search = null;
-    unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
+    unit.stuckAt = unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
 
@@ -120,6 +121,9 @@ export function createFleetJourneys({
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') dropSearch(unit);
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
+      const { point } = poseOf(unit.object);
+      if (unit.stuckAt && planDistance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
+      unit.stuckAt = point;
       if (unit.cachedReturn && unit.resumedAt !== unit.routeIndex)
         unit.savedReturn = { route: unit.route, index: unit.routeIndex };
       unit.route = unit.search = null;

@@ -63,8 +63,9 @@ export type FleetUnit = {
   goalVersion?: string;
   searchVersion?: string;
   searchStarted?: number;
-  /** Searches that have failed on this journey. */
+  /** Searches that have failed on this journey, and routes that got it no further than `stuckAt`. */
   failures?: number;
+  stuckAt?: PlanPoint;
   workingAt?: number;
   portal?: FleetPortal;
   portalRetryAt?: number;

@@ -7,7 +7,7 @@ import { FRAME_ITERATIONS } from '../routing/search';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
-import { clampStep, copyPose, LONGEST_STEP_S, newPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
+import { clampStep, copyPose, newPose, placeAt, planDistance, poseOf, stepsIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
@@ -223,8 +223,10 @@ export function createServiceFleet({
     assignJobs();
     for (const unit of units) if (isUnderWay(unit)) journeys.keepRouted(unit);
     const spent = journeys.advanceSearch(Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS));
-    for (let left = clampStep(dt, 1); left > 1e-9; left -= LONGEST_STEP_S) {
-      for (const unit of units) journeys.drive(unit, Math.min(left, LONGEST_STEP_S));
+    const seconds = clampStep(dt, 1);
+    const steps = stepsIn(seconds);
+    for (let step = 0; step < steps; step++) {
+      for (const unit of units) journeys.drive(unit, seconds / steps);
     }
     for (const unit of units) {
       if (unit.state === 'working') recordHistory(unit);

@@ -13,15 +13,7 @@ import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
-import {
-  clampStep,
-  headingTo,
-  LONGEST_STEP_S,
-  newCrewMotion,
-  offsetPose,
-  planDistance,
-  poseOf,
-} from '../vehicles/motion';
+import { clampStep, headingTo, newCrewMotion, offsetPose, planDistance, poseOf, stepsIn } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
 import {
   CLEAR_M,
@@ -192,8 +184,10 @@ export function createWithdrawalManager(
     update(dt, options) {
       if (records.size === 0) return 0;
       const spent = advanceSearch(Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS));
-      for (let left = clampStep(dt, 1); left > 1e-9; left -= LONGEST_STEP_S) {
-        for (const record of records) advance(record, Math.min(left, LONGEST_STEP_S));
+      const seconds = clampStep(dt, 1);
+      const steps = stepsIn(seconds);
+      for (let step = 0; step < steps; step++) {
+        for (const record of records) advance(record, seconds / steps);
       }
       flashServiceBeacons(root, options?.time ?? Date.now() / 1000, options);
       for (const { object } of records) {

@@ -61,6 +61,8 @@ const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
+/** A guided search that goes on longer finds nothing, while the train stands in somebody's way. */
+const MOST_TRAIN_EXPANSIONS = 3000;
 const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
@@ -240,7 +242,9 @@ export function createFleetRouteSearch({
       const way = driveDirectly(pose, to, gear, distance + SHORTCUT_M.detour, canMove);
       return way ?? (backwards ? driveDirectly(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
     };
-    const limits = backwards ? {} : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M };
+    const limits = backwards
+      ? {}
+      : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MOST_TRAIN_EXPANSIONS };
     const guidance = { distanceFrom: guide.distanceFrom, shortcutFrom, gear };
     const exact = createSteeringSearch({ ...from, ...limits, target: to, direction: gear, guidance, canMove, clock });
     steering = { search: exact, guide, backwards };

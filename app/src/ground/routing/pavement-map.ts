@@ -1,7 +1,7 @@
 import { distanceToSegment, nearestOnSegment, pointInPolygonSet } from '../../scene/blocks/geometry/plan-functions';
 import { type PlanPoint, type Polyline, ribbonCorners } from '../../scene/blocks/geometry/surface-geometry';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
-import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
 import { boxOverlapsPolygon, boxPoint, type OrientedBox, reachAlong } from './boxes';
 import { boundsOf, createPlanCells } from './plan-cells';
@@ -103,10 +103,8 @@ export function createPavementMap(data: PavementData): PavementMap {
   for (const { points, holes } of data.aprons ?? []) addApron(points, holes);
   if (data.meta?.icao === 'RCTP')
     for (const { points } of data.stands ?? []) for (const quad of stripQuads(points)) addApron(quad);
-  for (const { kind, points, base_height: base = 0 } of data.features ?? []) {
-    const isBuilt = BUILDINGS.has(kind) || (RAISED.kinds.has(kind) && base < RAISED.clearFromM);
-    if (!isBuilt || !points || points.length <= 2) continue;
-    for (const [cell, patch] of patchesOf([points])) cell.buildings.push(patch);
+  for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
+    for (const [cell, patch] of patchesOf([outline])) cell.buildings.push(patch);
   }
   for (const { road, a, b } of levelServiceSegments(data.roads)) {
     const strip = { a, b, half: (road.width ?? USUAL_ROAD_M) / 2 };
@@ -168,6 +166,14 @@ export function createPavementMap(data: PavementData): PavementMap {
   }
 
   return { available, point: (point) => isPaved(point[0], point[1]), pose, rectangle, isClearOfWalls };
+}
+
+/** A building's outline, and those of its blocks that may jut out of it. */
+function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeature): Polyline[] {
+  const isLow = (base = 0) => base < RAISED.clearFromM;
+  if (!BUILDINGS.has(kind) && !(RAISED.kinds.has(kind) && isLow(base_height))) return [];
+  const blocks = parts.filter((part) => isLow(part.base_height)).map((part) => part.points);
+  return [points ?? [], ...blocks].filter((outline) => outline.length > 2);
 }
 
 /** Taoyuan's stand lines are drawn as strips of concrete with mitred corners. */

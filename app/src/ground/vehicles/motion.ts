@@ -14,6 +14,13 @@ export const WALK = { speedMs: 1.65, turnRadS: 2.4, accelerationMs2: 2, brakingM
 export const clampStep = (dt: number, mostS = LONGEST_STEP_S): number =>
   Number.isFinite(dt) ? MathUtils.clamp(dt, 0, mostS) : 0;
 
+/**
+ * Into how many equal short steps a frame's time is divided. Equal, because a sliver that is left over moves nothing,
+ * passes every test, and lets who is stuck believe that he is not.
+ */
+export const stepsIn = (seconds: number): number =>
+  seconds > 0 ? Math.max(1, Math.ceil(seconds / LONGEST_STEP_S - 0.001)) : 0;
+
 export const newPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });
 
 export function writePose<Pose extends GroundPose>(into: Pose, x: number, z: number, yaw: number): Pose {
