@@ -46,10 +46,11 @@ export function storedSurfaces(key: string): [name: string, shape: BufferGeometr
   return places.map(([name], i) => [name, storedGeometry(ids[i]!, bundle)]);
 }
 
+/** A set of the app's own counts before the package, but only for a model whose shapes it has. */
 function bundleFor(key: string, fromPackage: RegisteredBundle): RegisteredBundle {
   const { airportAdditionalBundledVehicleGeometry: additional, airportBundledVehicleGeometry: carried } = globalThis;
-  if (additional && Object.hasOwn(additional, key)) return additional[key]!;
-  return carried && Object.hasOwn(carried.index.models, key) ? carried : fromPackage;
+  const hasShapes = (set: RegisteredBundle | undefined) => Boolean(set?.index.models[key]?.length);
+  return [additional?.[key], carried].find(hasShapes) ?? fromPackage;
 }
 
 function slotOf(list: BufferGeometry[], index: number): GeometryHolder {

@@ -14,7 +14,7 @@ const emptySet = (engineRevision: string, keys: readonly string[]): VehicleSet =
   data: '',
 });
 
-// Without shapes so far: a model that asks for one of these keys fails until its shapes are stored here.
+// Without shapes: as long as none are stored here, these models take theirs from the package.
 export const VEHICLE_SET = emptySet('android-signed-wheel-177', [
   'coach:road',
   'coach:apron',
