@@ -7,11 +7,11 @@ const HOUR_MS = 3_600_000;
 const TAIPEI_MS = 8 * HOUR_MS;
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('/#flights', { clock: { hour: 13 }, size: { width: 412, height: 915 } });
+  const page = await open('/#flights', { clock: { hour: 5 }, size: { width: 412, height: 915 } });
   const tab = (which: string) => page.click(`#app-bottom-nav [data-home-page="${which}"]`);
   const says = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 
-  await page.selectOption('#board-airport', 'RCSS'); // few flights: the last of the next ten leaves in some hours
+  await page.selectOption('#board-airport', 'RCSS'); // before its first flight: the last of the next ten leaves in some hours
   await page.waitForFunction(() => document.querySelector('#home-flights [data-schedule^="RCSS"]'));
   await page.click('#home-flights .home-flight >> nth=-1');
   await page.waitForSelector('#app-flight-detail-content >> text=班機資訊');
