@@ -13,6 +13,8 @@ import {
 } from '../../app/src/runtime/packages/vehicle-bundle';
 import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
 import { createCoachFleet } from '../../app/src/transit/buses/coach-fleet';
+import { buildKaohsiungLightRailModel } from '../../app/src/transit/kaohsiung-metro/light-rail-model';
+import { buildKaohsiungMetroTrainModel } from '../../app/src/transit/kaohsiung-metro/metro-train-model';
 import { createAirportMrtTrain } from '../../app/src/transit/kit/airport-line/train-models';
 import { buildApmTrain } from '../../app/src/transit/people-mover/train';
 
@@ -41,6 +43,8 @@ export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer }
     );
     createCoachFleet({ parent: new Group() });
     for (const type of ['commuter', 'express'] as const) createAirportMrtTrain(type);
+    buildKaohsiungMetroTrainModel();
+    buildKaohsiungLightRailModel();
     buildApmTrain();
     for (const { model } of Object.values(SERVICE_KINDS)) buildServiceTemplate(model);
   } finally {

@@ -27,6 +27,15 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     `the card tells about the terminal, not ${card}`,
   );
 
+  await page.dispatchEvent('#metro-button', 'click');
+  await page.locator('[data-khh-train^="KHH-TT-"]').first().waitFor({ state: 'attached' });
+  await page.dispatchEvent('[data-khh-station="R4"]', 'click');
+  const nextTrains = (await page.locator('.metro-next-train').allTextContents()).join();
+  expectThat(
+    /往 小港/.test(nextTrains) && /往 岡山車站/.test(nextTrains),
+    `R4 has a train each way, not ${nextTrains}`,
+  );
+
   await page.dispatchEvent('#day-night', 'click');
   await page.dispatchEvent('#night-preview', 'click');
   await page.waitForFunction(() => document.documentElement.dataset.lighting === 'on');

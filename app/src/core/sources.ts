@@ -32,6 +32,8 @@ export const TRANSPORT_PAGES = {
   songshanTransport: 'https://www.tsa.gov.tw/layout2?id=4a638fb9-805b-4b40-8ac5-2ec522280088',
   taipeiMetroTimes: 'https://web.metro.taipei/pages/tw/ticketroutetimequery',
   kaohsiungTransport: 'https://www.kia.gov.tw/TRANS.html',
+  kaohsiungMetroArrivals: 'https://www.krtc.com.tw/Guide/train_times?n=R4',
+  kaohsiungLightRail: 'https://www.krtc.com.tw/KLRT/timetable',
   kaohsiungMetroStations: 'https://www.krtc.com.tw/Guide/station_guide',
   taichungBuses: 'https://citybus.taichung.gov.tw/ebus/driving-map',
 } as const;

@@ -4,6 +4,7 @@ const KEY_ATTRIBUTES = [
   'data-metro-train',
   'data-metro-station',
   'data-wenhu-train',
+  'data-khh-train',
   'data-parked-key',
   'data-arrived-flight',
   'data-schedule',

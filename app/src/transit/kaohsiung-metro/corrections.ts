@@ -1,3 +1,4 @@
+import { TRANSPORT_PAGES } from '../../core/sources';
 import type { TrackPoint } from '../kit/network-data';
 import { kaohsiungLinePaths } from './line-paths';
 
@@ -18,7 +19,7 @@ export const kaohsiungTransitCorrections = Object.freeze({
     'data/airports/RCKH/metro-network.json': 'eb68ce2c277d8dd89a542052c93672d7a7c970cee33f5ad55676f28ef85a83d8',
     'static/data/kaohsiung-timetable.json': '88469df682b18c2915cf619b356aca8875ca0ec0cf6dd07fe677fb6791c737be',
   },
-  official_roster: 'https://www.krtc.com.tw/Guide/station_guide',
+  official_roster: TRANSPORT_PAGES.kaohsiungMetroStations,
   /** Stations that share their name with one of another railway. Our map has no node numbers to name them by. */
   stations: {
     R16: corrected(-4240.95, -18, -12381.21),

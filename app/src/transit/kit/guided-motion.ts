@@ -108,3 +108,48 @@ export function sampleWithSpeed<Sample extends { distance: number; speed?: numbe
   sample.speed = Number.isFinite(later) ? Math.max(0, ((later - sample.distance) * sign) / SPEED_PROBE_S) : 0;
   return sample as Sample & { speed: number };
 }
+
+const LATE_M = 15;
+const GENTLE_BRAKING = 0.9;
+const eased: Required<GuidedMotionTarget> = {
+  distance: 0,
+  sign: 1,
+  key: '',
+  now: 0,
+  speed: 0,
+  active: true,
+  speedLimit: 0,
+  end: 0,
+};
+
+/**
+ * As `stepGuidedMotion`, for a train whose estimate eases over `wayM` in `runS` to the stop at `target.end`. Where a
+ * timetable is too tight for that easing, or the train is late, it runs flat out and brakes for its platform: it would
+ * else creep up to it and never stand there.
+ */
+export function stepTimedRun(
+  state: GuidedMotionState | undefined,
+  target: GuidedMotionTarget & { speed: number; end: number },
+  dt: number,
+  profile: GuidedMotionProfile,
+  wayM: number,
+  runS: number,
+): GuidedMotionState {
+  const { distance, speed, sign = 1 } = target;
+  if (!state || state.key !== target.key || state.sign !== sign) {
+    return Object.assign(stepGuidedMotion(undefined, target, dt, profile)!, {
+      speed: Math.min(speed, profile.maxSpeed),
+    });
+  }
+  Object.assign(eased, target);
+  if (speed === 0) eased.end = distance;
+  eased.speedLimit = Math.sqrt(2 * GENTLE_BRAKING * profile.braking * Math.max(0, (eased.end - state.distance) * sign));
+  const isTight = (1.5 * wayM) / runS > profile.maxSpeed || (6 * wayM) / runS ** 2 > profile.acceleration;
+  const lag = (distance - state.distance) * sign;
+  if (isTight || lag > LATE_M) {
+    eased.speed = eased.speedLimit;
+    if (lag < 0) eased.distance = state.distance;
+  }
+  eased.sign = sign;
+  return stepGuidedMotion(state, eased, dt, profile)!;
+}

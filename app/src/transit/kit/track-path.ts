@@ -64,6 +64,52 @@ export function createTrackPath<Source extends TrackRecord>(record: Source): Tra
   return { ...record, distances, length, sample, isUnderground, anchor };
 }
 
+const THINNED = { exactM: 0.04, mostSkipped: 24 };
+
+/** For drawing: the same course without the points that lie on the straight between their neighbours. */
+export function thinTrack({ points, distances }: TrackPath): TrackPoint[] {
+  function isStraight(from: number, to: number): boolean {
+    for (let i = from + 1; i < to; i++) {
+      const share = (distances[i] - distances[from]) / (distances[to] - distances[from] || 1);
+      for (let axis = 0; axis < 3; axis++) {
+        const onChord = points[from][axis] + (points[to][axis] - points[from][axis]) * share;
+        if (Math.abs(points[i][axis] - onChord) > THINNED.exactM) return false;
+      }
+    }
+    return true;
+  }
+  const kept = [0];
+  for (let i = 2; i < points.length; i++) {
+    const from = kept[kept.length - 1];
+    if (i - from > THINNED.mostSkipped || !isStraight(from, i)) kept.push(i - 1);
+  }
+  return [...kept, points.length - 1].map((i) => [...points[i]]);
+}
+
+/** `distance` is from the point in plan, `at` along the track. Of equally near places the first counts. */
+export function nearestTrackPoint(
+  { points, distances }: Pick<TrackPath, 'points' | 'distances'>,
+  [x, , z]: Readonly<TrackPoint>,
+): { distance: number; at: number; point: TrackPoint } {
+  let [least, end, share] = [Infinity, 1, 0];
+  for (let i = 1; i < points.length; i++) {
+    const from = points[i - 1];
+    const dx = points[i][0] - from[0];
+    const dz = points[i][2] - from[2];
+    const along = Math.max(0, Math.min(1, ((x - from[0]) * dx + (z - from[2]) * dz) / (dx * dx + dz * dz || 1)));
+    const squared = (from[0] + dx * along - x) ** 2 + (from[2] + dz * along - z) ** 2;
+    if (squared < least) [least, end, share] = [squared, i, along];
+  }
+  const at = distances[end - 1] + (distances[end] - distances[end - 1]) * share;
+  return { distance: Math.sqrt(least), at, point: lerpPoint(points[end - 1], points[end], share) };
+}
+
+export const lerpPoint = (from: Readonly<TrackPoint>, to: Readonly<TrackPoint>, share: number): TrackPoint => [
+  from[0] + (to[0] - from[0]) * share,
+  from[1] + (to[1] - from[1]) * share,
+  from[2] + (to[2] - from[2]) * share,
+];
+
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 

@@ -6,6 +6,8 @@ import './transit.css';
 export type LabelMargins = { left: number; right: number; top: number; bottom: number };
 
 export const CLEAR_OF_CONTROLS: LabelMargins = { left: 60, right: 15, top: 85, bottom: 65 };
+/** For a city's many labels. */
+export const CLEAR_OF_TOP_BAR: LabelMargins = { left: 65, right: 12, top: 110, bottom: 65 };
 export const WHOLE_VIEW: LabelMargins = { left: 0, right: 0, top: 0, bottom: 0 };
 
 export type TransitLabelOptions = {
@@ -17,6 +19,8 @@ export type TransitLabelOptions = {
   offsetY?: number;
   margins?: LabelMargins;
   parent?: HTMLElement | null;
+  /** Asked last, with its place on the screen: no hides it. */
+  fits?(x: number, y: number): boolean;
 };
 
 const projected = new Vector3();
@@ -29,6 +33,7 @@ export function createTransitLabel({
   offsetY = 0,
   margins = CLEAR_OF_CONTROLS,
   parent = document.getElementById('labels'),
+  fits,
 }: TransitLabelOptions) {
   const element = document.createElement('button');
   Object.assign(element, { type: 'button', className: `map-label ${className}`, tabIndex: -1, onclick: onPress });
@@ -37,6 +42,7 @@ export function createTransitLabel({
 
   const label = {
     element,
+    offsetY,
     shown: false,
     /** Where it was last shown, CSS pixels. */
     x: -1,
@@ -54,8 +60,9 @@ export function createTransitLabel({
       }
       const { width, height } = viewportSize;
       const x = Math.round((projected.x * 0.5 + 0.5) * width);
-      const y = Math.round((0.5 - projected.y * 0.5) * height + offsetY);
-      if (x < margins.left || x > width - margins.right || y < margins.top || y > height - margins.bottom) {
+      const y = Math.round((0.5 - projected.y * 0.5) * height + label.offsetY);
+      const isOutside = x < margins.left || x > width - margins.right || y < margins.top || y > height - margins.bottom;
+      if (isOutside || fits?.(x, y) === false) {
         label.hide();
         return false;
       }
@@ -72,3 +79,26 @@ export function createTransitLabel({
 }
 
 export type TransitLabel = ReturnType<typeof createTransitLabel>;
+
+/** The boxes that labels have taken in one layout; who comes first stays. */
+export function createLabelRoom() {
+  const boxes: number[] = [];
+  let used = 0;
+  return {
+    clear(): void {
+      used = 0;
+    },
+    /** False when a box of this size around (x, y) meets one that was taken. */
+    take(x: number, y: number, width: number, height: number): boolean {
+      for (let i = 0; i < used; i += 4) {
+        const isBeside = 2 * Math.abs(x - boxes[i]) >= width + boxes[i + 2];
+        if (!isBeside && 2 * Math.abs(y - boxes[i + 1]) < height + boxes[i + 3]) return false;
+      }
+      boxes[used++] = x;
+      boxes[used++] = y;
+      boxes[used++] = width;
+      boxes[used++] = height;
+      return true;
+    },
+  };
+}

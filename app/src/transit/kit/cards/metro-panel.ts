@@ -1,3 +1,5 @@
+import { escapeHtml } from '../../../core/text';
+import { morphHTML } from '../../../runtime/page/morph-html';
 import { togglePanel } from '../../../runtime/page/panel-registry';
 
 export type MetroPanelControls = {
@@ -44,4 +46,27 @@ export function bindMetroPanelFrame(
 export function nameView(name: string): void {
   const line = document.getElementById('view-name');
   if (line) line.textContent = name;
+}
+
+export type TrainRow = { attribute: string; id: string; title: string; note: string; disabled?: boolean };
+
+export const trainRowMarkup = ({ attribute, id, title, note, disabled }: TrainRow): string =>
+  `<button type="button" class="metro-train-row" ${attribute}="${escapeHtml(id)}"${disabled ? ' disabled' : ''}><span>${escapeHtml(title)}<small>${escapeHtml(note)}</small></span></button>`;
+
+export const switchRowMarkup = (id: string, text: string, on: boolean): string =>
+  `<label class="check-row wenhu-animation-toggle"><span>${text}</span><input type="checkbox" class="switch" id="${id}"${on ? ' checked' : ''} /></label>`;
+
+/** A switch that the user has touched no longer follows its markup by itself. */
+export function renderTrainList(list: Element | null, markup: string): void {
+  if (!list) return;
+  morphHTML(list, markup);
+  for (const box of list.querySelectorAll('input')) box.checked = box.hasAttribute('checked');
+}
+
+/** For switches in a list that is written anew; they go by their ids. */
+export function onRowSwitched(list: Element | null, switches: Readonly<Record<string, (on: boolean) => void>>): void {
+  list?.addEventListener('change', ({ target }) => {
+    const { id, checked } = target as HTMLInputElement;
+    switches[id]?.(checked);
+  });
 }

@@ -23,6 +23,7 @@ export type TrainCardFields = {
   following?: boolean;
   followId?: string;
   focusId?: string;
+  focusText?: string;
   disabled?: boolean;
 };
 
@@ -39,7 +40,7 @@ export const dataNote = (text: string): string =>
 /** Every train's card, without the close button. */
 export function metroDetailMarkup(fields: TrainCardFields): string {
   const { destination, departure, segment, footnote, extra = '', following = false, disabled = false } = fields;
-  const { followId = 'follow-metro', focusId = 'metro-focus' } = fields;
+  const { followId = 'follow-metro', focusId = 'metro-focus', focusText = '移至列車' } = fields;
   const { english, title } = railIdentity(fields.system, fields.line);
   const facts: [string, Text][] = [
     ['車輛編組', fields.formation],
@@ -56,7 +57,7 @@ export function metroDetailMarkup(fields: TrainCardFields): string {
   ${footnote ? dataNote(footnote) : ''}${extra}
   <div class="actions metro-detail-actions">
   <button type="button" id="${escapeHtml(followId)}" class="primary" aria-pressed="${following}"${disabled ? ' disabled' : ''}>${ctaIcon('train')}<span>${followText(following, FOLLOW_TRAIN)}</span></button>
-  <button type="button" id="${escapeHtml(focusId)}" class="button">${ctaIcon('plus')}<span>移至列車</span></button></div>`;
+  <button type="button" id="${escapeHtml(focusId)}" class="button">${ctaIcon('plus')}<span>${escapeHtml(focusText)}</span></button></div>`;
 }
 
 /** Keeps a card's follow button, if it has one, in step with the camera. */
@@ -67,3 +68,10 @@ export function syncFollowButton(id: string, following: boolean, offer = FOLLOW_
   button.setAttribute('aria-pressed', pressed);
   setText(button.querySelector('span'), followText(following, offer));
 }
+
+/** The last row of a station's or an exit's card. `link` is markup. */
+export const placeActions = (focusId: string, text: string, link = ''): string =>
+  `<div class="actions metro-detail-actions"><button type="button" id="${focusId}" class="primary">${ctaIcon('train')}<span>${text}</span></button>${link}</div>`;
+
+/** A station's name as a heading: it ends in 站, once. */
+export const stationTitle = (name: string): string => name.replace(/站?$/, '站');

@@ -13,7 +13,7 @@ export const RAIL_OFFSET_M = 0.7175;
 const NIGHT_GLOW = { glass: 0.7, platform: 0.26 };
 
 export const matte = (color: number, roughness = 0.8) => plainColour(new MeshStandardMaterial({ color, roughness }));
-const unlit = (color: number) => plainColour(new MeshBasicMaterial({ color }));
+export const unlit = (color: number) => plainColour(new MeshBasicMaterial({ color }));
 
 /** For the underground view. */
 export const seeThrough = (color: ColorRepresentation, opacity: number) =>

@@ -181,3 +181,15 @@ export function buildFarLine(path: TrackPath, color: ColorRepresentation, terrai
   const line = new Line(shape, new LineBasicMaterial({ color, fog: false, toneMapped: false }));
   return Object.assign(line, { name: 'Line from afar', visible: false });
 }
+
+export function namedGroup(name: string, userData: Object3D['userData'] = {}): Group {
+  return Object.assign(new Group(), { name, userData });
+}
+
+/** A box by its size and its middle. */
+export function namedBox(name: string, size: TrackPoint, middle: TrackPoint, material: Material, yaw = 0): Mesh {
+  const box = namedMesh(name, new BoxGeometry(...size), material);
+  box.position.fromArray(middle);
+  box.rotation.y = yaw;
+  return box;
+}

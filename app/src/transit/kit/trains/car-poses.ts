@@ -27,7 +27,7 @@ export const trainLength = (cars: readonly number[]): number =>
 
 /** Where the middle of each car is, the front car first. */
 export function carCentreDistances(
-  { cars }: Pick<TrainSpec, 'cars'>,
+  { cars, gap = COUPLING_M }: Pick<TrainSpec, 'cars' | 'gap'>,
   frontDistance: number,
   direction: string,
   into: number[] = [],
@@ -36,7 +36,7 @@ export function carCentreDistances(
   let behind = 0;
   for (let i = 0; i < cars.length; i++) {
     into[i] = frontDistance - sign * (behind + cars[i] / 2);
-    behind += cars[i] + COUPLING_M;
+    behind += cars[i] + gap;
   }
   return into;
 }
@@ -106,6 +106,8 @@ export function copyCarPose(ghostCar: Object3D, car: Object3D): void {
 /** Whether any car is on the drawn part of the track, and whether any of those is under the ground. */
 export type TrainSighting = { inScene: boolean; underground: boolean };
 
+export type RunningPath = SampledPath & Pick<TrackPath, 'visible_range' | 'isUnderground'>;
+
 const centres: number[] = [];
 const pose = createCarPose();
 
@@ -113,7 +115,7 @@ const pose = createCarPose();
 export function placeTrain(
   model: TrainModel,
   ghost: Object3D | undefined,
-  path: TrackPath,
+  path: RunningPath,
   centre: number,
   direction: string,
   into: TrainSighting,
@@ -126,7 +128,8 @@ export function placeTrain(
     const car = cars[i];
     const at = centres[i];
     car.visible = range ? at >= range[0] && at <= range[1] : at >= 0 && at <= path.length;
-    if (car.visible) applyCarPose(car, carPose(path, at, spec.cars[i], direction, i === cars.length - 1, pose));
+    const isTurned = i === cars.length - 1 && !spec.hasRearCab;
+    if (car.visible) applyCarPose(car, carPose(path, at, spec.cars[i], direction, isTurned, pose));
     const isBelow = car.visible && path.isUnderground(at);
     into.inScene ||= car.visible;
     into.underground ||= isBelow;

@@ -1,7 +1,14 @@
 import { type Material, Mesh, MeshBasicMaterial, type MeshStandardMaterial, type Object3D } from 'three';
 
 /** Lengths in metres, the front car first; `length` includes the couplings. */
-export type TrainSpec = { cars: readonly number[]; length: number };
+export type TrainSpec = {
+  cars: readonly number[];
+  length: number;
+  /** Between two cars, where it is not the usual coupling. */
+  gap?: number;
+  /** The last car is built with its cab at −x, and is not turned. */
+  hasRearCab?: boolean;
+};
 
 /** What is left of a train's cars from afar. Sizes in metres, the height from the rail. */
 export type FarLook = { width: number; height: number; body: number; stripe: number };

@@ -1,0 +1,114 @@
+import { type Material, type Mesh, type Object3D, Raycaster, Vector3 } from 'three';
+import { matte, seeThrough } from '../kit/network/materials';
+import { plainColour } from '../kit/network/still-batches';
+import { namedBox, namedGroup } from '../kit/network/track-parts';
+import { GHOST_ORDER } from '../kit/network/underground-view';
+import type { MetroEntrance, TrackPoint } from '../kit/network-data';
+import type { KaohsiungStation } from './rail-data';
+
+/** Before an exit's id, in its picking key. */
+const EXIT_KEY = 'R4-';
+
+const ESTIMATE = 'visual-estimate';
+const UNDER_ROAD = { fromM: 0.2, toM: 2.9, rayFromM: 50 };
+const CANOPY_PROBES = [
+  [0, 0],
+  [-1.7, -1.7],
+  [-1.7, 1.7],
+  [1.7, -1.7],
+  [1.7, 1.7],
+];
+
+function box(name: string, size: TrackPoint, middle: TrackPoint, material: Material, yaw = 0): Mesh {
+  return Object.assign(namedBox(name, size, middle, material, yaw), { userData: { accuracy: ESTIMATE } });
+}
+
+/** R4's concourse, and the way from it to each exit. No plan of them is published: all sizes are illustrative. */
+export function buildAirportConcourse(
+  station: Object3D,
+  { length = 130, estimated_concourse_y_m: floor = -9 }: Partial<NonNullable<KaohsiungStation['structure']>> = {},
+  exits: readonly MetroEntrance[] = [],
+  roadObjects: Object3D[] = [],
+) {
+  const group = namedGroup('R4 illustrative concourse and exit corridors', { metroStation: 'R4' });
+  const [structure, portal] = [matte(0xb8c9be), matte(0x628676, 0.6)];
+  const { position: origin, quaternion } = station;
+  const onFloor = (along: number, across: number) =>
+    new Vector3(along, 0, across).applyQuaternion(quaternion).add(origin).setY(floor);
+
+  function addCorridor(from: Vector3, to: Vector3): void {
+    const way = from.distanceTo(to);
+    if (way < 0.01) return;
+    const yaw = -Math.atan2(to.z - from.z, to.x - from.x);
+    const { x, z } = from.clone().lerp(to, 0.5);
+    group.add(
+      box('R4 estimated exit corridor', [way, 0.35, 3.2], [x, floor, z], structure, yaw),
+      box('R4 estimated corridor roof', [way, 0.2, 3.2], [x, floor + 2.8, z], structure, yaw),
+      ...[-1.6, 1.6].map((aside) =>
+        box(
+          'R4 estimated corridor wall',
+          [way, 2.8, 0.18],
+          [x + aside * Math.sin(yaw), floor + 1.4, z + aside * Math.cos(yaw)],
+          structure,
+          yaw,
+        ),
+      ),
+    );
+  }
+
+  const concourse = box(
+    'R4 illustrative concourse',
+    [length, 0.4, 14],
+    onFloor(0, 0).toArray(),
+    structure,
+    station.rotation.y,
+  );
+  concourse.userData['measuredDepth'] = null;
+  group.add(concourse);
+  for (const road of roadObjects) road.updateWorldMatrix(true, true);
+  const entrances = new Map<string, Object3D>();
+  for (const exit of exits) {
+    const [x, , z] = exit.position;
+    const { x: along, z: across } = new Vector3(x, 0, z).sub(origin).applyQuaternion(quaternion.clone().invert());
+    addCorridor(onFloor(Math.max(-length / 2, Math.min(length / 2, along)), 0), onFloor(along, 0));
+    addCorridor(onFloor(along, 0), onFloor(along, across));
+    const built = buildExit(exit, portal, liesUnderRoad(exit.position, roadObjects));
+    group.add(box('R4 estimated access shaft', [2.8, -floor, 2.8], [x, floor / 2, z], structure), built);
+    entrances.set(exit.id, built);
+  }
+
+  const ghost = group.clone();
+  const xray = plainColour(seeThrough(0x9ee5c7, 0.35));
+  ghost.traverse(
+    (part) => 'material' in part && Object.assign(part, { material: xray, renderOrder: GHOST_ORDER.station }),
+  );
+  return { group, ghost, entrances };
+}
+
+function buildExit({ id, position, terminal }: MetroEntrance, material: Material, isUnderRoad: boolean): Object3D {
+  const exit = namedGroup(`R4 exit ${id}`, {
+    metroEntrance: EXIT_KEY + id,
+    accuracy: 'OSM location / estimated structure',
+    terminal,
+    structureStatus: isUnderRoad ? 'source-marker-only-road-overlap' : ESTIMATE,
+  });
+  exit.position.fromArray(position);
+  const shelter = [
+    box('R4 illustrative portal canopy', [3.4, 0.18, 3.4], [0, 2.8, 0], material),
+    ...[-1.4, 1.4].map((x) => box('R4 illustrative portal support', [0.18, 2.65, 0.18], [x, 1.4, -1.4], material)),
+  ];
+  for (const part of shelter) part.visible = !isUnderRoad;
+  return exit.add(box('R4 exit marker', [3, 0.18, 3], [0, 0.09, 0], material), ...shelter);
+}
+
+/** A road that runs so low over an exit would cut through its canopy. */
+function liesUnderRoad([x, , z]: TrackPoint, roadObjects: Object3D[]): boolean {
+  const raycaster = new Raycaster();
+  raycaster.layers.enableAll(); // a road may be drawn as a part of another mesh
+  return CANOPY_PROBES.some(([dx, dz]) => {
+    raycaster.set(new Vector3(x + dx, UNDER_ROAD.rayFromM, z + dz), new Vector3(0, -1, 0));
+    return raycaster
+      .intersectObjects(roadObjects)
+      .some(({ point }) => point.y > UNDER_ROAD.fromM && point.y < UNDER_ROAD.toM);
+  });
+}

@@ -1,0 +1,235 @@
+// The timetable measures "source" distances along its own simple paths; the scene has "physical" ones along smooth
+// lines. An alignment joins the two, pinned at every station.
+import { MathUtils } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { GroundHeight } from '../../scene/contracts/scene-model';
+import type { TrackPoint } from '../kit/network-data';
+import { createTrackPath, lerpPoint, nearestTrackPoint, type SampledPath, type TrackPath } from '../kit/track-path';
+import { kaohsiungTransitCorrections } from './corrections';
+import { KAOHSIUNG_LINES, type KaohsiungLine, type KaohsiungMetroData } from './rail-data';
+import { readKaohsiungTimetable, type TimetablePath } from './timetable';
+
+/** Its `length` and what `sample` takes are source distances. */
+export type KaohsiungAlignment = SampledPath & {
+  line: KaohsiungLine;
+  loop: boolean;
+  /** About 5 m apart; heights include the terrain. */
+  points: TrackPoint[];
+  physical: TrackPath;
+  anchors: { source: number; at: number; station: string }[];
+};
+export type KaohsiungAlignments = Record<KaohsiungLine, KaohsiungAlignment>;
+export type OffsetTrackSampler = SampledPath & { loop: boolean };
+
+export type AlignmentOptions = {
+  line?: KaohsiungLine;
+  terrainHeight?: GroundHeight;
+  /** Heights above the local ground. */
+  geometry?: readonly TrackPoint[];
+  stationPositions?: Readonly<Record<string, TrackPoint>>;
+};
+
+const CORNER_CUT = { metres: { R: 45, O: 45, C: 18 }, shareOfLeg: 0.35 };
+export const STEP_M = 5;
+const PLAN_WINDOW = { metres: 30, samples: 6 };
+const HEIGHT_WINDOW = { metres: 100, samples: 20 };
+const STEEPEST = 0.04;
+
+const apart = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a[2] - b[2]);
+
+/** Drops every excursion that comes back to a point that the line has passed. */
+export function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoint[] {
+  const kept: TrackPoint[] = [];
+  const keys: string[] = [];
+  points.forEach((point, i) => {
+    const key = `${point[0].toFixed(2)},${point[2].toFixed(2)}`;
+    const passed = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
+    if (passed >= 0) kept.length = keys.length = passed + 1;
+    else if (kept.length === 0 || apart(point, kept[kept.length - 1]) > 0.01) {
+      kept.push(point);
+      keys.push(key);
+    }
+  });
+  return kept;
+}
+
+function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, limit: number): TrackPoint[] {
+  const cut = Math.min(limit, CORNER_CUT.shareOfLeg * Math.min(apart(before, corner), apart(corner, after)));
+  const [from, to] = [before, after].map((end) => lerpPoint(corner, end, cut / (apart(corner, end) || 1)));
+  const steps = Math.max(2, Math.ceil((cut * 2) / 3));
+  return Array.from({ length: steps + 1 }, (_, k) =>
+    lerpPoint(lerpPoint(from, corner, k / steps), lerpPoint(corner, to, k / steps), k / steps),
+  );
+}
+
+/** The answer has a point every 5 m. */
+export function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 35): TrackPoint[] {
+  const corners = loop ? points.slice(0, -1) : points;
+  const curve = corners.flatMap((corner, i) =>
+    !loop && (i === 0 || i === corners.length - 1)
+      ? [corner]
+      : roundCorner(corners.at(i - 1)!, corner, corners[(i + 1) % corners.length], limit),
+  );
+  if (loop) curve.push(curve[0]);
+  const { length, sample } = createTrackPath({
+    points: curve.filter((point, i) => i === 0 || apart(point, curve[i - 1]) > 0.001),
+  });
+  return Array.from({ length: Math.ceil(length / STEP_M) + 1 }, (_, i) => sample(i * STEP_M));
+}
+
+/** A mean of each value's neighbours, weighted by how near they are along the path. */
+function smoothAlong(
+  { distances, length }: TrackPath,
+  values: readonly number[],
+  { metres, samples }: typeof PLAN_WINDOW,
+  wraps: boolean,
+): number[] {
+  const count = wraps ? values.length - 1 : values.length;
+  return values.map((_, i) => {
+    let sum = 0;
+    let weights = 0;
+    for (let k = i - samples; k <= i + samples; k++) {
+      const other = wraps ? (k + count) % count : k;
+      if (other < 0 || other >= count) continue;
+      const way = Math.abs(distances[other] - distances[i]);
+      const weight = Math.max(0, 1 - (wraps ? Math.min(way, length - way) : way) / metres);
+      sum += values[other] * weight;
+      weights += weight;
+    }
+    return sum / weights;
+  });
+}
+
+function smoothPlan(points: TrackPoint[], loop: boolean): TrackPoint[] {
+  const path = createTrackPath({ points });
+  const [xs, ys, zs] = [0, 1, 2].map((axis) =>
+    smoothAlong(
+      path,
+      points.map((point) => point[axis]),
+      PLAN_WINDOW,
+      loop,
+    ),
+  );
+  const smooth = points.map((_, i): TrackPoint => [xs[i], ys[i], zs[i]]);
+  if (!loop) smooth[0] = points[0];
+  smooth[smooth.length - 1] = loop ? smooth[0] : points[points.length - 1];
+  return smooth;
+}
+
+function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
+  const path = createTrackPath({ points });
+  const heights = smoothAlong(
+    path,
+    points.map(([x, y, z]) => y + terrainHeight(x, z)),
+    HEIGHT_WINDOW,
+    false,
+  );
+  function limitGradient(i: number, neighbour: number): void {
+    const most = STEEPEST * Math.abs(path.distances[i] - path.distances[neighbour]);
+    heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - most, heights[neighbour] + most);
+  }
+  for (let i = 1; i < heights.length; i++) limitGradient(i, i - 1);
+  for (let i = heights.length - 2; i >= 0; i--) limitGradient(i, i + 1);
+  if (loop) heights[heights.length - 1] = heights[0];
+  return points.map(([x, , z], i) => [x, heights[i], z]);
+}
+
+const inside: TrackPoint = [0, 0, 0];
+
+/** Beyond an end the track goes straight on. */
+export function sampleExtended(track: SampledPath, distance: number, into: TrackPoint = [0, 0, 0]): TrackPoint {
+  track.sample(distance, into);
+  const beyond = Math.max(-distance, distance - track.length);
+  if (beyond <= 0) return into;
+  track.sample(distance < 0 ? 1 : track.length - 1, inside);
+  const scale = beyond / (apart(into, inside) || 1);
+  for (let axis = 0; axis < 3; axis++) into[axis] += (into[axis] - inside[axis]) * scale;
+  return into;
+}
+
+export const buildKaohsiungAlignment = atOnce(alignmentSteps);
+
+function* alignmentSteps(
+  { points: sourcePoints, loop = false, stops }: TimetablePath,
+  { line = 'R', terrainHeight = () => 0, geometry = sourcePoints, stationPositions = {} }: AlignmentOptions = {},
+): BuildSteps<KaohsiungAlignment> {
+  const rounded = roundTrackCorners(removeTrackSpurs(geometry, loop), loop, CORNER_CUT.metres[line]);
+  yield;
+  const plan = smoothPlan(rounded, loop);
+  yield;
+  const points = layHeights(plan, loop, terrainHeight);
+  yield;
+  const physical = createTrackPath({ points });
+  const sourcePath = createTrackPath({ points: sourcePoints });
+  const anchors = stops.map(({ station, distance: source }, i) => {
+    if (i === 0 || i === stops.length - 1) return { source, station, at: i === 0 ? 0 : physical.length };
+    return {
+      source,
+      station,
+      at: nearestTrackPoint(physical, stationPositions[station] ?? sourcePath.sample(source)).at,
+    };
+  });
+  const misplaced = anchors.find(({ at }, i) => i > 0 && at <= anchors[i - 1].at);
+  if (misplaced) throw new Error(`Non-monotone KHH rail station anchors ${line} ${misplaced.station}`);
+  const length = stops[stops.length - 1].distance;
+
+  function sample(distance: number, into?: TrackPoint): TrackPoint {
+    const source = loop ? MathUtils.euclideanModulo(distance, length) : distance;
+    let next = 1;
+    while (next < anchors.length - 1 && anchors[next].source < source) next++;
+    const from = anchors[next - 1];
+    const to = anchors[next];
+    return sampleExtended(physical, MathUtils.mapLinear(source, from.source, to.source, from.at, to.at), into);
+  }
+  return { line, loop, points, physical, anchors, length, sample };
+}
+
+/** Null without a timetable. */
+export const buildKaohsiungAlignments = atOnce(buildKaohsiungAlignmentSteps);
+
+export function* buildKaohsiungAlignmentSteps(
+  data: KaohsiungMetroData,
+  terrainHeight: GroundHeight = () => 0,
+): BuildSteps<KaohsiungAlignments | null> {
+  const timetable = readKaohsiungTimetable(data.timetable);
+  if (!timetable) return null;
+  const { stations: corrected, paths } = kaohsiungTransitCorrections;
+  const stationPositions = Object.fromEntries(data.stations.map(({ id, position }) => [id, position]));
+  for (const [id, { position }] of Object.entries(corrected)) stationPositions[id] = position;
+  const alignments = {} as KaohsiungAlignments;
+  for (const line of KAOHSIUNG_LINES) {
+    alignments[line] = yield* alignmentSteps(timetable.paths[line], {
+      line,
+      terrainHeight,
+      geometry: paths[line],
+      stationPositions,
+    });
+  }
+  return alignments;
+}
+
+const behind: TrackPoint = [0, 0, 0];
+const ahead: TrackPoint = [0, 0, 0];
+
+/** The track `offset` metres to the right of the direction of travel; reversed, it is measured from the far end. */
+export function offsetTrackSampler(
+  { length, loop, sample }: KaohsiungAlignment,
+  reversed: boolean,
+  offset: number,
+): OffsetTrackSampler {
+  const forwards = reversed ? -1 : 1;
+  return {
+    length,
+    loop,
+    sample(distance, into = [0, 0, 0]) {
+      const source = reversed ? length - distance : distance;
+      sample(source - forwards, behind);
+      sample(source + forwards, ahead);
+      sample(source, into);
+      const scale = offset / (apart(ahead, behind) || 1);
+      into[0] -= (ahead[2] - behind[2]) * scale;
+      into[2] += (ahead[0] - behind[0]) * scale;
+      return into;
+    },
+  };
+}

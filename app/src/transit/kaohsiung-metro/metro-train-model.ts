@@ -1,0 +1,163 @@
+// The red and orange lines' train. Its length and width are published; everything else is by eye.
+import type { Group, Object3D } from 'three';
+import { DATA_PAGES } from '../../core/sources';
+import { namedGroup } from '../kit/network/track-parts';
+import { BOTH_SIDES, type CarParts, carLamp, carPaint, createCarParts } from '../kit/trains/car-parts';
+import { BOGIE_INSET_M } from '../kit/trains/car-poses';
+import { buildCarEndPolygon, buildCarEndStrip, buildCarShell, roofProfileHeight } from '../kit/trains/car-shell';
+import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit/trains/city-train';
+
+export const kaohsiungMetroTrainSpec = Object.freeze({
+  cars: [21.945, 21.56, 21.945],
+  length: 65.45,
+  gap: 0,
+  width: 3.15,
+  height: 3.75,
+  dimensionStatus: 'operator-handout-index-reference-original-not-verified',
+  heightStatus: 'visual-estimate',
+  carCountSource: DATA_PAGES.kaohsiungMetro,
+  dimensionSource: DATA_PAGES.kaohsiungMetro,
+});
+
+const SECTION = { width: 1.575, shoulder: 3.19, roof: 3.74 };
+const [STEEL, GREEN, DARK_GLASS] = [0xcbd1ce, 0x37b5a1, 0x183a40];
+
+const createPaints = () => ({
+  steel: carPaint('steel', STEEL, { metalness: 0.55, roughness: 0.45 }),
+  green: carPaint('green', GREEN, { roughness: 0.5 }),
+  roof: carPaint('roof', 0xe0e4df, { roughness: 0.75 }),
+  dark: carPaint('dark', 0x293638, { roughness: 0.65 }),
+  glass: carPaint('glass', DARK_GLASS, { emissive: 0xffdd9c, emissiveIntensity: 0, roughness: 0.25 }),
+  windscreen: carPaint('windscreen', 0x57747d, { roughness: 0.23, metalness: 0.15 }),
+  head: carLamp('head-light', 0xfff1c4),
+  tail: carLamp('tail-light', 0xff4e42),
+  lamp: carLamp('cabin-lamp', 0xffe7b6),
+});
+type Paints = ReturnType<typeof createPaints>;
+type CarRole = 'first' | 'trailer' | 'last';
+
+const METRO_TRAIN: CityTrainKind = {
+  key: 'metro:kaohsiung',
+  spec: kaohsiungMetroTrainSpec,
+  look: { width: 3.15, height: 3.75, body: STEEL, stripe: GREEN },
+  windows: { dark: DARK_GLASS, lit: 0xffe3af, glow: 1 },
+  nightLamps: ['cabin-lamp'],
+  buildPattern() {
+    const { cars, length } = kaohsiungMetroTrainSpec;
+    const paints = createPaints();
+    const root = namedGroup('高捷三節列車 · 模型展示', { modelOnly: true, trainId: null, serviceDate: null, length });
+    return root.add(...(['first', 'trailer', 'last'] as const).map((role, i) => buildCar(cars[i], role, paints)));
+  },
+};
+
+export const buildKaohsiungMetroTrainModel = (): CityTrainModel => createCityTrain(METRO_TRAIN);
+
+function buildCar(length: number, role: CarRole, paints: Paints): Object3D {
+  const { steel, roof, dark } = paints;
+  const hasCab = role !== 'trailer';
+  const car = namedGroup(hasCab ? 'DM 駕駛動力車示意' : 'T 拖車示意', {
+    length,
+    bodyWidth: 3.15,
+    sideDoors: 8,
+    detailAccuracy: 'visual-estimate',
+  });
+  const parts = createCarParts(car);
+  const body = length - 0.2;
+  const shell = buildCarShell(
+    BOTH_SIDES.map((end) => ({ x: (end * body) / 2, ...SECTION })),
+    { bottom: 1.1 },
+  );
+  parts.add('body', steel, shell.body);
+  parts.add('roof', roof, shell.roof);
+  parts.box('underframe', dark, [body - 1, 0.4, 2.3], [0, 0.88, 0]);
+  for (const end of BOTH_SIDES) {
+    parts.box('air-conditioner', roof, [3.1, 0.1, 1.9], [end * 4.2, 3.8, 0]);
+    for (const z of [-0.75, 0.75]) parts.box('air-conditioner', roof, [2.8, 0.12, 0.1], [end * 4.2, 3.72, z]);
+    parts.box('coupler', dark, [0.1, 0.18, 0.32], [end * (body / 2 + 0.05), 0.9, 0]);
+    if (!hasCab) parts.box('gangway', dark, [0.2, 2, 1.4], [end * (body / 2 + 0.1), 2.15, 0]);
+  }
+  for (const side of BOTH_SIDES) addSide(parts, body, side, hasCab, paints);
+  if (hasCab) addCab(parts, body / 2, role, paints);
+  parts.finish();
+  return car.add(...BOTH_SIDES.map((end) => buildBogie(end * (length / 2 - BOGIE_INSET_M), paints)));
+}
+
+function addSide(
+  parts: CarParts,
+  body: number,
+  side: number,
+  hasCab: boolean,
+  { steel, green, dark, glass, lamp }: Paints,
+): void {
+  const panel = (
+    part: string,
+    paint: Paints[keyof Paints],
+    width: number,
+    height: number,
+    x: number,
+    y: number,
+    proud: number,
+  ) => parts.box(part, paint, [width, height, 2 * proud], [x, y, side * SECTION.width]);
+  panel('green-band', green, body - (hasCab ? 1.1 : 0.2), 0.28, hasCab ? -0.45 : 0, 1.48, 0.02);
+  for (const x of [-7.5, -2.5, 2.5, 7.5]) {
+    panel('door-seam', dark, 1.53, 2.04, x, 2.13, 0.03);
+    panel('doors', steel, 1.45, 2, x, 2.12, 0.045);
+    panel('door-seam', dark, 0.03, 2, x, 2.12, 0.06);
+    for (const leaf of BOTH_SIDES) panel('door-windows', glass, 0.5, 0.86, x + leaf * 0.36, 2.5, 0.06);
+  }
+  for (const x of [-5, 0, 5]) panel('passenger-windows', glass, 2.25, 1.02, x, 2.55, 0.03);
+  if (hasCab) panel('cab-side-window', glass, 0.85, 0.92, body / 2 - 1.2, 2.58, 0.03);
+  panel('cabin-lamp', lamp, body - 2, 0.06, 0, 3.13, 0.07);
+}
+
+function addCab(
+  parts: CarParts,
+  end: number,
+  role: CarRole,
+  { steel, green, dark, windscreen, head, tail }: Paints,
+): void {
+  const topAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.02;
+  const strip = (y0: number, y1: number, half: number, proud: number) =>
+    buildCarEndStrip({ y0, y1, z0: -half, z1: half, xAt: () => end + proud, topAt });
+  parts.add('cab-brow', green, strip(3.17, 3.72, 1.56, 0.06));
+  parts.add('cab-mask', dark, strip(1.86, 3.34, 1.49, 0.07));
+  parts.add('cab-belt', green, strip(1.4, 1.83, 1.55, 0.075));
+  const arc = (y: number) =>
+    Array.from({ length: 21 }, (_, i): [number, number] => [1.55 * (i / 10 - 1), y + 0.19 * (i / 10 - 1) ** 2]);
+  parts.add(
+    'cab-white-band',
+    steel,
+    buildCarEndPolygon([...arc(1.77), ...arc(1.85).reverse()], () => end + 0.085),
+  );
+  for (const side of BOTH_SIDES) {
+    const corners = [
+      [side * 0.62, 1.96],
+      [side * 0.62, 3.27],
+      [side * 1.39, 3.12],
+      [side * 1.39, 2.08],
+    ] as const;
+    parts.add(
+      'windscreen',
+      windscreen,
+      buildCarEndPolygon(corners, () => end + 0.095),
+    );
+    parts.box('wiper', dark, [0.03, 0.6, 0.03], [end + 0.11, 2.36, side * 0.91]);
+    parts.disc('lamp-housing', role === 'first' ? head : dark, 0.105, [end + 0.1, 1.56, side * 0.96]);
+    parts.disc('lamp-housing', role === 'last' ? tail : dark, 0.105, [end + 0.1, 1.56, side * 1.24]);
+    parts.box('escape-door-frame', dark, [0.03, 2.3, 0.04], [end + 0.1, 2.31, side * 0.55]);
+  }
+  for (const y of [1.18, 3.44]) parts.box('escape-door-frame', dark, [0.03, 0.04, 1.14], [end + 0.1, y, 0]);
+  parts.box('destination-display', dark, [0.03, 0.17, 0.6], [end + 0.11, 2.96, -1]);
+  parts.box('door-handle', steel, [0.04, 0.2, 0.04], [end + 0.11, 2.15, 0.4]);
+}
+
+function buildBogie(x: number, { dark }: Paints): Group {
+  const bogie = namedGroup('轉向架示意', { bogie: x });
+  bogie.position.x = x;
+  const parts = createCarParts(bogie);
+  parts.box('frame', dark, [2.6, 0.3, 1.6], [0, 0.64, 0]);
+  for (const axle of [-1.15, 1.15])
+    for (const side of BOTH_SIDES) parts.wheel('wheel', dark, 0.425, 0.14, [axle, 0.525, side * 0.7175]);
+  parts.finish();
+  return bogie;
+}

@@ -1,0 +1,105 @@
+import type { Object3D } from 'three';
+import { atOnce } from '../../scene/blocks/geometry/build-steps';
+import type { GroundHeight } from '../../scene/contracts/scene-model';
+import { buildMetroNetworkSteps } from '../kit/network/metro-network';
+import type { PlatformLayout } from '../kit/network/platform-layout';
+import { every } from '../kit/network/station-site';
+import { batchStillMeshSteps } from '../kit/network/still-batches';
+import type { MetroTrack } from '../kit/network-data';
+import { createTrackPath, nearestTrackPoint } from '../kit/track-path';
+import { buildAirportConcourse } from './airport-concourse';
+import { buildKaohsiungAlignmentSteps, type KaohsiungAlignment, offsetTrackSampler, STEP_M } from './alignments';
+import { type KaohsiungLine, type KaohsiungMetroData, type KaohsiungStation, TRACK_OFFSET_M } from './rail-data';
+import { buildKaohsiungRegionalRail, SECTION_OVERRUN_M } from './regional-rail';
+
+export type KaohsiungNetworkOptions = { roadObjects?: Object3D[]; terrainHeight?: GroundHeight };
+
+export const WHOLE_NETWORK_NAME = '高雄捷運紅線／橘線／環狀輕軌';
+
+/** The airport's section in detail and, with the city's data, the three lines. */
+export const buildKaohsiungMetroNetwork = atOnce(buildKaohsiungMetroNetworkSteps);
+export type KaohsiungMetroNetwork = ReturnType<typeof buildKaohsiungMetroNetwork>;
+
+export function* buildKaohsiungMetroNetworkSteps(
+  data: KaohsiungMetroData,
+  { roadObjects = [], terrainHeight = () => 0 }: KaohsiungNetworkOptions = {},
+) {
+  const airportStation = data.stations.find(({ id }) => id === 'R4');
+  const { tracks = [] } = data;
+  if (data.meta?.airport !== 'RCKH' || airportStation?.depth_status !== 'not-surveyed')
+    throw new Error('KHH metro geometry required');
+  const alignments = yield* buildKaohsiungAlignmentSteps(data, terrainHeight);
+  const stations = data.regional ? data.stations.filter(({ id }) => id in tracks[0].stations) : data.stations;
+  const section = alignments ? sectionOn(alignments.R, stations) : { stations, tracks };
+  const built = yield* buildMetroNetworkSteps(section, () => 0, {
+    name: 'Kaohsiung MRT · R3–R4A · estimated depths',
+    batched: false,
+  });
+  const { structure, ghostStructure, stationObjects, pickables, setVisible, setXray, setNight } = built;
+
+  const { group, ghost, entrances } = buildAirportConcourse(
+    stationObjects.get('R4')!,
+    airportStation.structure,
+    data.entrances,
+    roadObjects,
+  );
+  structure.add(group);
+  ghostStructure.add(ghost);
+  pickables.push(...entrances.values());
+  for (const part of [structure, ghostStructure]) {
+    part.traverse(clearPlatformNumbers);
+    yield* batchStillMeshSteps(part);
+  }
+
+  const regional = yield* buildKaohsiungRegionalRail(Object.assign(built, { alignments }), data, terrainHeight);
+  if (regional) {
+    built.root.name = WHOLE_NETWORK_NAME;
+    for (const [id, object] of regional.stationObjects) stationObjects.set(id, object);
+    pickables.push(...regional.pickables);
+  }
+  return Object.assign(built, {
+    alignments,
+    entrances,
+    lineVisible: (line: KaohsiungLine) => regional?.lineVisible(line) ?? true,
+    setLineVisible: (line: KaohsiungLine, on: boolean) => regional?.setLineVisible(line, on),
+    /** The camera is high above the city. */
+    setFar: (on: boolean) => regional?.setFar(on),
+    setVisible(on: boolean): void {
+      setVisible(on);
+      regional?.sync();
+    },
+    setXray(on: boolean): void {
+      setXray(on);
+      regional?.sync();
+    },
+    setNight(on: boolean): void {
+      setNight(on);
+      regional?.night(on);
+    },
+  });
+}
+
+/** The section's tracks lie where the timetable's trains run. Both are measured from beyond R4A towards R3. */
+function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
+  const sourceOf = (id: string) => red.anchors.find(({ station }) => station === id)!.source;
+  const start = red.length - sourceOf('R4A') - SECTION_OVERRUN_M;
+  const end = red.length + SECTION_OVERRUN_M;
+  const tracks = Object.entries({ S: TRACK_OFFSET_M.R, N: -TRACK_OFFSET_M.R }).map(([id, offset]): MetroTrack => {
+    const sampler = offsetTrackSampler(red, true, offset);
+    const points = [...every(STEP_M, start, end - 0.01), end].map((distance) => sampler.sample(distance));
+    const path = createTrackPath({ points });
+    const stops = stations.map((station) => {
+      const { at, point } = nearestTrackPoint(path, station.position);
+      return [station.id, { distance: at, position: point }] as const;
+    });
+    return { id, points, visible_range: [0, path.length], stations: Object.fromEntries(stops) };
+  });
+  return { tracks, stations: stations.map((station) => ({ ...station, position: red.sample(sourceOf(station.id)) })) };
+}
+
+/** Nobody has told us how these platforms are numbered. */
+function clearPlatformNumbers({ userData }: Object3D): void {
+  (userData['platformNumbers'] as unknown[] | undefined)?.fill(null);
+  const { tracks = [], platforms = [] } = (userData['platformLayout'] ?? {}) as Partial<PlatformLayout>;
+  for (const track of [...tracks, ...platforms.flatMap(({ edges }) => edges)]) Object.assign(track, { number: null });
+}

@@ -1,0 +1,293 @@
+import {
+  BufferGeometry,
+  DoubleSide,
+  type Material,
+  type Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  Points,
+  PointsMaterial,
+  Vector3,
+} from 'three';
+import type { GroundHeight } from '../../scene/contracts/scene-model';
+import { railIdentity } from '../kit/cards/identity';
+import { matte, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
+import type { BuiltMetroNetwork } from '../kit/network/metro-network';
+import { every } from '../kit/network/station-site';
+import { batchStillMeshSteps, plainColour } from '../kit/network/still-batches';
+import { buildFarLine, instancePiers, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
+import { buildTrackRibbon } from '../kit/network/track-ribbon';
+import { GHOST_ORDER } from '../kit/network/underground-view';
+import type { TrackPoint } from '../kit/network-data';
+import { createTrackPath, nearestTrackPoint, type TrackPath, thinTrack, trackYaw } from '../kit/track-path';
+import type { KaohsiungAlignment, KaohsiungAlignments } from './alignments';
+import {
+  CROSSING,
+  KAOHSIUNG_LINES,
+  type KaohsiungLine,
+  type KaohsiungMetroData,
+  type KaohsiungRegionalRecord,
+  type KaohsiungStation,
+  kaohsiungLineNames,
+  TRACK_OFFSET_M,
+} from './rail-data';
+
+/** The airport's section reaches so far beyond its first and last station. */
+export const SECTION_OVERRUN_M = 180;
+
+/** A stretch of a line; a track lies at each of `offsets` to its right. */
+type Course = { path: TrackPath; offsets: number[]; underground: boolean; bridge: boolean };
+
+const VIADUCT = { fromM: 2, deckBelowM: 0.35, beamM: 0.5, rampM: 90, heightM: 5, supportEveryM: 35 };
+const NIGHT_GLOW = 0.18;
+const TRAM_PLATFORM_Z = 4.15; // its edge and its canopy clear a tram on the track
+const STATION_DOT_PX = 5;
+
+const lineColour = (line: KaohsiungLine) => Number(railIdentity('kaohsiung', line).color.replace('#', '0x'));
+
+/** The lines and stations of the city beyond the airport's section; null without the city's data. */
+export function* buildKaohsiungRegionalRail(
+  network: BuiltMetroNetwork & { alignments: KaohsiungAlignments | null },
+  { regional, stations }: KaohsiungMetroData,
+  terrainHeight: GroundHeight,
+) {
+  if (!regional) return null;
+  const root = namedGroup('Kaohsiung regional red-orange-light-rail');
+  const ghost = namedGroup('Regional underground rail xray');
+  const platform = new MeshStandardMaterial({
+    color: 0xc9d3cf,
+    roughness: 0.85,
+    emissive: 0xffdda9,
+    emissiveIntensity: 0,
+  });
+  const stationObjects = new Map<string, Object3D>();
+  const pickables: Object3D[] = [];
+  const switches = { R: true, O: true, C: true };
+  const createLayer = (name: string) => ({ solid: namedGroup(name), xray: namedGroup(`${name}地下透視`) });
+  const crossing = createLayer(CROSSING.id);
+  const layers = {
+    R: createLayer(kaohsiungLineNames.R),
+    O: createLayer(kaohsiungLineNames.O),
+    C: createLayer(kaohsiungLineNames.C),
+  };
+  const farViews: Object3D[] = [];
+
+  function addStation(station: KaohsiungStation, line: KaohsiungLine, paths: TrackPath[]): void {
+    const { solid, xray } = station.id === CROSSING.id ? crossing : layers[line];
+    const group = buildStation(station, line, platform);
+    const [nearest] = paths
+      .map((path) => ({ path, ...nearestTrackPoint(path, station.position) }))
+      .sort((a, b) => a.distance - b.distance);
+    group.position
+      .fromArray(network.alignments ? nearest.point : station.position)
+      .setY(nearest?.point[1] ?? station.position[1]);
+    if (nearest) group.rotation.y = trackYaw(nearest.path, nearest.at);
+    solid.add(group);
+    stationObjects.set(station.id, group);
+    pickables.push(group);
+    if (!station.underground) return;
+    const copy = group.clone();
+    for (const part of copy.children as Mesh[]) {
+      part.material = plainColour(seeThrough((part.material as MeshStandardMaterial).color, 0.6));
+      part.renderOrder = GHOST_ORDER.station;
+    }
+    xray.add(copy);
+    pickables.push(copy);
+  }
+
+  for (const line of KAOHSIUNG_LINES) {
+    const alignment = network.alignments?.[line];
+    const courses = alignment ? [derivedCourse(alignment)] : mappedCourses(regional, line, terrainHeight);
+    yield addTracks(layers[line], line, courses, terrainHeight);
+    const paths = alignment ? [alignment.physical] : courses.map(({ path }) => path);
+    const own = stations.filter((station) => station.line === line);
+    for (const station of own) {
+      if (!network.stationObjects.has(station.id) && !station.label_alias_for) yield addStation(station, line, paths);
+    }
+    farViews.push(buildFarView(line, paths, own, terrainHeight));
+    layers[line].solid.add(farViews[farViews.length - 1]);
+  }
+  for (const { id, label_alias_for: target } of stations)
+    if (target) stationObjects.set(id, stationObjects.get(target)!);
+  for (const { solid, xray } of [crossing, ...Object.values(layers)]) {
+    solid.traverse((part) => Object.assign(part, { receiveShadow: true }));
+    root.add(solid);
+    ghost.add(xray);
+    for (const group of [solid, xray]) yield* batchStillMeshSteps(group);
+  }
+  network.root.add(root);
+  network.overlay.add(ghost);
+
+  function sync(): void {
+    root.visible = network.visible;
+    ghost.visible = network.visible && network.xray;
+    crossing.solid.visible = crossing.xray.visible = switches.R || switches.O;
+    for (const line of KAOHSIUNG_LINES) layers[line].solid.visible = layers[line].xray.visible = switches[line];
+    network.structure.visible = switches.R;
+    network.ghostStructure.visible = switches.R && ghost.visible;
+  }
+
+  return {
+    root,
+    ghost,
+    stationObjects,
+    pickables,
+    sync,
+    lineVisible: (line: KaohsiungLine) => switches[line],
+    setLineVisible(line: KaohsiungLine, on: boolean): void {
+      if (KAOHSIUNG_LINES.includes(line)) switches[line] = on;
+      sync();
+    },
+    night(on: boolean): void {
+      platform.emissiveIntensity = on ? NIGHT_GLOW : 0;
+    },
+    setFar(on: boolean): void {
+      for (let i = 0; i < farViews.length; i++) farViews[i].visible = on;
+    },
+  };
+}
+
+function derivedCourse({ line, physical, points, anchors }: KaohsiungAlignment): Course {
+  const from = line === 'R' ? anchors.find(({ station }) => station === 'R4A')!.at + SECTION_OVERRUN_M : 0;
+  const drawn = createTrackPath({
+    points: [physical.sample(from), ...points.filter((_, i) => physical.distances[i] > from)],
+  });
+  const offset = TRACK_OFFSET_M[line];
+  return {
+    path: createTrackPath({ points: thinTrack(drawn) }),
+    offsets: [-offset, offset],
+    underground: line !== 'C',
+    bridge: line === 'C',
+  };
+}
+
+/** Without a timetable: the map's own pieces, with ramps towards the viaducts. */
+function mappedCourses(
+  { tracks }: KaohsiungRegionalRecord,
+  line: KaohsiungLine,
+  terrainHeight: GroundHeight,
+): Course[] {
+  const ends = tracks.filter(({ bridge }) => bridge).flatMap(({ points }) => [points[0], points[points.length - 1]]);
+  function lay([x, y, z]: TrackPoint): TrackPoint {
+    const ramps =
+      y >= 0 && y < VIADUCT.fromM
+        ? ends.map((end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM))
+        : [];
+    return [x, Math.max(y, ...ramps) + terrainHeight(x, z), z];
+  }
+  return tracks
+    .filter((track) => track.line === line)
+    .map(({ points, underground, bridge }) => ({
+      path: createTrackPath({ points: points.map(lay) }),
+      offsets: [0],
+      underground,
+      bridge,
+    }));
+}
+
+function addTracks(
+  { solid, xray }: Record<'solid' | 'xray', Object3D>,
+  line: KaohsiungLine,
+  courses: Course[],
+  terrainHeight: GroundHeight,
+): void {
+  const bed = new MeshStandardMaterial({ color: line === 'C' ? 0x6f8763 : 0x6d7375, roughness: 1, side: DoubleSide });
+  const rail = new MeshStandardMaterial({ color: 0xb7c1c5, roughness: 0.45, metalness: 0.5, side: DoubleSide });
+  const tunnel = plainColour(seeThrough(0xa5b2b7, 0.18));
+  const deck = matte(0xa9b1b3, 1);
+  const supports: Pier[] = [];
+  for (const { path, offsets, underground, bridge } of courses) {
+    for (const offset of offsets) {
+      const ribbon = (width: number, lift: number, aside = 0, skirt = 0) =>
+        buildTrackRibbon(path, width, offset + aside, lift, false, skirt);
+      solid.add(namedMesh(`Mapped ${line} track beds`, ribbon(line === 'C' ? 2.6 : 3.6, -0.12), bed));
+      for (const side of [-1, 1])
+        solid.add(namedMesh(`Mapped ${line} running rails`, ribbon(0.09, 0.07, side * RAIL_OFFSET_M), rail));
+      if (underground)
+        xray.add(namedMesh(`Mapped ${line} underground alignment`, ribbon(4.5, 0.08), tunnel, GHOST_ORDER.track));
+      if (!bridge) continue;
+      solid.add(
+        namedMesh('Estimated light-rail bridge decks', ribbon(3.8, -VIADUCT.deckBelowM, 0, VIADUCT.beamM), deck),
+      );
+      supports.push(...supportsOf(path, offset, terrainHeight));
+    }
+  }
+  if (supports.length)
+    solid.add(Object.assign(instancePiers(supports, matte(0xb7c0bd)), { name: 'Estimated LRT bridge supports' }));
+}
+
+/** Each reaches from the ground to the deck: on a ramp a taller one would stand in the track. */
+function supportsOf(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
+  return every(VIADUCT.supportEveryM, 12, path.length).flatMap((distance): Pier[] => {
+    const [x, y, z] = path.sample(distance);
+    const ground = terrainHeight(x, z);
+    if (y - ground < VIADUCT.fromM) return [];
+    const yaw = trackYaw(path, distance);
+    const height = y - ground - VIADUCT.deckBelowM - VIADUCT.beamM / 2;
+    return [
+      {
+        size: [0.8, height, 0.8],
+        position: [x + offset * Math.sin(yaw), ground + height / 2, z + offset * Math.cos(yaw)],
+        yaw,
+      },
+    ];
+  });
+}
+
+function buildStation({ id, name }: KaohsiungStation, line: KaohsiungLine, platform: Material): Object3D {
+  const group = namedGroup(`${id} ${name}`, {
+    metroStation: id,
+    line,
+    accuracy: 'mapped-coordinate/estimated-platform-and-elevation',
+    depth_m: null,
+  });
+  const colour = matte(lineColour(line));
+  if (line !== 'C') {
+    const length = 120;
+    return group.add(
+      namedBox('MRT illustrative platform', [length, 0.5, 7.5], [0, 0, 0], platform),
+      ...[-3.3, 3.3].map((z) => namedBox('MRT platform edge', [length, 0.04, 0.18], [0, 0.27, z], colour)),
+      namedBox('MRT illustrative ceiling', [length, 0.22, 12], [0, 5.3, 0], platform),
+    );
+  }
+  const length = 42;
+  for (const z of [-TRAM_PLATFORM_Z, TRAM_PLATFORM_Z]) {
+    group.add(
+      namedBox('LRT illustrative side platform', [length, 0.3, 2.3], [0, 0.15, z], platform),
+      namedBox('LRT illustrative canopy', [0.65 * length, 0.16, 2.4], [0, 3.1, z * 1.02], colour),
+      ...[-1, 1].map((end) =>
+        namedBox('LRT canopy support', [0.15, 2.8, 0.15], [(end * length) / 4, 1.7, z], platform),
+      ),
+    );
+  }
+  return group;
+}
+
+/** From high above tracks and platforms are thinner than a pixel: a hairline and dots stand for them then. */
+function buildFarView(
+  line: KaohsiungLine,
+  paths: TrackPath[],
+  stations: KaohsiungStation[],
+  terrainHeight: GroundHeight,
+): Object3D {
+  const color = lineColour(line);
+  const hairlines = paths.map((path) =>
+    Object.assign(buildFarLine(createTrackPath({ points: thinTrack(path) }), color, terrainHeight), { visible: true }),
+  );
+  const places = stations.map(({ position: [x, , z] }) => new Vector3(x, terrainHeight(x, z), z));
+  const paint = new PointsMaterial({
+    color,
+    size: STATION_DOT_PX,
+    sizeAttenuation: false,
+    fog: false,
+    toneMapped: false,
+  });
+  const view = namedGroup(`${kaohsiungLineNames[line]} from afar`).add(
+    ...hairlines,
+    new Points(new BufferGeometry().setFromPoints(places), paint),
+  );
+  for (const part of view.children as Points[]) {
+    (part.material as Material).setValues({ depthTest: false, transparent: true }); // depth is too coarse from up there
+  }
+  return Object.assign(view, { visible: false });
+}

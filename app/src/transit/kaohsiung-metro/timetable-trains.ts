@@ -1,0 +1,196 @@
+import { type Camera, Vector3 } from 'three';
+import type { GroundHeight } from '../../scene/contracts/scene-model';
+import { kaohsiungTerminusName, serviceHeadline } from '../kit/cards/identity';
+import { type GuidedMotionState, guidedMotionProfiles, stepTimedRun } from '../kit/guided-motion';
+import type { TrackPoint } from '../kit/network-data';
+import { placeTrain, type RunningPath } from '../kit/trains/car-poses';
+import { embodyTrain, lightTrain, releaseTrain, showTrain, type TrainBody } from '../kit/trains/city-train';
+import { type KaohsiungAlignment, offsetTrackSampler } from './alignments';
+import type { DemonstrationTrain } from './demonstration';
+import type { KaohsiungLabels } from './labels';
+import { buildKaohsiungLightRailModel } from './light-rail-model';
+import { buildKaohsiungMetroTrainModel } from './metro-train-model';
+import type { KaohsiungMetroNetwork } from './network';
+import { type KaohsiungLine, type KaohsiungMetroData, kaohsiungLineNames, TRACK_OFFSET_M } from './rail-data';
+import {
+  advanceEstimate,
+  estimateKaohsiungTrains,
+  type KaohsiungTimetable,
+  type TimetableTrainEstimate,
+} from './timetable';
+
+export type TimetableTrain = TrainBody & {
+  kind: 'timetable';
+  id: string;
+  report: { service_type: 'kaohsiung-timetable'; line: KaohsiungLine; vehicle_no: string; service_date: string };
+  state: TimetableTrainEstimate;
+  /** The terminus, or a tram's next stop. */
+  destination: string;
+  track: RunningPath;
+  motion: GuidedMotionState | undefined;
+  position: Vector3;
+  visible: boolean;
+  label?: HTMLElement;
+  mapLabel?: ReturnType<KaohsiungLabels['addTrain']>;
+};
+export type KaohsiungTrain = TimetableTrain | DemonstrationTrain;
+
+export type TrainOptions = {
+  network: KaohsiungMetroNetwork;
+  /** The layer's trains of both kinds. */
+  trains: Map<string, KaohsiungTrain>;
+  labels: KaohsiungLabels;
+  isNight(): boolean;
+  onSelect(id: string): void;
+};
+export type TimetableTrainOptions = TrainOptions & {
+  data: KaohsiungMetroData;
+  timetable: KaohsiungTimetable | null;
+  camera: Camera;
+  terrainHeight: GroundHeight;
+};
+
+export const ABOVE_TRAIN_M = 8;
+const MODEL_WITHIN_M = 3500;
+const BURIED_M = 0.6;
+
+function directionTrack(alignment: KaohsiungAlignment, direction: number, terrainHeight: GroundHeight): RunningPath {
+  const sampler = offsetTrackSampler(alignment, direction === 1, TRACK_OFFSET_M[alignment.line]);
+  const probe: TrackPoint = [0, 0, 0];
+  return {
+    ...sampler,
+    visible_range: [-Infinity, Infinity], // at a terminus half of the train stands beyond the end
+    isUnderground: (distance) =>
+      alignment.line !== 'C' && sampler.sample(distance, probe)[1] < terrainHeight(probe[0], probe[2]) - BURIED_M,
+  };
+}
+
+/** The trains that the timetable has under way; null without a timetable or the city's lines. */
+export function createKaohsiungTimetableTrains({
+  data,
+  timetable,
+  network,
+  trains,
+  labels,
+  camera,
+  terrainHeight,
+  isNight,
+  onSelect,
+}: TimetableTrainOptions) {
+  if (!data.regional || !network.alignments) return null;
+  const paths = new Map<string, RunningPath>(
+    Object.values(network.alignments).flatMap((alignment) =>
+      [0, 1].map(
+        (direction) => [alignment.line + direction, directionTrack(alignment, direction, terrainHeight)] as const,
+      ),
+    ),
+  );
+  let running: TimetableTrain[] = [];
+  let enabled = true;
+  /** Trips begin and end on whole seconds, so the list holds for one. */
+  let listedAt = Number.NaN;
+
+  function create(state: TimetableTrainEstimate): TimetableTrain {
+    const { id, line, direction, serviceDay } = state;
+    const train: TimetableTrain = {
+      kind: 'timetable',
+      id,
+      report: {
+        service_type: 'kaohsiung-timetable',
+        line,
+        vehicle_no: `${kaohsiungLineNames[line]} · 時刻表推估`,
+        service_date: serviceDay,
+      },
+      state,
+      destination: '',
+      track: paths.get(line + direction)!,
+      motion: undefined,
+      position: new Vector3(),
+      visible: false,
+    };
+    train.mapLabel = labels.addTrain({ id, line, position: train.position, onPress: () => onSelect(id) }, '', train);
+    train.label = train.mapLabel.element;
+    trains.set(id, train);
+    return train;
+  }
+
+  function list(estimates: TimetableTrainEstimate[]): void {
+    const before = running;
+    running = estimates.map((estimate) => {
+      const train = (trains.get(estimate.id) as TimetableTrain | undefined) ?? create(estimate);
+      const destination = kaohsiungTerminusName(estimate, data.stations);
+      if (destination !== train.destination) train.mapLabel?.write(serviceHeadline(destination));
+      train.destination = destination;
+      return train;
+    });
+    for (const train of before.filter((former) => !running.includes(former))) {
+      train.mapLabel?.remove();
+      releaseTrain(train);
+      trains.delete(train.id);
+    }
+  }
+
+  const target = { distance: 0, speed: 0, key: '', now: 0, end: 0 };
+  const point: TrackPoint = [0, 0, 0];
+  const sighting = { inScene: false, underground: false };
+
+  function move(train: TimetableTrain, now: number, dt: number): void {
+    const { id, state, track } = train;
+    advanceEstimate(state, now);
+    target.distance = state.distance;
+    target.speed = state.estimatedSpeed;
+    target.key = id;
+    target.now = now;
+    target.end = state.run.end;
+    const profile = state.line === 'C' ? guidedMotionProfiles.lightRail : guidedMotionProfiles.metro;
+    train.motion = stepTimedRun(train.motion, target, dt, profile, state.run.wayM, state.run.runS);
+    if (train.motion.correcting) state.phase = '時刻表推估 · 漸進校正';
+    train.position.fromArray(track.sample(train.motion.distance, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
+    train.visible = network.visible && network.lineVisible(state.line);
+  }
+
+  function placeTrainCars(train: TimetableTrain): void {
+    const isTram = train.state.line === 'C';
+    if (!train.model)
+      embodyTrain(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
+    const model = train.model!;
+    placeTrain(model, train.ghost, train.track, train.motion!.distance, 'S', sighting);
+    for (let i = 0; isTram && i < model.cars.length; i++) model.cars[i].rotation.z = 0;
+    lightTrain(train, isNight() || sighting.underground);
+    showTrain(train, true, network.xray && !isTram);
+  }
+
+  function update(now: number, dt = 0): void {
+    if (enabled && Math.floor(now) !== listedAt) {
+      listedAt = Math.floor(now);
+      list(estimateKaohsiungTrains(timetable, now));
+    }
+    for (let i = 0; i < running.length; i++) {
+      const train = running[i];
+      move(train, now, dt);
+      if (train.visible && train.position.distanceTo(camera.position) <= MODEL_WITHIN_M) placeTrainCars(train);
+      else showTrain(train, false);
+    }
+  }
+
+  function setEnabled(on: boolean): void {
+    enabled = on;
+    listedAt = Number.NaN;
+    if (!on) list([]);
+  }
+
+  return {
+    paths,
+    update,
+    setEnabled,
+    destroy: () => setEnabled(false),
+    get enabled() {
+      return enabled;
+    },
+    get count() {
+      return running.filter(({ visible }) => visible).length;
+    },
+  };
+}
+
+export type KaohsiungTimetableTrains = NonNullable<ReturnType<typeof createKaohsiungTimetableTrains>>;

@@ -1,0 +1,242 @@
+// All times are Unix seconds; a service day is a day in Taipei.
+import { isFiniteNumber } from '../../core/shape';
+import { taipeiDate } from '../../core/taipei-time';
+import { kaohsiungTerminusName } from '../kit/cards/identity';
+import { fieldsOf, itemsOf } from '../kit/feed-fields';
+import type { TrackPoint } from '../kit/network-data';
+import type { NextTrainRow } from '../kit/next-trains';
+import type { ArrivalRow } from '../kit/sound/station-audio';
+import { CROSSING, KAOHSIUNG_LINES, type KaohsiungLine } from './rail-data';
+
+type Stop = { station: string; distance: number };
+type Direction = 0 | 1;
+
+/** Direction 0 runs in the order of the stops. */
+export type TimetablePath = { points: TrackPoint[]; loop?: boolean; stops: Stop[] };
+
+/** /static/data/kaohsiung-timetable.json */
+export type KaohsiungTimetable = {
+  /** True for a day off. */
+  calendar: Record<string, boolean | undefined>;
+  /** By kind of day; departures are minutes from the service day's midnight, for each direction. */
+  schedules: Record<
+    KaohsiungLine,
+    Record<string, { departures: number[][]; source: string; updated: string } | undefined>
+  >;
+  paths: Record<KaohsiungLine, TimetablePath>;
+  /** For each direction: so many seconds after its trip's minute a train leaves each stop. */
+  offsets: Record<KaohsiungLine, number[][]>;
+};
+
+/** The trips of one line in one direction on one day. Stops and their distances are in the order of travel. */
+type Service = {
+  line: KaohsiungLine;
+  direction: Direction;
+  kind: string;
+  serviceDay: string;
+  source: string;
+  sourceUpdated: string;
+  stops: readonly Stop[];
+  offsets: readonly number[];
+  /** When each trip begins. */
+  references: number[];
+  idOf(reference: number): string;
+};
+
+export type TimetableTrainEstimate = Omit<Service, 'references' | 'idOf'> & {
+  id: string;
+  reference: number;
+  distance: number;
+  estimatedSpeed: number;
+  /** The run from `previous` to `next`: where it ends, its metres and its seconds. */
+  run: { end: number; wayM: number; runS: number };
+  previous: string;
+  next: string;
+  estimatedArrivalAt: number;
+  phase: string;
+  estimated: true;
+  trainId: null;
+  observedAt: null;
+};
+
+const MODE = 'official-timetable-estimate';
+const DAY_S = 86_400;
+const TAIPEI_AHEAD_S = 28_800;
+const DWELL_S = 20;
+const LISTED_AHEAD_S = 10_800;
+const HEARD = { aheadS: 30, afterS: 5 };
+
+/** Null for a missing file, one of another kind, and one that lacks a line. */
+export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null {
+  const { airport, mode, calendar, schedules, paths, offsets } = fieldsOf(file);
+  function isWhole(line: KaohsiungLine): boolean {
+    const { length } = itemsOf(fieldsOf(fieldsOf(paths)[line])['stops']);
+    const times = itemsOf(fieldsOf(offsets)[line]).map((list) => itemsOf(list).filter(isFiniteNumber).length);
+    return length > 1 && times[0] === length && times[1] === length;
+  }
+  if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isWhole)) return null;
+  return { calendar: fieldsOf(calendar), schedules: fieldsOf(schedules), paths, offsets } as KaohsiungTimetable;
+}
+
+export const serviceDateKey = (time: number): string => taipeiDate(time * 1000).replaceAll('-', '');
+export const serviceDayStart = (now: number): number =>
+  Math.floor((now + TAIPEI_AHEAD_S) / DAY_S) * DAY_S - TAIPEI_AHEAD_S;
+
+/** The metro runs longer before a day off, so its kind of day depends on tomorrow too. */
+export function selectScheduleKind(
+  { calendar }: KaohsiungTimetable,
+  dayStart: number,
+  line: KaohsiungLine,
+): string | null {
+  const [isOff, isOffTomorrow] = [dayStart, dayStart + DAY_S].map((day) => calendar[serviceDateKey(day)]);
+  if (isOff === undefined || isOffTomorrow === undefined) return null;
+  if (line === 'C') return isOff ? 'holiday' : 'weekday';
+  if (isOff) return isOffTomorrow ? 'saturday' : 'sunday';
+  return isOffTomorrow ? 'before_holiday' : 'weekday';
+}
+
+function servicesOn(timetable: KaohsiungTimetable, day: number, line: KaohsiungLine): Service[] {
+  const kind = selectScheduleKind(timetable, day, line);
+  const schedule = kind && timetable.schedules[line]?.[kind];
+  if (!schedule) return [];
+  const { stops } = timetable.paths[line];
+  const length = stops[stops.length - 1].distance;
+  const serviceDay = serviceDateKey(day);
+  return ([0, 1] as const).map((direction) => ({
+    line,
+    direction,
+    kind,
+    serviceDay,
+    source: schedule.source,
+    sourceUpdated: schedule.updated,
+    stops: direction
+      ? stops.map(({ station, distance }) => ({ station, distance: length - distance })).reverse()
+      : stops,
+    offsets: timetable.offsets[line][direction],
+    references: (schedule.departures[direction] ?? []).map((minute) => day + 60 * minute),
+    idOf: (reference) => `KHH-TT-${line}-${direction}-${serviceDay}-${(reference - day) / 60}`,
+  }));
+}
+
+const known = new WeakMap<KaohsiungTimetable, { today: number; services: Service[] }>();
+
+/** Of yesterday, whose last trains run after midnight, of today and of tomorrow; worked out once a day. */
+function servicesAround(timetable: KaohsiungTimetable | null, now: number): Service[] {
+  if (!timetable || !Number.isFinite(now)) return [];
+  const today = serviceDayStart(now);
+  if (known.get(timetable)?.today !== today) {
+    const days = [today - DAY_S, today, today + DAY_S];
+    known.set(timetable, {
+      today,
+      services: days.flatMap((day) => KAOHSIUNG_LINES.flatMap((line) => servicesOn(timetable, day, line))),
+    });
+  }
+  return known.get(timetable)!.services;
+}
+
+/** Every trip under way. */
+export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, now: number): TimetableTrainEstimate[] {
+  return servicesAround(timetable, now).flatMap(({ references, idOf, ...service }) => {
+    const { offsets } = service;
+    return references
+      .filter((reference) => now - reference >= offsets[0] - DWELL_S && now - reference < offsets[offsets.length - 1])
+      .map((reference) => {
+        const place = {
+          distance: 0,
+          estimatedSpeed: 0,
+          run: { end: 0, wayM: 0, runS: 0 },
+          previous: '',
+          next: '',
+          estimatedArrivalAt: 0,
+          phase: '',
+        };
+        return advanceEstimate(
+          { ...service, ...place, id: idOf(reference), reference, estimated: true, trainId: null, observedAt: null },
+          now,
+        );
+      });
+  });
+}
+
+/** Writes into a trip's estimate where it is at `now`. */
+export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): TimetableTrainEstimate {
+  const { stops, offsets, reference } = estimate;
+  const elapsed = now - reference;
+  let left = 0;
+  while (left < stops.length - 2 && elapsed >= offsets[left + 1]) left++;
+  const arrival = offsets[left + 1] - DWELL_S;
+  const runS = Math.max(1, arrival - offsets[left]);
+  const share = elapsed >= arrival ? 1 : Math.max(0, (elapsed - offsets[left]) / runS);
+  const way = stops[left + 1].distance - stops[left].distance;
+  estimate.distance = stops[left].distance + way * share * share * (3 - 2 * share);
+  estimate.estimatedSpeed = Math.max(0, (way * 6 * share * (1 - share)) / runS);
+  estimate.phase = elapsed < offsets[left] || elapsed >= arrival ? '推估停站' : '時刻表推估行駛';
+  estimate.run.end = stops[left + 1].distance;
+  estimate.run.wayM = way;
+  estimate.run.runS = runS;
+  estimate.previous = stops[left].station;
+  estimate.next = stops[left + 1].station;
+  estimate.estimatedArrivalAt = reference + arrival;
+  return estimate;
+}
+
+function stopIndex({ stops }: Service, stationId: string): number {
+  const id = stationId === CROSSING.alias ? CROSSING.id : stationId;
+  return stops.findIndex(({ station }) => station === id);
+}
+
+/** The next train of each line and direction, within three hours. */
+export function nextKaohsiungArrivals(
+  timetable: KaohsiungTimetable | null,
+  stationId: string,
+  now: number,
+  names: Readonly<Record<string, string>> = {},
+): NextTrainRow[] {
+  const earliest = new Map<string, NextTrainRow>();
+  for (const service of servicesAround(timetable, now)) {
+    const { line, direction, stops, offsets, references } = service;
+    const index = stopIndex(service, stationId);
+    if (index < 0 || (line !== 'C' && index === stops.length - 1)) continue;
+    const departure = Math.min(
+      ...references.map((reference) => reference + offsets[index]).filter((time) => time >= now),
+    );
+    const arrival = departure - DWELL_S;
+    if (arrival > now + LISTED_AHEAD_S || arrival >= (earliest.get(line + direction)?.arrival ?? Infinity)) continue;
+    const next = stops[(index + 1) % stops.length].station;
+    const destination = kaohsiungTerminusName({ line, direction, next: names[next] || next });
+    earliest.set(line + direction, { line, destination, arrival, departure, estimated: true });
+  }
+  return [...earliest.values()].sort((a, b) => a.line.localeCompare(b.line) || a.arrival - b.arrival);
+}
+
+/** The metro trains that are about to come in, stand at the station or have just left. Trams have no sounds. */
+export function listStationSoundRows(
+  timetable: KaohsiungTimetable | null,
+  station: string,
+  now: number,
+): (ArrivalRow & { line: KaohsiungLine })[] {
+  return servicesAround(timetable, now)
+    .flatMap((service) => {
+      const { line, direction, offsets, references, idOf } = service;
+      const index = stopIndex(service, station);
+      if (line === 'C' || index < 0) return [];
+      const offset = offsets[index];
+      return references
+        .filter(
+          (reference) => reference + offset - DWELL_S <= now + HEARD.aheadS && reference + offset >= now - HEARD.afterS,
+        )
+        .map((reference) => {
+          const departure = reference + offset;
+          return {
+            station,
+            line,
+            direction,
+            trip_id: idOf(reference),
+            arrival: departure - DWELL_S,
+            departure,
+            time_basis: MODE,
+          };
+        });
+    })
+    .sort((a, b) => a.arrival - b.arrival);
+}

@@ -1,0 +1,78 @@
+// In a car's frame: x along it, y up from the rail, z across.
+import {
+  type BufferGeometry,
+  CircleGeometry,
+  CylinderGeometry,
+  type Material,
+  MeshBasicMaterial,
+  MeshStandardMaterial,
+  type MeshStandardMaterialParameters,
+  type Object3D,
+  Shape,
+} from 'three';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { TrackPoint } from '../network-data';
+
+export const BOTH_SIDES = [-1, 1];
+
+/** A car's mesh is called as its material is. */
+export const carPaint = (name: string, color: number, more: MeshStandardMaterialParameters = {}) =>
+  new MeshStandardMaterial({ name, color, ...more });
+export const carLamp = (name: string, color: number) => new MeshBasicMaterial({ name, color });
+
+/** Collects the pieces of a car or a bogie, and makes one mesh of all that have one material. */
+export function createCarParts(parent: Object3D) {
+  const shapes = createMergedShapes(parent);
+  const names = new Map<unknown, Set<string>>();
+  const note = (part: string, material: Material) =>
+    names.set(material, (names.get(material) ?? new Set<string>()).add(part));
+
+  function add(part: string, material: Material, shape: BufferGeometry): void {
+    note(part, material);
+    shapes.add(shape, material);
+  }
+
+  return {
+    add,
+    box(part: string, material: Material, size: TrackPoint, middle: TrackPoint): void {
+      note(part, material);
+      shapes.box(...size, ...middle, material);
+    },
+    /** Flat on a car's end; it faces the way of its x. */
+    disc(part: string, material: Material, radius: number, middle: TrackPoint): void {
+      add(
+        part,
+        material,
+        new CircleGeometry(radius, 14).rotateY((Math.sign(middle[0]) * Math.PI) / 2).translate(...middle),
+      );
+    },
+    wheel(part: string, material: Material, radius: number, width: number, middle: TrackPoint): void {
+      add(part, material, new CylinderGeometry(radius, radius, width, 14).rotateX(Math.PI / 2).translate(...middle));
+    },
+    finish(): void {
+      for (const mesh of shapes.finish()) {
+        mesh.name = (mesh.material as Material).name;
+        mesh.userData['parts'] = [...names.get(mesh.material)!];
+        mesh.geometry.deleteAttribute('uv');
+        mesh.castShadow = true;
+      }
+    },
+  };
+}
+
+export type CarParts = ReturnType<typeof createCarParts>;
+
+/** Centred on the origin. */
+export function roundedRectShape(width: number, height: number, radius: number): Shape {
+  const [x, y] = [width / 2, height / 2];
+  return new Shape()
+    .moveTo(radius - x, -y)
+    .lineTo(x - radius, -y)
+    .quadraticCurveTo(x, -y, x, radius - y)
+    .lineTo(x, y - radius)
+    .quadraticCurveTo(x, y, x - radius, y)
+    .lineTo(radius - x, y)
+    .quadraticCurveTo(-x, y, -x, y - radius)
+    .lineTo(-x, radius - y)
+    .quadraticCurveTo(-x, -y, radius - x, -y);
+}

@@ -1,0 +1,28 @@
+import { Group } from 'three';
+import { buildKaohsiungLightRailModel } from '../../app/src/transit/kaohsiung-metro/light-rail-model';
+import { buildKaohsiungMetroTrainModel } from '../../app/src/transit/kaohsiung-metro/metro-train-model';
+import type { StageScene } from '../model-picture/page';
+
+const TRAINS = [buildKaohsiungMetroTrainModel, buildKaohsiungLightRailModel];
+const APART_M = 7;
+
+/** The trains of Kaohsiung and Taipei side by side, their fronts in a row. */
+export default function cityMetrosStage({ night }: { night: boolean }): StageScene {
+  const object = new Group();
+  TRAINS.forEach((build, row) => {
+    const train = build();
+    train.night(night);
+    train.root.position.set(-train.spec.length / 2, 0, -APART_M * row);
+    object.add(train.root);
+  });
+  return {
+    object,
+    shadowReach: 80,
+    views: [
+      { name: 'kaohsiung', position: [13, 4, 6], target: [-4, 2, -4] },
+      { name: 'taipei', position: [13, 4, -27], target: [-4, 2, -17] },
+      { name: 'sides', position: [-14, 16, 26], target: [-16, 2, -8] },
+      { name: 'rears', position: [-80, 9, 12], target: [-52, 2, -7] },
+    ],
+  };
+}
