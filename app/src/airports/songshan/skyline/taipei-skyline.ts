@@ -4,26 +4,99 @@ import type { CityLightingState } from '../../../scene/blocks/lights/city-lighti
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
 import type { CityLandmarkRecord } from '../scene-data';
+import { buildGrandHotelSteps } from './grand-hotel';
+import { buildTaipeiMainStation } from './main-station';
+import { createSkylineMaterials } from './materials';
+import { buildNanshanPlaza } from './nanshan-plaza';
+import { buildSteppedTower } from './shinkong';
+import { buildTaipei101 } from './taipei-101';
+import { buildPlannedTower } from './taipei-twins';
 
-export type TaipeiSkylineContext = {
+type Lit = {
+  night(on: boolean): void;
+  /** Has the last word over `night`. */
+  lighting(state: Partial<CityLightingState>): void;
+};
+
+export type TaipeiSkylineContext = Lit & {
   /** Holds a group for each record, under the record's name. */
   root: Group;
   taipei101: Object3D | null;
   taipei101Mall: Object3D | null;
   scenario(name: string): void;
-  night(on: boolean): void;
-  lighting(state: CityLightingState): void;
 };
 
 export const buildTaipeiSkyline = atOnce(buildTaipeiSkylineSteps);
 
-// Not built yet: the high buildings of the skyline.
+/** The high buildings by which the city is known from the airport. */
 export function* buildTaipeiSkylineSteps(
   parent: Object3D,
-  _records: readonly CityLandmarkRecord[] = [],
-  _heightAt: GroundHeight = () => 0,
+  records: readonly CityLandmarkRecord[] = [],
+  heightAt: GroundHeight = () => 0,
 ): BuildSteps<TaipeiSkylineContext> {
-  yield;
   const root = addGroup(parent, 'Taipei skyline context · no labels');
-  return { root, taipei101: null, taipei101Mall: null, scenario() {}, night() {}, lighting() {} };
+  const materials = createSkylineMaterials();
+  const lit: Lit[] = [];
+  const twins: ReturnType<typeof buildPlannedTower>[] = [];
+  const skyline: TaipeiSkylineContext = {
+    root,
+    taipei101: null,
+    taipei101Mall: null,
+    scenario(name) {
+      for (const { snapshot, massing } of twins) {
+        massing.visible = name === 'planned';
+        snapshot.visible = !massing.visible;
+      }
+    },
+    night(on) {
+      for (const building of lit) building.night(on);
+    },
+    lighting(state) {
+      for (const building of lit) building.lighting(state);
+      materials.setDaylight(state.daylight ?? 1 - (state.darkness ?? 0));
+    },
+  };
+
+  for (const record of records) {
+    const group = addGroup(root, record.name);
+    group.userData = { cityContext: true, sourceIds: record.source_ids };
+    const ground = heightAt(...record.center);
+    switch (record.kind) {
+      case 'bamboo_tower': {
+        const tower = buildTaipei101(group, record, ground, materials);
+        skyline.taipei101 = group;
+        skyline.taipei101Mall = tower.mall;
+        lit.push(tower);
+        break;
+      }
+      case 'stepped_tower':
+        buildSteppedTower(group, record, ground, materials);
+        break;
+      case 'planned_tower':
+        twins.push(buildPlannedTower(group, record, ground, materials));
+        break;
+      case 'station': {
+        const { setLighting, plaza } = buildTaipeiMainStation(group, record, ground);
+        lit.push({
+          night: (on) => setLighting(on ? 1 : 0),
+          lighting(state) {
+            setLighting(state.decorative ?? 0);
+            plaza.lighting(state); // its lamps burn on when the floodlights are out
+          },
+        });
+        break;
+      }
+      case 'grand_hotel':
+        lit.push(yield* buildGrandHotelSteps(group, record, ground, heightAt));
+        break;
+      case 'nanshan_plaza': {
+        const { setWindowLighting } = buildNanshanPlaza(group, record, ground);
+        lit.push({ night: (on) => setWindowLighting(on ? 1 : 0), lighting: setWindowLighting });
+        break;
+      }
+    }
+    yield;
+  }
+  skyline.scenario('current');
+  return skyline;
 }

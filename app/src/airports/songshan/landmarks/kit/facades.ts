@@ -1,0 +1,200 @@
+import { BOTH_SIDES, every } from '../../build-tools';
+import type { Surface } from './palette';
+import { divisions, type EdgeFrame, edgeFrame, edgesOf, indices, type Ring } from './rings';
+import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';
+
+/** How far glazing stands before its wall. */
+const PROUD_M = 0.11;
+
+type Span = readonly [from: number, to: number];
+
+/** An upright sheet before a wall, between two shares of its length and two heights. */
+export function addPanel(
+  builder: LandmarkShapeBuilder,
+  surface: Surface,
+  edge: EdgeFrame,
+  shares: Span,
+  heights: Span,
+  out: number,
+  detail = DETAIL,
+): void {
+  const rows = heights.map((y) => shares.map((share) => edge.at(share, y, out)));
+  builder.sheet(surface, rows, detail);
+}
+
+/** The shares of a wall that something covers which is `width` wide and `along` metres from its middle. */
+export const spanOn = ({ length }: EdgeFrame, along: number, width: number): Span => [
+  0.5 + (along - width / 2) / length,
+  0.5 + (along + width / 2) / length,
+];
+
+/** An upright bar before a wall. */
+export function addPost(
+  builder: LandmarkShapeBuilder,
+  surface: Surface,
+  edge: EdgeFrame,
+  share: number,
+  [bottom, top]: Span,
+  out: number,
+  thickness: number,
+  detail = DETAIL,
+): void {
+  builder.bar(surface, edge.at(share, bottom, out), edge.at(share, top, out), thickness, detail);
+}
+
+/** A porthole or a dial before a wall. */
+export function addDisc(
+  builder: LandmarkShapeBuilder,
+  surface: Surface,
+  edge: EdgeFrame,
+  along: number,
+  y: number,
+  radius: number,
+  out: number,
+): void {
+  const sides = 20;
+  const angles = indices(sides).map((k) => (2 * Math.PI * k) / sides);
+  builder.cap(
+    surface,
+    angles.map((angle) => edge.point(along + radius * Math.cos(angle), y + radius * Math.sin(angle), out)),
+  );
+}
+
+/** A pane from `y` up to a half ellipse that springs at `springing` and rises by `rise`. */
+export function addArchedPane(
+  builder: LandmarkShapeBuilder,
+  surface: Surface,
+  edge: EdgeFrame,
+  pane: { along: number; width: number; y: number; springing: number; rise: number; slices: number; out: number },
+): void {
+  const { along, width, y, springing, rise, slices, out } = pane;
+  const arc = indices(slices + 1).map((k) => (Math.PI * k) / slices);
+  const row = (height: (angle: number) => number) =>
+    arc.map((angle) => edge.point(along - (Math.cos(angle) * width) / 2, height(angle), out));
+  builder.sheet(surface, [row(() => y), row((angle) => springing + rise * Math.sin(angle))], DETAIL);
+}
+
+export type WindowBandOptions = {
+  glass?: Surface;
+  frame?: Surface | null;
+  /** Stands so much farther out. */
+  inset?: number;
+  bay?: number;
+  /** The glazed share of a bay. */
+  opening?: number;
+  detail?: boolean;
+  /** Leaves out walls that run along neither axis of the frame. */
+  straightOnly?: boolean;
+};
+
+export function addWindowBand(
+  builder: LandmarkShapeBuilder,
+  ring: Ring,
+  y: number,
+  height: number,
+  options: WindowBandOptions = {},
+): void {
+  const {
+    glass = 'glass',
+    frame = 'silver',
+    inset = 0,
+    bay = 4,
+    opening = 0.79,
+    detail = DETAIL,
+    straightOnly = false,
+  } = options;
+  const out = PROUD_M + inset;
+  const heights: Span = [y, y + height];
+  for (const edge of edgesOf(ring, 1.15)) {
+    if (straightOnly && Math.abs(edge.b[0] - edge.a[0]) > 0.01 && Math.abs(edge.b[1] - edge.a[1]) > 0.01) continue;
+    const count = divisions(edge.length, bay);
+    for (const k of indices(count)) {
+      const [middle, half] = [(k + 0.5) / count, opening / 2 / count];
+      addPanel(builder, glass, edge, [middle - half, middle + half], heights, out, detail);
+      if (frame) addPost(builder, frame, edge, middle, heights, 1.23 * out, 0.17, detail);
+    }
+  }
+}
+
+/** `glass` is the surface of the mullions, `trim` that of the rails. */
+export function addMullionGrid(
+  builder: LandmarkShapeBuilder,
+  ring: Ring,
+  y: number,
+  height: number,
+  options: { rows: number; glass?: Surface; trim?: Surface; bays?: number },
+): void {
+  const { rows, glass = 'glass', trim = 'silver', bays = 4.5 } = options;
+  const storey = height / rows;
+  for (const edge of edgesOf(ring, 0.3)) {
+    for (let row = 1; row < rows; row++) {
+      const at = y + row * storey;
+      builder.bar(trim, edge.at(0, at, PROUD_M), edge.at(1, at, PROUD_M), Math.min(0.65, 0.15 * storey));
+    }
+    const count = divisions(edge.length, bays);
+    for (const k of indices(count))
+      addPost(builder, glass, edge, k / count, [y + 0.22, y + height - 0.22], PROUD_M, 0.3);
+  }
+}
+
+export function addCurtainPrism(
+  builder: LandmarkShapeBuilder,
+  ring: Ring,
+  y: number,
+  height: number,
+  options: { material?: Surface; trim?: Surface; rows: number; bays?: number },
+): void {
+  const { material = 'glass', trim = 'silver', ...grid } = options;
+  builder.prism(material, ring, y, height);
+  addMullionGrid(builder, ring, y, height, { ...grid, trim, glass: trim });
+}
+
+/** Windows on the faces ±z of a block. */
+export function addWindowRows(
+  builder: LandmarkShapeBuilder,
+  width: number,
+  depth: number,
+  y: number,
+  rows: number,
+  rowHeight: number,
+  options: { count?: number; x?: number; z?: number; glass?: Surface; arch?: boolean } = {},
+): void {
+  const { count = 9, x = 0, z = 0, glass = 'darkGlass', arch = false } = options;
+  const spacing = width / (count + 1);
+  const paneWidth = 0.64 * spacing;
+  for (const side of BOTH_SIDES) {
+    const face = z + side * (depth / 2 + (arch ? 0.037 : 0.04));
+    for (const k of indices(count)) {
+      const middle = x + spacing * (k + 1) - width / 2;
+      for (const row of indices(rows)) {
+        const sill = y + row * rowHeight;
+        const paneHeight = (arch ? 0.43 : 0.64) * rowHeight;
+        builder.block(glass, paneWidth, paneHeight, arch ? 0.08 : 0.12, middle, sill, face, DETAIL);
+        if (!arch) continue;
+        const springing = sill + paneHeight;
+        const head = {
+          along: 0,
+          width: paneWidth,
+          y: springing,
+          springing,
+          rise: 0.28 * paneWidth,
+          slices: 7,
+          out: 0.04,
+        };
+        addArchedPane(builder, glass, edgeFrame([middle + side, face], [middle - side, face]), head);
+      }
+    }
+  }
+}
+
+/** The darker courses and the upright joints of a tiled wall. */
+export function addTileJoints(builder: LandmarkShapeBuilder, ring: Ring, top: number, base = 0): void {
+  const out = 0.06;
+  for (const edge of edgesOf(ring, 1.5)) {
+    for (const y of every(base + 2.7, top - 0.6, 7.1))
+      addPanel(builder, 'roseTrim', edge, [0, 1], [y, Math.min(top, y + 2.3)], out, BODY);
+    const count = Math.ceil(edge.length / 3.1);
+    for (let k = 1; k < count; k++)
+      addPost(builder, 'tileJoint', edge, k / count, [base + 0.15, top - 0.15], out, 0.07);
+  }
+}

@@ -1,0 +1,104 @@
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../build-tools';
+import type { Surface } from './palette';
+import { indices, unitSquareRing } from './rings';
+import { BODY, type LandmarkShapeBuilder, type Row, raised } from './shape-builder';
+
+/** The board under a roof's edge, and the ceiling that closes the roof from below. */
+export function addEaves(
+  builder: LandmarkShapeBuilder,
+  edge: Row,
+  drop: number,
+  fascia: Surface,
+  soffit: Surface,
+): void {
+  const lowered = raised(edge, -drop);
+  builder.loft(fascia, [lowered, edge]);
+  builder.cap(soffit, lowered.toReversed());
+}
+
+/** A curved roof with its ridge along x and its corners turned up. `ridge` is the ridge's share of the width. */
+export function addHipRoof(
+  builder: LandmarkShapeBuilder,
+  material: Surface,
+  width: number,
+  depth: number,
+  y: number,
+  height: number,
+  options: { ridge?: number; x?: number; z?: number; trim?: Surface } = {},
+): void {
+  const { ridge = 0.48, x = 0, z = 0, trim = material } = options;
+  /** All in shares of the roof's size. */
+  const place = (across: number, up: number, out: number): Point => [
+    x + across * width,
+    y + up * height,
+    z + out * depth,
+  ];
+  const row = (scaleX: number, up: number, scaleZ: number) =>
+    unitSquareRing(8).map(([p, q]) =>
+      place((p * scaleX) / 2, up + 0.13 * Math.abs(p) ** 5 * Math.abs(q), (q * scaleZ) / 2),
+    );
+  const rows = [row(1, 0, 1), row(0.92, 0.18, 0.83), row(0.76, 0.55, 0.44), row(ridge, 1, 0.025)];
+  builder.loft(material, rows);
+  builder.cap(material, rows[3]);
+  addEaves(builder, rows[0], 0.22, trim, material);
+
+  builder.block(trim, width * ridge, 0.12 * height, Math.max(0.17, 0.027 * depth), x, y + height, z);
+  for (const end of BOTH_SIDES) {
+    builder.bar(
+      trim,
+      place((end * ridge) / 2, 1, 0),
+      place(end * (ridge / 2 + 0.05), 1.14, 0),
+      Math.max(0.12, 0.085 * height),
+    );
+    for (const side of BOTH_SIDES) {
+      builder.bar(
+        trim,
+        place(end / 2, 0.13, side / 2),
+        place(end * 0.46, 0.31, side * 0.415),
+        Math.max(0.1, 0.06 * height),
+      );
+    }
+  }
+}
+
+type Colonnade = {
+  width: number;
+  height: number;
+  z: number;
+  y: number;
+  depth: number;
+  count: number;
+  x?: number;
+  material?: Surface;
+};
+
+/** Its front lies at `z`. */
+export function addColonnade(
+  builder: LandmarkShapeBuilder,
+  { width, height, z, y, depth, count, x = 0, material = 'red' }: Colonnade,
+): void {
+  builder.block('darkStone', width, 0.35, depth, x, y, z - depth / 2);
+  for (const k of indices(count)) {
+    const at = x + 0.89 * width * (k / (count - 1) - 0.5);
+    builder.cylinder('stone', 0.075 * height, 0.09 * height, at, y + 0.35, z - 0.25, BODY);
+    builder.cylinder(material, 0.047 * height, 0.99 * height, at, y + 0.35, z - 0.25, BODY);
+  }
+  builder.block(material, width, 0.13 * height, depth, x, y + height, z - depth / 2);
+}
+
+/** Its top is at `z`; it descends towards +z. */
+export function addStepFlight(
+  builder: LandmarkShapeBuilder,
+  width: number,
+  run: number,
+  height: number,
+  steps: number,
+  z: number,
+  x = 0,
+): void {
+  for (const k of indices(steps)) {
+    const reach = run * (1 - k / steps);
+    builder.block('stone', width, height / steps, reach, x, (k * height) / steps, z + reach / 2);
+  }
+}

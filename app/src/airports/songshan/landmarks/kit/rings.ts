@@ -1,0 +1,123 @@
+import { signedArea } from '../../../../scene/blocks/buildings/footprints';
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint, Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
+
+/** A closed outline with a positive shoelace sum. The outward side of an edge that runs along (dx, dz) is (dz, −dx). */
+export type Ring = Polyline;
+
+/** 0, 1 … count − 1 */
+export const indices = (count: number): number[] => Array.from({ length: count }, (_, k) => k);
+
+/** Into how many equal parts of about `size` a length falls. */
+export const divisions = (length: number, size: number): number => Math.max(1, Math.round(length / size));
+
+export const counterClockwise = (ring: Ring): Ring => (signedArea(ring) > 0 ? ring : ring.toReversed());
+
+export const midpoint = (a: PlanPoint, b: PlanPoint): PlanPoint => [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+
+/** Of the corners, not of the area. */
+export const averageOf = (ring: Ring): PlanPoint => [
+  ring.reduce((sum, [x]) => sum + x, 0) / ring.length,
+  ring.reduce((sum, [, z]) => sum + z, 0) / ring.length,
+];
+
+export function extentOf(ring: Ring) {
+  const [xs, zs] = [ring.map(([x]) => x), ring.map(([, z]) => z)];
+  return { minX: Math.min(...xs), maxX: Math.max(...xs), minZ: Math.min(...zs), maxZ: Math.max(...zs) };
+}
+
+/** The first of those with the highest score. */
+export const bestOf = <Item>(items: readonly Item[], score: (item: Item) => number): Item =>
+  items.reduce((best, item) => (score(item) > score(best) ? item : best));
+
+/** About the origin of the frame. */
+export const scaleRing = (ring: Ring, scaleX: number, scaleZ = scaleX): Ring =>
+  ring.map(([x, z]) => [x * scaleX, z * scaleZ]);
+
+export const shiftRing = (ring: Ring, dx: number, dz: number): Ring => ring.map(([x, z]) => [x + dx, z + dz]);
+
+export function rectRing(width: number, depth: number, cx = 0, cz = 0): Ring {
+  const [x, z] = [width / 2, depth / 2];
+  return [
+    [cx - x, cz - z],
+    [cx + x, cz - z],
+    [cx + x, cz + z],
+    [cx - x, cz + z],
+  ];
+}
+
+/** A rectangle with its corners cut off. */
+export function chamferedRing(width: number, depth: number, cut: number, cx = 0, cz = 0): Ring {
+  const [x, z] = [width / 2, depth / 2];
+  const half: Ring = [
+    [cut - x, -z],
+    [x - cut, -z],
+    [x, cut - z],
+    [x, z - cut],
+  ];
+  return shiftRing([...half, ...scaleRing(half, -1)], cx, cz);
+}
+
+export function ellipseRing(width: number, depth: number, segments = 40): Ring {
+  return scaleRing(arc(1, 0, 2 * Math.PI, segments).slice(0, -1), width / 2, depth / 2);
+}
+
+export function roundedRectRing(width: number, depth: number, radius: number, steps = 8): Ring {
+  const [x, z] = [width / 2 - radius, depth / 2 - radius];
+  const centres = [
+    [x, z],
+    [-x, z],
+    [-x, -z],
+    [x, -z],
+  ];
+  return centres.flatMap(([cx, cz], k) => shiftRing(arc(radius, (k * Math.PI) / 2, Math.PI / 2, steps), cx, cz));
+}
+
+/** A running track whose straights lie along z. */
+export const trackRing = (radius: number, halfStraight: number, steps = 40): Ring => [
+  ...shiftRing(arc(radius, 0, Math.PI, steps), 0, halfStraight),
+  ...shiftRing(arc(radius, Math.PI, Math.PI, steps), 0, -halfStraight),
+];
+
+/** Points round the square from −1 to 1, starting at (−1, −1): what curved roofs are warped from. */
+export function unitSquareRing(perSide: number): Ring {
+  const side: Ring = indices(perSide).map((k) => [(2 * k) / perSide - 1, -1]);
+  const half: Ring = [...side, ...side.map(([g]): PlanPoint => [1, g])];
+  return [...half, ...scaleRing(half, -1)];
+}
+
+function arc(radius: number, from: number, sweep: number, steps: number): Ring {
+  return indices(steps + 1).map((k) => {
+    const angle = from + (sweep * k) / steps;
+    return [radius * Math.cos(angle), radius * Math.sin(angle)];
+  });
+}
+
+/** A wall as seen from outside. */
+export type EdgeFrame = {
+  a: PlanPoint;
+  b: PlanPoint;
+  length: number;
+  normal: PlanPoint;
+  /** The turn that makes a plane facing +z face outward. */
+  angle: number;
+  /** Metres along the wall from its middle, and out of it. */
+  point(along: number, y: number, out?: number): Point;
+  /** The same by the share of its length, from 0 at `a` to 1 at `b`. */
+  at(share: number, y: number, out?: number): Point;
+};
+
+export function edgeFrame(a: PlanPoint, b: PlanPoint): EdgeFrame {
+  const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+  const [ux, uz] = [(b[0] - a[0]) / (length || 1), (b[1] - a[1]) / (length || 1)];
+  const [x, z] = midpoint(a, b);
+  const point: EdgeFrame['point'] = (along, y, out = 0) => [x + along * ux + out * uz, y, z + along * uz - out * ux];
+  const at: EdgeFrame['at'] = (share, y, out) => point((share - 0.5) * length, y, out);
+  return { a, b, length, normal: [uz, -ux], angle: Math.atan2(uz, -ux), point, at };
+}
+
+/** The walls of a ring that are at least so long. */
+export const edgesOf = (ring: Ring, shortest = 0): EdgeFrame[] =>
+  ring.map((a, i) => edgeFrame(a, ring[(i + 1) % ring.length])).filter(({ length }) => length >= shortest);
+
+export const dot = (a: PlanPoint, b: PlanPoint): number => a[0] * b[0] + a[1] * b[1];

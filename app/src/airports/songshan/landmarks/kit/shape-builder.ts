@@ -1,0 +1,197 @@
+import {
+  CylinderGeometry,
+  ExtrudeGeometry,
+  Group,
+  LOD,
+  type Material,
+  type Object3D,
+  Quaternion,
+  Shape,
+  SphereGeometry,
+  Vector2,
+  Vector3,
+} from 'three';
+import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
+import { createMergedShapes, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import type { Surface } from './palette';
+import type { Ring } from './rings';
+
+/** Points in space: one storey of a loft. */
+export type Row = readonly Point[];
+export type Lift = (x: number, z: number, index: number) => number;
+
+/** The two layers, for the argument `detail`. Bodies cast shadows; detail is drawn only from nearby. */
+export const [BODY, DETAIL] = [false, true];
+
+const CYLINDER_SIDES = 12;
+const SPHERE_SEGMENTS = [16, 9] as const; // the largest is the crown of a tree
+const ARCH = { jambShare: 0.58, segments: 16 };
+const SHORTEST_BAR_M = 1e-4;
+const LOD_HYSTERESIS = 0.1;
+const UP = new Vector3(0, 1, 0);
+
+export type LandmarkShapeBuilder = ReturnType<typeof createShapeBuilder>;
+
+/**
+ * Collects shapes, and ends as one mesh for each surface and layer. Surfaces are one-sided: rows that run upward over
+ * counter-clockwise rings face outward, and a cap over such a ring faces up.
+ */
+export function createShapeBuilder(parent: Object3D, materials: Record<Surface, Material>) {
+  const details = new Group();
+  const [bodyShapes, detailShapes] = [createMergedShapes(parent), createMergedShapes(details)];
+  const layer = (detail: boolean) => (detail ? detailShapes : bodyShapes);
+  const [along, corner, turn] = [new Vector3(), new Vector3(), new Quaternion()];
+
+  /** (x, y, z) is the middle of its bottom. */
+  function block(
+    surface: Surface,
+    width: number,
+    height: number,
+    depth: number,
+    x: number,
+    y: number,
+    z: number,
+    detail = BODY,
+  ): void {
+    layer(detail).box(width, height, depth, x, y + height / 2, z, materials[surface]);
+  }
+
+  function cylinder(
+    surface: Surface,
+    radius: number,
+    height: number,
+    x: number,
+    y: number,
+    z: number,
+    detail = DETAIL,
+    topRadius = radius,
+  ): void {
+    const shape = new CylinderGeometry(topRadius, radius, height, CYLINDER_SIDES);
+    layer(detail).add(shape.translate(x, y + height / 2, z), materials[surface]);
+  }
+
+  function sphere(
+    surface: Surface,
+    sizeX: number,
+    sizeY: number,
+    sizeZ: number,
+    x: number,
+    y: number,
+    z: number,
+  ): void {
+    const shape = new SphereGeometry(0.5, ...SPHERE_SEGMENTS);
+    bodyShapes.add(shape.scale(sizeX, sizeY, sizeZ).translate(x, y, z), materials[surface]);
+  }
+
+  function bar(surface: Surface, from: Point, to: Point, thickness: number, detail = DETAIL): void {
+    const length = along.set(to[0] - from[0], to[1] - from[1], to[2] - from[2]).length();
+    if (length < SHORTEST_BAR_M) return;
+    // Tipped over first and turned then, so that a level bar keeps a level top.
+    const heading = Math.atan2(along.x, along.z);
+    turn.setFromUnitVectors(UP, along.set(0, along.y, Math.hypot(along.x, along.z)).normalize());
+    layer(detail).hexahedron((x, y, z) => {
+      corner.set((x - 0.5) * thickness, y * length, (z - 0.5) * thickness);
+      corner.applyQuaternion(turn).applyAxisAngle(UP, heading);
+      return [from[0] + corner.x, from[1] + corner.y, from[2] + corner.z];
+    }, materials[surface]);
+  }
+
+  /** Bars from each point to the next. */
+  function rail(surface: Surface, points: Row, thickness: number, detail = DETAIL): void {
+    for (let i = 1; i < points.length; i++) bar(surface, points[i - 1], points[i], thickness, detail);
+  }
+
+  function prism(
+    surface: Surface,
+    ring: Ring,
+    y: number,
+    height: number,
+    holes: readonly Ring[] = [],
+    detail = BODY,
+  ): void {
+    layer(detail).add(extrudeOutline(ring, height, y, holes), materials[surface]);
+  }
+
+  function loft(surface: Surface, rows: readonly Row[], detail = BODY, closed = true): void {
+    for (let row = 1; row < rows.length; row++) {
+      const [low, high] = [rows[row - 1], rows[row]];
+      for (let i = 0; i < low.length - (closed ? 0 : 1); i++) {
+        const next = (i + 1) % low.length;
+        layer(detail).quad(low[i], high[i], high[next], low[next], materials[surface]);
+      }
+    }
+  }
+
+  /** A loft that does not close on itself. */
+  const sheet = (surface: Surface, rows: readonly Row[], detail = BODY) => loft(surface, rows, detail, false);
+
+  function cap(surface: Surface, points: Row): void {
+    const mean = (axis: number) => points.reduce((sum, point) => sum + point[axis], 0) / points.length;
+    const middle: Point = [mean(0), mean(1), mean(2)];
+    loft(surface, [points, points.map(() => middle)]);
+  }
+
+  /** A wall with an arched opening in its bottom edge, centred on (x, z) and turned about that. */
+  function arch(
+    surface: Surface,
+    width: number,
+    height: number,
+    depth: number,
+    x: number,
+    y: number,
+    z: number,
+    openingWidth = 0,
+    openingHeight = 0,
+    detail = DETAIL,
+    yaw = 0,
+  ): void {
+    const outline = [
+      [-width / 2, 0],
+      ...archOpening(openingWidth, openingHeight),
+      [width / 2, 0],
+      [width / 2, height],
+      [-width / 2, height],
+    ];
+    const face = new Shape(outline.map(([u, v]) => new Vector2(u, v)));
+    const slab = new ExtrudeGeometry(face, { depth, bevelEnabled: false });
+    layer(detail).add(
+      slab
+        .translate(0, 0, -depth / 2)
+        .rotateY(yaw)
+        .translate(x, y, z),
+      materials[surface],
+    );
+  }
+
+  /** Once, at the end. Detail disappears beyond `distance` metres from the camera. */
+  function flush(distance: number): void {
+    bodyShapes.finish();
+    for (const mesh of detailShapes.finish()) mesh.castShadow = false;
+    if (details.children.length === 0) return;
+    parent.add(new LOD().addLevel(details, 0).addLevel(new Group(), distance, LOD_HYSTERESIS));
+  }
+
+  return { block, cylinder, sphere, bar, rail, prism, loft, sheet, cap, level, arch, flush };
+}
+
+/** A plan ring as a row of a loft. */
+export function level(ring: Ring, y: number, scaleX = 1, scaleZ = scaleX, lift?: Lift): Point[] {
+  return ring.map(([x, z], index) => [x * scaleX, y + (lift?.(x, z, index) ?? 0), z * scaleZ]);
+}
+
+export const raised = (row: Row, by: number): Point[] => row.map(([x, y, z]) => [x, y + by, z]);
+
+/** The point with this index in every row: a rib's way through a loft. */
+export const through = (rows: readonly Row[], index: number): Point[] => rows.map((row) => row[index]);
+
+export const closedRow = (row: Row): Point[] => [...row, row[0]];
+
+function archOpening(width: number, height: number): number[][] {
+  if (width === 0) return [];
+  const springing = ARCH.jambShare * height;
+  const head = Array.from({ length: ARCH.segments + 1 }, (_, k) => {
+    const angle = (Math.PI * k) / ARCH.segments;
+    return [(-Math.cos(angle) * width) / 2, springing + Math.sin(angle) * (height - springing)];
+  });
+  return [[-width / 2, 0], ...head, [width / 2, 0]];
+}

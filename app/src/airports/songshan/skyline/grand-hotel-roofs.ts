@@ -1,0 +1,103 @@
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES, every } from '../build-tools';
+import { closedRow, indices, raised, unitSquareRing } from '../landmarks/kit';
+import type { Hotel } from './grand-hotel-materials';
+import { addSkin } from './solids';
+
+const ROWS = 30;
+/** The hips end and the gables begin in this row. */
+const GABLE_ROW = 9;
+const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
+/** The lower roof from its edge inward: how much wider and deeper than the walls, and how high. */
+const LOWER_SECTIONS = [
+  [21, 22, 50.9],
+  [15, 15, 50.45],
+  [5, 5, 52],
+  [-2, -2, 53.4],
+];
+
+/** −1 … 1 in so many steps. */
+const across = (steps: number) => indices(steps + 1).map((k) => (2 * k) / steps - 1);
+
+export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
+  const rows = LOWER_SECTIONS.map(([wider, deeper, y]) =>
+    unitSquareRing(32).map(([p, q]): Point => {
+      const sweep = (2.6 * Math.abs(p * q) ** 12 * (wider + 2)) / 23;
+      return [(p * (width + wider)) / 2, y + sweep, (q * (depth + deeper)) / 2];
+    }),
+  );
+  addSkin(shapes, rows.map(closedRow), tiles);
+}
+
+/** Half the upper roof's width and depth, and its height, from the eave (t = 0) to the ridge (t = 1). */
+export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'>) {
+  return indices(ROWS + 1).map((row) => {
+    const t = row / ROWS;
+    return {
+      x: (width + 14) / 2 - 7 * Math.min(row / GABLE_ROW, 1),
+      z: ((depth + 14) / 2) * (1 - t),
+      y: UPPER.eaveM + UPPER.riseM * t ** UPPER.power + 1.2 * (1 - t) ** 24,
+    };
+  });
+}
+
+export function addUpperRoof(hotel: Hotel): void {
+  const { shapes, tiles, courses } = hotel;
+  const section = upperRoofSection(hotel);
+  /** (p, q) lies on the square from −1 to 1; its corners sweep up at the eave. */
+  const onRoof = (row: number, p: number, q: number, lift = 0): Point => {
+    const { x, y, z } = section[row];
+    return [p * x, y + lift + 3.1 * Math.abs(p * q) ** 12 * (1 - row / ROWS) ** 8, q * z];
+  };
+  for (const side of BOTH_SIDES) {
+    const slope = (places: number[], lift?: number) =>
+      indices(ROWS + 1).map((row) => places.map((u) => onRoof(row, -side * u, side, lift)));
+    addSkin(shapes, slope(across(40)), tiles);
+    for (const u of across(48).slice(1, -1)) addSkin(shapes, slope([u - 8e-4, u + 8e-4], 0.07), courses);
+    addSkin(
+      shapes,
+      indices(GABLE_ROW + 1).map((row) => across(24).map((v) => onRoof(row, side, side * v))),
+      tiles,
+    );
+    addGable(hotel, side);
+  }
+  const { x } = section[ROWS];
+  shapes.rail(
+    [
+      [-x - 2, 83.3, 0],
+      [-x, UPPER.ridgeM, 0],
+      [x, UPPER.ridgeM, 0],
+      [x + 2, 83.3, 0],
+    ],
+    0.45,
+    tiles,
+  );
+}
+
+function addGable(hotel: Hotel, end: number): void {
+  const { shapes, gables, vermilion, tiles, depth } = hotel;
+  const section = upperRoofSection(hotel).slice(GABLE_ROW);
+  const [{ x, y: sill }] = section;
+  for (const side of BOTH_SIDES) {
+    const verge = section.map(({ y, z }): Point => [end * x, y, side * z]);
+    addSkin(shapes, [verge.map(([, , z]) => [end * x, sill, z]), verge], gables);
+    shapes.rail(raised(verge, 0.12), 0.4, vermilion);
+  }
+  const lattice = end * (x + 0.12);
+  for (const y of every(sill + 2, 77, 2.4)) {
+    const t = ((y - UPPER.eaveM) / UPPER.riseM) ** (1 / UPPER.power);
+    const halfSpan = 0.72 * ((depth + 14) / 2) * (1 - t);
+    for (const z of every(-halfSpan, halfSpan, 3.2)) {
+      shapes.rail(
+        closedRow([
+          [lattice, y - 0.6, z],
+          [lattice, y, z + 0.7],
+          [lattice, y + 0.6, z],
+          [lattice, y, z - 0.7],
+        ]),
+        0.1,
+        tiles,
+      );
+    }
+  }
+}

@@ -1,0 +1,155 @@
+import type { Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { GRAND_HOTEL_ID } from '../city/tables';
+import { addFrameGroup, carryOut, closedRow, indices, level, rectRing } from '../landmarks/kit';
+import type { CityLandmarkRecord } from '../scene-data';
+import { createHotelMaterials, type Hotel } from './grand-hotel-materials';
+import { addLowerRoof, addUpperRoof, upperRoofSection } from './grand-hotel-roofs';
+import { fitMinAreaRectangle } from './min-area-rectangle';
+import { addSkin, type Wall, wallsOf } from './solids';
+
+const FLOORS = 14;
+const GALLERY = { floor: 53.1, ceiling: 59.5, recess: 2.5, closedInnerEnvelope: true };
+const GLOW = { tiles: 0.48, courses: 0.37, vermilion: 0.12, cream: 0.13 };
+/** So many of a hotel's windows are lit at the height of its evening. */
+const FULL_HOUSE = 0.11;
+
+type HotelLighting = { decorative?: number; windows?: number | readonly number[] };
+
+export const buildGrandHotel = atOnce(buildGrandHotelSteps);
+
+/** Its porch lies on the −z side of the rectangle that fits its outline. */
+export function* buildGrandHotelSteps(
+  parent: Object3D,
+  { points = [] }: CityLandmarkRecord,
+  ground = 0,
+  heightAt: GroundHeight = () => ground,
+) {
+  const frame = fitMinAreaRectangle(points);
+  const root = addFrameGroup(parent, frame, ground, 'Taipei Grand Hotel · golden double-eaved palace');
+  const [width, depth] = [0.95 * frame.width, 0.76 * frame.depth];
+  const hotel: Hotel = { ...createHotelMaterials(), shapes: createMergedShapes(root), width, depth };
+  root.userData = {
+    sourceIds: [GRAND_HOTEL_ID],
+    frame,
+    architecturalEstimate: true,
+    floors: FLOORS,
+    roofType: 'double-eaved hip-and-gable with swept corners',
+    sources: ["the hotel's own page", "the city's tourism page", 'a museum collection record'],
+    upperGallery: GALLERY,
+    roofSection: upperRoofSection(hotel),
+  };
+
+  const corners = rectRing(width, depth).map((corner) => heightAt(...carryOut(frame, corner)) - ground - 0.35);
+  yield* addBuildingSteps(hotel, Math.min(0, ...corners));
+  for (const mesh of hotel.shapes.finish()) mesh.receiveShadow = mesh.material !== hotel.fixtures;
+
+  function lighting({ decorative = 0, windows = 0 }: HotelLighting): void {
+    const occupied = typeof windows === 'number' ? windows : Math.min(1, (windows[3] ?? 0) / FULL_HOUSE);
+    for (const [name, glow] of Object.entries(GLOW))
+      hotel[name as keyof typeof GLOW].emissiveIntensity = glow * decorative;
+    hotel.rooms.emissiveIntensity = 0.65 * occupied;
+    hotel.fixtures.opacity = 0.8 * decorative;
+  }
+  const night = (on: boolean) => lighting(on ? { decorative: 1, windows: 1 } : {});
+  return { root, frame, lighting, night };
+}
+
+function* addBuildingSteps(hotel: Hotel, footY: number): BuildSteps<void> {
+  const { shapes, width, depth } = hotel;
+  shapes.box(width, 1 - footY, depth, 0, (footY + 1) / 2, 0, hotel.stone);
+  shapes.box(width - 4, 5, depth - 6, 0, 3.5, 0, hotel.glazing);
+  shapes.box(width + 1, 0.6, depth + 1, 0, 50.2, 0, hotel.vermilion);
+  shapes.box(width - 2 * GALLERY.recess, 6.4, depth - 2 * GALLERY.recess, 0, 56.3, 0, hotel.glazing);
+  for (const wall of wallsOf(shapes, width, depth)) {
+    for (const floor of indices(FLOORS)) addFloor(hotel, wall, floor);
+    addGallery(hotel, wall);
+    addEaveFittings(hotel, wall);
+    yield;
+  }
+  for (const add of [addLowerRoof, addUpperRoof, addPorch]) {
+    add(hotel);
+    yield;
+  }
+}
+
+const baysOf = ({ isFront }: Wall) => (isFront ? 24 : 12);
+const columnsOf = (wall: Wall) => indices(baysOf(wall) + 1).map((k) => wall.length * (k / baysOf(wall) - 0.5));
+
+function addFloor({ shapes, glazing, vermilion, cream, rooms }: Hotel, wall: Wall, floor: number): void {
+  const { isFront, length, box, point } = wall;
+  const isLobby = floor === 0;
+  const [y, height] = isLobby ? [3.5, 5] : [6 + (floor - 0.5) * 3.4, 2.85];
+  const bay = length / baysOf(wall);
+  box(0, y, -2.8, length - 4, height, 0.35, glazing);
+  for (const along of columnsOf(wall))
+    shapes.strut(
+      point(along, y - height / 2, 0.05),
+      point(along, y + height / 2 + 0.2, 0.05),
+      isLobby ? 0.44 : 0.31,
+      vermilion,
+    );
+  if (isLobby) return;
+
+  box(0, y - height / 2, -0.5, length, 0.35, 4, vermilion);
+  box(0, y - 0.1, 0, length, 0.28, 0.22, cream);
+  for (const [k, along] of columnsOf(wall).entries()) {
+    box(along, y - 0.65, 0, 0.12, 0.9, 0.14, cream);
+    const isOccupied = isFront ? (7 * k + 3 * floor) % 11 < 3 : (5 * k + floor) % 9 < 2;
+    if (isOccupied && k < baysOf(wall)) box(along + bay / 2, y, -2.58, (isFront ? 0.63 : 0.6) * bay, 1.9, 0.08, rooms);
+  }
+}
+
+function addGallery({ shapes, vermilion, cream, rooms }: Hotel, wall: Wall): void {
+  const { isFront, length, box, point } = wall;
+  const inner = length - 2 * GALLERY.recess;
+  const bay = inner / baysOf(wall);
+  box(0, 55, -2.45, inner, 0.28, 0.18, vermilion);
+  for (const k of indices(baysOf(wall))) {
+    const along = k * bay - inner / 2;
+    box(along, 56.3, -2.43, 0.23, 6.4, 0.22, vermilion);
+    if (isFront ? k % 5 === 2 : k % 4 === 1) box(along + bay / 2, 56.6, -2.38, 0.7 * bay, 2.8, 0.08, rooms);
+  }
+  for (const along of columnsOf(wall)) {
+    shapes.strut(point(along, GALLERY.floor, 0), point(along, 59.1, 0), 0.29, vermilion);
+    if (isFront) box(along, 54.4, 0.2, 0.13, 1.2, 0.16, cream);
+  }
+  if (isFront) for (const y of [53.9, 55]) box(0, y, 0.2, length + length / baysOf(wall), 0.15, 0.18, cream);
+}
+
+/** Beams and stepped brackets under both roofs, and the strips that light them. */
+function addEaveFittings({ vermilion, green, fixtures }: Hotel, wall: Wall): void {
+  const { isFront, length, box } = wall;
+  box(0, 50.7, 5, length + 9, 0.13, 0.25, fixtures);
+  if (!isFront) return;
+  box(0, 56, 5, length + 8, 0.13, 0.25, fixtures);
+  for (const y of [49.7, 57.8]) {
+    box(0, y, 1, length + 3, 0.6, 1.2, vermilion);
+    for (const along of columnsOf(wall)) {
+      for (const k of indices(3)) box(along, y + 0.32 * k, 1 + 0.6 * k, 1.3 + 0.5 * k, 0.22, 1.5, green);
+    }
+  }
+}
+
+function addPorch({ shapes, depth, stone, cream, vermilion, tiles, green }: Hotel): void {
+  const z = -depth / 2 - 8;
+  shapes.box(42, 2, 21, 0, 1, z, stone);
+  for (const k of indices(6)) shapes.box(38, 0.3, 1.3, 0, 0.15 + 0.14 * k, z - 13 + 0.65 * k, cream);
+  for (const x of [-19, -6.3, 6.3, 19]) {
+    for (const at of [z - 7, z + 6]) shapes.strut([x, 2, at], [x, 9.2, at], 0.48, vermilion);
+  }
+  shapes.box(45, 0.7, 22, 0, 9, z, vermilion);
+  const sections = [
+    [47, 24, 10],
+    [43, 20, 9.4],
+    [31, 9, 12.1],
+  ];
+  addSkin(
+    shapes,
+    sections.map(([wide, deep, y]) => closedRow(level(rectRing(wide, deep, 0, z), y))),
+    tiles,
+  );
+  shapes.box(31, 0.2, 9, 0, 12.08, z, green);
+}

@@ -1,0 +1,186 @@
+import { DoubleSide, type Group, MathUtils, type Object3D, SpotLight } from 'three';
+import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { addGroup, BOTH_SIDES, every } from '../build-tools';
+import { addFrameGroup, closedRow, indices, level, raised, rectRing, through } from '../landmarks/kit';
+import type { CityLandmarkRecord } from '../scene-data';
+import { fitMinAreaRectangle } from './min-area-rectangle';
+import { addSkin, finish, lightStrip, wallsOf } from './solids';
+import { buildStationPlazas, type StationPlazaModel } from './station-plazas';
+
+// Shares of the building's width and depth.
+const [HALL, EAVE, ROOF_TOP] = [0.5, 1.075, 0.6];
+const SKYLIGHT = { eave: 27, ridge: 29 };
+const FLOOR_TILE_M = 7;
+const STRUT_SIDES = 5;
+const FLOODLIGHT = { color: 0xffd69a, intensity: 14_000, rangeM: 160, coneRad: 1.2 };
+const GLOW = { roof: 0.09, ivory: 0.12, stone: 0.05, windows: 0.15, skylight: 0.3 };
+
+export type TaipeiMainStation = Group & { plaza: StationPlazaModel; setLighting(level: number): void };
+
+const createMaterials = () => ({
+  stone: finish('Taipei station warm stone', 0xbeb8a6, 0.85, { emissive: 0xceb996 }),
+  ivory: finish('Taipei station ivory cornices', 0xe5e2d6, 0.75, { emissive: 0xffd89b }),
+  roof: finish('Taipei station terracotta roof', 0xb23c23, 0.85, { emissive: 0xff8431, side: DoubleSide }),
+  windows: finish('Taipei station gridded windows', 0x354955, 0.5, { metalness: 0.05, emissive: 0xffcf85 }),
+  skylight: finish('Taipei station blue translucent skylight', 0x699db9, 0.2, {
+    metalness: 0.06,
+    emissive: 0xffdc9b,
+    side: DoubleSide,
+    transparent: true,
+    opacity: 0.62,
+    depthWrite: false,
+  }),
+  steel: finish('Taipei station skylight steel', 0x8a9395, 0.6),
+  paleTiles: finish('Taipei station pale hall tiles', 0xd2cbb7, 0.7),
+  darkTiles: finish('Taipei station dark hall tiles', 0x3c3c39, 0.7),
+  uplights: lightStrip('Taipei station eave uplights', 0xffd298),
+});
+
+type Station = { shapes: MergedShapes; materials: ReturnType<typeof createMaterials>; width: number; depth: number };
+
+/** A hollow block round a glazed hall, under a curved roof that is open in the middle. */
+export function buildTaipeiMainStation(
+  parent: Object3D,
+  { points = [] }: CityLandmarkRecord,
+  ground = 0,
+): TaipeiMainStation {
+  const frame = fitMinAreaRectangle(points);
+  const { width, depth } = frame;
+  const group = addFrameGroup(parent, frame, ground, 'Taipei Main Station · aligned covered main hall roof');
+  group.userData = {
+    frame,
+    architecturalEstimate: true,
+    roofType: 'curved terracotta hip around recessed glazed atrium',
+    skylight: { width: HALL * width, depth: HALL * depth, ...SKYLIGHT },
+    sources: [
+      'OSM way 23641610',
+      'TRA Magnificent 2016',
+      'RB Taipei underground construction record',
+      'exterior and interior photographs',
+    ],
+  };
+  const materials = createMaterials();
+  const station = { shapes: createMergedShapes(group), materials, width, depth };
+  for (const add of [addStoreys, addHall, addRoof, addSkylight, addUplights]) add(station);
+  for (const mesh of station.shapes.finish()) {
+    if (mesh.material === materials.roof) mesh.name = 'Curved terracotta hipped roof';
+    if (mesh.material === materials.skylight) mesh.name = 'Glazed central concourse skylight';
+    mesh.receiveShadow = mesh.material !== materials.uplights;
+  }
+  const floodlights = addFloodlights(group, station);
+  const plaza = buildStationPlazas(group);
+
+  function setLighting(asked: number): void {
+    const lit = MathUtils.clamp(asked, 0, 1);
+    for (const [name, glow] of Object.entries(GLOW))
+      materials[name as keyof typeof GLOW].emissiveIntensity = glow * lit;
+    materials.uplights.opacity = 0.85 * lit;
+    plaza.lighting({ street: lit });
+    floodlights.group.visible = lit > 0.001;
+    for (const light of floodlights.lights) light.intensity = FLOODLIGHT.intensity * lit;
+  }
+  setLighting(0);
+  return Object.assign(group, { plaza, setLighting });
+}
+
+function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth }: Station): void {
+  shapes.box(width, 0.24, depth, 0, 0.12, 0, stone);
+  for (const { isFront, length, box } of wallsOf(shapes, width, depth)) {
+    const wing = ((1 - HALL) * (isFront ? depth : width)) / 2;
+    box(0, 13.2, -wing / 2, isFront ? HALL * length : length, 12.6, wing, stone);
+    for (const y of [10.5, 15.5]) {
+      box(0, y, 0.08, length - 2, 3.6, 0.14, windows);
+      for (const side of BOTH_SIDES) box(0, y + 0.9 * side, 0.22, length - 2, 0.16, 0.3, ivory);
+      for (const along of every(1 - length / 2, length / 2, 2.3)) box(along, y, 0.21, 0.24, 3.7, 0.28, ivory);
+    }
+    for (const y of [8.3, 13.2, 18.7]) box(0, y, 0.3, length + 1, 0.8, 1.2, ivory);
+    for (const along of every(3 - length / 2, length / 2, 7.6)) box(along, 4.2, -0.8, 1.25, 8.4, 1.8, stone);
+    box(0, 3.8, -4, 0.94 * length, 6, 0.18, windows);
+  }
+}
+
+function addHall({ shapes, materials, width, depth }: Station): void {
+  const [w, d] = [HALL * width, HALL * depth];
+  for (const { length, box } of wallsOf(shapes, w, d)) {
+    box(0, 13.8, 0.08, length, 19, 0.18, materials.stone);
+    for (const y of [9, 12.4, 15.8, 19.2, 22.6]) {
+      for (const along of every(2 - length / 2, length / 2, 3.4))
+        box(along, y, -0.08, 2.3, 2.3, 0.08, materials.windows);
+    }
+  }
+  for (const [column, x] of every(-w / 2, w / 2, FLOOR_TILE_M).entries()) {
+    for (const [row, z] of every(-d / 2, d / 2, FLOOR_TILE_M).entries()) {
+      const [wide, deep] = [Math.min(FLOOR_TILE_M, w / 2 - x), Math.min(FLOOR_TILE_M, d / 2 - z)];
+      shapes.box(
+        wide,
+        0.04,
+        deep,
+        x + wide / 2,
+        0.27,
+        z + deep / 2,
+        (column + row) % 2 ? materials.darkTiles : materials.paleTiles,
+      );
+    }
+  }
+}
+
+function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station): void {
+  const sections = indices(11).map((i) => ({
+    scale: MathUtils.lerp(EAVE, ROOF_TOP, i / 10),
+    y: 20.7 + 10.2 * (i / 10) ** 2.5,
+  }));
+  const rows = sections.map(({ scale, y }) => level(rectRing(width, depth), y, scale));
+  addSkin(shapes, rows.map(closedRow), roof);
+  for (const { scale, y } of [sections[0], sections[10]]) {
+    for (const { length, box } of wallsOf(shapes, scale * width, scale * depth))
+      box(0, y + 0.3, 0, length + 1, 1, 0.8, ivory);
+  }
+  for (const corner of indices(4)) {
+    const hip = raised(through(rows, corner), 0.2);
+    for (let i = 1; i < hip.length; i++) shapes.strut(hip[i - 1], hip[i], 0.22, ivory, STRUT_SIDES);
+  }
+  for (const { length, box } of wallsOf(shapes, ROOF_TOP * width, ROOF_TOP * depth))
+    box(0, 31.7, 0, length + 1, 1.6, 1.1, ivory);
+}
+
+function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, depth }: Station): void {
+  const [halfW, halfD] = [(HALL * width) / 2, (HALL * depth) / 2];
+  const onGlass = (x: number, z: number, lift = 0) =>
+    [x, MathUtils.lerp(SKYLIGHT.ridge, SKYLIGHT.eave, Math.abs(x) / halfW) + lift, z] as const;
+  addSkin(
+    shapes,
+    [halfD, -halfD].map((z) => [halfW, 0, -halfW].map((x) => onGlass(x, z))),
+    skylight,
+  );
+  for (const x of every(-halfW, halfW + 0.1, 2.5))
+    shapes.strut(onGlass(x, -halfD, 0.06), onGlass(x, halfD, 0.06), 0.065, steel, STRUT_SIDES);
+  for (const eave of [-halfW, halfW]) {
+    for (const z of every(-halfD, halfD + 0.1, 3.1))
+      shapes.strut(onGlass(0, z, 0.07), onGlass(eave, z, 0.07), 0.065, steel, STRUT_SIDES);
+    for (const z of every(-halfD, halfD + 0.1, 0.4 * halfD))
+      shapes.strut(onGlass(0, z, -0.25), onGlass(eave, z, -0.25), 0.4, ivory, STRUT_SIDES);
+  }
+}
+
+function addUplights({ shapes, materials: { uplights }, width, depth }: Station): void {
+  for (const { length, box } of wallsOf(shapes, EAVE * width, EAVE * depth))
+    box(0, 20.65, 0, (1.055 * length) / EAVE, 0.14, 0.32, uplights);
+  for (const { length, box } of wallsOf(shapes, width, depth)) {
+    for (const share of [-0.34, 0, 0.34]) box(share * length, 19.65, 2, 0.7, 0.25, 0.8, uplights);
+  }
+}
+
+/** Real lights: the scene compiles its programs for both states ahead, and finds them by `runtimeLighting`. */
+function addFloodlights(parent: Object3D, { shapes, width, depth }: Station) {
+  const group = addGroup(parent, 'Taipei station warm roof floodlights');
+  group.userData.runtimeLighting = true;
+  const tops = wallsOf(shapes, ROOF_TOP * width, ROOF_TOP * depth);
+  const lights = wallsOf(shapes, EAVE * width, EAVE * depth).map(({ point }, side) => {
+    const light = new SpotLight(FLOODLIGHT.color, FLOODLIGHT.intensity, FLOODLIGHT.rangeM, FLOODLIGHT.coneRad, 1, 2);
+    light.position.set(...point(0, 27, 25));
+    light.target.position.set(...tops[side].point(0, 30, 0));
+    group.add(light, light.target);
+    return light;
+  });
+  return { group, lights };
+}

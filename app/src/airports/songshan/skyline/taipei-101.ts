@@ -1,0 +1,156 @@
+import { Mesh, MeshBasicMaterial, type Object3D, SphereGeometry } from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
+import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
+import { addGroup, every } from '../build-tools';
+import { averageOf, bestOf, dot, edgesOf, indices, level, type Ring } from '../landmarks/kit';
+import type { CityLandmarkRecord } from '../scene-data';
+import { createEdgeHalo, HALO_BRIGHTNESS } from './edge-halo';
+import { CROWN_RED, type SkylineMaterials } from './materials';
+import { extrudeTapered, mergeAlike, scaleAboutAverage } from './solids';
+import { buildTaipei101Mall } from './taipei-101-mall';
+
+// Heights in metres above the ground.
+const MALL_TOP_M = 42;
+const PEDESTAL_M = 93;
+const TIER = { count: 8, heightM: 293 / 8, bandM: 1.2 };
+const CROWN = { fromM: 386, toM: 460, shaftBaseM: 390.6, shaftRingsM: [400, 410, 420, 430], bareFromM: 439 };
+const PINNACLE = { topM: 508, litM: 3, lightM: 509.2 };
+const OBSTRUCTION = { color: 0xff3028, heightsM: [129, 202, 275, 349, 386], brightness: 1.5 };
+const DIAGONALS: PlanPoint[] = [
+  [-1, -1],
+  [-1, 1],
+  [1, 1],
+  [1, -1],
+];
+
+const TIER_BASES = indices(TIER.count).map((k) => PEDESTAL_M + k * TIER.heightM);
+
+type Tower = {
+  outline: Ring;
+  parts: NonNullable<CityLandmarkRecord['parts']>;
+  pinnacle: Ring | undefined;
+  ground: number;
+};
+
+export function buildTaipei101(
+  group: Object3D,
+  record: CityLandmarkRecord,
+  ground: number,
+  materials: SkylineMaterials,
+) {
+  const { parts = [], tower_points: outline = [] } = record;
+  group.userData.featureId = 'TAIPEI101';
+  const mall = buildTaipei101Mall(
+    group,
+    parts.filter(({ top }) => top <= MALL_TOP_M),
+    ground,
+  );
+  const tower = { outline, parts, ground, pinnacle: parts.find(({ top }) => top === PINNACLE.topM)?.points };
+  addBody(group, tower, materials);
+  const edges = addEdgeLighting(group, tower, materials);
+  const warning = addObstructionLights(group, tower);
+
+  function night(on: boolean): void {
+    mall.lighting(on ? 1 : 0);
+    edges.group.visible = warning.visible = on;
+  }
+
+  function lighting(state: Partial<CityLightingState>): void {
+    const { decorative = 0, obstruction = 0, towerColor = CROWN_RED } = state;
+    mall.lighting(state);
+    materials.crown.color.set(towerColor);
+    edges.crownHalo.material.uniforms.edgeColor.value.set(towerColor);
+    for (const strip of [materials.crown, materials.tierEdges, materials.corners]) strip.opacity = decorative;
+    for (const { material } of [edges.crownHalo, edges.tierHalo])
+      material.uniforms.brightness.value = HALO_BRIGHTNESS * decorative;
+    edges.group.visible = decorative > 0.005;
+    warning.visible = obstruction > 0.01;
+    warning.material.uniforms.brightness.value = OBSTRUCTION.brightness * obstruction;
+  }
+
+  night(false);
+  return { mall: mall.root, night, lighting };
+}
+
+/** The pedestal narrows upward; each tier flares. */
+function addBody(group: Object3D, { outline, parts, ground }: Tower, { glass101, lightGrey }: SkylineMaterials): void {
+  for (const { points, base, top } of parts) {
+    if (top > MALL_TOP_M)
+      extrudeTapered(group, points, ground + base, ground + top, base >= CROWN.bareFromM ? lightGrey : glass101);
+  }
+  extrudeTapered(group, outline, ground, ground + PEDESTAL_M, glass101, 1.14, 0.86);
+  for (const base of TIER_BASES) {
+    const top = ground + base + TIER.heightM;
+    extrudeTapered(group, outline, ground + base, top - TIER.bandM, glass101, 0.87, 1.02);
+    extrudeTapered(group, outline, top - TIER.bandM, top, glass101, 1.02, 1.02);
+  }
+  mergeAlike(group);
+}
+
+function addEdgeLighting(
+  parent: Object3D,
+  { outline, parts, pinnacle, ground }: Tower,
+  { crown, tierEdges, corners }: SkylineMaterials,
+) {
+  const group = addGroup(parent, '101 normal-night edge lighting');
+  group.userData.runtimeLighting = true;
+  const shapes = createMergedShapes(group);
+  const [crownSegments, tierSegments]: number[][] = [[], []];
+  const rowAt = (ring: Ring, height: number, scale: number) => level(scaleAboutAverage(ring, scale), ground + height);
+
+  function addEdgeRing(ring: Ring, height: number, scale: number, material: MeshBasicMaterial): void {
+    const y = ground + height;
+    for (const edge of edgesOf(scaleAboutAverage(ring, scale))) {
+      (material === crown ? crownSegments : tierSegments).push(...edge.at(0, y), ...edge.at(1, y));
+      shapes.box(edge.length, 0.55, 0.45, ...edge.point(0, y), material, edge.angle);
+    }
+  }
+  const addTierCornerStrut = (from: Point, to: Point) => shapes.strut(from, to, 0.22, corners, 4);
+
+  for (const base of TIER_BASES) {
+    const band = base + TIER.heightM - TIER.bandM / 2;
+    addEdgeRing(outline, band, 1.025, tierEdges);
+    const [feet, heads] = [rowAt(outline, base, 0.875), rowAt(outline, band, 1.025)];
+    for (const i of every(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
+      addTierCornerStrut(feet[i], heads[i]);
+  }
+  for (const { points, base, top } of parts) {
+    if (base >= CROWN.fromM && top < CROWN.toM) addEdgeRing(points, top - 0.7, 1.008, crown);
+    if (base === CROWN.shaftBaseM) for (const height of CROWN.shaftRingsM) addEdgeRing(points, height, 1.008, crown);
+  }
+  if (pinnacle) {
+    // A little larger than the pinnacle, with whose faces it would flicker.
+    const top = ground + PINNACLE.topM;
+    const tip = extrudeTapered(group, pinnacle, top - PINNACLE.litM, top + 0.05, crown, 1.04, 1.04);
+    if (tip) shapes.add(tip.removeFromParent().geometry, crown);
+  }
+  shapes.finish();
+
+  const [crownHalo, tierHalo] = [createEdgeHalo(crownSegments, CROWN_RED), createEdgeHalo(tierSegments)];
+  crownHalo.userData.weekdayCrown = true;
+  group.add(crownHalo, tierHalo);
+  return { group, crownHalo, tierHalo };
+}
+
+function addObstructionLights(parent: Object3D, { outline, pinnacle, ground }: Tower) {
+  const { color, heightsM, brightness } = OBSTRUCTION;
+  const clear = scaleAboutAverage(outline, 1.045);
+  const corners = clear.length > 0 ? DIAGONALS.map((way) => bestOf(clear, (corner) => dot(corner, way))) : [];
+  const places = heightsM.flatMap((height) => level(corners, ground + height));
+  if (pinnacle) places.push(...level([averageOf(pinnacle)], ground + PINNACLE.lightM));
+
+  const lights = createSoftLights(
+    places.map((position) => ({ position, color })),
+    { size: 2, minPixels: 4, maxPixels: 7, brightness },
+  );
+  lights.name = '101 red obstruction lights · illustrative layout';
+  lights.userData.runtimeLighting = true;
+  const bulbs = places.map((place) => new SphereGeometry(0.38, 6, 4).translate(...place));
+  if (bulbs.length > 0)
+    lights.add(new Mesh(mergeAndRelease(bulbs), new MeshBasicMaterial({ color, toneMapped: false })));
+  parent.add(lights);
+  return lights;
+}
