@@ -9,7 +9,8 @@ import { describeBuildings } from '../surroundings/context-buildings';
 import { chance } from '../surroundings/hash';
 import { boxOf, createLandLookup, indexRings, insidePolygon, toLandPatch } from '../surroundings/land-use';
 import { taipeiLandmarkSites } from './landmark-sites';
-import { bareNumber, boxRing, CITY_BOUNDS, fromAirport, isWithin, outlinesOf, setBack } from './outlines';
+import { bareNumber, boxRing, CITY_BOUNDS, fromAirport, isWithin, outlinesOf } from './outlines';
+import { grandHotelOutline } from './skyline';
 import { PLAZA_ROOF_IDS } from './station-plazas';
 
 export const CITY_CONTEXT_NOTE =
@@ -54,8 +55,8 @@ export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
   const sites = taipeiLandmarkSites();
   const replaced = new Set(sites.flatMap(({ sourceIds }) => sourceIds));
   const skyline = SKYLINE_SITES.flatMap(outlinesOf).map(({ points }) => points);
-  const [hotel] = outlinesOf('grand-hotel');
-  const modelled = [...sites.flatMap(({ rings }) => rings), ...skyline, hotel.points, ...BACKDROP_PLOTS];
+  const hotel = grandHotelOutline();
+  const modelled = [...sites.flatMap(({ rings }) => rings), ...skyline, hotel, ...BACKDROP_PLOTS];
   const taken = createFinder([...keptFree, ...modelled.flatMap((ring) => grow([[ring]], -TOUCHING_M))]);
   const standing = [...mapped, ...unmapped].filter(
     (building) => replaced.has(building.id) || !(taken.meets(building) || PLAZA_ROOF_IDS.includes(building.id)),
@@ -66,8 +67,10 @@ export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
     .filter((block, index) => isDrawn(block, standing[index].area))
     .map(thinOutline)
     .filter((block) => replaced.has(String(block.id)) || !taken.meets(block));
-  const points = setBack(hotel.points, 0);
-  return [...blocks, { id: GRAND_HOTEL_ID, points, center: roundPoint(ringCentre(points)), height: GRAND_HOTEL_M }];
+  return [
+    ...blocks,
+    { id: GRAND_HOTEL_ID, points: hotel, center: roundPoint(ringCentre(hotel)), height: GRAND_HOTEL_M },
+  ];
 }
 
 function heightOf({ height, levels, floors }: CityBuilding, surveyed: MappedBuilding | undefined): number | undefined {

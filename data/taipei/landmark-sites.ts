@@ -4,6 +4,7 @@ import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { grow, merge } from '../lib/offset';
 import { once } from '../lib/once';
 import { backgroundTowers } from './background-towers';
+import { fittedOutlines } from './fitted-outlines';
 import { boxRing, largestOutline, numbersOf, outlinesOf, partInside, tidyRing } from './outlines';
 
 type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & {
@@ -101,15 +102,17 @@ function modelledSite(id: string, { outlines: count, courtyards, divide, ...give
   const outlines = outlinesOf(id).slice(0, count);
   const [{ name, holes = [], estimate }] = outlines;
   const mapped = outlines.map(({ points }) => points);
+  const parts = (divide?.(mapped) ?? mapped).map((ring) => tidyRing(ring));
+  const fitted = fittedOutlines(id, parts, given.facing);
   return {
     id,
     name,
     status: 'illustrated-exterior',
     ...given,
-    rings: (divide?.(mapped) ?? mapped).map((ring) => tidyRing(ring)),
+    rings: fitted?.map((ring) => tidyRing(ring)) ?? parts,
     holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
     sourceIds: numbersOf(outlines),
-    ...((divide || estimate) && { estimate: true }),
+    ...((divide || fitted || estimate) && { estimate: true }),
   };
 }
 

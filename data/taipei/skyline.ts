@@ -1,5 +1,7 @@
 import type { ShinkongSlabs } from '../../app/src/airports/songshan/city/tables';
+import { carryOut, fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit';
 import type { CityLandmarkRecord } from '../../app/src/airports/songshan/scene-data';
+import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min-area-rectangle';
 import { scaleRing } from '../../app/src/scene/blocks/buildings/landmark-parts';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { merge } from '../lib/offset';
@@ -17,9 +19,44 @@ const CROWN_101 = [
   [492, 508, 0.06],
 ] as const;
 
+const NOTCH_M = 2.8;
+
+/** The map has a plain square; the tower's corners have two notches each. It starts at a tooth, as the lit corners do. */
+function notchedOutline(mapped: PlanPoint[]): PlanPoint[] {
+  const frame = fitMinAreaRectangle(mapped);
+  const half = Math.min(frame.width, frame.depth) / 2;
+  const corner = [
+    [0, 2],
+    [1, 2],
+    [1, 1],
+    [2, 1],
+    [2, 0],
+  ].map(([x, z]): PlanPoint => [half - x * NOTCH_M, half - z * NOTCH_M]);
+  const ring = [0, 1, 2, 3].flatMap((quarter) =>
+    corner.map((point) => roundPoint([...carryOut({ ...frame, angle: frame.angle + (quarter * Math.PI) / 2 }, point)])),
+  );
+  return [...ring.slice(2), ...ring.slice(0, 2)];
+}
+
+/** The hotel's porch lies on the edge that gives the smallest rectangle: it must look south, down the hill. */
+export function grandHotelOutline(): PlanPoint[] {
+  const ring = setBack(outlinesOf('grand-hotel')[0].points, 0);
+  const frame = fitFootprintFrame(ring, [0, -1]);
+  // A wedge, so that no other edge gives as small a rectangle as the southern one, which runs from east to west.
+  const [x, z] = [frame.width / 2, frame.depth / 2];
+  const wedge: PlanPoint[] = [
+    [-x, -z],
+    [x, -z],
+    [x - 1, z - 1],
+    [1 - x, z],
+  ];
+  return wedge.map((point) => roundPoint([...carryOut(frame, point)]));
+}
+
 /** The high buildings of the city that are drawn one by one. */
 export function taipeiSkylineRecords(): CityLandmarkRecord[] {
-  const [tower, mall, wing] = outlinesOf('taipei-101').map(({ points }) => points);
+  const [mappedTower, mall, wing] = outlinesOf('taipei-101').map(({ points }) => points);
+  const tower = notchedOutline(mappedTower);
   // The heights of the mall and the steps of its glass roofs are by eye.
   const podium = [
     { points: setBack(mall, 0), base: 0, top: 30 },

@@ -1,9 +1,20 @@
-import type { Group, Object3D } from 'three';
+import { type Group, type Material, Mesh, type Object3D } from 'three';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
+import { createDrawnTogether, type DrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
 import type { LandmarkSite } from '../scene-data';
+import { buildBackgroundTower } from './background-tower';
+import { addBackdropOfficeTowers, addBreezeLettering, addLinkBridge } from './beside-sites';
+import {
+  addFrameGroup,
+  carryInto,
+  createTaipeiLandmarkKit,
+  type FootprintFrame,
+  fitFootprintFrame,
+  type LandmarkLighting,
+} from './kit';
+import { buildTaipeiLandmarkModel } from './models';
 
 export type TaipeiLandmarkGroup = {
   root: Group;
@@ -11,19 +22,60 @@ export type TaipeiLandmarkGroup = {
   buildings: Map<string, Object3D>;
   /** The mapped buildings in whose place the landmarks stand. */
   replacedIds: Set<string>;
-  /** A level from 0 to 1, or the city's state. */
-  lighting(state: number | CityLightingState): void;
+  lighting: LandmarkLighting;
 };
 
 export const buildTaipeiLandmarks = atOnce(buildTaipeiLandmarkSteps);
 
-// Not built yet: the models of the landmarks. Their sites stay empty.
+/** The larger a building, the farther its detail is seen. */
+const detailDistance = ({ width, depth }: FootprintFrame) => Math.min(2200, 11 * Math.max(width, depth) + 380);
+
 export function* buildTaipeiLandmarkSteps(
   parent: Object3D,
   sites: readonly LandmarkSite[],
-  _terrainHeight: GroundHeight,
+  terrainHeight: GroundHeight,
 ): BuildSteps<TaipeiLandmarkGroup> {
-  yield;
-  const replacedIds = new Set(sites.flatMap(({ sourceIds }) => sourceIds));
-  return { root: addGroup(parent, '臺北地標'), buildings: new Map(), replacedIds, lighting() {} };
+  const root = addGroup(parent, '臺北地標');
+  const kit = createTaipeiLandmarkKit();
+  addBackdropOfficeTowers(parent, kit, terrainHeight);
+  const buildings = new Map<string, Object3D>();
+  const ringGroups: Group[] = [];
+
+  for (const site of sites) {
+    const { id, name, sourceIds, status, rings, holes } = site;
+    const isBackground = status === 'background-exterior';
+    const group = addGroup(root, name);
+    group.userData = { landmarkId: id, sourceIds, status, architecturalEstimate: true };
+    for (const [index, ring] of rings.entries()) {
+      const frame = fitFootprintFrame(ring, site.facing);
+      if (index === 0) frame.holes = holes.map((hole) => carryInto(frame, hole));
+      const ringGroup = addFrameGroup(group, frame, terrainHeight(...frame.center));
+      const builder = kit.start(ringGroup);
+      if (isBackground) buildBackgroundTower(builder, frame, site);
+      else buildTaipeiLandmarkModel(builder, frame, id, index, ringGroup);
+      builder.flush(detailDistance(frame));
+      if (id === 'cathay-landmark' && index === 0) addBreezeLettering(ringGroup, frame.ring);
+      ringGroups.push(ringGroup);
+      yield;
+    }
+    if (id === 'songshan-station') addLinkBridge(group, kit, rings, terrainHeight);
+    if (!isBackground && site.selectable !== false) buildings.set(id, group);
+  }
+  yield* drawGlassTogether(root, ringGroups);
+  return { root, buildings, replacedIds: new Set(sites.flatMap(({ sourceIds }) => sourceIds)), lighting: kit.lighting };
+}
+
+/** The scene pools plain surfaces by itself, but not glass with lit windows: its bodies become one draw a surface. */
+function* drawGlassTogether(root: Object3D, ringGroups: readonly Group[]): BuildSteps<void> {
+  const bySurface = new Map<Material, DrawnTogether>();
+  for (const body of ringGroups.flatMap(({ children }) => children)) {
+    if (!(body instanceof Mesh) || !body.material.userData.cityWindowLighting) continue;
+    if (!bySurface.has(body.material))
+      bySurface.set(body.material, createDrawnTogether(root, `All landmark ${body.name}`));
+    bySurface.get(body.material)!.add(body);
+  }
+  for (const together of bySurface.values()) {
+    together.refresh();
+    yield;
+  }
 }

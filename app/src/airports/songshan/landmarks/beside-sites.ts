@@ -1,0 +1,88 @@
+import type { Object3D } from 'three';
+import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { every } from '../build-tools';
+import {
+  addFrameGroup,
+  addPost,
+  addSign,
+  bestOf,
+  DETAIL,
+  edgeFrame,
+  edgesOf,
+  midpoint,
+  type Ring,
+  roundedRectRing,
+  scaleRing,
+  type TaipeiLandmarkKit,
+} from './kit';
+
+// What stands beside the sites of the file, and is no model of one of their outlines.
+const BACKDROP_TOWERS = [
+  { center: [-110, 952], floors: 11, width: 66, depth: 35 },
+  { center: [-136, 1016], floors: 13, width: 74, depth: 42 },
+] as const;
+const BACKDROP = { angle: 0.39, lobbyM: 5.5, storeyM: 3.8 };
+/** The lettering hangs on a wall that lies at least so far to the front of its frame. */
+const LETTERED_WALL_Z = 38;
+
+/** The two office blocks opposite the airport, pinched in the middle. */
+export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, terrainHeight: GroundHeight): void {
+  const { angle, lobbyM, storeyM } = BACKDROP;
+  for (const { center, floors, width, depth } of BACKDROP_TOWERS) {
+    const b = kit.start(
+      addFrameGroup(parent, { center, angle }, terrainHeight(center[0], center[1]), '全球人壽總部背景'),
+    );
+    const top = lobbyM + storeyM * floors;
+    const plan = roundedRectRing(width, depth, 0.43 * depth, 8).map(
+      ([x, z]): PlanPoint => [x, z * (1 - 0.26 * Math.exp(-((x / (0.23 * width)) ** 2))) + 0.075 * x],
+    );
+    b.prism('darkGlass', scaleRing(plan, 0.82), 0, lobbyM);
+    b.prism('curtainBlue', plan, lobbyM, top - lobbyM);
+    for (const y of every(lobbyM, top, storeyM)) b.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
+    for (const face of edgesOf(plan)) {
+      for (const share of every(0, 1, 1 / Math.ceil(face.length / 3)))
+        addPost(b, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
+    }
+    b.prism('roofSteel', scaleRing(plan, 0.98), top, 0.35);
+    b.flush(900);
+  }
+}
+
+/** Between the two towers of Songshan station. */
+export function addLinkBridge(
+  siteGroup: Object3D,
+  kit: TaipeiLandmarkKit,
+  [, west, east]: readonly Ring[],
+  terrainHeight: GroundHeight,
+): void {
+  const [from, to] = [bestOf(west, ([x]) => x), bestOf(east, ([x]) => -x)];
+  const center = midpoint(from, to);
+  const angle = Math.atan2(to[1] - from[1], to[0] - from[0]);
+  const b = kit.start(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
+  const length = edgeFrame(from, to).length + 3;
+  b.block('glass', length, 4.6, 5.3, 0, 8.7, 0);
+  b.block('silver', length + 0.4, 0.65, 5.6, 0, 8.2, 0);
+  b.block('silver', length + 0.4, 0.45, 5.6, 0, 13.3, 0);
+  b.flush(650);
+}
+
+export function addBreezeLettering(ringGroup: Object3D, ring: Ring): void {
+  const walls = edgesOf(ring).filter(({ a, b }) => a[1] > LETTERED_WALL_Z && b[1] > LETTERED_WALL_Z);
+  if (walls.length === 0) return;
+  const [x, z] = bestOf(walls, ({ a }) => -a[0]).a;
+  const letters = paintTexture(512, 112, (pen) => {
+    Object.assign(pen, { fillStyle: '#b91626', textBaseline: 'alphabetic', font: '600 77px Arial, sans-serif' });
+    pen.fillText('Breeze', 256, 68);
+    pen.font = '600 21px Arial, sans-serif';
+    pen.fillText('XIN YI', 256, 100);
+  });
+  addSign(ringGroup, letters, {
+    name: 'Breeze Xinyi façade lettering',
+    width: 19,
+    height: 4.2,
+    at: [x + 24, 14.9, z + 0.37],
+    look: { transparent: true, alphaTest: 0.28, roughness: 0.65 },
+  });
+}

@@ -1,0 +1,207 @@
+import type { PlanPoint } from '../../../../scene/blocks/geometry/surface-geometry';
+import { every, everyUpTo } from '../../build-tools';
+import {
+  addDisc,
+  addPanel,
+  addPost,
+  BODY,
+  closedRow,
+  counterClockwise,
+  DETAIL,
+  divisions,
+  dot,
+  type EdgeFrame,
+  edgeFrame,
+  edgesOf,
+  type LandmarkModel,
+  type LandmarkShapeBuilder,
+  level,
+  rectRing,
+  type Surface,
+  spanOn,
+  turnInto,
+} from '../kit';
+
+/** Its front looks at the North Gate, however the frame lies. */
+const FRONT = { towards: [-0.64, -0.768] as PlanPoint, leastCosine: 0.985, withinM: 0.8 };
+const STRAIGHT_COSINE = 0.86;
+// Sills and heights of the storeys.
+const SIDE_WINDOWS = [
+  [1.25, 2.9],
+  [6.45, 2.9],
+  [10.55, 2.9],
+  [15.2, 2.6],
+];
+const FRONT_WINDOWS = [
+  [6.45, 2.95],
+  [10.65, 3.05],
+  [15.3, 2.65],
+];
+const ORDERS = [
+  { foot: 5.98, top: 14.05, radius: 0.29 },
+  { foot: 14.52, top: 18.65, radius: 0.24 },
+];
+
+export const taipeiPost: LandmarkModel = (b, frame) => {
+  const ring = counterClockwise(frame.ring);
+  b.prism('postTrim', ring, 0, 0.72);
+  b.prism('postBrick', ring, 0.72, 18.08);
+  b.prism('postTrim', ring, 18.8, 0.48);
+  b.prism('darkStone', ring, 19.28, 0.05);
+  for (const [y, thickness] of [
+    [5.65, 0.46],
+    [14.25, 0.46],
+    [18.8, 0.29],
+    [19.37, 0.29],
+  ])
+    b.rail('postTrim', closedRow(level(ring, y)), thickness);
+
+  const faces = edgesOf(ring);
+  const towards = turnInto(frame, FRONT.towards);
+  const farthest = Math.max(...ring.map((point) => dot(point, towards)));
+  const isFront = ({ normal, a, b: end }: EdgeFrame) =>
+    dot(normal, towards) > FRONT.leastCosine && Math.max(dot(a, towards), dot(end, towards)) > farthest - FRONT.withinM;
+  const start = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
+  if (start < 0) return;
+  const around = [...faces.slice(start), ...faces.slice(0, start)];
+  const count = around.findIndex((face) => !isFront(face));
+  for (const stretch of straightStretches(around.slice(count))) addSideWindows(b, stretch);
+  const front = edgeFrame(around[0].a, around[count - 1].b);
+  for (const add of [addArcade, addFrontWindows, addOrders, addPediment]) add(b, front);
+};
+
+function straightStretches(faces: readonly EdgeFrame[]): EdgeFrame[][] {
+  const stretches: EdgeFrame[][] = [];
+  for (const [i, face] of faces.entries()) {
+    if (i === 0 || dot(face.normal, faces[i - 1].normal) < STRAIGHT_COSINE) stretches.push([]);
+    stretches.at(-1)!.push(face);
+  }
+  return stretches;
+}
+
+/** A window that meets a bend is cut there, and goes on along the next face. */
+function addSideWindows(b: LandmarkShapeBuilder, stretch: readonly EdgeFrame[]): void {
+  const length = stretch.reduce((sum, face) => sum + face.length, 0);
+  if (length < 2) return;
+  const spacing = length / divisions(length, 3.55);
+  let passed = 0;
+  for (const face of stretch) {
+    for (const middle of every(spacing / 2, length, spacing)) {
+      const [from, share, to] = [-0.265, 0, 0.265].map((aside) => (middle + aside * spacing - passed) / face.length);
+      if (to <= 0 || from >= 1) continue;
+      const span = [Math.max(0, from), Math.min(1, to)] as const;
+      for (const [sill, height] of SIDE_WINDOWS) {
+        addPanel(b, 'postGlass', face, span, [sill, sill + height], 0.09);
+        b.rail(
+          'postTrim',
+          span.map((end) => face.at(end, sill, 0.12)),
+          0.2,
+        );
+        b.rail(
+          'postSash',
+          span.map((end) => face.at(end, sill + 0.62 * height, 0.12)),
+          0.08,
+        );
+        if (share >= 0 && share < 1) addPost(b, 'postSash', face, share, [sill, sill + height], 0.12, 0.08);
+      }
+    }
+    passed += face.length;
+  }
+}
+
+/** A slab along the front, from its wall outward. */
+function addLedge(
+  b: LandmarkShapeBuilder,
+  surface: Surface,
+  { point }: EdgeFrame,
+  length: number,
+  depth: number,
+  y: number,
+  height: number,
+): void {
+  const plan = rectRing(length, depth + 0.2, 0, depth / 2 - 0.1).map(([along, out]) => point(along, 0, out));
+  b.prism(
+    surface,
+    plan.map(([x, , z]) => [x, z]),
+    y,
+    height,
+  );
+}
+
+function addArcade(b: LandmarkShapeBuilder, front: EdgeFrame): void {
+  const { length, point } = front;
+  const bay = length / 5;
+  for (const along of everyUpTo(-2 * bay, 2 * bay, bay)) {
+    const door = spanOn(front, along, 0.73 * bay);
+    addPanel(b, 'darkGlass', front, door, [0, 4.1], 0.2);
+    for (const share of [...door, 0.5 + along / length]) addPost(b, 'postSash', front, share, [0, 4.1], 0.24, 0.12);
+    b.rail(
+      'postSash',
+      door.map((share) => front.at(share, 4.1, 0.24)),
+      0.12,
+    );
+    b.arch('postTrim', bay, 5.15, 0.72, ...point(along, 0, 1.85), 0.86 * bay, 4.35, BODY, front.angle);
+    b.cylinder('warmWhite', 0.16, 0.43, ...point(along, 4.35, 2.24), DETAIL, 0.22);
+  }
+  addLedge(b, 'postTrim', front, length + 0.44, 2.65, 5.15, 0.52);
+  addLedge(b, 'postBrick', front, length + 0.1, 2.48, 5.67, 0.34);
+}
+
+function addFrontWindows(b: LandmarkShapeBuilder, front: EdgeFrame): void {
+  const { length } = front;
+  const places = [-0.3, 0, 0.3].flatMap((group) => [-0.078, 0, 0.078].map((window) => group + window));
+  for (const place of places) {
+    const pane = spanOn(front, place * length, 0.058 * length);
+    for (const [sill, height] of FRONT_WINDOWS) {
+      addPanel(
+        b,
+        'postSash',
+        front,
+        spanOn(front, place * length, 0.058 * length + 0.2),
+        [sill - 0.1, sill + height + 0.1],
+        0.16,
+      );
+      addPanel(b, 'postGlass', front, pane, [sill, sill + height], 0.2);
+      addPost(b, 'postSash', front, 0.5 + place, [sill, sill + height], 0.23, 0.08);
+      for (const up of [0.46, 0.78])
+        b.rail(
+          'postSash',
+          pane.map((share) => front.at(share, sill + up * height, 0.23)),
+          0.08,
+        );
+    }
+  }
+}
+
+function addOrders(b: LandmarkShapeBuilder, front: EdgeFrame): void {
+  const { length, point } = front;
+  for (const along of [-0.46, -0.15, 0.15, 0.46].flatMap((pair) => [pair * length - 0.38, pair * length + 0.38])) {
+    for (const { foot, top, radius } of ORDERS) {
+      b.cylinder('postTrim', 1.25 * radius, 0.3, ...point(along, foot, 0.4));
+      b.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY, 0.88 * radius);
+      b.cylinder('postTrim', radius, 0.4, ...point(along, top - 0.4, 0.4), DETAIL, 1.3 * radius);
+    }
+  }
+  addLedge(b, 'postTrim', front, length + 0.4, 1.08, 14.05, 0.47);
+  addLedge(b, 'postTrim', front, length + 0.45, 1.14, 18.65, 0.62);
+}
+
+function addPediment(b: LandmarkShapeBuilder, front: EdgeFrame): void {
+  const { length, point } = front;
+  const [out, clockY] = [1.16, 19.69];
+  const [back, face] = [0, out].map((at) => [
+    point(-0.16 * length, 19.05, at),
+    point(0.16 * length, 19.05, at),
+    point(0, 20.65, at),
+  ]);
+  b.loft('postTrim', [back, face]);
+  b.cap('postTrim', face);
+  b.cap('postTrim', back.toReversed());
+  addDisc(b, 'postSash', front, 0, clockY, 0.67, out + 0.04);
+  addDisc(b, 'white', front, 0, clockY, 0.55, out + 0.08);
+  for (const [aside, up] of [
+    [0.26, 0.16],
+    [-0.36, 0.27],
+  ])
+    b.bar('postSash', point(0, clockY, out + 0.12), point(aside, clockY + up, out + 0.12), 0.06);
+}

@@ -1,0 +1,89 @@
+import { between } from '../../../../scene/blocks/buildings/landmark-parts';
+import { paintTexture } from '../../../../scene/blocks/geometry/painted-texture';
+import type { PlanPoint } from '../../../../scene/blocks/geometry/surface-geometry';
+import {
+  addNameBoard,
+  addPanel,
+  addPost,
+  addSign,
+  addWindowBand,
+  BODY,
+  bestOf,
+  divisions,
+  dot,
+  edgeFrame,
+  edgesOf,
+  indices,
+  type LandmarkModel,
+  scaleRing,
+  spanOn,
+  turnInto,
+} from '../kit';
+
+const CORNER_CUT_M = 3.6;
+
+export const ximenNewWorld: LandmarkModel = (b, frame) => {
+  const { ring } = frame;
+  b.prism('darkGlass', ring, 0, 4.7);
+  b.prism('paleGlass', ring, 4.7, 17.7);
+  b.prism('white', ring, 22.4, 1.45);
+  for (const y of [4.6, 8.25, 11.9, 15.55, 19.2, 22.4]) b.prism('white', scaleRing(ring, 1.012), y, 0.28);
+  addWindowBand(b, ring, 4.95, 17.4, { glass: 'paleGlass', bay: 2.85, opening: 0.97 });
+
+  const east = turnInto(frame, [1, 0]);
+  const eastern = edgesOf(ring).filter(({ normal }) => dot(normal, east) > 0.4);
+  const screen = bestOf(eastern, ({ length }) => length);
+  addPanel(b, 'shade', screen, spanOn(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, BODY);
+};
+
+/** Its north-eastern corner is cut off, and carries its name. */
+export const ximenWannian: LandmarkModel = (b, frame, _, ringGroup) => {
+  const northEast = turnInto(frame, [1, -1]);
+  const start = frame.ring.indexOf(bestOf(frame.ring, (point) => dot(point, northEast)));
+  const [tip, ...others] = [...frame.ring.slice(start), ...frame.ring.slice(0, start)];
+  const toward = (next: PlanPoint) => between(tip, next, CORNER_CUT_M / edgeFrame(tip, next).length);
+  const ring = [toward(others.at(-1)!), toward(others[0]), ...others];
+  b.prism('darkGlass', ring, 0, 4.3);
+  b.prism('warmWhite', scaleRing(ring, 1.012), 3.2, 2.2);
+  b.prism('wannianTile', ring, 5.4, 29.1);
+  b.prism('white', scaleRing(ring, 1.008), 34.5, 0.35);
+
+  const [corner, ...faces] = edgesOf(ring);
+  for (const face of faces) {
+    const isOnStreet = face === faces[0] || face === faces.at(-1);
+    const count = divisions(face.length, 2.8);
+    for (const k of indices(count)) {
+      const share = (k + 0.5) / count;
+      addPost(b, 'silver', face, share, [5.4, 34.48], 0.05, 0.18);
+      if (!isOnStreet) continue;
+      addPost(b, 'silver', face, share, [0, 3.2], 0.04, 0.12);
+      const y = k % 2 ? 18.6 : 10.2;
+      if (k % 5 === 2) addPanel(b, 'shade', face, spanOn(face, (share - 0.5) * face.length, 0.86), [y, y + 0.7], 0.12);
+    }
+  }
+  addNameBoard(ringGroup, corner, '萬年商業大樓', 0.82 * corner.length, 19, 19, 0.12, true);
+  for (const [name, along] of [
+    ['年', -1.12],
+    ['萬', 1.12],
+  ] as const) {
+    addSign(ringGroup, paintEmblem(name), {
+      name,
+      width: 2.15,
+      height: 2.15,
+      at: corner.point(along, 32.2, 0.18),
+      angle: corner.angle,
+      look: { alphaTest: 0.4 },
+    });
+  }
+};
+
+const paintEmblem = (character: string) =>
+  paintTexture(96, 96, (pen) => {
+    Object.assign(pen, { fillStyle: '#79624e', strokeStyle: '#dfd0aa', lineWidth: 5 });
+    pen.beginPath();
+    pen.arc(48, 48, 44, 0, 2 * Math.PI);
+    pen.fill();
+    pen.stroke();
+    Object.assign(pen, { fillStyle: '#ebe0c5', font: 'bold 56px serif' });
+    pen.fillText(character, 48, 50);
+  });
