@@ -1,17 +1,96 @@
-// Not built yet: the city and harbour of Kaohsiung. Nothing is added.
-import type { SourceLink } from '../../../core/capabilities';
+import type { Group } from 'three';
+import type { ContextBuildingGroup } from '../../../scene/blocks/buildings/context-buildings';
+import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
+import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import type { SceneModel } from '../../../scene/contracts/scene-model';
+import { chainLighting, type SceneModel } from '../../../scene/contracts/scene-model';
+import { buildCityBuildingSteps } from './blocks';
+import { workingBounds } from './bounds';
+import { buildCoastSteps } from './coast';
+import { kaohsiungCityFeatures } from './features-table';
+import { buildKaohsiungLandmarkSteps, type KaohsiungLandmarks } from './landmarks/landmarks';
+import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
+import { buildCityRoadSteps, listCityRoads } from './roads';
+import type { KaohsiungSkyline } from './skyline';
+import { addCityStreetLightSteps, type CityStreetLights } from './street-lights';
+import type { TerrainHeightField } from './terrain';
 
-export const kaohsiungLandmarkSources: SourceLink[] = [];
-export const kaohsiungCityNote = '';
+export { kaohsiungLandmarkSources } from './landmarks/landmarks';
 
-export function attachKaohsiungCity(
-  _model: SceneModel,
-  _data: AirportSceneData,
-  _city: unknown,
-  _elevation: unknown,
-  _horizon: unknown,
-): SceneModel['city'] {
-  return undefined;
+export type KaohsiungCityContext = {
+  root: Group;
+  buildings: ContextBuildingGroup;
+  landmarks: KaohsiungLandmarks;
+  streetLights: CityStreetLights;
+  skyline: KaohsiungSkyline;
+  roads: Group;
+  terrain: TerrainHeightField;
+  data: KaohsiungCityData;
+  buildingCount: number;
+  sourceBuildingCount: number;
+  roadCount: number;
+};
+
+export const kaohsiungCityNote =
+  '市區、港池、旗津與海岸依 OSM；平原低地與孤立取樣突起經平整，連續山丘採 120m 地形取樣，遠景以 600m 取樣接續海岸與山勢。建物高度、道路寬度、橋墩及軌道高程為估計，並非現場測量或即時交通。未繪輪廓的街廓依門牌坐標估計。';
+
+const GROUND_PICTURE_CELL_M = 40; // the city is 32 km long
+
+/** The city round the airport, once for each model: coast and hills, towers and blocks, roads, landmarks and lamps. */
+export const attachKaohsiungCity = atOnce(attachKaohsiungCitySteps);
+
+export function* attachKaohsiungCitySteps(
+  model: SceneModel,
+  airport: AirportSceneData,
+  city: KaohsiungCityData,
+  elevation: ElevationGrid,
+  horizon?: KaohsiungHorizonData,
+): BuildSteps<KaohsiungCityContext> {
+  if (airport.meta.icao !== 'RCKH' || city.meta.airport !== 'RCKH') throw new Error('KHH city scope required');
+  if (model.city) return model.city as KaohsiungCityContext;
+
+  const boundary = airport.meta.airport_boundary?.points ?? [];
+  const { root, terrain } = yield* buildCoastSteps(model, boundary, city, elevation, horizon);
+  const { height } = terrain;
+  const { skyline, featureBlocks, buildings, buildingCount } = yield* buildCityBuildingSteps(model.groups.buildings, city, height);
+  const roadList = listCityRoads(city.roads);
+  const roads = yield* buildCityRoadSteps(model.groups.roads, roadList, height);
+  const landmarks = yield* buildKaohsiungLandmarkSteps(model, height);
+  const places = kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road');
+  landmarks.features.push(...buildContextLandmarks(model, places, height));
+  yield;
+  const streetLights = yield* addCityStreetLightSteps(model, airport, city, height, landmarks.features, roadList);
+  yield* showTownOnGroundSteps(model, airport, city);
+
+  chainLighting(model, (input) => {
+    const state = computeCityLighting(input);
+    for (const layer of [buildings, landmarks, featureBlocks, skyline]) layer.lighting(state);
+    streetLights.lighting(input);
+  });
+  const context: KaohsiungCityContext = {
+    root, buildings, landmarks, streetLights, skyline, roads, terrain,
+    data: city,
+    buildingCount,
+    sourceBuildingCount: city.buildings.length,
+    roadCount: roadList.length,
+  };
+  model.city = context;
+  return context;
+}
+
+/** The ground is paved by day, and glows by night, where lamps and houses stand: most lanes are not drawn. */
+function* showTownOnGroundSteps(
+  { groundLook, contextReviewLights = [] }: SceneModel,
+  airport: AirportSceneData,
+  city: KaohsiungCityData,
+): BuildSteps<void> {
+  if (!groundLook) return;
+  const lamps = [
+    ...contextReviewLights.flatMap((network) => network.lamps.map(({ center }) => center)),
+    ...city.buildings.map(({ center: [x, z] }) => [x, 0, z] as const),
+  ];
+  const around = { bounds: workingBounds(city), water: [city.waterSurface], lamps, cellM: GROUND_PICTURE_CELL_M };
+  groundLook.showSurroundings(yield* pictureAroundSteps(airport, around));
 }

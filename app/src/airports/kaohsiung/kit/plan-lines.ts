@@ -54,3 +54,8 @@ function keepSide(ring: Polyline, limit: number, side: 1 | -1): PlanPoint[] {
 /** 1 when the inside of a ring lies on the `across` side of its edges, and −1 when it lies on the other. */
 export const turningSign = (ring: Polyline): number =>
   Math.sign(edgesOf(ring).reduce((sum, [a, b]) => sum + a[0] * b[1] - b[0] * a[1], 0));
+
+export function meanPoint(points: Polyline): [x: number, z: number] {
+  const mean = (axis: 0 | 1) => points.reduce((sum, point) => sum + point[axis], 0) / points.length;
+  return [mean(0), mean(1)];
+}

@@ -1,0 +1,57 @@
+import { MathUtils, type Object3D } from 'three';
+import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
+import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { kaohsiungTransitCorrections } from '../../../transit/kaohsiung-metro/corrections';
+import { meanPoint } from '../kit/plan-lines';
+import { workingBounds } from './bounds';
+import { kaohsiungCityFeatures } from './features-table';
+import { landmarkFootprints } from './landmarks/landmarks';
+import type { KaohsiungCityData } from './records';
+import { buildKaohsiungSkyline } from './skyline';
+
+/** In place of the heights that the map gives them. */
+const HEIGHT_OVERRIDES_M: Record<string, number> = { r14121365: 16, r14121440: 16 };
+const EDGE_FADE = { least: 0.12, withinM: 1800 };
+const REGIONAL_WINDOWS = { range: [12_000, 22_000], strength: 1.1 } as const;
+
+const withOwnHeight = (building: ContextBuilding): ContextBuilding =>
+  building.id in HEIGHT_OVERRIDES_M ? { ...building, height: HEIGHT_OVERRIDES_M[building.id] } : building;
+
+/** The towers, and a white block for every building that nothing else draws. */
+export function* buildCityBuildingSteps(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
+  const listed = kaohsiungCityFeatures
+    .filter(({ kind }) => kind === 'urban' || kind === 'tower')
+    .map(({ id = '', height, points }): ContextBuilding => ({ id, height, points: points as PlanPoint[], center: meanPoint(points) }));
+  const skyline = buildKaohsiungSkyline(parent, [...city.buildings, ...listed], terrainHeight);
+  yield;
+
+  const bounds = workingBounds(city);
+  const common = { terrainHeight, softEdges: true, exclude: landmarkFootprints() };
+  const featureBlocks = yield* buildContextBuildingSteps(parent, listed.filter(({ id }) => !skyline.used.has(id)).map(withOwnHeight), {
+    ...common,
+    edgeOpacity: () => 1,
+    facadePilot: { bounds, enabled: true },
+  });
+
+  const drawnElsewhere = new Set<unknown>([
+    ...kaohsiungTransitCorrections.station_shelters,
+    ...kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road').map(({ id }) => id),
+    ...skyline.used,
+  ]);
+  const regional = city.buildings.filter(({ id }) => !drawnElsewhere.has(id)).map(withOwnHeight);
+  const [minX, maxX, minZ, maxZ] = bounds;
+  const buildings = yield* buildContextBuildingSteps(parent, regional, {
+    ...common,
+    sparseLighting: true,
+    lightingOptions: REGIONAL_WINDOWS,
+    edgeOpacity([x, z]) {
+      const fromEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+      return MathUtils.lerp(EDGE_FADE.least, 1, MathUtils.smoothstep(fromEdge, 0, EDGE_FADE.withinM));
+    },
+  });
+  buildings.name = 'Kaohsiung regional mapped white buildings';
+  buildings.userData.cityContext = true;
+  return { skyline, featureBlocks, buildings, buildingCount: regional.length };
+}

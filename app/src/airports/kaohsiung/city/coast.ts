@@ -1,0 +1,73 @@
+import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { addShaderPatch, copyPatched, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import { buildPolygonGeometry, type PolygonSet, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
+import { addGroup, addSurface } from '../kit/meshes';
+import { plainMaterial } from '../materials';
+import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
+import { createTerrainSteps, type TerrainHeightField } from './terrain';
+
+const LEVEL_M = { land: -0.04, water: -0.025, green: -0.01 };
+const WATER = { color: 0x467b88, roughness: 0.45, metalness: 0.05 };
+const GREEN = 0x627d50;
+
+/** Hills, land, sea and parks as far as the horizon, in place of the builder's plain grass. */
+export function* buildCoastSteps(
+  { groups, materials, groundLook }: SceneModel,
+  airportRing: Polyline,
+  city: KaohsiungCityData,
+  elevation: ElevationGrid,
+  horizon: KaohsiungHorizonData | undefined,
+): BuildSteps<{ root: Group; terrain: TerrainHeightField }> {
+  const allWater = { waterSurface: [...city.waterSurface, ...(horizon?.waterSurface ?? [])] };
+  const far =
+    horizon?.elevation &&
+    (yield* createTerrainSteps(allWater, horizon.elevation, airportRing, { excludeBounds: elevation.bounds }));
+  const terrain = yield* createTerrainSteps(city, elevation, airportRing, { edgeHeight: far?.height });
+
+  const grass = materials.grass as MeshStandardMaterial;
+  for (const child of [...groups.terrain.children]) {
+    if (child instanceof Mesh && child.material === grass) child.removeFromParent().geometry.dispose();
+  }
+  const [water, green] = [new MeshStandardMaterial(WATER), plainMaterial(GREEN, 1)];
+  groundLook?.dress(water, 'water');
+  groundLook?.dress(green, 'park');
+
+  if (horizon) {
+    const distant = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', { contextOnly: true, cityContext: true });
+    const land = addFlat(distant, 'Distant mapped coastal land', horizon.landSurface, LEVEL_M.land, createHorizonFadeMaterial(grass));
+    const sea = addFlat(distant, 'Distant mapped coastal sea', horizon.waterSurface, LEVEL_M.water, createHorizonFadeMaterial(water));
+    land.renderOrder = sea.renderOrder = -1; // or they would be painted over the lamps that stand before them
+    if (far) (yield* far.addInSteps(distant, grass)).name = 'Continuous distant Kaohsiung hills · 600m DEM';
+  }
+
+  const root = addGroup(groups.terrain, 'Kaohsiung mapped city land, harbour and coast', { cityContext: true });
+  addFlat(root, 'Mapped Kaohsiung land', city.landSurface, LEVEL_M.land, grass);
+  addFlat(root, 'Preserved airport datum', [[airportRing]], LEVEL_M.land, grass);
+  yield;
+  addFlat(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water);
+  yield;
+  addFlat(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green);
+  yield* terrain.addInSteps(root, grass);
+  return { root, terrain };
+}
+
+const addFlat = (group: Object3D, name: string, polygons: PolygonSet, level: number, material: Material): Mesh =>
+  addSurface(group, name, buildPolygonGeometry(polygons, level), material);
+
+/** A copy that goes over into the sky before the map ends. */
+export function createHorizonFadeMaterial<Kind extends Material>(material: Kind): Kind {
+  const faded = Object.assign(copyPatched(material), { transparent: true, depthWrite: false });
+  addShaderPatch(faded, 'khh-continuous-coastal-horizon-v1', (shader) => {
+    passScenePlace(shader);
+    shader.fragmentShader = shader.fragmentShader.replace(
+      '#include <fog_fragment>',
+      /* glsl */ `#include <fog_fragment>
+      #ifdef USE_FOG
+        gl_FragColor.a *= 1.0 - smoothstep(60000.0, 95000.0, length(vScenePlace.xz));
+      #endif`,
+    );
+  });
+  return faded;
+}

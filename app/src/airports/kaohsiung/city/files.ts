@@ -1,0 +1,47 @@
+import { fields, isFiniteNumber, isListOf } from '../../../core/shape';
+import { isFinitePoint } from '../kit/plan-lines';
+import type { KaohsiungCityData, KaohsiungCityElevation, KaohsiungHorizonData } from './records';
+
+export type KaohsiungCityRecords = { city: KaohsiungCityData; elevation: KaohsiungCityElevation; horizon: KaohsiungHorizonData };
+
+/** Refuses all three files when one is broken: a single height that is no number would lose the camera its ground. */
+export function readKaohsiungCityFiles(city: unknown, elevation: unknown, horizon: unknown): KaohsiungCityRecords {
+  const broken = Object.entries({ city: isCity(city), elevation: isGrid(elevation), horizon: isHorizon(horizon) })
+    .filter(([, isSound]) => !isSound)
+    .map(([name]) => name);
+  if (broken.length > 0) throw new Error(`Broken files of Kaohsiung: ${broken.join(', ')}`);
+  return { city, elevation, horizon } as KaohsiungCityRecords;
+}
+
+const allAre = (list: unknown, isSound: (item: unknown) => boolean): boolean => Array.isArray(list) && list.every(isSound);
+const isLine = (line: unknown) => allAre(line, isFinitePoint);
+const isPolygonSet = (polygons: unknown) => allAre(polygons, (rings) => allAre(rings, isLine));
+const isBounds = (bounds: unknown): bounds is number[] => isListOf(bounds, isFiniteNumber) && bounds.length === 4;
+
+function isGrid(grid: unknown): boolean {
+  const { bounds, columns, rows, step, heights, airport_elevation } = fields(grid);
+  if (!isBounds(bounds) || !isFiniteNumber(step) || step <= 0 || !isFiniteNumber(airport_elevation)) return false;
+  /** The last sample lies within a step of the far edge. */
+  const spans = (count: unknown, metres: number): count is number =>
+    isFiniteNumber(count) && Number.isInteger(count) && count >= 2 && Math.abs((count - 1) * step - metres) < step;
+  if (!spans(columns, bounds[1] - bounds[0]) || !spans(rows, bounds[3] - bounds[2])) return false;
+  return isListOf(heights, isFiniteNumber) && heights.length === columns * rows;
+}
+
+function isHorizon(horizon: unknown): boolean {
+  const { landSurface, waterSurface, elevation } = fields(horizon);
+  return [landSurface, waterSurface].every(isPolygonSet) && (elevation === undefined || isGrid(elevation));
+}
+
+function isCity(city: unknown): boolean {
+  const { meta, landSurface, waterSurface, greenSurface, buildings, roads, transit, sources } = fields(city);
+  const { stations, tracks } = fields(transit);
+  return (
+    fields(meta).airport === 'RCKH' &&
+    isBounds(fields(meta).bounds) &&
+    [landSurface, waterSurface, greenSurface].every(isPolygonSet) &&
+    allAre(buildings, (building) => isLine(fields(building).points) && isFinitePoint(fields(building).center)) &&
+    allAre(roads, (road) => isLine(fields(road).points)) &&
+    [stations, tracks, sources].every(Array.isArray)
+  );
+}

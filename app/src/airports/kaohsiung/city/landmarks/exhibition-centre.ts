@@ -1,0 +1,56 @@
+import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
+import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { clipAlong } from '../../kit/plan-lines';
+import { evenSteps, type Quad, SIGNS, sheetGeometry, spansOf, stepsBelow } from '../../kit/profiles';
+import { addLandmarkBox, addLandmarkPrism, addLandmarkShape, addLandmarkStrut, extentsOf, type LandmarkPalette, type LandmarkPlan } from './kit';
+
+// Metres, by eye.
+const HALL_HEIGHT_M = 9;
+const PASSAGE = { halfWidth: 8, paving: [14, 0.25], pavingY: 0.2, lightWall: [0.3, 8], lightWallY: 4.5 } as const;
+const ROOF = { lengthShare: 0.92, depthShare: 0.94, eaves: 10, rise: 17, swell: 0.12, stepsX: 20, stepsZ: 24 };
+const RIBS = { spacing: 12, lift: 0.15, radius: 0.18, pieces: 20 };
+const BRACING = { bands: 8, lift: 0.24, radius: 0.18, pieces: 20 };
+const EDGE_TUBES = { out: 0.05, lift: 0, radius: 0.22, pieces: 40 };
+
+/** A place on a roof: at a share of its length, and `across` metres from its middle line. */
+type Wave = (share: number, across: number, lift?: number) => Point;
+
+/** Two halls under wave roofs, with the public passage between them; x runs along the site's long side. */
+export function buildExhibitionCentre(group: Object3D, { points, center }: LandmarkPlan, palette: LandmarkPalette): void {
+  const { spanX, spanZ } = extentsOf(points);
+  const [x, z] = boxCentre(points);
+  const [length, depth] = [ROOF.lengthShare * spanX, ROOF.depthShare * spanZ];
+  palette.silver.side = DoubleSide;
+  for (const side of SIGNS) {
+    const [inner, outer] = [x + side * PASSAGE.halfWidth, x + (side * length) / 2];
+    const hall = side < 0 ? clipAlong(points, -Infinity, inner) : clipAlong(points, inner, Infinity);
+    addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
+    addLandmarkBox(group, palette.warm, ...PASSAGE.lightWall, depth, inner, PASSAGE.lightWallY, z);
+    const wave: Wave = (share, across, lift = 0) => {
+      const swell = 1 - ROOF.swell + ROOF.swell * Math.cos((2 * Math.PI * across) / depth);
+      const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * swell + lift;
+      return [MathUtils.lerp(Math.min(inner, outer), Math.max(inner, outer), share), y, z + across];
+    };
+    addRoof(group, wave, depth / 2, palette);
+  }
+  addLandmarkBox(group, palette.stone, ...PASSAGE.paving, depth, x, PASSAGE.pavingY, z);
+}
+
+function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cyan }: LandmarkPalette): void {
+  const quads = spansOf(evenSteps(-half, half, ROOF.stepsZ)).flatMap(([near, far]) =>
+    spansOf(evenSteps(0, 1, ROOF.stepsX)).map(([a, b]): Quad => [wave(a, far), wave(b, far), wave(b, near), wave(a, near)]),
+  );
+  addLandmarkShape(group, silver, sheetGeometry(quads));
+
+  /** A tube over the whole arch, which drifts across from one place to another. */
+  function addTube(material: Material, from: number, to: number, tube: { lift: number; radius: number; pieces: number }): void {
+    const course = evenSteps(0, 1, tube.pieces).map((share) => wave(share, MathUtils.lerp(from, to, share), tube.lift));
+    for (const [a, b] of spansOf(course)) addLandmarkStrut(group, material, a, b, tube.radius);
+  }
+  for (const across of stepsBelow(-half, half, RIBS.spacing)) addTube(steel, across, across, RIBS);
+  spansOf(evenSteps(-half, half, BRACING.bands)).forEach(([near, far], band) => {
+    addTube(steel, band % 2 ? far : near, band % 2 ? near : far, BRACING);
+  });
+  for (const edge of SIGNS.map((side) => side * (half + EDGE_TUBES.out))) addTube(cyan, edge, edge, EDGE_TUBES);
+}

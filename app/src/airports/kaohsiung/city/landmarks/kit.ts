@@ -1,0 +1,111 @@
+import { BoxGeometry, type BufferGeometry, CylinderGeometry, type Material, Mesh, MeshStandardMaterial, type Object3D, Vector3 } from 'three';
+import { bare } from '../../../../scene/blocks/buildings/landmark-parts';
+import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
+import { mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint, Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
+import { groupBy } from '../../../../scene/render/plain-meshes';
+import { addSolid } from '../../kit/meshes';
+import { edgesOf } from '../../kit/plan-lines';
+
+/** What a model is built on; its own origin lies at `center`, on the ground. */
+export type LandmarkPlan = { center: PlanPoint; points: Polyline; parts: readonly { points: Polyline }[] };
+
+const UP = new Vector3(0, 1, 0);
+const STRUT_SIDES = 6;
+const SHORTEST_EDGE_M = 0.01;
+const SAME_AREA_M2 = 0.01;
+
+export const createLandmarkMaterial = (color: number, roughness = 0.65) => new MeshStandardMaterial({ color, roughness });
+
+export type LandmarkPalette = ReturnType<typeof landmarkPalette>;
+
+export function landmarkPalette() {
+  function lamp(color: number, emissive: number) {
+    const material = createLandmarkMaterial(color);
+    material.setValues({ emissive, emissiveIntensity: 0 });
+    return material;
+  }
+  return {
+    stone: createLandmarkMaterial(0xdbded9),
+    steel: createLandmarkMaterial(0x8d9d9f, 0.35),
+    glass: Object.assign(lamp(0x8aa8b1, 0x6e93ab), { roughness: 0.32, metalness: 0.06, name: 'Blue-grey architectural glazing' }),
+    musicGlass: Object.assign(createLandmarkMaterial(0xb7c9cc, 0.42), { metalness: 0.02, name: 'Pale music centre facade' }),
+    green: createLandmarkMaterial(0x577e4d),
+    darkGreen: createLandmarkMaterial(0x365c4d),
+    ochre: createLandmarkMaterial(0xbda07a),
+    silver: createLandmarkMaterial(0xc9d1d2, 0.36),
+    warm: lamp(0xddd3bd, 0xffd99d),
+    cyan: lamp(0xc3d8dc, 0x55c8ec),
+    purple: lamp(0xc6c4d9, 0xa996ec),
+  };
+}
+
+export const addLandmarkShape = (group: Object3D, material: Material, shape: BufferGeometry): Mesh => addSolid(group, '', shape, material);
+
+/** Centred at (x, y, z); without them it stands on the origin. */
+export function addLandmarkBox(group: Object3D, material: Material, sx: number, sy: number, sz: number, x = 0, y = sy / 2, z = 0): Mesh {
+  return addLandmarkShape(group, material, new BoxGeometry(sx, sy, sz).translate(x, y, z));
+}
+
+export function addLandmarkStrut(group: Object3D, material: Material, from: Point, to: Point, radius = 0.3): Mesh {
+  const along = new Vector3(...to).sub(new Vector3(...from));
+  const strut = addLandmarkShape(group, material, new CylinderGeometry(radius, radius, along.length(), STRUT_SIDES));
+  strut.position.set(...from).addScaledVector(along, 0.5);
+  strut.quaternion.setFromUnitVectors(UP, along.normalize());
+  return strut;
+}
+
+export const relativeTo = ([cx, cz]: PlanPoint, ring: Polyline): PlanPoint[] => ring.map(([x, z]) => [x - cx, z - cz]);
+
+/** The ring and its holes, taken relative to `centre`, from `base` up by `depth`. */
+export function addLandmarkPrism(
+  group: Object3D,
+  material: Material,
+  ring: Polyline,
+  centre: PlanPoint,
+  depth: number,
+  base = 0,
+  holes: readonly Polyline[] = [],
+): Mesh {
+  const openings = holes.map((hole) => relativeTo(centre, hole));
+  return addLandmarkShape(group, material, extrudeOutline(relativeTo(centre, ring), depth, base, openings));
+}
+
+export function extentsOf(points: Polyline) {
+  const [xs, zs] = [points.map(([x]) => x), points.map(([, z]) => z)];
+  const [minX, maxX, minZ, maxZ] = [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
+  return { minX, maxX, minZ, maxZ, spanX: maxX - minX, spanZ: maxZ - minZ };
+}
+
+/** The frame of the smallest rectangle round a footprint, with x along its long side. */
+export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
+  const turnedBy = (angle: number) => (point: PlanPoint): PlanPoint => {
+    const [x, z] = [point[0] - center[0], point[1] - center[1]];
+    return [x * Math.cos(angle) + z * Math.sin(angle), z * Math.cos(angle) - x * Math.sin(angle)];
+  };
+  let best = { angle: 0, area: Infinity };
+  for (const [[ax, az], [bx, bz]] of edgesOf(points)) {
+    if (Math.hypot(bx - ax, bz - az) < SHORTEST_EDGE_M) continue;
+    const along = Math.atan2(bz - az, bx - ax);
+    const { spanX, spanZ } = extentsOf(points.map(turnedBy(along)));
+    if (spanX * spanZ >= best.area - SAME_AREA_M2) continue;
+    best = { angle: spanX < spanZ ? along + Math.PI / 2 : along, area: spanX * spanZ };
+  }
+  const angle = best.angle - Math.PI * Math.floor(best.angle / Math.PI + 0.5);
+  const toLocal = turnedBy(angle);
+  return { angle, rotationY: -angle, ...extentsOf(points.map(toLocal)), toLocal };
+}
+
+/** Replaces the group's own meshes by one for each material. */
+export function mergeChildrenByMaterial(group: Object3D): void {
+  const meshes = group.children.filter((child): child is Mesh<BufferGeometry, Material> => child instanceof Mesh);
+  for (const alike of groupBy(meshes, ({ material }) => material.uuid).values()) {
+    const shapes = alike.map((mesh) => {
+      mesh.updateMatrix();
+      mesh.removeFromParent();
+      return bare(mesh.geometry).applyMatrix4(mesh.matrix);
+    });
+    addLandmarkShape(group, alike[0].material, mergeAndRelease(shapes));
+  }
+}

@@ -1,0 +1,84 @@
+import type { Group, Object3D } from 'three';
+import type { SourceLink } from '../../../../core/capabilities';
+import { atOnce, type BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
+import type { Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
+import type { CityLightingState } from '../../../../scene/blocks/lights/city-lighting';
+import { applyWindowLighting } from '../../../../scene/blocks/lights/window-lighting';
+import type { SceneFeature } from '../../../../scene/contracts/scene-data';
+import type { GroundHeight, SceneModel } from '../../../../scene/contracts/scene-model';
+import { addGroup } from '../../kit/meshes';
+import { kaohsiungLandmarkData } from '../landmarks-table';
+import type { KaohsiungLandmark } from '../records';
+import { buildExhibitionCentre } from './exhibition-centre';
+import { type LandmarkPalette, type LandmarkPlan, landmarkPalette, mergeChildrenByMaterial, orientLandmarkPlan } from './kit';
+import { buildMusicCentre } from './music-centre';
+import { build85SkyTower } from './sky-tower';
+import { buildKaohsiungStation } from './station';
+
+export type KaohsiungLandmarks = { root: Group; features: SceneFeature[]; lighting(state: CityLightingState): void };
+
+type LandmarkModel = Pick<SceneModel, 'features' | 'selectables'> & { groups: Pick<SceneModel['groups'], 'buildings'> };
+/** A turned model is built along the long side of its site. */
+type Modelling = { build(group: Object3D, plan: LandmarkPlan, palette: LandmarkPalette): void; isTurned: boolean };
+
+const MODELS = {
+  sky85: { build: build85SkyTower, isTurned: true },
+  station: { build: buildKaohsiungStation, isTurned: false },
+  music: { build: buildMusicCentre, isTurned: false },
+  exhibition: { build: buildExhibitionCentre, isTurned: true },
+} satisfies Record<KaohsiungLandmark['landmark_type'], Modelling>;
+const OFFICE_WINDOWS = { windowUse: 1, range: [8500, 16_000], strength: 1.3 } as const;
+const FULL_GLOW = { warm: 1.7, cyan: 0.9, purple: 0.75, glass: 0.008 };
+
+export const kaohsiungLandmarkSources: SourceLink[] = kaohsiungLandmarkData.features.map(({ name, source_url }) => ({
+  title: `${name} · 建築外觀參考`,
+  url: source_url,
+  date: `${kaohsiungLandmarkData.osm_base} 圖資`,
+}));
+
+/** Where no white block may stand. */
+export const landmarkFootprints = (): Polyline[] =>
+  kaohsiungLandmarkData.features.flatMap(({ points, parts }) => [points, ...parts.map((part) => part.points)]);
+
+/** The 85 Sky Tower, the station, the music centre and the exhibition centre, as features of the model. */
+export const buildKaohsiungLandmarks = atOnce(buildKaohsiungLandmarkSteps);
+
+export function* buildKaohsiungLandmarkSteps(model: LandmarkModel, terrainHeight: GroundHeight = () => 0): BuildSteps<KaohsiungLandmarks> {
+  const root = addGroup(model.groups.buildings, 'Kaohsiung architectural landmarks', { cityContext: true });
+  const palette = landmarkPalette();
+  const windowBays = Object.assign(palette.glass.clone(), { name: '85 Sky Tower window bays' });
+  const lightWindows = applyWindowLighting(windowBays, OFFICE_WINDOWS);
+  const features = kaohsiungLandmarkData.features.map((record): KaohsiungLandmark => ({ ...record, center: [...record.center] }));
+
+  for (const record of features) {
+    const { id: featureId, name, center, landmark_type: type } = record;
+    const group = addGroup(root, name, { featureId, cityContext: true, architecturalEstimate: true, visualDescription: record });
+    const { build, isTurned } = MODELS[type];
+    build(group, isTurned ? turnToSite(group, record) : record, type === 'sky85' ? { ...palette, glass: windowBays } : palette);
+    yield;
+    mergeChildrenByMaterial(group);
+    group.position.set(center[0], terrainHeight(...center), center[1]);
+    for (const mesh of group.children) Object.assign(mesh.userData, { featureId, skipSelection: true });
+    model.features.set(featureId, group);
+    model.selectables.push(group);
+    yield;
+  }
+
+  function lighting(state: CityLightingState): void {
+    const { street, darkness, obstruction } = state;
+    lightWindows(state);
+    palette.warm.emissiveIntensity = street * FULL_GLOW.warm;
+    palette.glass.emissiveIntensity = street * FULL_GLOW.glass;
+    palette.cyan.emissiveIntensity = darkness * obstruction * FULL_GLOW.cyan;
+    palette.purple.emissiveIntensity = darkness * obstruction * FULL_GLOW.purple;
+  }
+  return { root, features, lighting };
+}
+
+/** Turns the group, and gives the site as it lies inside it. */
+function turnToSite(group: Object3D, record: KaohsiungLandmark): LandmarkPlan {
+  const { rotationY, toLocal } = orientLandmarkPlan(record);
+  group.rotation.y = group.userData.planRotationRadians = rotationY;
+  const parts = record.parts.map(({ points }) => ({ points: points.map(toLocal) }));
+  return { center: [0, 0], points: record.points.map(toLocal), parts };
+}

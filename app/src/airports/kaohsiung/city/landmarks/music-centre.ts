@@ -1,0 +1,84 @@
+import type { Object3D } from 'three';
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint } from '../../../../scene/blocks/geometry/surface-geometry';
+import { quadCorners, triangleGeometry } from '../../kit/meshes';
+import { edgesOf, meanPoint, type PlanLine, planLine } from '../../kit/plan-lines';
+import { addLandmarkPrism, addLandmarkShape, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';
+
+// Metres from the site's centre, by eye.
+const ORIGIN: PlanPoint = [0, 0];
+const BASE_M = 7;
+const TOWERS = [
+  { x: -25, z: -25, height: 62, radius: 27 },
+  { x: 37, z: 25, height: 36, radius: 32 },
+];
+const TIERS = { count: 3, foot: 8, shift: 3, depthShare: 0.75 };
+const LATTICE = { cell: 7, out: 0.16, halfStrip: 0.16, halfWidthShare: 0.51, halfHeightShare: 0.49, endShare: 0.45 };
+const STEPS = { count: 4, x: -35, z: 45, pitch: 12, radii: [18, 14], height: 8, rise: 1.6 } as const;
+const REEF = { height: 9, pitchX: 24, pitchZ: 25, radii: [16, 15], plateY: 10, rise: 2, thickness: 0.5 } as const;
+
+function hexagon(x: number, y: number, radiusX: number, radiusY: number, turn = 0): PlanPoint[] {
+  return Array.from({ length: 6 }, (_, i) => {
+    const angle = turn + (i * Math.PI) / 3;
+    return [x + radiusX * Math.cos(angle), y + radiusY * Math.sin(angle)];
+  });
+}
+
+/** The high and the low tower on their base, the stepped blocks beside them, and the reef across the water. */
+export function buildMusicCentre(group: Object3D, { points, center, parts }: LandmarkPlan, palette: LandmarkPalette): void {
+  const { stone, purple, musicGlass } = palette;
+  addLandmarkPrism(group, stone, points, center, BASE_M);
+  for (const { x, z, height, radius } of TOWERS) {
+    buildHoneycombTower(group, { ...palette, glass: musicGlass }, x, z, height, radius);
+  }
+  for (let step = 0; step < STEPS.count; step++) {
+    const block = hexagon(STEPS.x + STEPS.pitch * step, STEPS.z, ...STEPS.radii);
+    addLandmarkPrism(group, stone, block, ORIGIN, STEPS.height + STEPS.rise * step, BASE_M);
+  }
+  for (const part of parts) {
+    addLandmarkPrism(group, stone, part.points, center, REEF.height);
+    const [x, z] = meanPoint(relativeTo(center, part.points));
+    for (const row of [-0.5, 0.5]) {
+      for (const column of [0, 1, 2]) {
+        const plate = hexagon(x + (column - 1) * REEF.pitchX, z + row * REEF.pitchZ, ...REEF.radii);
+        addLandmarkPrism(group, purple, plate, ORIGIN, REEF.thickness, REEF.plateY + REEF.rise * column);
+      }
+    }
+  }
+}
+
+export function buildHoneycombTower(group: Object3D, { glass, cyan }: LandmarkPalette, x: number, z: number, height: number, radius: number): void {
+  const tall = height / TIERS.count;
+  const strips: Point[] = [];
+  for (let tier = 0; tier < TIERS.count; tier++) {
+    const ring = hexagon(x + TIERS.shift * tier, z - TIERS.shift * tier, radius, TIERS.depthShare * radius);
+    const foot = TIERS.foot + tier * tall;
+    addLandmarkPrism(group, glass, ring, ORIGIN, tall, foot);
+    for (const [from, to] of edgesOf(ring)) strips.push(...latticeOn(planLine(from, to), foot, tall));
+  }
+  addLandmarkShape(group, cyan, triangleGeometry(strips));
+}
+
+/** The corners of flat strips that draw a honeycomb just outside one side of a tier. */
+function latticeOn({ length, toWorld }: PlanLine, foot: number, tall: number): Point[] {
+  const { cell, out, halfStrip, halfWidthShare, halfHeightShare, endShare } = LATTICE;
+  const cellsIn = (metres: number) => Math.max(2, Math.round(metres / cell));
+  const [rows, pitch] = [cellsIn(tall), length / cellsIn(length)];
+  const rowHeight = tall / rows;
+  function onWall([along, y]: PlanPoint): Point {
+    const [x, z] = toWorld(along, -out);
+    return [x, y, z];
+  }
+  const corners: Point[] = [];
+  for (let row = 0; row < rows; row++) {
+    for (let along = row % 2 ? pitch : pitch / 2; along + endShare * pitch <= length; along += pitch) {
+      const y = foot + (row + 0.5) * rowHeight;
+      for (const [from, to] of edgesOf(hexagon(along, y, halfWidthShare * pitch, halfHeightShare * rowHeight, Math.PI / 6))) {
+        const edge = planLine(from, to);
+        const at = (share: number, side: number) => onWall(edge.toWorld(share * edge.length, side * halfStrip));
+        corners.push(...quadCorners(at(0, -1), at(0, 1), at(1, 1), at(1, -1)));
+      }
+    }
+  }
+  return corners;
+}

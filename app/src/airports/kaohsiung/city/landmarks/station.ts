@@ -1,0 +1,54 @@
+import { ConeGeometry, type Object3D, SphereGeometry } from 'three';
+import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
+import { pointInPolygonSet } from '../../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint, Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
+import { edgesOf } from '../../kit/plan-lines';
+import { stepsBelow } from '../../kit/profiles';
+import { stationLightWells } from '../light-wells-table';
+import { addLandmarkBox, addLandmarkPrism, addLandmarkShape, addLandmarkStrut, extentsOf, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';
+
+// Metres, by eye.
+const CANOPY = { underside: 14, slab: 1.5, garden: 0.32, rimY: 15.95, rimRadius: 0.23 };
+const PILLAR_GRID = { firstX: 20, stepX: 38, firstZ: 18, stepZ: 37, fromFarEdge: 10 };
+const TRUNK = { top: 10, radius: 0.65, fork: 9 };
+const BRANCHES = { radius: 0.25, tips: [[-5, -3], [5, -3], [0, 5]] };
+const LAMP = { y: 13.65, radii: [5, 0.3, 2.5] } as const;
+
+/** The planted canopy with its light wells, on pillars that branch like calyxes, and the old station before it. */
+export function buildKaohsiungStation(group: Object3D, { points, center, parts }: LandmarkPlan, palette: LandmarkPalette): void {
+  const { underside, slab, garden, rimY, rimRadius } = CANOPY;
+  addLandmarkPrism(group, palette.stone, points, center, slab, underside, stationLightWells);
+  addLandmarkPrism(group, palette.green, points, center, garden, underside + slab, stationLightWells);
+  for (const [[ax, az], [bx, bz]] of stationLightWells.flatMap((well) => edgesOf(relativeTo(center, well)))) {
+    addLandmarkStrut(group, palette.steel, [ax, rimY, az], [bx, rimY, bz], rimRadius);
+  }
+  for (const place of relativeTo(center, pillarPlaces(points))) addPillar(group, place, palette);
+  for (const part of parts) addOldStation(group, relativeTo(center, part.points), palette);
+}
+
+function pillarPlaces(canopy: Polyline): PlanPoint[] {
+  const { minX, maxX, minZ, maxZ } = extentsOf(canopy);
+  const { firstX, stepX, firstZ, stepZ, fromFarEdge } = PILLAR_GRID;
+  return stepsBelow(minX + firstX, maxX - fromFarEdge, stepX)
+    .flatMap((x) => stepsBelow(minZ + firstZ, maxZ - fromFarEdge, stepZ).map((z): PlanPoint => [x, z]))
+    .filter(([x, z]) => pointInPolygonSet([[canopy, ...stationLightWells]], x, z));
+}
+
+function addPillar(group: Object3D, [x, z]: PlanPoint, { stone, warm }: LandmarkPalette): void {
+  addLandmarkStrut(group, stone, [x, 0, z], [x, TRUNK.top, z], TRUNK.radius);
+  for (const [dx, dz] of BRANCHES.tips) {
+    addLandmarkStrut(group, stone, [x, TRUNK.fork, z], [x + dx, CANOPY.underside, z + dz], BRANCHES.radius);
+  }
+  addLandmarkShape(group, warm, new SphereGeometry(1, 10, 6).scale(...LAMP.radii).translate(x, LAMP.y, z));
+}
+
+/** Walls, wide eaves, a middle block and its pyramid roof. */
+function addOldStation(group: Object3D, outline: Polyline, { ochre, darkGreen, stone }: LandmarkPalette): void {
+  const [x, z] = boxCentre(outline);
+  addLandmarkPrism(group, ochre, outline, [0, 0], 8);
+  addLandmarkBox(group, darkGreen, 60, 2, 25, x, 9, z);
+  addLandmarkBox(group, stone, 18, 5, 13, x, 12, z);
+  const pyramid = new ConeGeometry(14, 7, 4).scale(1, 1, 0.75).rotateY(Math.PI / 4).toNonIndexed();
+  pyramid.computeVertexNormals();
+  addLandmarkShape(group, darkGreen, pyramid.translate(x, 17, z));
+}

@@ -1,0 +1,126 @@
+import { BufferGeometry, Color, Float32BufferAttribute, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
+import { boxCentre, scaleRing } from '../../../scene/blocks/buildings/landmark-parts';
+import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { addGroup, addSurface } from '../kit/meshes';
+import { turningSign } from '../kit/plan-lines';
+import type { SkylineTower } from './records';
+import { createSkylineFacadeMaterial, facadePatternIndex, WINDOWLESS } from './skyline-material';
+import { kaohsiungTowers } from './towers-table';
+
+export type KaohsiungSkyline = {
+  root: Group;
+  /** The footprints that stand as towers: their ids, and the outlines that have none. */
+  used: Set<unknown>;
+  lighting(state: Pick<CityLightingState, 'windows'>): void;
+};
+export type TowerBuffers = { positions: number[]; colors: number[]; facade: number[] };
+
+const CELL_M = 1400;
+const WINDOW_COLUMN_M = 3.4;
+const SHORTEST_WALL_M = 0.04;
+const USUAL = { podiumM: 9, mostPodiumShare: 0.55, setback: 0.94 };
+const CROWN = { parapetM: 1.1, tallestM: 18, tieredShare: 0.115, share: 0.07, lowerTierShare: 0.63 };
+/** Of the shaft's size. */
+const CROWN_SCALE = { lowerTier: 0.83, upperTier: 0.62, hip: 0.46, cap: 0.84 };
+const SHADE = { wall: 1, roof: 0.84, hip: 0.93 };
+
+/** The tall buildings, each on its footprint: one mesh for each square of the map, and one material for all. */
+export function buildKaohsiungSkyline(
+  parent: Object3D,
+  footprints: readonly { id: string | number; points: Polyline }[],
+  terrainHeight: GroundHeight,
+  towers: readonly SkylineTower[] = kaohsiungTowers,
+): KaohsiungSkyline {
+  const outlines = new Map(footprints.map(({ id, points }) => [id, points]));
+  const used = new Set<unknown>();
+  const cells = new Map<string, TowerBuffers>();
+  for (const tower of towers) {
+    for (const part of tower.parts) {
+      const ring = typeof part === 'string' ? outlines.get(part) : part;
+      if (!ring || ring.length < 3 || used.has(part)) continue;
+      used.add(part);
+      const key = ring[0].map((metres) => Math.floor(metres / CELL_M)).join();
+      const buffers = cells.get(key) ?? { positions: [], colors: [], facade: [] };
+      cells.set(key, buffers);
+      appendTowerGeometry(buffers, ring, tower, Math.max(...ring.map(([x, z]) => terrainHeight(x, z))));
+    }
+  }
+
+  const root = addGroup(parent, '高雄百米建築', { cityContext: true });
+  const windowLevel = { value: 0 };
+  const material = createSkylineFacadeMaterial(windowLevel);
+  for (const [key, { positions, colors, facade }] of cells) {
+    const geometry = new BufferGeometry()
+      .setAttribute('position', new Float32BufferAttribute(positions, 3))
+      .setAttribute('color', new Float32BufferAttribute(colors, 3))
+      .setAttribute('facade', new Float32BufferAttribute(facade, 4));
+    geometry.computeVertexNormals();
+    geometry.computeBoundingSphere();
+    addSurface(root, `高雄天際線 ${key}`, geometry, material);
+  }
+  return {
+    root,
+    used,
+    lighting({ windows }) {
+      windowLevel.value = Math.max(...windows);
+    },
+  };
+}
+
+/** A podium on the footprint, a shaft set back from it, and the crown. */
+export function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
+  const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
+  const ring = turningSign(footprint) < 0 ? [...footprint].reverse() : footprint;
+  const { walls, roof } = createTowerPen(buffers, tower, base, boxCentre(ring));
+  function storeys(outline: Polyline, from: number, to: number): void {
+    walls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
+    roof(outline, to);
+  }
+  const podium = Math.min(USUAL.mostPodiumShare * height, tower.podium ?? USUAL.podiumM);
+  const shaft = scaleRing(ring, setback).map(([x, z]): PlanPoint => [x + dx, z + dz]);
+  const narrowed = (scale: number) => scaleRing(ring, scale * setback);
+  const share = crown === 'tiered' ? CROWN.tieredShare : CROWN.share;
+  const eaves = height - (crown === 'flat' ? CROWN.parapetM : Math.min(CROWN.tallestM, share * height));
+
+  storeys(ring, 0, podium);
+  walls(shaft, podium, shaft, eaves, facadePatternIndex[tower.pattern]);
+  if (crown !== 'hip') roof(shaft, eaves);
+  if (crown === 'tiered') {
+    const step = eaves + CROWN.lowerTierShare * (height - eaves);
+    storeys(narrowed(CROWN_SCALE.lowerTier), eaves, step);
+    storeys(narrowed(CROWN_SCALE.upperTier), step, height);
+  } else if (crown === 'cap') {
+    storeys(narrowed(CROWN_SCALE.cap), eaves, height);
+  } else {
+    const top = crown === 'hip' ? narrowed(CROWN_SCALE.hip) : shaft;
+    walls(shaft, eaves, top, height, WINDOWLESS, crown === 'hip' ? SHADE.hip : SHADE.wall);
+    roof(top, height);
+  }
+}
+
+function createTowerPen({ positions, colors, facade }: TowerBuffers, tower: SkylineTower, base: number, centre: PlanPoint) {
+  const { r, g, b } = new Color(tower.finish);
+  const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71;
+  function corner([x, z]: PlanPoint, height: number, along: number, kind: number, shade: number): void {
+    positions.push(x, base + height, z);
+    colors.push(r * shade, g * shade, b * shade);
+    facade.push(along / WINDOW_COLUMN_M, (height * tower.floors) / tower.height, kind, seed);
+  }
+  function walls(lower: Polyline, from: number, upper: Polyline, to: number, kind: number, shade = SHADE.wall): void {
+    lower.forEach(([x, z], i) => {
+      const next = (i + 1) % lower.length;
+      const length = Math.hypot(lower[next][0] - x, lower[next][1] - z);
+      if (length < SHORTEST_WALL_M) return;
+      const quad = [[lower[i], from, 0], [upper[i], to, 0], [upper[next], to, length], [lower[next], from, length]] as const;
+      for (const [point, height, along] of [0, 1, 2, 0, 2, 3].map((k) => quad[k])) corner(point, height, along, kind, shade);
+    });
+  }
+  function roof(ring: Polyline, height: number): void {
+    for (const triangle of ShapeUtils.triangulateShape(ring.map(([x, z]) => new Vector2(x, z)), [])) {
+      for (const i of triangle.reverse()) corner(ring[i], height, 0, WINDOWLESS, SHADE.roof);
+    }
+  }
+  return { walls, roof };
+}

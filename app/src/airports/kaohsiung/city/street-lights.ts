@@ -1,0 +1,43 @@
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { addRegionalRoadLightSteps, type RegionalRoadLights } from '../../../scene/blocks/lights/regional-road-lights';
+import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { GroundHeight, SceneModel } from '../../../scene/contracts/scene-model';
+import { workingBounds } from './bounds';
+import type { KaohsiungCityData } from './records';
+
+export type CityStreetLights = RegionalRoadLights & { lighting: RegionalRoadLights['lightingState'] };
+
+const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', reachM: 780, narrowestM: 6 };
+/** Such roads are dark, except round the stadium. */
+const LESSER_KINDS = new Set<string | undefined>(['service', 'pedestrian']);
+
+/** Lamps along the roads as the file has them, and along all wide roads round the World Games stadium. */
+export const addKaohsiungCityStreetLights = atOnce(addCityStreetLightSteps);
+
+export function* addCityStreetLightSteps(
+  model: SceneModel,
+  airport: AirportSceneData,
+  city: KaohsiungCityData,
+  height: GroundHeight,
+  features: readonly SceneFeature[],
+  patchedRoads: readonly RoadSegment[],
+): BuildSteps<CityStreetLights> {
+  const stadium = features.find(({ id }) => id === STADIUM.id);
+  const roads = [...city.roads, ...(stadium ? furtherLitRoads(stadium.center, city, patchedRoads) : [])];
+  const network = yield* addRegionalRoadLightSteps(model, airport, { meta: { bounds: workingBounds(city) }, roads }, height, {
+    name: 'Kaohsiung city, stadium and harbour public roads',
+  });
+  return Object.assign(network, { lighting: network.lightingState });
+}
+
+function furtherLitRoads([cx, cz]: PlanPoint, city: KaohsiungCityData, roads: readonly RoadSegment[]): RoadSegment[] {
+  const inFile = new Set(city.roads.map(({ id }) => id));
+  const isNear = ([x, z]: PlanPoint) => Math.hypot(x - cx, z - cz) <= STADIUM.reachM;
+  return roads
+    .filter(({ width = 0, points }) => width >= STADIUM.narrowestM && points.some(isNear))
+    .flatMap((road) => {
+      if (!inFile.has(road.id)) return road;
+      return LESSER_KINDS.has(road.kind) ? { ...road, kind: 'unclassified' } : [];
+    });
+}

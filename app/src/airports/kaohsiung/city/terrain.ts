@@ -1,0 +1,143 @@
+import { BufferAttribute, BufferGeometry, Color, MathUtils, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
+import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
+import { compactIndex, type PlanBounds, type PolygonSet, type Polyline, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { addSurface } from '../kit/meshes';
+import type { ElevationGrid } from './records';
+
+export type TerrainHeightField = {
+  /** Metres above the airport, on the triangles that are drawn. Allocates nothing. */
+  height: GroundHeight;
+  add(group: Object3D, material: MeshStandardMaterial): Mesh;
+  addInSteps(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh>;
+};
+
+export type TerrainOptions = {
+  /** The field around this one, into which it melts; without one it sinks to 0 at its edges. */
+  edgeHeight?: GroundHeight;
+  /** Where another field is drawn. */
+  excludeBounds?: PlanBounds;
+};
+
+const COARSEST_FILTERED_M = 120;
+/** The town's streets are drawn on level ground: only what rises above it counts as a hill. */
+const LOWLAND_M = { flatBelow: 40, wholeAbove: 85 };
+const EDGE_M = { melting: 1200, sinking: 800 };
+const HILLS = { sinkM: 0.025, flatM: 0.1, low: new Color(0x84916b), high: new Color(0x526a43), tintM: [40, 350] } as const;
+
+/** Heights above the airport. A fine grid also loses its lone peaks and its lowland. */
+export const calibrateKaohsiungHeights = atOnce(calibrationSteps);
+
+function* calibrationSteps(grid: ElevationGrid): BuildSteps<Float32Array> {
+  const raised = new Float32Array(grid.heights).map((height) => Math.max(0, height - grid.airport_elevation));
+  if (grid.step > COARSEST_FILTERED_M) return raised;
+  const medians = yield* filterSteps(raised, grid, (around) => around.sort((a, b) => a - b)[around.length >> 1]);
+  return yield* filterSteps(medians, grid, (around, weights) => {
+    const mean = around.reduce((sum, height, i) => sum + height * weights[i], 0) / weights.reduce((a, b) => a + b);
+    return mean * MathUtils.smoothstep(mean, LOWLAND_M.flatBelow, LOWLAND_M.wholeAbove);
+  });
+}
+
+/** Makes each sample of the 3 × 3 round it, which weigh 4 in the middle, 2 beside it and 1 in the corners. */
+function* filterSteps(
+  values: Float32Array,
+  { columns, rows }: ElevationGrid,
+  combine: (around: number[], weights: number[]) => number,
+): BuildSteps<Float32Array> {
+  const filtered = new Float32Array(values.length);
+  for (let row = 0; row < rows; row++) {
+    for (let column = 0; column < columns; column++) {
+      const [around, weights]: number[][] = [[], []];
+      for (let r = Math.max(0, row - 1); r <= Math.min(rows - 1, row + 1); r++) {
+        for (let c = Math.max(0, column - 1); c <= Math.min(columns - 1, column + 1); c++) {
+          around.push(values[r * columns + c]);
+          weights.push((r === row ? 2 : 1) * (c === column ? 2 : 1));
+        }
+      }
+      filtered[row * columns + column] = combine(around, weights);
+    }
+    yield;
+  }
+  return filtered;
+}
+
+/** The ground of a grid, level under the water and the airfield. */
+export const createKaohsiungCityTerrain = atOnce(createTerrainSteps);
+
+export function* createTerrainSteps(
+  { waterSurface }: { waterSurface: PolygonSet },
+  source: ElevationGrid,
+  airportRing: Polyline,
+  { edgeHeight, excludeBounds }: TerrainOptions = {},
+): BuildSteps<TerrainHeightField> {
+  const { bounds, step, columns, rows } = source;
+  const [minX, maxX, minZ, maxZ] = bounds;
+  const grid: PlanGrid = { left: minX, top: minZ, step, columns, rows };
+  const table = yield* calibrationSteps(source);
+  const isLevel = new Uint8Array(table.length);
+  markInside(isLevel, grid, [...waterSurface, [airportRing]]);
+  for (let row = 0, i = 0; row < rows; row++) {
+    for (let column = 0; column < columns; column++, i++) {
+      const [x, z] = [minX + column * step, minZ + row * step];
+      const fromEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+      const own = MathUtils.smoothstep(fromEdge, 0, edgeHeight ? EDGE_M.melting : EDGE_M.sinking);
+      table[i] = isLevel[i] ? 0 : MathUtils.lerp(edgeHeight?.(x, z) ?? 0, table[i], own);
+    }
+    yield;
+  }
+
+  function height(x: number, z: number): number {
+    const inside = heightOnTriangles(table, grid, x, z);
+    return Number.isNaN(inside) ? (edgeHeight?.(x, z) ?? 0) : inside;
+  }
+  function* addInSteps(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh> {
+    const hills = yield* hillGeometrySteps(grid, height, excludeBounds);
+    const tinted = copyPatched(material);
+    tinted.setValues({ color: 0xffffff, vertexColors: true });
+    return addSurface(group, 'Kaohsiung mapped coastal hills · MOI DTM', hills, tinted);
+  }
+  return { height, add: atOnce(addInSteps), addInSteps };
+}
+
+/** The places of a grid's lines along one axis, and of those cuts that fall between them. */
+function linesOf(first: number, step: number, count: number, cuts: number[]): number[] {
+  const lines = Array.from({ length: count }, (_, i) => first + i * step);
+  const within = cuts.filter((cut) => cut > first && cut < lines[count - 1]);
+  return [...new Set([...lines, ...within])].sort((a, b) => a - b);
+}
+
+/** Level cells get no triangles: the flat land, water and parks show there. */
+function* hillGeometrySteps(
+  { left, top, step, columns, rows }: PlanGrid,
+  height: GroundHeight,
+  [holeMinX, holeMaxX, holeMinZ, holeMaxZ]: PlanBounds = [Infinity, Infinity, Infinity, Infinity],
+): BuildSteps<BufferGeometry> {
+  const xs = linesOf(left, step, columns, [holeMinX, holeMaxX]);
+  const zs = linesOf(top, step, rows, [holeMinZ, holeMaxZ]);
+  const heights = new Float32Array(xs.length * zs.length);
+  const [positions, colors] = [new Float32Array(3 * heights.length), new Float32Array(3 * heights.length)];
+  const index: number[] = [];
+  const color = new Color();
+  for (let row = 0, i = 0; row < zs.length; row++) {
+    for (let column = 0; column < xs.length; column++, i++) {
+      const [x, z] = [xs[column], zs[row]];
+      heights[i] = height(x, z);
+      positions.set([x, heights[i] - HILLS.sinkM, z], 3 * i);
+      color.lerpColors(HILLS.low, HILLS.high, MathUtils.smoothstep(heights[i], ...HILLS.tintM)).toArray(colors, 3 * i);
+      // The cell of which this is the last corner.
+      if (row === 0 || column === 0 || (x > holeMinX && x <= holeMaxX && z > holeMinZ && z <= holeMaxZ)) continue;
+      const above = i - xs.length;
+      if (Math.max(heights[above - 1], heights[above], heights[i - 1], heights[i]) <= HILLS.flatM) continue;
+      index.push(above - 1, i - 1, above, above, i - 1, i);
+    }
+    yield;
+  }
+  return new BufferGeometry()
+    .setAttribute('position', new BufferAttribute(positions, 3))
+    .setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3))
+    .setAttribute('color', new BufferAttribute(colors, 3))
+    .setIndex(compactIndex(index, heights.length));
+}
