@@ -5,7 +5,8 @@ import { roundPoint } from '../lib/plan';
 import { sourcesOf } from '../lib/records';
 import { LANDMARKS_RECORD, mapPageOf, outlineOf, readSites } from './sites';
 
-const ACCURACY = '位置與基地輪廓依 OSM；建築體量、立面構件、屋頂細節及燈光為外觀重建估計，非測量模型或即時照明狀態。';
+const MODEL_NOTE = '建築體量、立面構件、屋頂細節及燈光為外觀重建估計，非測量模型或即時照明狀態。';
+const ACCURACY = `位置與基地輪廓依 OSM；${MODEL_NOTE}`;
 
 const STATION: PlanPoint = [-4904.31, -6957.69];
 /** The map has only the western half of the canopy, which stood in 2021. */
@@ -98,7 +99,7 @@ export function planLandmarks(): KaohsiungLandmarkData {
           focus_distance: 850,
           focus_height: 8,
           architecture: '雲朵天棚、綠之丘、中央天井與花托支柱；保留南側舊車站外觀。',
-          accuracy: `${ACCURACY}地圖僅收錄天棚西半部，完整天棚與天井為目測繪製。`,
+          accuracy: `地圖僅收錄天棚西半部，完整天棚與天井為目測繪製；${MODEL_NOTE}`,
           source_url: mapPageOf(MAPPED_CANOPY),
         },
         ['w257770396'],

@@ -71,8 +71,9 @@ export const DOMESTIC_TERMINAL: Partial<KaohsiungFeature> = {
     clerestory_bottom: 4.5,
     clerestory_top: 5.6,
     frame_width: 0.2,
-    canopy_projection: 3.3,
-    canopy_top: 6.92,
+    // Hung under the outriggers: any higher or deeper, and it would hide the name sign from the road.
+    canopy_projection: 2.6,
+    canopy_top: 6.48,
     canopy_thickness: 0.16,
   },
 };

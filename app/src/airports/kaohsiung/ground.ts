@@ -35,7 +35,7 @@ function* dressGroundSteps({ data, materials }: KaohsiungSite): BuildSteps<Groun
   const ends = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
   const { ux, uz } = ends.length > 1 ? planLine(ends[0], ends[1]) : { ux: 1, uz: 0 };
   const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: [ux, uz] });
-  look.dress(materials.grass, 'open');
+  look.dress(materials.grass, 'town');
   look.dress(materials.concrete, 'concrete');
   for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt]) look.dress(material, 'paving');
   yield;

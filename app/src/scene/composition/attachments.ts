@@ -32,9 +32,9 @@ function* attachKaohsiungSteps(
   yield* kaohsiung.attachKaohsiungSurroundingSteps(model, data);
   if (!kaohsiung.files) return;
   const { city, elevation, horizon } = kaohsiung.files;
-  const attached = kaohsiung.attachKaohsiungCity(model, data, city, elevation, horizon);
+  const attached = yield* kaohsiung.attachKaohsiungCitySteps(model, data, city, elevation, horizon);
   const known = new Set(data.features.map(({ id }) => id));
-  for (const feature of attached?.landmarks?.features ?? []) {
+  for (const feature of attached.landmarks.features) {
     featureIndex.set(feature.id, feature);
     if (!known.has(feature.id)) data.features.push(feature);
   }

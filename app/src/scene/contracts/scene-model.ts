@@ -55,7 +55,10 @@ export type SceneModel = {
   passengerBridges?: { count: number; update(dt: number): void; dispose?(): void };
   perimeterWall?: { root: Object3D; plan: unknown; dispose(): void };
   surroundings?: SceneSurroundings;
-  city?: SceneSurroundings & { streetLights?: { poles: unknown[] }; landmarks?: { features: SceneFeature[] } };
+  city?: SceneSurroundings & {
+    streetLights?: Pick<RoadLampNetwork, 'lamps'>;
+    landmarks?: { features: SceneFeature[] };
+  };
   roadSurface?: RoadSurface;
   /** What all ground surfaces share; surfaces that are added later wear it, too. */
   groundLook?: GroundLook;

@@ -62,14 +62,47 @@ test('without surroundings a scene goes on and says so; without buses it goes on
   expect(noLand.missingSurroundings).toHaveBeenCalledTimes(1);
 });
 
-test("Kaohsiung's city, heights and horizon stand or fall together; its service cycle may be missing", async () => {
-  const noCycle = start('RCKH', { '/static/data/kaohsiung-ground-cycle.json': new Error('gone') });
-  expect((await noCycle.inputs).kaohsiung!.files).toMatchObject({ city: {}, timetable: {}, groundCycle: undefined });
-  expect(noCycle.missingSurroundings).not.toHaveBeenCalled();
+const CITY = '/static/data/kaohsiung-city.json';
+const ELEVATION = '/static/data/kaohsiung-city-elevation.json';
+const HORIZON = '/static/data/kaohsiung-horizon.json';
+const grid = {
+  bounds: [0, 240, 0, 120],
+  columns: 3,
+  rows: 2,
+  step: 120,
+  heights: [1, 2, 3, 4, 5, 6],
+  airport_elevation: 9,
+};
+const surfaces = { landSurface: [], waterSurface: [], greenSurface: [] };
+const city = {
+  ...surfaces,
+  meta: { airport: 'RCKH', bounds: grid.bounds },
+  buildings: [],
+  roads: [],
+  transit: { stations: [], tracks: [] },
+  sources: [],
+};
+const startKaohsiung = (answers: Record<string, unknown>) =>
+  start('RCKH', { [CITY]: city, [ELEVATION]: grid, [HORIZON]: surfaces, ...answers });
 
-  const noHorizon = start('RCKH', { '/static/data/kaohsiung-horizon.json': new Error('gone') });
-  expect((await noHorizon.inputs).kaohsiung!.files).toBeUndefined();
-  expect(noHorizon.missingSurroundings).toHaveBeenCalledTimes(1);
+test("Kaohsiung's city needs neither distant hills nor its service cycle", async () => {
+  const noCycle = startKaohsiung({ '/static/data/kaohsiung-ground-cycle.json': new Error('gone') });
+  expect((await noCycle.inputs).kaohsiung!.files).toMatchObject({ city, timetable: {}, groundCycle: undefined });
+  expect(noCycle.missingSurroundings).not.toHaveBeenCalled();
+});
+
+test.each<[string, Record<string, unknown>]>([
+  ['no horizon', { [HORIZON]: new Error('gone') }],
+  ['a city without buildings', { [CITY]: { ...city, buildings: undefined } }],
+  ['a grid without a datum', { [ELEVATION]: { ...grid, airport_elevation: undefined } }],
+  ['heights missing', { [ELEVATION]: { ...grid, heights: [1, 2, 3] } }],
+  ['a height that is no number', { [ELEVATION]: { ...grid, heights: [1, 2, null, 4, 5, 6] } }],
+  ['a grid that does not fill its bounds', { [ELEVATION]: { ...grid, step: 30 } }],
+  ['a broken grid on the horizon', { [HORIZON]: { ...surfaces, elevation: { ...grid, rows: 3 } } }],
+])('Kaohsiung opens without its city, and says so: %s', async (_, answers) => {
+  const { inputs, missingSurroundings } = startKaohsiung(answers);
+  expect((await inputs).kaohsiung!.files).toBeUndefined();
+  expect(missingSurroundings).toHaveBeenCalledTimes(1);
 });
 
 test("Taipei's rail joins Songshan's metro and takes the place of the buildings that it models", async () => {

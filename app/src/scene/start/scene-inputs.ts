@@ -1,3 +1,4 @@
+import type { KaohsiungCityRecords } from '../../airports/kaohsiung/city/files';
 import type { LandmarkSite } from '../../airports/songshan/scene-data';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { TaoyuanSurroundingsData } from '../../airports/taoyuan/surroundings/surroundings';
@@ -7,7 +8,6 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { type BusNetwork, readBusNetwork } from '../../transit/buses/network';
 import { type BusStopFeature, busStopFeatures } from '../../transit/buses/stops';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
-import type { KaohsiungTransitSource } from '../../transit/kaohsiung-metro/rail-data';
 import type { MetroNetworkData, MetroStation } from '../../transit/kit/network-data';
 import type { NationalRailData } from '../../transit/national-rail/layer';
 import { applyBuildingReview, type BuildingReview, setBuildingReview } from '../blocks/buildings/review';
@@ -30,10 +30,7 @@ export type TaipeiRailData = {
   buildings: { id: string; name: string; points: PlanPoint[] }[];
   sources: SourceLink[];
 };
-export type KaohsiungCityFiles = {
-  city: KaohsiungTransitSource & { meta: { bounds: [number, number, number, number] } };
-  elevation: { credit: string; source: string; sampled_at: string };
-  horizon: unknown;
+export type KaohsiungCityFiles = KaohsiungCityRecords & {
   timetable: unknown;
   groundCycle: unknown;
 };
@@ -212,9 +209,10 @@ async function loadKaohsiungCity(
   load: SceneDataLoader,
   optionalFile: <Content>(url: string) => Promise<Content | undefined>,
 ): Promise<KaohsiungCityFiles> {
-  const [city, elevation, horizon, timetable, groundCycle] = await Promise.all([
-    load('/static/data/kaohsiung-city.json') as Promise<KaohsiungCityFiles['city']>,
-    load('/static/data/kaohsiung-city-elevation.json') as Promise<KaohsiungCityFiles['elevation']>,
+  const [{ readKaohsiungCityFiles }, city, elevation, horizon, timetable, groundCycle] = await Promise.all([
+    import('../../airports/kaohsiung/city/files'),
+    load('/static/data/kaohsiung-city.json'),
+    load('/static/data/kaohsiung-city-elevation.json'),
     load('/static/data/kaohsiung-horizon.json'),
     optionalFile('/static/data/kaohsiung-timetable.json'),
     load('/static/data/kaohsiung-ground-cycle.json').catch((cause) => {
@@ -222,7 +220,7 @@ async function loadKaohsiungCity(
       return undefined;
     }),
   ]);
-  return { city, elevation, horizon, timetable, groundCycle };
+  return { ...readKaohsiungCityFiles(city, elevation, horizon), timetable, groundCycle };
 }
 
 async function loadTaichungModules() {

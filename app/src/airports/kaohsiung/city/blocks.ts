@@ -23,17 +23,28 @@ const withOwnHeight = (building: ContextBuilding): ContextBuilding =>
 export function* buildCityBuildingSteps(parent: Object3D, city: KaohsiungCityData, terrainHeight: GroundHeight) {
   const listed = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'urban' || kind === 'tower')
-    .map(({ id = '', height, points }): ContextBuilding => ({ id, height, points: points as PlanPoint[], center: meanPoint(points) }));
+    .map(
+      ({ id = '', height, points }): ContextBuilding => ({
+        id,
+        height,
+        points: points as PlanPoint[],
+        center: meanPoint(points),
+      }),
+    );
   const skyline = buildKaohsiungSkyline(parent, [...city.buildings, ...listed], terrainHeight);
   yield;
 
   const bounds = workingBounds(city);
   const common = { terrainHeight, softEdges: true, exclude: landmarkFootprints() };
-  const featureBlocks = yield* buildContextBuildingSteps(parent, listed.filter(({ id }) => !skyline.used.has(id)).map(withOwnHeight), {
-    ...common,
-    edgeOpacity: () => 1,
-    facadePilot: { bounds, enabled: true },
-  });
+  const featureBlocks = yield* buildContextBuildingSteps(
+    parent,
+    listed.filter(({ id }) => !skyline.used.has(id)).map(withOwnHeight),
+    {
+      ...common,
+      edgeOpacity: () => 1,
+      facadePilot: { bounds, enabled: true },
+    },
+  );
 
   const drawnElsewhere = new Set<unknown>([
     ...kaohsiungTransitCorrections.station_shelters,

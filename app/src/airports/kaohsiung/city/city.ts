@@ -54,7 +54,11 @@ export function* attachKaohsiungCitySteps(
   const boundary = airport.meta.airport_boundary?.points ?? [];
   const { root, terrain } = yield* buildCoastSteps(model, boundary, city, elevation, horizon);
   const { height } = terrain;
-  const { skyline, featureBlocks, buildings, buildingCount } = yield* buildCityBuildingSteps(model.groups.buildings, city, height);
+  const { skyline, featureBlocks, buildings, buildingCount } = yield* buildCityBuildingSteps(
+    model.groups.buildings,
+    city,
+    height,
+  );
   const roadList = listCityRoads(city.roads);
   const roads = yield* buildCityRoadSteps(model.groups.roads, roadList, height);
   const landmarks = yield* buildKaohsiungLandmarkSteps(model, height);
@@ -70,7 +74,13 @@ export function* attachKaohsiungCitySteps(
     streetLights.lighting(input);
   });
   const context: KaohsiungCityContext = {
-    root, buildings, landmarks, streetLights, skyline, roads, terrain,
+    root,
+    buildings,
+    landmarks,
+    streetLights,
+    skyline,
+    roads,
+    terrain,
     data: city,
     buildingCount,
     sourceBuildingCount: city.buildings.length,

@@ -35,9 +35,24 @@ export function* buildCoastSteps(
   groundLook?.dress(green, 'park');
 
   if (horizon) {
-    const distant = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', { contextOnly: true, cityContext: true });
-    const land = addFlat(distant, 'Distant mapped coastal land', horizon.landSurface, LEVEL_M.land, createHorizonFadeMaterial(grass));
-    const sea = addFlat(distant, 'Distant mapped coastal sea', horizon.waterSurface, LEVEL_M.water, createHorizonFadeMaterial(water));
+    const distant = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', {
+      contextOnly: true,
+      cityContext: true,
+    });
+    const land = addFlat(
+      distant,
+      'Distant mapped coastal land',
+      horizon.landSurface,
+      LEVEL_M.land,
+      createHorizonFadeMaterial(grass),
+    );
+    const sea = addFlat(
+      distant,
+      'Distant mapped coastal sea',
+      horizon.waterSurface,
+      LEVEL_M.water,
+      createHorizonFadeMaterial(water),
+    );
     land.renderOrder = sea.renderOrder = -1; // or they would be painted over the lamps that stand before them
     if (far) (yield* far.addInSteps(distant, grass)).name = 'Continuous distant Kaohsiung hills · 600m DEM';
   }

@@ -1,8 +1,12 @@
-import { fields, isFiniteNumber, isListOf } from '../../../core/shape';
+import { fields, isFiniteNumber } from '../../../core/shape';
 import { isFinitePoint } from '../kit/plan-lines';
 import type { KaohsiungCityData, KaohsiungCityElevation, KaohsiungHorizonData } from './records';
 
-export type KaohsiungCityRecords = { city: KaohsiungCityData; elevation: KaohsiungCityElevation; horizon: KaohsiungHorizonData };
+export type KaohsiungCityRecords = {
+  city: KaohsiungCityData;
+  elevation: KaohsiungCityElevation;
+  horizon: KaohsiungHorizonData;
+};
 
 /** Refuses all three files when one is broken: a single height that is no number would lose the camera its ground. */
 export function readKaohsiungCityFiles(city: unknown, elevation: unknown, horizon: unknown): KaohsiungCityRecords {
@@ -13,10 +17,13 @@ export function readKaohsiungCityFiles(city: unknown, elevation: unknown, horizo
   return { city, elevation, horizon } as KaohsiungCityRecords;
 }
 
-const allAre = (list: unknown, isSound: (item: unknown) => boolean): boolean => Array.isArray(list) && list.every(isSound);
+const allAre = (list: unknown, isSound: (item: unknown) => boolean): boolean =>
+  Array.isArray(list) && list.every(isSound);
 const isLine = (line: unknown) => allAre(line, isFinitePoint);
 const isPolygonSet = (polygons: unknown) => allAre(polygons, (rings) => allAre(rings, isLine));
-const isBounds = (bounds: unknown): bounds is number[] => isListOf(bounds, isFiniteNumber) && bounds.length === 4;
+const areNumbers = (list: unknown, count: number): list is number[] =>
+  Array.isArray(list) && list.length === count && list.every(isFiniteNumber);
+const isBounds = (bounds: unknown) => areNumbers(bounds, 4);
 
 function isGrid(grid: unknown): boolean {
   const { bounds, columns, rows, step, heights, airport_elevation } = fields(grid);
@@ -25,7 +32,7 @@ function isGrid(grid: unknown): boolean {
   const spans = (count: unknown, metres: number): count is number =>
     isFiniteNumber(count) && Number.isInteger(count) && count >= 2 && Math.abs((count - 1) * step - metres) < step;
   if (!spans(columns, bounds[1] - bounds[0]) || !spans(rows, bounds[3] - bounds[2])) return false;
-  return isListOf(heights, isFiniteNumber) && heights.length === columns * rows;
+  return areNumbers(heights, columns * rows);
 }
 
 function isHorizon(horizon: unknown): boolean {

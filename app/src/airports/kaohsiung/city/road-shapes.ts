@@ -1,6 +1,13 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry, MathUtils } from 'three';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
-import { compactIndex, type PlanPoint, type Polyline, ribbonCorners, ribbonIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import {
+  compactIndex,
+  type PlanPoint,
+  type Polyline,
+  ribbonCorners,
+  ribbonIndex,
+  smoothNormals,
+} from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { planLine } from '../kit/plan-lines';
 import { spansOf, stepsBelow } from '../kit/profiles';
@@ -41,7 +48,12 @@ function indexedShape(positions: number[], index: number[]): BufferGeometry {
 
 /** Sides, ends and underside of a bridge; the road is its top. */
 export function bridgeSlab({ points, ys }: CityRoadProfile, width: number): BufferGeometry {
-  const cornersAt = (below: number) => ribbonCorners(points, width, ys.map((y) => y - below));
+  const cornersAt = (below: number) =>
+    ribbonCorners(
+      points,
+      width,
+      ys.map((y) => y - below),
+    );
   const upper = cornersAt(SLAB_M.belowRoad);
   const count = upper.length / 3;
   const index = [...ribbonIndex(count / 2)].map((corner) => corner + count).reverse();
@@ -65,12 +77,21 @@ export function centreDashes({ points, ys }: CityRoadProfile): BufferGeometry[] 
       const ends = [start, start + DASH_M.length];
       const heights = ends.map((along) => MathUtils.lerp(ys[i], ys[i + 1], along / length) + DASH_M.lift);
       index.push(...quad.map((corner) => corner + positions.length / 3));
-      positions.push(...ribbonCorners(ends.map((along) => toWorld(along)), DASH_M.width, heights));
+      positions.push(
+        ...ribbonCorners(
+          ends.map((along) => toWorld(along)),
+          DASH_M.width,
+          heights,
+        ),
+      );
     }
   });
   return index.length > 0 ? [indexedShape(positions, index)] : [];
 }
 
 export function junctionDisc([x, z]: PlanPoint, y: number, width: number): BufferGeometry {
-  return new CircleGeometry(width / 2, DISC_SIDES).deleteAttribute('uv').rotateX(-Math.PI / 2).translate(x, y, z);
+  return new CircleGeometry(width / 2, DISC_SIDES)
+    .deleteAttribute('uv')
+    .rotateX(-Math.PI / 2)
+    .translate(x, y, z);
 }

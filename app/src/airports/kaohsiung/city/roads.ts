@@ -4,7 +4,13 @@ import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries'
 import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { measureFromBridges } from '../../../scene/blocks/roads/ramps';
 import {
-  addBridgeRailings, applyRoadPatch, type BridgeRailingBatch, flushBridgeRailings, type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M,
+  addBridgeRailings,
+  applyRoadPatch,
+  type BridgeRailingBatch,
+  flushBridgeRailings,
+  type RoadSegment,
+  registerDrivingSurface,
+  USUAL_ROAD_WIDTH_M,
 } from '../../../scene/blocks/roads/surfaces';
 import type { PlanPoint as MappedPoint } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -31,23 +37,31 @@ export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
   const patched = new Set(kaohsiungRoadPatch.add.map(({ source_way }) => source_way));
   const featureRoads = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'road')
-    .map(({ id = '', name, points, height: width }): RoadSegment => ({
-      id, name, width,
-      source_way: Number(id.slice(1)),
-      points: points as MappedPoint[],
-      kind: 'unclassified',
-      bridge: false,
-      tunnel: false,
-    }))
+    .map(
+      ({ id = '', name, points, height: width }): RoadSegment => ({
+        id,
+        name,
+        width,
+        source_way: Number(id.slice(1)),
+        points: points as MappedPoint[],
+        kind: 'unclassified',
+        bridge: false,
+        tunnel: false,
+      }),
+    )
     .filter(({ source_way }) => !patched.has(source_way));
   return applyRoadPatch([...mapped, ...featureRoads], kaohsiungRoadPatch);
 }
 
 /** Drapes the roads over the terrain, with ramps up to their bridges; coaches may drive on all of them. */
-export function* buildCityRoadSteps(parent: Object3D, roads: readonly RoadSegment[], height: GroundHeight): BuildSteps<Group> {
+export function* buildCityRoadSteps(
+  parent: Object3D,
+  roads: readonly RoadSegment[],
+  height: GroundHeight,
+): BuildSteps<Group> {
   const group = addGroup(parent, 'Kaohsiung regional roads and junctions', { cityContext: true });
   const fromBridge = measureFromBridges(roads);
-  const onRamp = (vertex: PlanPoint) => Math.max(PAVEMENT_M, BRIDGE.deckM - BRIDGE.rampSlope * fromBridge(vertex as MappedPoint));
+  const onRamp = (vertex: PlanPoint) => Math.max(PAVEMENT_M, BRIDGE.deckM - BRIDGE.rampSlope * fromBridge(vertex));
   const railed = new Set<number | undefined>(kaohsiungRoadPatch.railings);
   const tiles = new Map<string, Tile>();
   const junctions = new Map<string, Junction>();
@@ -74,7 +88,8 @@ export function* buildCityRoadSteps(parent: Object3D, roads: readonly RoadSegmen
     }
     for (const end of [0, points.length - 1]) {
       const node = `${points[end].map((metres) => metres.toFixed(1))}${bridge ? ':b' : ':g'}`;
-      if (width > (junctions.get(node)?.width ?? 0)) junctions.set(node, { point: points[end], y: ys[end], width, tile });
+      if (width > (junctions.get(node)?.width ?? 0))
+        junctions.set(node, { point: points[end], y: ys[end], width, tile });
     }
   }
   for (const { point, y, width, tile } of junctions.values()) {
@@ -107,6 +122,11 @@ function placePiers({ points }: RoadSegment, height: GroundHeight): Matrix4[] {
 }
 
 /** One mesh of all the shapes, which are released; none for an empty list. */
-export function addMergedCityMesh(group: Object3D, shapes: readonly BufferGeometry[], material: Material, name: string): Mesh | undefined {
+export function addMergedCityMesh(
+  group: Object3D,
+  shapes: readonly BufferGeometry[],
+  material: Material,
+  name: string,
+): Mesh | undefined {
   return shapes.length > 0 ? addSurface(group, name, mergeAndRelease(shapes), material) : undefined;
 }

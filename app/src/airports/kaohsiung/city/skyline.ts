@@ -70,7 +70,12 @@ export function buildKaohsiungSkyline(
 }
 
 /** A podium on the footprint, a shaft set back from it, and the crown. */
-export function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
+export function appendTowerGeometry(
+  buffers: TowerBuffers,
+  footprint: Polyline,
+  tower: SkylineTower,
+  base: number,
+): void {
   const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
   const ring = turningSign(footprint) < 0 ? [...footprint].reverse() : footprint;
   const { walls, roof } = createTowerPen(buffers, tower, base, boxCentre(ring));
@@ -100,7 +105,12 @@ export function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, 
   }
 }
 
-function createTowerPen({ positions, colors, facade }: TowerBuffers, tower: SkylineTower, base: number, centre: PlanPoint) {
+function createTowerPen(
+  { positions, colors, facade }: TowerBuffers,
+  tower: SkylineTower,
+  base: number,
+  centre: PlanPoint,
+) {
   const { r, g, b } = new Color(tower.finish);
   const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71;
   function corner([x, z]: PlanPoint, height: number, along: number, kind: number, shade: number): void {
@@ -113,12 +123,21 @@ function createTowerPen({ positions, colors, facade }: TowerBuffers, tower: Skyl
       const next = (i + 1) % lower.length;
       const length = Math.hypot(lower[next][0] - x, lower[next][1] - z);
       if (length < SHORTEST_WALL_M) return;
-      const quad = [[lower[i], from, 0], [upper[i], to, 0], [upper[next], to, length], [lower[next], from, length]] as const;
-      for (const [point, height, along] of [0, 1, 2, 0, 2, 3].map((k) => quad[k])) corner(point, height, along, kind, shade);
+      const quad = [
+        [lower[i], from, 0],
+        [upper[i], to, 0],
+        [upper[next], to, length],
+        [lower[next], from, length],
+      ] as const;
+      for (const [point, height, along] of [0, 1, 2, 0, 2, 3].map((k) => quad[k]))
+        corner(point, height, along, kind, shade);
     });
   }
   function roof(ring: Polyline, height: number): void {
-    for (const triangle of ShapeUtils.triangulateShape(ring.map(([x, z]) => new Vector2(x, z)), [])) {
+    for (const triangle of ShapeUtils.triangulateShape(
+      ring.map(([x, z]) => new Vector2(x, z)),
+      [],
+    )) {
       for (const i of triangle.reverse()) corner(ring[i], height, 0, WINDOWLESS, SHADE.roof);
     }
   }

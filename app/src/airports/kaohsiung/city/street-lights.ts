@@ -25,9 +25,15 @@ export function* addCityStreetLightSteps(
 ): BuildSteps<CityStreetLights> {
   const stadium = features.find(({ id }) => id === STADIUM.id);
   const roads = [...city.roads, ...(stadium ? furtherLitRoads(stadium.center, city, patchedRoads) : [])];
-  const network = yield* addRegionalRoadLightSteps(model, airport, { meta: { bounds: workingBounds(city) }, roads }, height, {
-    name: 'Kaohsiung city, stadium and harbour public roads',
-  });
+  const network = yield* addRegionalRoadLightSteps(
+    model,
+    airport,
+    { meta: { bounds: workingBounds(city) }, roads },
+    height,
+    {
+      name: 'Kaohsiung city, stadium and harbour public roads',
+    },
+  );
   return Object.assign(network, { lighting: network.lightingState });
 }
 

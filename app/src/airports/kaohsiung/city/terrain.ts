@@ -1,9 +1,23 @@
-import { BufferAttribute, BufferGeometry, Color, MathUtils, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import {
+  BufferAttribute,
+  BufferGeometry,
+  Color,
+  MathUtils,
+  type Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+} from 'three';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
-import { compactIndex, type PlanBounds, type PolygonSet, type Polyline, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import {
+  compactIndex,
+  type PlanBounds,
+  type PolygonSet,
+  type Polyline,
+  smoothNormals,
+} from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../kit/meshes';
 import type { ElevationGrid } from './records';
@@ -26,7 +40,13 @@ const COARSEST_FILTERED_M = 120;
 /** The town's streets are drawn on level ground: only what rises above it counts as a hill. */
 const LOWLAND_M = { flatBelow: 40, wholeAbove: 85 };
 const EDGE_M = { melting: 1200, sinking: 800 };
-const HILLS = { sinkM: 0.025, flatM: 0.1, low: new Color(0x84916b), high: new Color(0x526a43), tintM: [40, 350] } as const;
+const HILLS = {
+  sinkM: 0.025,
+  flatM: 0.1,
+  low: new Color(0x84916b),
+  high: new Color(0x526a43),
+  tintM: [40, 350],
+} as const;
 
 /** Heights above the airport. A fine grid also loses its lone peaks and its lowland. */
 export const calibrateKaohsiungHeights = atOnce(calibrationSteps);

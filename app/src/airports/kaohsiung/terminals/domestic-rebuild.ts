@@ -27,6 +27,8 @@ const COLUMN = {
   cell: 0.5,
 };
 const PIER_SPACING_M = 7;
+/** The sign's board stretches its picture sixfold, at which nobody could read it. */
+const LETTER_NARROWING = 0.35;
 const PARAPET = { belowRoof: 0.3, section: [0.3, 0.35], hallFrontEdges: [4, 5] } as const;
 
 type Frontage = DomesticDetail['frontage'];
@@ -123,7 +125,8 @@ function paintNameSign(): Material | null {
     pen.fillRect(0, 0, width, height);
     pen.fillStyle = '#173b70';
     pen.font = 'bold 84px Inter,sans-serif';
-    pen.fillText('國內線航廈  Domestic Terminal', width / 2, height / 2);
+    pen.setTransform(LETTER_NARROWING, 0, 0, 1, width / 2, height / 2);
+    pen.fillText('國內線航廈  Domestic Terminal', 0, 0);
   });
   return map && new MeshStandardMaterial({ map, roughness: 0.8 });
 }

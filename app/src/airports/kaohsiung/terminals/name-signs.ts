@@ -32,6 +32,7 @@ const PLINTH = {
   color: 0x59738a,
   roughness: 0.82,
 } as const;
+const PLINTH_FOOT = [10.3, 0.32, 0.5] as const;
 
 /** The terminal's name, on the roof of the upper hall and on a plinth before the entrance. */
 export function addNameSigns(
@@ -51,13 +52,9 @@ export function addNameSigns(
   addLetters(group, ROOF_LETTERS, width, ROOF_SIGN.height, [middle, roof + ROOF_SIGN.aboveRoof, line + ROOF_SIGN.out]);
 
   const [u, v] = [upper_u_max + PLINTH.besideHall, front + PLINTH.beforeHall];
-  addFrameBox(
-    group,
-    'entrance-name-plinth',
-    PLINTH.size,
-    [u, PLINTH.y, v],
-    plainMaterial(PLINTH.color, PLINTH.roughness),
-  );
+  const stone = plainMaterial(PLINTH.color, PLINTH.roughness);
+  addFrameBox(group, 'entrance-name-plinth', PLINTH.size, [u, PLINTH.y, v], stone);
+  addFrameBox(group, 'entrance-name-plinth-foot', PLINTH_FOOT, [u, PLINTH_FOOT[1] / 2, v], stone);
   const sign = ENTRANCE_SIGN;
   addLetters(group, ENTRANCE_LETTERS, sign.width, sign.height, [u, sign.y, v + sign.out]);
 }

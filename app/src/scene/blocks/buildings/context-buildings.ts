@@ -12,7 +12,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { PlanPoint } from '../../contracts/scene-data';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { pointInPolygon } from '../geometry/plan-functions';
-import { addShaderPatch } from '../geometry/shader-patch';
+import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
 import type { PlanBounds } from '../geometry/surface-geometry';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
@@ -267,14 +267,6 @@ function fillAttribute(geometry: BufferGeometry, name: string, value: readonly n
   const bytes = new Uint8Array(count * value.length);
   for (let start = 0; start < bytes.length; start += value.length) bytes.set(value, start);
   geometry.setAttribute(name, new BufferAttribute(bytes, value.length, normalized));
-}
-
-/** A copy whose shader is changed in the same way and by the same values. */
-function copyPatched(material: MeshStandardMaterial): MeshStandardMaterial {
-  const copy = material.clone();
-  copy.onBeforeCompile = material.onBeforeCompile;
-  copy.customProgramCacheKey = material.customProgramCacheKey;
-  return copy;
 }
 
 function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {

@@ -46,20 +46,23 @@ export type GroundAround = {
   water: readonly PolygonSet[];
   /** Places of street lamps. */
   lamps: readonly (readonly [x: number, y: number, z: number])[];
+  /** The size of the picture's texels, where a wide map needs coarser ones. */
+  cellM?: number;
 };
 
 /** What the ground round the airport shares, as `GroundLook.showSurroundings` wants it; one yield for each layer. */
 export function* pictureAroundSteps(
   { meta, roads, surfaceLayout, aprons }: AirportSceneData,
-  { bounds, water, lamps }: GroundAround,
+  { bounds, water, lamps, cellM = AROUND.cellM }: GroundAround,
 ): BuildSteps<GroundPicture> {
-  const grid = gridOver(bounds, AROUND.cellM);
+  const grid = gridOver(bounds, cellM);
+  const thinned = (AROUND.cellM / cellM) ** 2; // a lamp's light is spread over its whole texel
   const layer = () => new Float32Array(grid.columns * grid.rows);
 
   const streets = layer();
-  for (const [x, , z] of lamps) addAt(streets, grid, x, z, LAMP_GLOW);
+  for (const [x, , z] of lamps) addAt(streets, grid, x, z, LAMP_GLOW * thinned);
   for (const { points, tunnel } of roads) {
-    if (!tunnel) walk(points, AIRPORT_ROAD.everyM, (x, z) => addAt(streets, grid, x, z, AIRPORT_ROAD.glow));
+    if (!tunnel) walk(points, AIRPORT_ROAD.everyM, (x, z) => addAt(streets, grid, x, z, AIRPORT_ROAD.glow * thinned));
   }
   spread(streets, grid, AROUND.streetM);
   for (let i = 0; i < streets.length; i++) streets[i] = 1 - Math.exp(-streets[i]!);

@@ -20,6 +20,15 @@ export function addShaderPatch(
   material.needsUpdate = true;
 }
 
+/** A copy whose shader is changed in the same way and by the same values. */
+export function copyPatched<Kind extends Material>(material: Kind): Kind {
+  const copy = material.clone();
+  if (!Object.hasOwn(material, 'onBeforeCompile')) return copy;
+  copy.onBeforeCompile = material.onBeforeCompile;
+  copy.customProgramCacheKey = material.customProgramCacheKey;
+  return copy;
+}
+
 const SCENE_PLACE = 'varying vec3 vScenePlace;\nvarying vec3 vSceneNormal;';
 
 /**

@@ -33,6 +33,8 @@ export type HighwayLighting = {
   roadCount: number;
 };
 
+type LampFoot = Pick<LampPost, 'x' | 'y' | 'z'>;
+
 const MOTORWAY_CLASS = /^motorway(_link)?$/;
 const MOTORWAY_NAME = /高速公路|高架道路|國道/;
 // Songshan's roads come without a class.
@@ -73,7 +75,8 @@ export function addMotorwayLighting(
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
   const motorways = allMappedRoads(model, data).filter((road) => isMotorway(road, data.meta.icao === 'RCSS'));
-  const lamps = placeLamps(motorways, surface, centers, model.parkingLighting?.lamps ?? []);
+  const streetLamps = (model.city?.streetLights?.lamps ?? []).map(({ position: [x, y, z] }) => ({ x, y, z }));
+  const lamps = placeLamps(motorways, surface, centers, [...(model.parkingLighting?.lamps ?? []), ...streetLamps]);
 
   const root = new Group();
   root.name = 'Mapped motorway and interchange lighting';
@@ -107,7 +110,7 @@ function placeLamps(
   roads: readonly RoadSegment[],
   surface: RoadSurface,
   centers: readonly PlanPoint[],
-  others: readonly LampPost[],
+  others: readonly LampFoot[],
 ): MotorwayLamp[] {
   const lamps = new Map<string, MotorwayLamp>();
   for (const road of roads) {
@@ -134,8 +137,10 @@ function placeLamps(
   return [...lamps.values()];
 }
 
-const isBeside = (other: LampPost, x: number, y: number, z: number): boolean =>
-  Math.abs(other.y - y) <= OTHER_LAMP_M.height && Math.hypot(other.x - x, other.z - z) <= OTHER_LAMP_M.distance;
+const isBeside = (other: LampFoot, x: number, y: number, z: number): boolean =>
+  Math.abs(other.x - x) <= OTHER_LAMP_M.distance && // spares most of a city's lamps the root
+  Math.abs(other.y - y) <= OTHER_LAMP_M.height &&
+  Math.hypot(other.x - x, other.z - z) <= OTHER_LAMP_M.distance;
 
 /** Returns the switch, from 0 (off, as at first) to 1. */
 function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number) => void {

@@ -3,7 +3,15 @@ import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { clipAlong } from '../../kit/plan-lines';
 import { evenSteps, type Quad, SIGNS, sheetGeometry, spansOf, stepsBelow } from '../../kit/profiles';
-import { addLandmarkBox, addLandmarkPrism, addLandmarkShape, addLandmarkStrut, extentsOf, type LandmarkPalette, type LandmarkPlan } from './kit';
+import {
+  addLandmarkBox,
+  addLandmarkPrism,
+  addLandmarkShape,
+  addLandmarkStrut,
+  extentsOf,
+  type LandmarkPalette,
+  type LandmarkPlan,
+} from './kit';
 
 // Metres, by eye.
 const HALL_HEIGHT_M = 9;
@@ -17,7 +25,11 @@ const EDGE_TUBES = { out: 0.05, lift: 0, radius: 0.22, pieces: 40 };
 type Wave = (share: number, across: number, lift?: number) => Point;
 
 /** Two halls under wave roofs, with the public passage between them; x runs along the site's long side. */
-export function buildExhibitionCentre(group: Object3D, { points, center }: LandmarkPlan, palette: LandmarkPalette): void {
+export function buildExhibitionCentre(
+  group: Object3D,
+  { points, center }: LandmarkPlan,
+  palette: LandmarkPalette,
+): void {
   const { spanX, spanZ } = extentsOf(points);
   const [x, z] = boxCentre(points);
   const [length, depth] = [ROOF.lengthShare * spanX, ROOF.depthShare * spanZ];
@@ -39,12 +51,19 @@ export function buildExhibitionCentre(group: Object3D, { points, center }: Landm
 
 function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cyan }: LandmarkPalette): void {
   const quads = spansOf(evenSteps(-half, half, ROOF.stepsZ)).flatMap(([near, far]) =>
-    spansOf(evenSteps(0, 1, ROOF.stepsX)).map(([a, b]): Quad => [wave(a, far), wave(b, far), wave(b, near), wave(a, near)]),
+    spansOf(evenSteps(0, 1, ROOF.stepsX)).map(
+      ([a, b]): Quad => [wave(a, far), wave(b, far), wave(b, near), wave(a, near)],
+    ),
   );
   addLandmarkShape(group, silver, sheetGeometry(quads));
 
   /** A tube over the whole arch, which drifts across from one place to another. */
-  function addTube(material: Material, from: number, to: number, tube: { lift: number; radius: number; pieces: number }): void {
+  function addTube(
+    material: Material,
+    from: number,
+    to: number,
+    tube: { lift: number; radius: number; pieces: number },
+  ): void {
     const course = evenSteps(0, 1, tube.pieces).map((share) => wave(share, MathUtils.lerp(from, to, share), tube.lift));
     for (const [a, b] of spansOf(course)) addLandmarkStrut(group, material, a, b, tube.radius);
   }

@@ -1,4 +1,13 @@
-import { BoxGeometry, type BufferGeometry, CylinderGeometry, type Material, Mesh, MeshStandardMaterial, type Object3D, Vector3 } from 'three';
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  CylinderGeometry,
+  type Material,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  Vector3,
+} from 'three';
 import { bare } from '../../../../scene/blocks/buildings/landmark-parts';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
@@ -16,7 +25,8 @@ const STRUT_SIDES = 6;
 const SHORTEST_EDGE_M = 0.01;
 const SAME_AREA_M2 = 0.01;
 
-export const createLandmarkMaterial = (color: number, roughness = 0.65) => new MeshStandardMaterial({ color, roughness });
+export const createLandmarkMaterial = (color: number, roughness = 0.65) =>
+  new MeshStandardMaterial({ color, roughness });
 
 export type LandmarkPalette = ReturnType<typeof landmarkPalette>;
 
@@ -29,8 +39,15 @@ export function landmarkPalette() {
   return {
     stone: createLandmarkMaterial(0xdbded9),
     steel: createLandmarkMaterial(0x8d9d9f, 0.35),
-    glass: Object.assign(lamp(0x8aa8b1, 0x6e93ab), { roughness: 0.32, metalness: 0.06, name: 'Blue-grey architectural glazing' }),
-    musicGlass: Object.assign(createLandmarkMaterial(0xb7c9cc, 0.42), { metalness: 0.02, name: 'Pale music centre facade' }),
+    glass: Object.assign(lamp(0x8aa8b1, 0x6e93ab), {
+      roughness: 0.32,
+      metalness: 0.06,
+      name: 'Blue-grey architectural glazing',
+    }),
+    musicGlass: Object.assign(createLandmarkMaterial(0xb7c9cc, 0.42), {
+      metalness: 0.02,
+      name: 'Pale music centre facade',
+    }),
     green: createLandmarkMaterial(0x577e4d),
     darkGreen: createLandmarkMaterial(0x365c4d),
     ochre: createLandmarkMaterial(0xbda07a),
@@ -41,10 +58,20 @@ export function landmarkPalette() {
   };
 }
 
-export const addLandmarkShape = (group: Object3D, material: Material, shape: BufferGeometry): Mesh => addSolid(group, '', shape, material);
+export const addLandmarkShape = (group: Object3D, material: Material, shape: BufferGeometry): Mesh =>
+  addSolid(group, '', shape, material);
 
 /** Centred at (x, y, z); without them it stands on the origin. */
-export function addLandmarkBox(group: Object3D, material: Material, sx: number, sy: number, sz: number, x = 0, y = sy / 2, z = 0): Mesh {
+export function addLandmarkBox(
+  group: Object3D,
+  material: Material,
+  sx: number,
+  sy: number,
+  sz: number,
+  x = 0,
+  y = sy / 2,
+  z = 0,
+): Mesh {
   return addLandmarkShape(group, material, new BoxGeometry(sx, sy, sz).translate(x, y, z));
 }
 
@@ -80,10 +107,12 @@ export function extentsOf(points: Polyline) {
 
 /** The frame of the smallest rectangle round a footprint, with x along its long side. */
 export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
-  const turnedBy = (angle: number) => (point: PlanPoint): PlanPoint => {
-    const [x, z] = [point[0] - center[0], point[1] - center[1]];
-    return [x * Math.cos(angle) + z * Math.sin(angle), z * Math.cos(angle) - x * Math.sin(angle)];
-  };
+  const turnedBy =
+    (angle: number) =>
+    (point: PlanPoint): PlanPoint => {
+      const [x, z] = [point[0] - center[0], point[1] - center[1]];
+      return [x * Math.cos(angle) + z * Math.sin(angle), z * Math.cos(angle) - x * Math.sin(angle)];
+    };
   let best = { angle: 0, area: Infinity };
   for (const [[ax, az], [bx, bz]] of edgesOf(points)) {
     if (Math.hypot(bx - ax, bz - az) < SHORTEST_EDGE_M) continue;

@@ -10,7 +10,13 @@ import { addGroup } from '../../kit/meshes';
 import { kaohsiungLandmarkData } from '../landmarks-table';
 import type { KaohsiungLandmark } from '../records';
 import { buildExhibitionCentre } from './exhibition-centre';
-import { type LandmarkPalette, type LandmarkPlan, landmarkPalette, mergeChildrenByMaterial, orientLandmarkPlan } from './kit';
+import {
+  type LandmarkPalette,
+  type LandmarkPlan,
+  landmarkPalette,
+  mergeChildrenByMaterial,
+  orientLandmarkPlan,
+} from './kit';
 import { buildMusicCentre } from './music-centre';
 import { build85SkyTower } from './sky-tower';
 import { buildKaohsiungStation } from './station';
@@ -43,18 +49,32 @@ export const landmarkFootprints = (): Polyline[] =>
 /** The 85 Sky Tower, the station, the music centre and the exhibition centre, as features of the model. */
 export const buildKaohsiungLandmarks = atOnce(buildKaohsiungLandmarkSteps);
 
-export function* buildKaohsiungLandmarkSteps(model: LandmarkModel, terrainHeight: GroundHeight = () => 0): BuildSteps<KaohsiungLandmarks> {
+export function* buildKaohsiungLandmarkSteps(
+  model: LandmarkModel,
+  terrainHeight: GroundHeight = () => 0,
+): BuildSteps<KaohsiungLandmarks> {
   const root = addGroup(model.groups.buildings, 'Kaohsiung architectural landmarks', { cityContext: true });
   const palette = landmarkPalette();
   const windowBays = Object.assign(palette.glass.clone(), { name: '85 Sky Tower window bays' });
   const lightWindows = applyWindowLighting(windowBays, OFFICE_WINDOWS);
-  const features = kaohsiungLandmarkData.features.map((record): KaohsiungLandmark => ({ ...record, center: [...record.center] }));
+  const features = kaohsiungLandmarkData.features.map(
+    (record): KaohsiungLandmark => ({ ...record, center: [...record.center] }),
+  );
 
   for (const record of features) {
     const { id: featureId, name, center, landmark_type: type } = record;
-    const group = addGroup(root, name, { featureId, cityContext: true, architecturalEstimate: true, visualDescription: record });
+    const group = addGroup(root, name, {
+      featureId,
+      cityContext: true,
+      architecturalEstimate: true,
+      visualDescription: record,
+    });
     const { build, isTurned } = MODELS[type];
-    build(group, isTurned ? turnToSite(group, record) : record, type === 'sky85' ? { ...palette, glass: windowBays } : palette);
+    build(
+      group,
+      isTurned ? turnToSite(group, record) : record,
+      type === 'sky85' ? { ...palette, glass: windowBays } : palette,
+    );
     yield;
     mergeChildrenByMaterial(group);
     group.position.set(center[0], terrainHeight(...center), center[1]);

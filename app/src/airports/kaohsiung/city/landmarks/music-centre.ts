@@ -25,7 +25,11 @@ function hexagon(x: number, y: number, radiusX: number, radiusY: number, turn = 
 }
 
 /** The high and the low tower on their base, the stepped blocks beside them, and the reef across the water. */
-export function buildMusicCentre(group: Object3D, { points, center, parts }: LandmarkPlan, palette: LandmarkPalette): void {
+export function buildMusicCentre(
+  group: Object3D,
+  { points, center, parts }: LandmarkPlan,
+  palette: LandmarkPalette,
+): void {
   const { stone, purple, musicGlass } = palette;
   addLandmarkPrism(group, stone, points, center, BASE_M);
   for (const { x, z, height, radius } of TOWERS) {
@@ -47,7 +51,14 @@ export function buildMusicCentre(group: Object3D, { points, center, parts }: Lan
   }
 }
 
-export function buildHoneycombTower(group: Object3D, { glass, cyan }: LandmarkPalette, x: number, z: number, height: number, radius: number): void {
+export function buildHoneycombTower(
+  group: Object3D,
+  { glass, cyan }: LandmarkPalette,
+  x: number,
+  z: number,
+  height: number,
+  radius: number,
+): void {
   const tall = height / TIERS.count;
   const strips: Point[] = [];
   for (let tier = 0; tier < TIERS.count; tier++) {
@@ -73,7 +84,9 @@ function latticeOn({ length, toWorld }: PlanLine, foot: number, tall: number): P
   for (let row = 0; row < rows; row++) {
     for (let along = row % 2 ? pitch : pitch / 2; along + endShare * pitch <= length; along += pitch) {
       const y = foot + (row + 0.5) * rowHeight;
-      for (const [from, to] of edgesOf(hexagon(along, y, halfWidthShare * pitch, halfHeightShare * rowHeight, Math.PI / 6))) {
+      for (const [from, to] of edgesOf(
+        hexagon(along, y, halfWidthShare * pitch, halfHeightShare * rowHeight, Math.PI / 6),
+      )) {
         const edge = planLine(from, to);
         const at = (share: number, side: number) => onWall(edge.toWorld(share * edge.length, side * halfStrip));
         corners.push(...quadCorners(at(0, -1), at(0, 1), at(1, 1), at(1, -1)));

@@ -5,17 +5,37 @@ import type { PlanPoint, Polyline } from '../../../../scene/blocks/geometry/surf
 import { edgesOf } from '../../kit/plan-lines';
 import { stepsBelow } from '../../kit/profiles';
 import { stationLightWells } from '../light-wells-table';
-import { addLandmarkBox, addLandmarkPrism, addLandmarkShape, addLandmarkStrut, extentsOf, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';
+import {
+  addLandmarkBox,
+  addLandmarkPrism,
+  addLandmarkShape,
+  addLandmarkStrut,
+  extentsOf,
+  type LandmarkPalette,
+  type LandmarkPlan,
+  relativeTo,
+} from './kit';
 
 // Metres, by eye.
 const CANOPY = { underside: 14, slab: 1.5, garden: 0.32, rimY: 15.95, rimRadius: 0.23 };
 const PILLAR_GRID = { firstX: 20, stepX: 38, firstZ: 18, stepZ: 37, fromFarEdge: 10 };
 const TRUNK = { top: 10, radius: 0.65, fork: 9 };
-const BRANCHES = { radius: 0.25, tips: [[-5, -3], [5, -3], [0, 5]] };
+const BRANCHES = {
+  radius: 0.25,
+  tips: [
+    [-5, -3],
+    [5, -3],
+    [0, 5],
+  ],
+};
 const LAMP = { y: 13.65, radii: [5, 0.3, 2.5] } as const;
 
 /** The planted canopy with its light wells, on pillars that branch like calyxes, and the old station before it. */
-export function buildKaohsiungStation(group: Object3D, { points, center, parts }: LandmarkPlan, palette: LandmarkPalette): void {
+export function buildKaohsiungStation(
+  group: Object3D,
+  { points, center, parts }: LandmarkPlan,
+  palette: LandmarkPalette,
+): void {
   const { underside, slab, garden, rimY, rimRadius } = CANOPY;
   addLandmarkPrism(group, palette.stone, points, center, slab, underside, stationLightWells);
   addLandmarkPrism(group, palette.green, points, center, garden, underside + slab, stationLightWells);
@@ -48,7 +68,10 @@ function addOldStation(group: Object3D, outline: Polyline, { ochre, darkGreen, s
   addLandmarkPrism(group, ochre, outline, [0, 0], 8);
   addLandmarkBox(group, darkGreen, 60, 2, 25, x, 9, z);
   addLandmarkBox(group, stone, 18, 5, 13, x, 12, z);
-  const pyramid = new ConeGeometry(14, 7, 4).scale(1, 1, 0.75).rotateY(Math.PI / 4).toNonIndexed();
+  const pyramid = new ConeGeometry(14, 7, 4)
+    .scale(1, 1, 0.75)
+    .rotateY(Math.PI / 4)
+    .toNonIndexed();
   pyramid.computeVertexNormals();
   addLandmarkShape(group, darkGreen, pyramid.translate(x, 17, z));
 }
