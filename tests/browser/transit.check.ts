@@ -36,6 +36,13 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await press(page, '#stop-follow');
   await expectLabelToMove(page, '.map-label.metro-train.selected');
 
+  await press(page, '#open-search');
+  await page.fill('#search', '高鐵 桃園');
+  await press(page, '#search-results [data-result]');
+  for (const direction of ['北上', '南下'])
+    await page.locator(`.metro-direction:text("${direction}") + .national-rail-departures li`).first().waitFor();
+  await picture(page, 'high-speed-station');
+
   await press(page, '#bus-button');
   await page
     .locator('#bus-panel .bus-route', { hasText: /估計 \d+ 分鐘/ })

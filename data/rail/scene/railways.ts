@@ -8,6 +8,7 @@ import { readRecord } from '../../lib/records';
 import { TAOYUAN_BOUNDS } from '../../surroundings/taoyuan-city';
 import { railNetwork, stationOf } from '../network';
 import { cutLine } from '../rail-lines';
+import { joinLooseEnds, spreadTracks, takeOffStubs } from './double-track';
 import { type MappedTrack, mappedRailOf, mappedRailRecord } from './mapped-rail';
 import { joinTracks, type RailwayTrack, splitAtJunctions } from './railway-tracks';
 import { TAIPEI_REACH } from './taipei-lines';
@@ -52,7 +53,8 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
     splitLine(track.points, BOUNDS[icao]).inside.map((points) => ({ ...track, points: points.map(roundPoint) })),
   );
   const running = splitAtJunctions(all.filter(({ service }) => !service).map(asRailwayTrack));
-  const tracks = joinTracks(raiseByRule(icao, joinTracks(running)));
+  const { running: through, stubs } = takeOffStubs(joinLooseEnds(joinTracks(running)));
+  const tracks = spreadTracks(joinTracks(raiseByRule(icao, through)));
 
   const stations = railwayStationsRound(icao).flatMap(({ id, system, name, position }) => {
     const near = nearestTrack(project(position), tracks, system);
@@ -61,7 +63,16 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
       .filter(({ near: ids, ring }) => ids.includes(id) && systemBeside(ring, all, mapped.tracks) === system)
       .filter(({ ring }) => lineLength([...ring, ring[0]]) / 2 > SHORTEST_PLATFORM_M[system])
       .map(({ ring }) => ({ ref: '', ring: [...ring, ring[0]] }));
-    const station = { id: railwaySceneId(id), system, name, point: roundPoint(near.point), track: near.index };
+    const [longitude, latitude] = position;
+    const station = {
+      id: railwaySceneId(id),
+      system,
+      name,
+      latitude,
+      longitude,
+      point: roundPoint(near.point),
+      track: near.index,
+    };
     return [{ ...station, distance: round2(near.along), ...(platforms.length && { platforms }) }];
   });
 
@@ -80,10 +91,10 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
   return {
     airport: icao,
     bounds: BOUNDS[icao],
-    source: '© OpenStreetMap contributors · ODbL；車站：交通部 TDX 運輸資料流通服務；高架區段依規則推估',
+    source: '© OpenStreetMap contributors · ODbL；車站：交通部 TDX 運輸資料流通服務；高架區段與雙軌間距依規則推估',
     snapshot: `${date}-01T00:00:00Z`,
     tracks,
-    station_tracks: stationTracks,
+    station_tracks: [...stationTracks, ...stubs],
     stations,
   };
 });

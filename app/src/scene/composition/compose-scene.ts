@@ -173,7 +173,7 @@ export async function composeScene({
     const arrived = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
     await buildTaoyuanSurroundings(context, arriving.contextView, arrived, status);
   }
-  addNationalRail(context, await arriving.nationalRail);
+  await addNationalRail(context, await arriving.nationalRail);
   layers.coaches?.openRoads(); // only now has the scene all its roads; nobody waits for the coaches
   return { context, renderScene, scheduler };
 }

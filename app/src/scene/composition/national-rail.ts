@@ -2,7 +2,8 @@ import { Vector3 } from 'three';
 import type { AirportCode } from '../../core/capabilities';
 import { escapeHtml } from '../../core/text';
 import type { NationalRailModel, NationalRailStation, NationalTrain } from '../../transit/national-rail/layer';
-import { bindNationalTrainLabels, nearbyHighSpeedStation } from '../../transit/national-rail/train-labels';
+import { stationMapLink } from '../../transit/national-rail/station-link';
+import { finishInSlices } from '../blocks/geometry/build-steps';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 import type { NationalRailInputs } from '../start/scene-inputs';
@@ -19,11 +20,12 @@ const STATION_CLASSES: Record<AirportCode, string> = {
 };
 
 /** Railways, their stations and trains, where the airport's data have them. */
-export function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): void {
+export async function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): Promise<void> {
   const { airport, model, scene, camera, controls, layers, session, cameraChange } = context;
-  if (!inputs?.buildNationalRail) return;
-  const { buildNationalRail, openNationalRailBoard, data } = inputs;
-  const rail = buildNationalRail(data, terrainOf(model));
+  if (!inputs) return;
+  const { buildNationalRailSteps, openNationalRailBoard, bindNationalTrainLabels, nearbyHighSpeedStation, data } =
+    inputs;
+  const rail = await finishInSlices(buildNationalRailSteps(data, terrainOf(model)));
   layers.nationalRail = rail;
   scene.add(rail.root);
   rail.setNight(layers.environment?.isNight() ?? false);
@@ -76,7 +78,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
     focus_height: height,
     focus_distance: STATION_VIEW_M,
     accuracy: '站位及軌道依 OpenStreetMap，地下段以透視顯示。',
-    source_url: `https://www.openstreetmap.org/node/${id.slice(id.indexOf('-') + 1)}`,
+    source_url: stationMapLink(station),
   };
   featureIndex.set(id, feature);
   model.features.set(id, object);

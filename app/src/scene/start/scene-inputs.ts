@@ -177,12 +177,13 @@ const absentUnless = <Value>(wanted: boolean, start: () => Promise<Value>): Prom
   wanted ? start() : Promise.resolve(undefined);
 
 async function loadNationalRail(airport: AirportCode, load: SceneDataLoader) {
-  const [{ buildNationalRail }, data, board] = await Promise.all([
+  const [{ buildNationalRailSteps }, data, board, labels] = await Promise.all([
     import('../../transit/national-rail/layer'),
     load(`/static/data/national-rail-${airport}.json?v=20261128-map281`) as Promise<NationalRailData>,
     import('../../transit/national-rail/board'),
+    import('../../transit/national-rail/train-labels'),
   ]);
-  return { buildNationalRail, data, openNationalRailBoard: board.openNationalRailBoard };
+  return { buildNationalRailSteps, data, ...board, ...labels };
 }
 
 async function loadTaoyuanSurroundings(load: SceneDataLoader) {

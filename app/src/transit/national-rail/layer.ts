@@ -1,35 +1,105 @@
-// Not built yet: national and high-speed railways in the scene. Without a builder, the page shows none of them.
-import type { Camera, Intersection, Object3D, Raycaster, Vector3, WebGLRenderer } from 'three';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+import {
+  type Camera,
+  Group,
+  HemisphereLight,
+  type Intersection,
+  type Object3D,
+  type Raycaster,
+  Scene,
+  type WebGLRenderer,
+} from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
+import { holdStill } from '../../scene/render/resting-matrices';
+import { drawOverPicture } from '../kit/network/underground-view';
+import { createPathMaker, projectOntoPath, type RailPath } from './network/paths';
+import { createStationRoutes } from './network/station-routes';
+import { buildNationalStation } from './network/stations';
+import { addTrackSteps, createRailLooks } from './network/tracks';
+import type { NationalRailData } from './rail-data';
+import { addStandingTrainSteps, createDepartureDemonstration } from './trains/standing-trains';
+import { createTrainPool } from './trains/train-pool';
 
-export type NationalRailStation = { id: string; name: string; system: 'TRA' | 'THSR'; point: PlanPoint };
-/** A file /static/data/national-rail-ICAO.json. */
-export type NationalRailData = { stations: NationalRailStation[]; [member: string]: unknown };
+export type { NationalRailData, NationalRailStation } from './rail-data';
+export type { NationalTrain } from './trains/train-pool';
+export type NationalRailModel = ReturnType<typeof buildNationalRail>;
 
-export type NationalTrain = {
-  labelPosition: Vector3;
-  serviceKey: string;
-  serviceRow?: { train: string; destination: string };
-  model?: string;
-  [member: string]: unknown;
-};
-
-export type NationalRailModel = {
+/** Tracks, stations and trains of both railways. The layer fetches nothing: it draws the services that it is handed. */
+export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: GroundHeight = () => 0) {
   /** Its visibility is the layer's switch. */
-  root: Object3D;
+  const root = Object.assign(new Group(), { name: '臺鐵與高鐵' });
+  const network = new Group();
+  root.add(network);
   /** Trains in tunnels, drawn over the finished picture. */
-  overlay: Object3D;
-  stations: Map<string, Object3D>;
-  activeTrains: Map<string, NationalTrain>;
-  /** Grows whenever a train leaves service or changes its destination. */
-  readonly serviceRevision: number;
-  pickTrain(raycaster: Raycaster): Intersection | null;
-  setNight(on: boolean): void;
-  render(renderer: WebGLRenderer, camera: Camera): void;
-  [member: string]: unknown;
-};
+  const overlay = new Scene().add(new HemisphereLight(0xffffff, 0x92979a, 1.6));
 
-export const buildNationalRail = undefined as
-  | ((data: NationalRailData, terrainHeight: GroundHeight) => NationalRailModel)
-  | undefined;
+  const { pathOf, hasPortals } = createPathMaker(data, terrainHeight);
+  const paths = yield* mapInSteps([...data.tracks, ...(data.station_tracks ?? [])], (track) => pathOf(track));
+  const dress = createRailLooks();
+  yield* addTrackSteps(network, paths, dress);
+  const groups = yield* mapInSteps(data.stations, (station) =>
+    buildNationalStation(station, paths[station.track], paths, dress),
+  );
+  for (const group of groups) network.add(group);
+  holdStill(network);
+
+  const boardingPaths: RailPath[] = data.tracks.map((track, index) =>
+    track.boardingPoints ? pathOf(track, track.boardingPoints) : paths[index],
+  );
+  const stops = data.stations.map((station) => {
+    const [path, boarding] = [paths[station.track], boardingPaths[station.track]];
+    return path === boarding
+      ? station
+      : { ...station, distance: projectOntoPath(boarding, path.sample(station.distance)).distance };
+  });
+  const routes = createStationRoutes({ ...data, stations: stops }, boardingPaths);
+  yield;
+  const pool = createTrainPool({ root, overlay, hasPortals });
+  yield* addStandingTrainSteps(pool, data.stations, paths.slice(0, data.tracks.length));
+  const { trains, activeTrains, drawServices, setNight, hide: hideTrain } = pool;
+  const highSpeedTrain = trains.find(({ model }) => model === '700T');
+
+  function pickTrain(raycaster: Raycaster): Intersection | null {
+    if (!root.visible) return null;
+    const shown = [...activeTrains.values()].flatMap((train) => [train.root, train.cutawayRoot ?? []].flat());
+    const hitIn = (parent: Object3D) =>
+      raycaster.intersectObjects(shown.filter((part) => part.visible && part.parent === parent))[0];
+    return hitIn(overlay) ?? hitIn(root) ?? null;
+  }
+
+  function render(renderer: WebGLRenderer, camera: Camera): void {
+    if (root.visible && overlay.children.some(isShownTrain)) drawOverPicture(renderer, overlay, camera);
+  }
+
+  return {
+    root,
+    overlay,
+    stations: new Map(data.stations.map(({ id }, index) => [id, groups[index]])),
+    routes,
+    trains,
+    activeTrains,
+    /** Grows whenever a train leaves service or changes its destination. */
+    get serviceRevision() {
+      return pool.revision();
+    },
+    drawServices,
+    hideTrain,
+    pickTrain,
+    setNight,
+    render,
+    ...createDepartureDemonstration(highSpeedTrain, root, stops, boardingPaths),
+  };
+}
+
+export const buildNationalRail = atOnce(buildNationalRailSteps);
+
+const isShownTrain = (part: Object3D) => part.visible && part.children.length > 0;
+
+function* mapInSteps<From, To>(items: readonly From[], make: (item: From) => To): BuildSteps<To[]> {
+  const made: To[] = [];
+  for (const item of items) {
+    made.push(make(item));
+    yield;
+  }
+  return made;
+}

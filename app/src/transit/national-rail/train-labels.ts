@@ -1,25 +1,191 @@
-// Not built yet: the running trains of the national railways, their labels and departure sounds.
 import type { Vector3 } from 'three';
-import type { AirportCode } from '../../core/capabilities';
-import type { NationalRailModel, NationalTrain } from './layer';
+import { isAppForeground } from '../../runtime/native/foreground';
+import type { appFetch } from '../../runtime/requests/app-fetch';
+import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
+import type { AudioSurroundings } from '../kit/sound/clip-player';
+import type { NationalRailModel } from './layer';
+import { chime, createDepartureAudio, hasChimed } from './services/chime';
+import {
+  fetchNationalRailDepartures,
+  type NationalDepartureRow,
+  type NationalRailDepartures,
+  POLL_MS,
+} from './services/departures';
+import { createNationalTrainTracker } from './services/tracker';
+import type { NationalTrain, OnTrain } from './trains/train-pool';
 
-export type NationalTrainLabels = { tick(nowMs: number): void; dispose(): void };
+export type NationalTrainLabels = {
+  tick(frameMs: number): void;
+  /** A station's board; the poll and an open board share one request. */
+  read(stationId: string): Promise<NationalRailDepartures>;
+  /** The scene itself plays the chime, so a board need not. */
+  sceneAudio: boolean;
+  dispose(): void;
+};
+export type NationalTrainLabelOptions = {
+  audibleStation?(): string | null;
+  fetcher?: typeof appFetch;
+  audio?: AudioSurroundings;
+};
 
+const DRAW_MS = 32;
+const LAYOUT_MS = 80;
+const REQUESTS_AT_ONCE = 4;
+const HEARD = { cameraM: 1200, stationM: 320 };
+const LABEL_TITLE = 'TDX 班次 · 列車位置依車站時間推估';
+
+const bindings = new WeakMap<NationalRailModel, NationalTrainLabels>();
+export const trainLabelsOf = (layer: NationalRailModel): NationalTrainLabels | undefined => bindings.get(layer);
+
+const wallSeconds = () => Date.now() / 1000;
+const outdated = () => new DOMException('The departures are no longer wanted', 'AbortError');
+
+/** Brings the layer to life: asks every station for its board, runs the trains, names them and plays the chime. */
 export function bindNationalTrainLabels(
-  _airport: AirportCode,
-  _rail: NationalRailModel,
-  _makeLabel: (train: NationalTrain) => HTMLElement,
-  _invalidate: () => void,
-  _options: { audibleStation(): string | null },
+  airport: string,
+  layer: NationalRailModel,
+  createLabel: (train: NationalTrain) => HTMLElement,
+  invalidateLabels: () => void,
+  { audibleStation, fetcher, audio: surroundings }: NationalTrainLabelOptions = {},
 ): NationalTrainLabels {
-  return { tick() {}, dispose() {} };
+  bindings.get(layer)?.dispose();
+  for (const train of layer.trains) layer.hideTrain(train);
+  const tracker = createNationalTrainTracker();
+  const labels = new Map<NationalTrain, { element: HTMLElement; row: NationalDepartureRow | null }>();
+  const requests = new Map<string, { at: number; answer: Promise<NationalRailDepartures> }>();
+  const life = new AbortController();
+  /** Replaced whenever the page is hidden or shown: what was asked before then counts no longer. */
+  let generation = new AbortController();
+  let isPolling = false;
+  let pollAt = 0;
+  let drawAt = 0;
+  let layoutAt = 0;
+  let heard: string | null = null;
+
+  const hasHighSpeed = [...layer.routes.values()].some(({ stop }) => stop.system === 'THSR');
+  const settings = surroundings?.settings ?? getSoundSettings();
+  const audio =
+    audibleStation && hasHighSpeed
+      ? createDepartureAudio(settings, life.signal, () => heard !== null, surroundings)
+      : undefined;
+  const isActive = () => !life.signal.aborted && !document.hidden && isAppForeground() && layer.root.visible;
+
+  function read(stationId: string): Promise<NationalRailDepartures> {
+    if (!isActive()) return Promise.reject(outdated());
+    const known = requests.get(stationId);
+    if (known && Date.now() - known.at < POLL_MS) return known.answer;
+    const { signal } = generation;
+    const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
+      if (signal.aborted) throw outdated();
+      tracker.ingest(stationId, payload, wallSeconds());
+      return payload;
+    });
+    requests.set(stationId, { at: Date.now(), answer });
+    return answer;
+  }
+
+  async function poll(): Promise<void> {
+    const { signal } = generation;
+    const waiting = [...layer.stations.keys()];
+    // A station late in the last round was asked less than a period ago, and would miss this one.
+    for (const [stationId, { at }] of requests) if (Date.now() - at > POLL_MS / 2) requests.delete(stationId);
+    async function work(): Promise<void> {
+      while (waiting.length && isActive() && !signal.aborted) {
+        await read(waiting.shift()!).catch((cause) => signal.aborted || console.warn('No new departures', cause));
+      }
+    }
+    isPolling = true;
+    await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, work));
+    if (!signal.aborted) isPolling = false;
+  }
+
+  const showLabel: OnTrain = (train, row) => {
+    if (row && !labels.has(train)) labels.set(train, { element: createLabel(train), row: null });
+    const label = labels.get(train);
+    if (!label || label.row === row) return;
+    label.row = row;
+    const text = row ? `${row.train} 次 · 往 ${row.destination}` : '';
+    if (label.element.textContent === text) return;
+    label.element.textContent = text;
+    label.element.title = row ? LABEL_TITLE : '';
+    invalidateLabels();
+  };
+
+  const isNew = (row: NationalDepartureRow) => !hasChimed(heard!, row, wallSeconds());
+
+  function stepChime(now: number): void {
+    if (!audio) return;
+    const station = isActive() ? audibleStation!() : null;
+    if (station !== heard) {
+      heard = station;
+      audio.leave();
+      audio.prepare();
+    }
+    const row = heard && tracker.recentDeparture(heard, now, isNew);
+    if (row) chime(audio, heard!, row, now);
+  }
+
+  function tick(frameMs: number): void {
+    const now = wallSeconds();
+    if (!isActive()) return stepChime(now);
+    if (!isPolling && frameMs >= pollAt) {
+      pollAt = frameMs + POLL_MS;
+      void poll();
+    }
+    if (frameMs < drawAt) return;
+    drawAt = frameMs + DRAW_MS;
+    const services = tracker.active(layer.routes, now);
+    layer.drawServices(services, showLabel);
+    stepChime(now);
+    if (services.size === 0 || frameMs < layoutAt) return;
+    layoutAt = frameMs + LAYOUT_MS;
+    invalidateLabels();
+  }
+
+  function restart(): void {
+    heard = null;
+    audio?.leave();
+    generation.abort();
+    generation = new AbortController();
+    requests.clear();
+    isPolling = false;
+    pollAt = drawAt = 0;
+    if (isActive()) return;
+    layer.drawServices(new Map(), showLabel);
+    invalidateLabels();
+  }
+  for (const type of ['visibilitychange', 'airport-app-visibility'])
+    document.addEventListener(type, restart, { signal: life.signal });
+
+  const binding: NationalTrainLabels = {
+    tick,
+    read,
+    sceneAudio: audibleStation !== undefined,
+    dispose() {
+      if (life.signal.aborted) return;
+      life.abort();
+      restart();
+      bindings.delete(layer);
+    },
+  };
+  bindings.set(layer, binding);
+  return binding;
 }
 
 /** The high-speed station that is near enough to be heard. */
 export function nearbyHighSpeedStation(
-  _rail: NationalRailModel,
-  _target: Vector3,
-  _cameraPosition: Vector3,
+  layer: NationalRailModel,
+  target: Vector3,
+  cameraPosition: Vector3,
 ): string | null {
-  return null;
+  if (!layer.root.visible || cameraPosition.distanceTo(target) > HEARD.cameraM) return null;
+  let nearest: string | null = null;
+  let reach = HEARD.stationM;
+  for (const { stop } of layer.routes.values()) {
+    const distance = Math.hypot(stop.point[0] - target.x, stop.point[1] - target.z);
+    if (stop.system !== 'THSR' || distance > reach) continue;
+    nearest = stop.id;
+    reach = distance;
+  }
+  return nearest;
 }

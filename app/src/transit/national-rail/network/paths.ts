@@ -1,0 +1,80 @@
+import { MathUtils } from 'three';
+import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import type { TrackPoint } from '../../kit/network-data';
+import { createTrackPath, type TrackPath } from '../../kit/track-path';
+import type { NationalRailData, NationalTrack, RailSystem, TrackLevel } from '../rail-data';
+
+export type RailPath = TrackPath<{ points: TrackPoint[]; system: RailSystem; level: TrackLevel }>;
+
+const LEVEL_M: Record<TrackLevel, number> = { surface: 0.35, bridge: 9, tunnel: -13 };
+const STEP_M = { usual: 30, ramp: 10 };
+const PORTAL = { nearStationM: 3000, rampM: 570 };
+/** At 南港 the high-speed platforms lie above those of the other railway. */
+const NANGANG = { name: '南港', liftM: 4.8, fromM: 370, toM: 760 };
+
+const apart = (a: PlanPoint, b: PlanPoint) => Math.hypot(a[0] - b[0], a[1] - b[1]);
+const levelOf = ({ level }: NationalTrack): TrackLevel =>
+  level === 'bridge' || level === 'tunnel' ? level : 'surface';
+const isHighSpeed = (track: NationalTrack, level: TrackLevel) => track.system === 'THSR' && levelOf(track) === level;
+const endsOf = ({ points }: NationalTrack) => [points[0], points.at(-1)!];
+
+/** Gives tracks their heights. */
+export function createPathMaker({ airport, tracks, stations }: NationalRailData, terrainHeight: GroundHeight) {
+  const highSpeedStops = stations.filter(({ system }) => system === 'THSR');
+  const mouths = airport === 'RCTP' ? tracks.filter((track) => isHighSpeed(track, 'surface')).flatMap(endsOf) : [];
+  const lifted = airport === 'RCSS' ? highSpeedStops.find(({ name }) => name === NANGANG.name) : undefined;
+  const isPortal = (end: PlanPoint) =>
+    mouths.some((mouth) => apart(mouth, end) === 0) &&
+    highSpeedStops.some(({ point }) => apart(point, end) <= PORTAL.nearStationM);
+
+  function pathOf(track: NationalTrack, line = track.points): RailPath {
+    const level = levelOf(track);
+    const isFastTunnel = isHighSpeed(track, 'tunnel');
+    const [opensFirst, opensLast] = endsOf(track).map((end) => isFastTunnel && isPortal(end));
+    const step = opensFirst || opensLast ? STEP_M.ramp : STEP_M.usual;
+    const points: TrackPoint[] = [[line[0][0], 0, line[0][1]]];
+    for (const [index, to] of line.slice(1).entries()) {
+      const from = line[index];
+      const count = Math.ceil(apart(from, to) / step);
+      for (let part = 1; part < count; part++)
+        points.push([MathUtils.lerp(from[0], to[0], part / count), 0, MathUtils.lerp(from[1], to[1], part / count)]);
+      points.push([to[0], 0, to[1]]);
+    }
+    const path = createTrackPath({ points, system: track.system, level });
+    for (const [index, point] of points.entries()) {
+      const along = path.distances[index];
+      const toPortal = Math.min(opensFirst ? along : Infinity, opensLast ? path.length - along : Infinity);
+      const open = 1 - smoothstep(0, PORTAL.rampM, toPortal);
+      point[1] = terrainHeight(point[0], point[2]) + MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, open);
+      if (!lifted || !isFastTunnel) continue;
+      point[1] +=
+        NANGANG.liftM * (1 - smoothstep(NANGANG.fromM, NANGANG.toM, apart(lifted.point, [point[0], point[2]])));
+    }
+    return path;
+  }
+
+  return { pathOf, hasPortals: tracks.some((track) => isHighSpeed(track, 'tunnel') && endsOf(track).some(isPortal)) };
+}
+
+/** Where a path comes nearest to a point, in plan: how far along it, and how far from it. */
+export function projectOntoPath({ points, distances }: TrackPath, [x, , z]: TrackPoint) {
+  const nearest = { distance: 0, gap: Infinity };
+  for (let index = 1; index < points.length; index++) {
+    const [[fromX, , fromZ], [toX, , toZ]] = [points[index - 1], points[index]];
+    const share = nearestOnSegment([fromX, fromZ], [toX, toZ], x, z);
+    const gap = Math.hypot(MathUtils.lerp(fromX, toX, share) - x, MathUtils.lerp(fromZ, toZ, share) - z);
+    if (gap < nearest.gap)
+      Object.assign(nearest, { gap, distance: MathUtils.lerp(distances[index - 1], distances[index], share) });
+  }
+  return nearest;
+}
+
+/** The unit plan vector from one distance along a path to another. */
+export function headingOf(path: TrackPath, from: number, to: number): PlanPoint {
+  const [[fromX, , fromZ], [toX, , toZ]] = [path.sample(from), path.sample(to)];
+  const length = Math.hypot(toX - fromX, toZ - fromZ) || 1;
+  return [(toX - fromX) / length, (toZ - fromZ) / length];
+}

@@ -1,0 +1,121 @@
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  ExtrudeGeometry,
+  Group,
+  Matrix4,
+  Shape,
+  ShapeUtils,
+  Vector2,
+  Vector3,
+} from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { trackYaw } from '../../kit/track-path';
+import { type NationalRailStation, RAIL_SYSTEMS } from '../rail-data';
+import type { RailPath } from './paths';
+import {
+  deriveSidePlatforms,
+  findPlatformSlots,
+  type PlatformRing,
+  type PlatformSlot,
+  type Segment,
+} from './platform-places';
+import type { RailLooks } from './tracks';
+
+/** Underground stations with a platform on each side, which the map does not draw. */
+const SIDE_PLATFORM_STATIONS = ['TRA-5622257947', 'TRA-5622257949', 'TRA-5981431121'];
+const COLOURS = { platform: 0xb1aca0, edge: 0xe8bf55 };
+const RING = { baseM: 0.12, heightM: 0.9 };
+const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, leastM: 4, alongShare: 0.89 };
+const AROUND_M = 60; // beyond a platform's ends and sides no track can matter
+
+/** A station's group, on its track and turned with it. `allPaths` are the tracks that platforms must keep clear of. */
+export function buildNationalStation(
+  station: NationalRailStation,
+  path: RailPath,
+  allPaths: readonly RailPath[],
+  dress: RailLooks,
+): Group {
+  const { id, system, name, distance, platforms } = station;
+  const group = Object.assign(new Group(), {
+    name: `${RAIL_SYSTEMS[system].name} ${name}站`,
+    userData: { featureId: id },
+  });
+  const [before, after] = [path.sample(distance - 5), path.sample(distance + 5)];
+  const pitch = Math.atan2(after[1] - before[1], Math.hypot(after[0] - before[0], after[2] - before[2]));
+  group.position.fromArray(path.sample(distance));
+  group.rotation.set(0, trackYaw(path, distance, 5), pitch, 'YZX');
+  group.updateMatrix();
+  const toStation = new Matrix4().copy(group.matrix).invert();
+  const length = Math.min(RAIL_SYSTEMS[system].platformM, path.length);
+
+  function segmentsOf(paths: readonly RailPath[]): Segment[] {
+    const isNear = ([x, , z]: readonly number[]) =>
+      Math.hypot(x - group.position.x, z - group.position.z) < length / 2 + AROUND_M;
+    const local = (point: readonly number[]) => new Vector3().fromArray(point).applyMatrix4(toStation);
+    return paths.flatMap(({ points }) =>
+      points.flatMap((point, index): Segment[] =>
+        index && isNear(point) ? [[local(points[index - 1]), local(point)]] : [],
+      ),
+    );
+  }
+
+  function add(shape: BufferGeometry, part: keyof typeof COLOURS, userData = {}): void {
+    const mesh = dress(shape, COLOURS[part], path.level === 'tunnel');
+    const partName = part === 'edge' ? 'rail-platform-edge' : 'rail-platform';
+    group.add(
+      Object.assign(mesh, {
+        name: partName,
+        receiveShadow: part === 'platform',
+        userData: { featureId: id, ...userData },
+      }),
+    );
+  }
+
+  function addSlot({ from, to }: PlatformSlot): void {
+    add(new BoxGeometry(length, 1.05, to - from).translate(0, 0.5, (from + to) / 2), 'platform');
+    add(new BoxGeometry(length, 0.06, 0.28).translate(0, 1.05, from >= 0 ? from + 0.18 : to - 0.18), 'edge');
+  }
+
+  const hasSides = SIDE_PLATFORM_STATIONS.includes(id);
+  const inPlan = ([x, z]: PlanPoint): PlanPoint => {
+    const point = new Vector3(x, group.position.y, z).applyMatrix4(toStation);
+    return [point.x, point.z];
+  };
+  const tunnels = allPaths.filter((other) => other.system === system && other.level === 'tunnel');
+  const rings: PlatformRing[] =
+    platforms?.map((platform) => ({ ...platform, ring: platform.ring.map(inPlan) })) ??
+    (hasSides ? deriveSidePlatforms(segmentsOf(tunnels), length) : []);
+
+  for (const { ring, source, ref } of rings) {
+    const outline = new Shape(ring.map(([x, z]) => new Vector2(x, -z)));
+    const shape = new ExtrudeGeometry(outline, { depth: RING.heightM, bevelEnabled: false }).rotateX(-Math.PI / 2);
+    add(shape.translate(0, RING.baseM, 0), 'platform', { sourceWay: source, platformNumber: ref });
+  }
+  const edges = rings.flatMap(boardingEdges);
+  if (edges.length) add(mergeAndRelease(edges), 'edge');
+  if (rings.length) return group;
+
+  const slots = findPlatformSlots(segmentsOf(allPaths), length);
+  const chosen = hasSides ? [slots.find(({ to }) => to <= 0), slots.find(({ from }) => from >= 0)] : [slots[0]];
+  for (const slot of chosen) if (slot) addSlot(slot);
+  return group;
+}
+
+function boardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeometry[] {
+  const inward = Math.sign(ShapeUtils.area(ring.map(([x, z]) => new Vector2(x, z))));
+  return ring.flatMap(([fromX, fromZ], index) => {
+    const [toX, toZ] = ring[(index + 1) % ring.length];
+    const length = Math.hypot(toX - fromX, toZ - fromZ);
+    const runsAlong = length >= EDGE.leastM && Math.abs(toX - fromX) / length >= EDGE.alongShare;
+    if (boardingSegments === undefined ? !runsAlong : index >= boardingSegments) return [];
+    const [dx, dz] = [fromZ - toZ, toX - fromX].map((part) => (part / length) * inward * EDGE.insetM);
+    const line: PlanPoint[] = [
+      [fromX + dx, fromZ + dz],
+      [toX + dx, toZ + dz],
+    ];
+    return buildRibbonGeometry(line, EDGE.widthM, EDGE.heightM);
+  });
+}

@@ -1,0 +1,77 @@
+import {
+  type BufferGeometry,
+  DoubleSide,
+  type Material,
+  Mesh,
+  MeshBasicMaterial,
+  MeshStandardMaterial,
+  type Object3D,
+} from 'three';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { buildTrackRibbon } from '../../kit/network/track-ribbon';
+import { RAIL_SYSTEMS } from '../rail-data';
+import type { RailPath } from './paths';
+
+const TUNNEL = { opacity: 0.43, renderOrder: -1 };
+
+export type RailLooks = ReturnType<typeof createRailLooks>;
+
+/** Meshes of one colour share a material. What lies in a tunnel shows through the ground. */
+export function createRailLooks() {
+  const materials = new Map<string, Material>();
+  return function dress(shape: BufferGeometry, color: number, inTunnel: boolean): Mesh {
+    const key = `${color} ${inTunnel}`;
+    const seenThrough = {
+      transparent: true,
+      opacity: TUNNEL.opacity,
+      depthTest: false,
+      depthWrite: false,
+      forceSinglePass: true,
+    };
+    if (!materials.has(key)) {
+      const look = { color, side: DoubleSide };
+      materials.set(
+        key,
+        inTunnel
+          ? new MeshBasicMaterial({ ...look, ...seenThrough })
+          : new MeshStandardMaterial({ ...look, roughness: 0.82 }),
+      );
+    }
+    const mesh = new Mesh(shape, materials.get(key));
+    if (inTunnel) mesh.renderOrder = TUNNEL.renderOrder;
+    return mesh;
+  };
+}
+
+type Ribbon = { colour: number; width: number; offset: number; lift: number };
+
+function ribbonsOf({ system, level }: RailPath): Ribbon[] {
+  const { colour, gaugeM } = RAIL_SYSTEMS[system];
+  const [isTunnel, isBridge] = [level === 'tunnel', level === 'bridge'];
+  const pair = (ribbon: Ribbon) => [ribbon, { ...ribbon, offset: -ribbon.offset }];
+  return [
+    { colour: isTunnel ? colour : 0x555b60, width: isBridge ? 3.8 : 3.45, offset: 0, lift: 0 },
+    ...pair({ colour: 0xb4babc, width: 0.1, offset: gaugeM / 2, lift: 0.12 }),
+    ...(level === 'surface' ? [] : [{ colour: isTunnel ? 0x8c9394 : 0x929a9b, width: 2.48, offset: 0, lift: 0.018 }]),
+    ...(isBridge ? pair({ colour: 0xb8bfbd, width: 0.28, offset: 1.76, lift: 0.44 }) : []),
+  ];
+}
+
+/** Beds, rails, decks and parapets: one mesh for each material. */
+export function* addTrackSteps(parent: Object3D, paths: readonly RailPath[], dress: RailLooks): BuildSteps<void> {
+  const layers = new Map<string, { colour: number; inTunnel: boolean; shapes: BufferGeometry[] }>();
+  for (const path of paths) {
+    const inTunnel = path.level === 'tunnel';
+    for (const { colour, width, offset, lift } of ribbonsOf(path)) {
+      const key = `${colour} ${inTunnel}`;
+      if (!layers.has(key)) layers.set(key, { colour, inTunnel, shapes: [] });
+      layers.get(key)!.shapes.push(buildTrackRibbon(path, width, offset, lift).deleteAttribute('uv'));
+      yield;
+    }
+  }
+  for (const { colour, inTunnel, shapes } of layers.values()) {
+    parent.add(Object.assign(dress(mergeAndRelease(shapes), colour, inTunnel), { name: 'rail-track' }));
+    yield;
+  }
+}

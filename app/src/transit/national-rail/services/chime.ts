@@ -1,0 +1,79 @@
+import { isPovLivePlaying, onPovLivePlaying } from '../../../audio/pov/state';
+import { isAppForeground } from '../../../runtime/native/foreground';
+import type { SoundSettings } from '../../../runtime/settings/sound-settings-store';
+import { type AudioSurroundings, createAudioReader, createClipPlayer } from '../../kit/sound/clip-player';
+import type { NationalDepartureRow } from './departures';
+
+const CHIME = { url: '/static/audio/hsr-departure.mp3' };
+const GAIN = 0.35;
+const REMEMBERED_S = 180;
+
+export type DepartureAudio = ReturnType<typeof createDepartureAudio>;
+
+/** The chime of a high-speed station. It lives until `signal` aborts, and sounds only while `allowed` says so. */
+export function createDepartureAudio(
+  settings: SoundSettings,
+  signal: AbortSignal,
+  allowed: () => boolean = () => true,
+  surroundings: AudioSurroundings = {},
+) {
+  const player = createClipPlayer({
+    gain: GAIN,
+    memory: 1,
+    settings,
+    readAudio: createAudioReader('音樂讀取失敗'),
+    ...surroundings,
+  });
+  const maySound = () =>
+    !signal.aborted &&
+    allowed() &&
+    settings.state.metro &&
+    !document.hidden &&
+    isAppForeground() &&
+    !isPovLivePlaying();
+
+  function prepare(): void {
+    if (maySound() && !['loading', 'ready', 'playing'].includes(player.state)) player.select(null, [CHIME]);
+  }
+
+  function leave(): void {
+    if (player.state === 'blocked') settings.reportMetroBlocked(false);
+    player.cancel();
+  }
+
+  const follow = () => (maySound() ? prepare() : leave());
+  const listeners = new AbortController();
+  const subscriptions = [settings.subscribe(follow), onPovLivePlaying(follow)];
+  document.addEventListener('click', prepare, { signal: listeners.signal }); // a gesture lets the sound start
+  for (const type of ['visibilitychange', 'airport-app-visibility'])
+    document.addEventListener(type, follow, { signal: listeners.signal });
+
+  function close(): void {
+    if (listeners.signal.aborted) return;
+    listeners.abort();
+    for (const unsubscribe of subscriptions) unsubscribe();
+    leave();
+    player.dispose();
+  }
+  signal.addEventListener('abort', close, { once: true });
+
+  return {
+    prepare,
+    leave,
+    close,
+    play: (): boolean => maySound() && player.state === 'ready' && player.play(CHIME, ''),
+  };
+}
+
+/** When each chime may be forgotten. The scene and every board share it, so that a departure chimes once. */
+const chimed = new Map<string, number>();
+const keyOf = (stationId: string, { train, scheduled }: NationalDepartureRow) => `${stationId}/${train}/${scheduled}`;
+
+export const hasChimed = (stationId: string, row: NationalDepartureRow, now: number): boolean =>
+  now <= (chimed.get(keyOf(stationId, row)) ?? 0);
+
+export function chime(audio: DepartureAudio, stationId: string, row: NationalDepartureRow, now: number): void {
+  if (!audio.play()) return;
+  for (const [key, until] of chimed) if (until < now) chimed.delete(key);
+  chimed.set(keyOf(stationId, row), now + REMEMBERED_S);
+}

@@ -1,0 +1,94 @@
+import { appFetch } from '../../../runtime/requests/app-fetch';
+import { type Fields, fieldsOf, numberOf, rowsOf, textOf, timeOf } from '../../kit/feed-fields';
+import { RAIL_SYSTEMS, type RailSystem } from '../rail-data';
+
+type Call = { name: string; at: number };
+
+/** Unix seconds. What the answer lacks is an empty text, or NaN. */
+export type NationalDepartureRow = {
+  train: string;
+  destination: string;
+  expected: number;
+  scheduled: number;
+  arrival: number;
+  origin: string;
+  direction: number;
+  service_class: string;
+  delay_minutes: number;
+  previous_stop: Call | undefined;
+  next_stop: Call | undefined;
+  /** Until when the row's answer holds. */
+  expiresAt: number;
+};
+
+export type NationalRailDepartures = {
+  status: string;
+  /** Until when the answer holds; NaN when it does not say when it was fetched. */
+  expiresAt: number;
+  departures: NationalDepartureRow[];
+  recent_departures: NationalDepartureRow[];
+};
+
+export const POLL_MS = 90_000;
+export const CHIME_WINDOW_S = 12;
+const VALID_S = 270;
+
+function readCall(value: unknown): Call | undefined {
+  const { name, at } = fieldsOf(value);
+  return textOf(name) && timeOf(at) ? { name: textOf(name), at: timeOf(at) } : undefined;
+}
+
+export function readNationalRailDepartures(answer: unknown): NationalRailDepartures {
+  const { status, fetched_at, departures, recent_departures } = fieldsOf(answer);
+  const expiresAt = timeOf(fetched_at) + VALID_S;
+  const readRow = (row: Fields): NationalDepartureRow => ({
+    train: textOf(row['train']),
+    destination: textOf(row['destination']),
+    expected: timeOf(row['expected']),
+    scheduled: timeOf(row['scheduled']),
+    arrival: timeOf(row['arrival']),
+    origin: textOf(row['origin']),
+    direction: numberOf(row['direction']),
+    service_class: textOf(row['service_class']),
+    delay_minutes: numberOf(row['delay_minutes']),
+    previous_stop: readCall(row['previous_stop']),
+    next_stop: readCall(row['next_stop']),
+    expiresAt,
+  });
+  const readRows = (rows: unknown) =>
+    status === 'available'
+      ? rowsOf(rows)
+          .map(readRow)
+          .filter(({ expected }) => !Number.isNaN(expected))
+      : [];
+  return {
+    status: textOf(status),
+    expiresAt,
+    departures: readRows(departures),
+    recent_departures: readRows(recent_departures),
+  };
+}
+
+export async function fetchNationalRailDepartures(
+  airport: string,
+  station: string,
+  signal: AbortSignal,
+  fetcher = appFetch,
+) {
+  const query = new URLSearchParams({ airport, station });
+  const response = await fetcher(`/api/transit/national-rail?${query}`, { signal, cache: 'no-store' });
+  if (!response.ok) throw new Error('班次讀取失敗');
+  return readNationalRailDepartures(await response.json());
+}
+
+export const hasDirection = ({ direction }: NationalDepartureRow): boolean => direction === 0 || direction === 1;
+
+/** Without a direction, even numbers run north. */
+export const isNorthbound = (system: RailSystem, row: NationalDepartureRow): boolean =>
+  hasDirection(row) ? row.direction === RAIL_SYSTEMS[system].northDirection : /^\d*[02468]$/.test(row.train);
+
+export const isLocalService = (row: NationalDepartureRow): boolean =>
+  row.service_class.normalize('NFKC').startsWith('區間');
+
+export const hasJustLeft = ({ expected, expiresAt }: NationalDepartureRow, now: number): boolean =>
+  now <= expiresAt && expected <= now && expected > now - CHIME_WINDOW_S;

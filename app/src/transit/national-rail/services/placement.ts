@@ -1,0 +1,68 @@
+import { easeRun } from '../../kit/track-path';
+import { projectOntoPath } from '../network/paths';
+import type { StationRoute } from '../network/station-routes';
+import { RAIL_SYSTEMS } from '../rail-data';
+
+/** `sign` is the direction of travel along the route's path. */
+export type Placement = { route: StationRoute; center: number; sign: number };
+/** A train's stay at one station; Unix seconds. `sign` is its direction along that station's route. */
+export type Stay = { route: StationRoute; arrives: number; leaves: number; sign: number; isOrigin: boolean };
+
+export const SHOWN_AFTER_S = 150;
+const SHOWN_BEFORE_S = 180;
+const ACCELERATION = 0.7; // m/s²
+const RUN = { longestS: 3600, shortestM: 80, besideM: 55, rampShare: 0.15, rampS: 25 };
+
+/** Metres covered so many seconds after a standstill. */
+export function rampDistance(seconds: number, cruiseMs: number): number {
+  const speeding = Math.min(seconds, cruiseMs / ACCELERATION);
+  return (ACCELERATION / 2) * speeding ** 2 + cruiseMs * (seconds - speeding);
+}
+
+/** A train that approaches, stands or leaves. False, and `into` as it was, when it is not there or off the path. */
+export function placeNearStation(
+  { route, arrives, leaves, sign, isOrigin }: Stay,
+  now: number,
+  into: Placement,
+): boolean {
+  if (now < arrives - (isOrigin ? 0 : SHOWN_BEFORE_S) || now > leaves + SHOWN_AFTER_S) return false;
+  const { cruiseMs } = RAIL_SYSTEMS[route.stop.system];
+  const offset =
+    now > leaves ? rampDistance(now - leaves, cruiseMs) : -rampDistance(Math.max(0, arrives - now), cruiseMs);
+  const center = route.center + sign * offset;
+  if (center < 0 || center > route.path.length) return false;
+  into.route = route;
+  into.center = center;
+  into.sign = sign;
+  return true;
+}
+
+function stationAlong(route: StationRoute, other: StationRoute): number | null {
+  if (!route.projections.has(other)) {
+    const { distance, gap } = projectOntoPath(route.path, other.path.sample(other.center));
+    route.projections.set(other, gap <= RUN.besideM ? distance : null);
+  }
+  return route.projections.get(other)!;
+}
+
+/** A train that left one station at `leaves` and reaches the next at `arrives`. */
+export function moveBetweenStations(
+  from: StationRoute,
+  to: StationRoute,
+  leaves: number,
+  arrives: number,
+  now: number,
+  into: Placement,
+): boolean {
+  const seconds = arrives - leaves;
+  if (!(now >= leaves && now <= arrives && seconds > 0 && seconds <= RUN.longestS)) return false;
+  const target = stationAlong(from, to);
+  const start = target === null ? stationAlong(to, from) : from.center;
+  if (start === null) return false;
+  const way = (target ?? to.center) - start;
+  if (Math.abs(way) < RUN.shortestM) return false;
+  into.route = target === null ? to : from;
+  into.center = start + way * easeRun((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
+  into.sign = Math.sign(way);
+  return true;
+}

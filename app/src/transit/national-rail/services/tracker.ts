@@ -1,0 +1,143 @@
+import type { StationRoute } from '../network/station-routes';
+import { plainStationName, type RailSystem } from '../rail-data';
+import type { NationalTrainType } from '../trains/catalogue';
+import {
+  hasJustLeft,
+  isLocalService,
+  isNorthbound,
+  type NationalDepartureRow,
+  type NationalRailDepartures,
+} from './departures';
+import { moveBetweenStations, type Placement, placeNearStation, SHOWN_AFTER_S, type Stay } from './placement';
+
+export type ActiveNationalService = Placement & {
+  key: string;
+  /** The row on which the placement rests. */
+  row: NationalDepartureRow;
+  type: NationalTrainType;
+};
+export type NationalTrainTracker = ReturnType<typeof createNationalTrainTracker>;
+
+type Routes = ReadonlyMap<string, StationRoute>;
+type Stop = Stay & {
+  row: NationalDepartureRow;
+  type: NationalTrainType;
+  previous: StationRoute | undefined;
+  next: StationRoute | undefined;
+};
+
+const DWELL_S = 18;
+const HIGH_SPEED_TERMINI = ['左營', '南港'];
+
+const nameKey = (system: RailSystem, name: string) => `${system}/${plainStationName(name)}`;
+const rowKey = ({ train, scheduled }: NationalDepartureRow) => `${train}/${scheduled}`;
+
+/** Keeps the boards of all stations, and says where each service is: one train, however many stations report it. */
+export function createNationalTrainTracker() {
+  const rowsAt = new Map<string, NationalDepartureRow[]>();
+  let byName: Map<string, StationRoute> | undefined;
+  let services: { stops: Stop[]; placed: ActiveNationalService }[] | undefined;
+  /** Filled anew by each call, so that a frame allocates nothing. */
+  const running = new Map<string, ActiveNationalService>();
+
+  function ingest(stationId: string, payload: NationalRailDepartures, now: number): void {
+    const isValid = payload.status === 'available' && now <= payload.expiresAt;
+    const isLeaving = ({ expected, expiresAt }: NationalDepartureRow) =>
+      expected <= now && now - expected <= SHOWN_AFTER_S && now <= expiresAt;
+    const rows = [
+      ...(rowsAt.get(stationId) ?? []).filter(isLeaving),
+      ...payload.recent_departures,
+      ...payload.departures,
+    ];
+    const usable = rows.filter(
+      ({ train, destination, scheduled }) => isValid && train && destination && !Number.isNaN(scheduled),
+    );
+    rowsAt.set(stationId, [...new Map(usable.map((row) => [rowKey(row), row])).values()]);
+    services = undefined;
+  }
+
+  function stopOf(station: StationRoute, row: NationalDepartureRow): Stop {
+    const { system, name } = station.stop;
+    const northbound = isNorthbound(system, row);
+    const own = (route: StationRoute) => route.directional?.[northbound ? 'north' : 'south'] ?? route;
+    const named = (call: { name: string } | undefined) => {
+      const route = call && byName!.get(nameKey(system, call.name));
+      return route && own(route);
+    };
+    const route = own(station);
+    return {
+      row,
+      route,
+      arrives: row.arrival <= row.expected ? row.arrival : row.expected - DWELL_S,
+      leaves: row.expected,
+      sign: northbound ? route.north : -route.north,
+      isOrigin: row.origin
+        ? plainStationName(row.origin) === plainStationName(name)
+        : system === 'THSR' && HIGH_SPEED_TERMINI.includes(name),
+      type: system === 'THSR' ? '700T' : isLocalService(row) ? 'EMU900' : 'EMU3000',
+      previous: named(row.previous_stop),
+      next: named(row.next_stop),
+    };
+  }
+
+  function group(routes: Routes): NonNullable<typeof services> {
+    byName ??= new Map([...routes.values()].map((route) => [nameKey(route.stop.system, route.stop.name), route]));
+    const stopsOf = new Map<string, Stop[]>();
+    for (const [stationId, station] of routes) {
+      for (const row of rowsAt.get(stationId) ?? []) {
+        const key = `${station.stop.system}/${row.train}`;
+        stopsOf.set(key, [...(stopsOf.get(key) ?? []), stopOf(station, row)]);
+      }
+    }
+    running.clear();
+    return [...stopsOf].map(([key, stops]) => {
+      const [{ row, type, route }] = stops.sort((a, b) => a.leaves - b.leaves);
+      return { stops, placed: { key, row, type, route, center: 0, sign: 1 } };
+    });
+  }
+
+  function isUnderWay(before: Stop | undefined, stop: Stop, now: number, into: Placement): boolean {
+    const { route, arrives, leaves, previous, next, row } = stop;
+    if (before && moveBetweenStations(before.route, route, before.leaves, arrives, now, into)) return true;
+    if (previous && moveBetweenStations(previous, route, row.previous_stop!.at, arrives, now, into)) return true;
+    return next !== undefined && moveBetweenStations(route, next, leaves, row.next_stop!.at, now, into);
+  }
+
+  /** A run between two stops wins; else the stop that is nearest in time. */
+  function place(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
+    let before: Stop | undefined;
+    let nearest = Infinity;
+    for (const stop of stops) {
+      if (now > stop.row.expiresAt) continue;
+      const age = Math.abs(now - stop.leaves);
+      const runs = isUnderWay(before, stop, now, into);
+      if (runs || (age < nearest && placeNearStation(stop, now, into))) {
+        into.row = stop.row;
+        into.type = stop.type;
+        nearest = age;
+      }
+      if (runs) break;
+      before = stop;
+    }
+    return nearest < Infinity;
+  }
+
+  /** Valid until the next call. `routes` is always the same map. */
+  function active(routes: Routes, now: number): ReadonlyMap<string, ActiveNationalService> {
+    services ??= group(routes);
+    for (const { stops, placed } of services) {
+      if (place(stops, now, placed)) running.set(placed.key, placed);
+      else running.delete(placed.key);
+    }
+    return running;
+  }
+
+  function recentDeparture(stationId: string, now: number, accept: (row: NationalDepartureRow) => boolean) {
+    let latest: NationalDepartureRow | null = null;
+    for (const row of rowsAt.get(stationId) ?? [])
+      if (hasJustLeft(row, now) && row.expected > (latest?.expected ?? 0) && accept(row)) latest = row;
+    return latest;
+  }
+
+  return { ingest, active, recentDeparture };
+}

@@ -1,0 +1,147 @@
+import { BoxGeometry, BufferAttribute, BufferGeometry, Color, Float32BufferAttribute, MathUtils } from 'three';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { type CarSection, roofProfileHeight } from '../../kit/trains/car-shell';
+
+export type CarLayer = 'body' | 'lights' | 'windows';
+export type Side = -1 | 1;
+type Triple = readonly [x: number, y: number, z: number];
+export type CarPainter = ReturnType<typeof createCarPainter>;
+
+export const SIDES: readonly Side[] = [-1, 1];
+const CORNER_STEPS = 3;
+const DISC_STEPS = 14;
+const ROOF_STEPS = 12;
+
+/** Lays coloured parts onto a car's lofted body. x runs from the car's front end, y up from the rail, z across. */
+export function createCarPainter(sections: readonly CarSection[]) {
+  const parts: Record<CarLayer, BufferGeometry[]> = { body: [], lights: [], windows: [] };
+
+  function sectionAt(x: number): CarSection {
+    const after = sections.findIndex((section) => section.x >= x);
+    const next = after < 0 ? sections.length - 1 : Math.max(1, after);
+    const [from, to] = [sections[next - 1], sections[next]];
+    const share = MathUtils.clamp((x - from.x) / (to.x - from.x), 0, 1);
+    const blend = (name: keyof CarSection) => MathUtils.lerp(from[name], to[name], share);
+    return { x, width: blend('width'), shoulder: blend('shoulder'), roof: blend('roof') };
+  }
+
+  function add(shape: BufferGeometry, colour: number, layer: CarLayer = 'body'): void {
+    const part = shape.index ? shape.toNonIndexed() : shape;
+    part.deleteAttribute('uv');
+    const { count } = part.attributes['position'];
+    const colours = new Float32Array(count * 3);
+    const tint = new Color(colour);
+    for (let vertex = 0; vertex < count; vertex++) tint.toArray(colours, vertex * 3);
+    parts[layer].push(part.setAttribute('color', new BufferAttribute(colours, 3)));
+  }
+
+  /** A sheet of cells; `at` takes shares from 0 to 1. */
+  function sheet(
+    along: number,
+    across: number,
+    at: (u: number, v: number) => Triple,
+    colour: number,
+    layer?: CarLayer,
+  ) {
+    const positions: number[] = [];
+    const index: number[] = [];
+    for (let row = 0; row <= along; row++) {
+      for (let column = 0; column <= across; column++) {
+        positions.push(...at(row / along, column / across));
+        const here = row * (across + 1) + column;
+        const next = here + across + 1;
+        if (row < along && column < across) index.push(here, next, next + 1, here, next + 1, here + 1);
+      }
+    }
+    const shape = new BufferGeometry()
+      .setAttribute('position', new Float32BufferAttribute(positions, 3))
+      .setIndex(index);
+    shape.computeVertexNormals();
+    add(shape, colour, layer);
+  }
+
+  function onRoof(x: number, z: number, lift: number): Triple {
+    const { width, shoulder, roof } = sectionAt(x);
+    return [x, roofProfileHeight(z, width, shoulder, roof) + lift, z];
+  }
+
+  /** Above the shoulder the side curves in with the roof. */
+  function onSide(x: number, y: number, side: Side, lift: number): Triple {
+    const { width, shoulder, roof } = sectionAt(x);
+    const rise = MathUtils.clamp((y - shoulder) / (roof - shoulder), 0, 1);
+    return [x, Math.min(y, roof), side * (width * Math.sqrt(1 - rise * rise) + lift)];
+  }
+
+  return {
+    add,
+    sectionAt,
+    box(size: Triple, middle: Triple, colour: number): void {
+      add(new BoxGeometry(...size).translate(...middle), colour);
+    },
+
+    /** Over the nose, as wide as `shareAt` says of the body at each share of its length. */
+    roofBand(from: number, to: number, shareAt: (u: number) => number, lift: number, colour: number): void {
+      const at = (u: number, v: number) => {
+        const x = MathUtils.lerp(from, to, u);
+        return onRoof(x, -Math.cos(Math.PI * v) * Math.min(1, shareAt(u)) * sectionAt(x).width, lift);
+      };
+      sheet(ROOF_STEPS, ROOF_STEPS, at, colour);
+    },
+    roofPanel(x: number, z: number, length: number, width: number, lift: number, colour: number): void {
+      sheet(3, 3, (u, v) => onRoof(x + (u - 0.5) * length, z + (v - 0.5) * width, lift), colour);
+    },
+    roofDisc(x: number, z: number, radii: readonly [number, number], lift: number, colour: number, layer?: CarLayer) {
+      const at = (u: number, v: number) =>
+        onRoof(x + v * radii[0] * Math.cos(2 * Math.PI * u), z + v * radii[1] * Math.sin(2 * Math.PI * u), lift);
+      sheet(DISC_STEPS, 1, at, colour, layer);
+    },
+
+    /** Along both sides, between the heights that `edges` gives at each x. */
+    sideBand(
+      from: number,
+      to: number,
+      edges: (x: number) => readonly [number, number],
+      lift: number,
+      colour: number,
+      steps = 1,
+    ) {
+      for (const side of SIDES) {
+        const at = (u: number, v: number) => {
+          const x = MathUtils.lerp(from, to, u);
+          return onSide(x, MathUtils.lerp(...edges(x), v), side, lift);
+        };
+        sheet(steps, steps > 1 ? 4 : 1, at, colour);
+      }
+    },
+
+    /** A flat panel on one side, with round corners where it has a radius. */
+    sidePanel(
+      { x, y, width, height, radius = 0 }: { x: number; y: number; width: number; height: number; radius?: number },
+      side: Side,
+      lift: number,
+      colour: number,
+      layer?: CarLayer,
+    ): void {
+      const z = side * (sectionAt(x).width + lift);
+      const steps = radius ? CORNER_STEPS : 0;
+      const at = (u: number, v: number): Triple => {
+        const column = Math.round(u * (2 * steps + 1));
+        const turn = steps ? (Math.min(column, 2 * steps + 1 - column) / steps) * (Math.PI / 2) : 0;
+        const out = width / 2 - radius + radius * Math.cos(turn);
+        const up = height / 2 - radius + radius * Math.sin(turn);
+        return [x + (u < 0.5 ? -out : out), y + (2 * v - 1) * up, z];
+      };
+      sheet(2 * steps + 1, 1, at, colour, layer);
+    },
+
+    /** Centred on a car of this length. */
+    finish(length: number) {
+      const merged = (layer: CarLayer) => mergeAndRelease(parts[layer]).translate(-length / 2, 0, 0);
+      return {
+        body: merged('body'),
+        windows: merged('windows'),
+        lights: parts.lights.length ? merged('lights') : undefined,
+      };
+    },
+  };
+}

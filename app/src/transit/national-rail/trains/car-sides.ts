@@ -1,0 +1,89 @@
+import { MathUtils } from 'three';
+import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
+import { type CarPainter, SIDES } from './car-painter';
+import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
+
+/** The straight part of a car's side, behind its nose; metres from the front end. */
+export type SideRun = { from: number; to: number; cab: boolean };
+
+const HIGH_SPEED = { stripeTop: 1.79, stripeBottom: 1.32, skirtTop: 0.87, darkBand: 0.105 };
+const SIDE_LAYOUTS = {
+  '700T': { doors: 2, doorM: 0.95, pitchM: 1.35, paneShare: 0.7, paneHeightM: 0.67 },
+  EMU900: { doors: 3, doorM: 1.48, pitchM: 1.58, paneShare: 0.8, paneHeightM: 0.76 },
+  EMU3000: { doors: 2, doorM: 0.95, pitchM: 1.35, paneShare: 0.8, paneHeightM: 0.76 },
+} satisfies Record<NationalTrainType, object>;
+const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
+const WINDOW_Y = 2.58;
+/** Metres outside the body. The livery lies over the doors of the high-speed train, and under those of the others. */
+const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
+const CURVED_STEPS = 24;
+
+export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { stripe }: NationalTrainSpec, run: SideRun) {
+  const y = type === 'EMU900' ? 1.6 : 3.07;
+  car.sideBand(run.from, run.to, () => [y - 0.09, y + 0.09], LIFT.stripe, stripe);
+  if (type !== 'EMU900' || !run.cab) return;
+  const rising = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
+  car.sideBand(0.28, run.from, (x) => [rising(x, 1.32, 1.51), rising(x, 1.69, 1.7)], 0.03, stripe, CURVED_STEPS);
+}
+
+export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainSpec, { from, to, cab }: SideRun): void {
+  const { stripeTop, stripeBottom, skirtTop, darkBand } = HIGH_SPEED;
+  const lowAtNose = 0.78;
+  const steps = cab ? CURVED_STEPS : 1;
+  const risen = cab ? from + 3.47 : from;
+  const lower = (x: number) => MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(from + 1.48, risen, x));
+  const band = (start: number, end: number, low: number, high: number, colour: number) =>
+    car.sideBand(start, end, () => [low, high], LIFT.livery, colour);
+  band(risen, to, stripeBottom, stripeTop, stripe);
+  band(risen, to, stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
+  band(risen, to, BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
+  if (!cab) return;
+
+  const curved = (start: number, end: number, edges: (x: number) => [number, number], colour: number) =>
+    car.sideBand(start, end, edges, LIFT.livery, colour, steps);
+  curved(from, risen, (x) => [lower(x), stripeTop], stripe);
+  curved(
+    from,
+    risen,
+    (x) => [stripeTop, stripeTop + darkBand * smoothstep(from, from + 1.4, x)],
+    TRAIN_COLOURS.darkBand,
+  );
+  curved(from, risen, (x) => [BODY_BOTTOM_M, lower(x)], TRAIN_COLOURS.skirt); // the wedge under the rising stripe
+  curved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
+  curved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);
+}
+
+export function paintDoorsAndWindows(car: CarPainter, type: NationalTrainType, spec: NationalTrainSpec, run: SideRun) {
+  const { doors, doorM, pitchM, paneShare, paneHeightM } = SIDE_LAYOUTS[type];
+  const doorsAt = Array.from({ length: doors }, (_, door) =>
+    MathUtils.lerp(run.from + DOOR.fromEndM, run.to - DOOR.fromEndM, door / (doors - 1)),
+  );
+  const { glass, darkFrame, doorFrame } = TRAIN_COLOURS;
+  for (const side of SIDES) {
+    for (const [door, x] of doorsAt.entries()) {
+      car.sidePanel({ x, y: DOOR.y, width: doorM, height: 2.3 }, side, LIFT.frame, doorFrame);
+      car.sidePanel({ x, y: DOOR.y, width: doorM - 0.09, height: 2.21 }, side, LIFT.leaf, spec.body);
+      car.sidePanel({ x, y: 2.51, width: doorM - 0.26, height: 0.69 }, side, LIFT.pane, glass, 'windows');
+      if (type === 'EMU900') car.sidePanel({ x, y: DOOR.y, width: 0.035, height: 2.21 }, side, 0.06, darkFrame);
+      if (door === doors - 1) continue;
+
+      const span = doorsAt[door + 1] - x - 2 * DOOR.toWindowM;
+      const count = Math.max(1, Math.round(span / pitchM));
+      const width = (span / count) * paneShare;
+      for (let window = 0; window < count; window++) {
+        const place = { x: x + DOOR.toWindowM + ((window + 0.5) * span) / count, y: WINDOW_Y };
+        car.sidePanel(
+          { ...place, width: width + 0.08, height: paneHeightM + 0.09, radius: 0.14 },
+          side,
+          LIFT.frame,
+          darkFrame,
+        );
+        car.sidePanel({ ...place, width, height: paneHeightM, radius: 0.12 }, side, LIFT.pane, glass, 'windows');
+      }
+    }
+    if (type !== '700T') continue;
+    const sign = { x: side < 0 ? doorsAt[0] + 1.73 : doorsAt[doors - 1] - 1.73, y: 3.21 };
+    car.sidePanel({ ...sign, width: 0.55, height: 0.22 }, side, LIFT.frame, doorFrame);
+    car.sidePanel({ ...sign, width: 0.49, height: 0.165 }, side, LIFT.leaf, 0x202a30);
+  }
+}

@@ -1,0 +1,125 @@
+import { MathUtils, type Object3D } from 'three';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { TrackPoint } from '../../kit/network-data';
+import type { RailPath } from '../network/paths';
+import type { NationalRailStation, RailSystem } from '../rail-data';
+import {
+  CHIME_WINDOW_S,
+  isLocalService,
+  type NationalDepartureRow,
+  type NationalRailDepartures,
+} from '../services/departures';
+import { type NationalTrainType, nationalTrainLength } from './catalogue';
+import type { NationalTrain, TrainPool } from './train-pool';
+
+const TYPES: Record<RailSystem, NationalTrainType[]> = { TRA: ['EMU900', 'EMU3000'], THSR: ['700T'] };
+const SPARE_TRACK_M = 2;
+const APART_M = 30;
+const DEMONSTRATION = { acceleration: 0.65, longestStepS: 0.1 };
+
+const onTrack = (path: RailPath, distance: number, length: number) =>
+  MathUtils.clamp(distance, length / 2, path.length - length / 2);
+
+function placeOn(train: NationalTrain, path: RailPath, center: number, direction: number): void {
+  train.place(path, center, direction, () => path.level === 'tunnel');
+}
+
+/** One train of each model, at a station where there is room: the first members of the pool. */
+export function* addStandingTrainSteps(
+  pool: TrainPool,
+  stations: readonly NationalRailStation[],
+  paths: readonly RailPath[],
+): BuildSteps<void> {
+  for (const system of ['TRA', 'THSR'] as const) {
+    const taken: TrackPoint[] = [];
+    const stops = stations.filter((station) => station.system === system);
+    const sites = [
+      ...stops.map(({ id, track, distance }) => ({ id, path: paths[track], distance })),
+      ...paths
+        .filter((path) => path.system === system)
+        .map((path) => ({ id: undefined, path, distance: path.length / 2 })),
+    ];
+    for (const type of TYPES[system]) {
+      const length = nationalTrainLength(type);
+      const site = sites.find(({ path, distance }) => {
+        const [x, , z] = path.sample(onTrack(path, distance, length));
+        return (
+          path.length >= length + SPARE_TRACK_M &&
+          taken.every((other) => Math.hypot(other[0] - x, other[2] - z) >= length + APART_M)
+        );
+      });
+      if (!site) continue;
+      const center = onTrack(site.path, site.distance, length);
+      const train = pool.add(type, site.path.level === 'tunnel');
+      placeOn(train, site.path, center, 1);
+      if (Math.abs(center - site.distance) <= length / 2) train.stationId = site.id;
+      taken.push(site.path.sample(center));
+      yield;
+    }
+  }
+}
+
+/** Lets the standing high-speed train pull out of a station. `paths` are those that trains follow. */
+export function createDepartureDemonstration(
+  train: NationalTrain | undefined,
+  root: Object3D,
+  stations: readonly NationalRailStation[],
+  paths: readonly RailPath[],
+) {
+  let run: { path: RailPath; start: number; sign: number; room: number; seconds: number; started: boolean } | undefined;
+
+  function stopDeparture(): void {
+    if (train) train.departureService = null;
+    run = undefined;
+  }
+
+  return {
+    prepareDeparture(stationId: string, row: NationalDepartureRow | null = null): boolean {
+      const station = stations.find(({ id, system }) => id === stationId && system === 'THSR');
+      const path = station && paths[station.track];
+      if (!train || !path || path.length < train.length + SPARE_TRACK_M) return false;
+      const start = onTrack(path, station.distance, train.length);
+      const sign = start < path.length / 2 ? 1 : -1;
+      run = {
+        path,
+        start,
+        sign,
+        room: Math.max(start, path.length - start) - train.length / 2,
+        seconds: 0,
+        started: false,
+      };
+      placeOn(train, path, start, -sign);
+      train.stationId = undefined;
+      train.departureService = row;
+      return true;
+    },
+    startDeparture(): void {
+      if (run) run.started = true;
+    },
+    updateDeparture(dt: number): void {
+      if (!run?.started || !root.visible) return;
+      run.seconds += Math.min(dt, DEMONSTRATION.longestStepS);
+      const covered = Math.min(run.room, (DEMONSTRATION.acceleration / 2) * run.seconds ** 2);
+      placeOn(train!, run.path, run.start + run.sign * covered, -run.sign);
+      if (covered >= run.room) stopDeparture();
+    },
+    stopDeparture,
+  };
+}
+
+const SUITS: Record<NationalTrainType, (row: NationalDepartureRow) => boolean> = {
+  '700T': () => true,
+  EMU3000: (row) => row.service_class.normalize('NFKC').includes('3000'),
+  EMU900: isLocalService,
+};
+
+/** The departure that a standing train represents. */
+export function nationalTrainService(
+  { model, departureService: shown }: NationalTrain,
+  { departures, expiresAt }: NationalRailDepartures,
+  now: number,
+): NationalDepartureRow | null {
+  if (shown) return shown.destination && now <= shown.expiresAt ? shown : null;
+  const isComing = (row: NationalDepartureRow) => row.train && row.destination && row.expected >= now - CHIME_WINDOW_S;
+  return (now <= expiresAt && departures.find((row) => isComing(row) && SUITS[model](row))) || null;
+}

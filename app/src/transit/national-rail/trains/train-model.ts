@@ -1,0 +1,134 @@
+import {
+  DoubleSide,
+  Group,
+  InstancedMesh,
+  type Material,
+  MeshBasicMaterial,
+  MeshStandardMaterial,
+  Object3D,
+  Vector3,
+} from 'three';
+import type { TrackPoint } from '../../kit/network-data';
+import type { SampledPath } from '../../kit/track-path';
+import { buildNationalCarGeometry } from './car-geometry';
+import { type NationalTrainType, nationalTrainCatalogue, nationalTrainLength, TRAIN_COLOURS } from './catalogue';
+
+export type NationalTrainModel = {
+  model: NationalTrainType;
+  root: Group;
+  /** The cars that are underground while the others are not; for the overlay. */
+  cutawayRoot: Group | undefined;
+  length: number;
+  /** Written into at each placement. */
+  labelPosition: Vector3;
+  /** The head lies towards −`direction`. */
+  place(path: SampledPath, center: number, direction?: number, inTunnel?: (distance: number) => boolean): void;
+  night(on: boolean): void;
+};
+
+const LABEL = { behindHeadM: 4, aboveM: 6 };
+const ORDER = { body: 2, lamps: 3 };
+const side = DoubleSide;
+const MATERIALS = {
+  body: new MeshStandardMaterial({ vertexColors: true, roughness: 0.65, metalness: 0.12, side }),
+  unlitBody: new MeshBasicMaterial({ vertexColors: true, side }),
+  lamps: new MeshBasicMaterial({ vertexColors: true, toneMapped: false, side }),
+  glass: new MeshStandardMaterial({ color: TRAIN_COLOURS.glass, roughness: 0.25, metalness: 0.12, side }),
+  litGlass: new MeshBasicMaterial({ color: TRAIN_COLOURS.litWindow, side }),
+};
+
+const pose = new Object3D();
+pose.rotation.order = 'YZX'; // it turns, then pitches about its own cross axis
+const [here, behind, ahead]: TrackPoint[] = [
+  [0, 0, 0],
+  [0, 0, 0],
+  [0, 0, 0],
+];
+
+export function createNationalTrainModel(
+  type: NationalTrainType,
+  tunnel = false,
+  { splitCutaway = false } = {},
+): NationalTrainModel {
+  const { cars, cab, car } = nationalTrainCatalogue[type];
+  const length = nationalTrainLength(type);
+  const root = Object.assign(new Group(), { name: `${type} 列車外觀示意`, userData: { model: type, cars } });
+  const cutawayRoot = splitCutaway
+    ? Object.assign(new Group(), { name: `${type} 隧道車廂`, visible: false })
+    : undefined;
+  const labelPosition = new Vector3();
+  const body = tunnel && !splitCutaway ? MATERIALS.unlitBody : MATERIALS.body;
+
+  function addGroup(offsets: number[], isCab: boolean, leads: boolean) {
+    const shapes = buildNationalCarGeometry(type, isCab, leads);
+    function addSet(parent: Group, bodyLook: Material, glassLook: Material): InstancedMesh[] {
+      const windows = Object.assign(new InstancedMesh(shapes.windows, glassLook, offsets.length), {
+        name: 'passenger-windows',
+      });
+      const meshes = [windows, new InstancedMesh(shapes.body, bodyLook, offsets.length)];
+      if (shapes.lights) meshes.push(new InstancedMesh(shapes.lights, MATERIALS.lamps, offsets.length));
+      for (const mesh of meshes) {
+        mesh.renderOrder = mesh.geometry === shapes.lights ? ORDER.lamps : ORDER.body;
+        mesh.matrixAutoUpdate = false;
+      }
+      parent.add(...meshes);
+      return meshes;
+    }
+    return {
+      offsets,
+      facing: isCab && !leads ? -1 : 1,
+      meshes: addSet(root, body, tunnel ? MATERIALS.litGlass : MATERIALS.glass),
+      copies: cutawayRoot ? addSet(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
+    };
+  }
+  const middle = Array.from({ length: cars - 2 }, (_, index) => -length / 2 + cab + (index + 0.5) * car);
+  const groups = [
+    addGroup([-length / 2 + cab / 2], true, true),
+    addGroup(middle, false, false),
+    addGroup([length / 2 - cab / 2], true, false),
+  ];
+
+  function write(meshes: readonly InstancedMesh[], index: number, isShown: boolean): void {
+    pose.scale.setScalar(isShown ? 1 : 0);
+    pose.updateMatrix();
+    for (const mesh of meshes) mesh.setMatrixAt(index, pose.matrix);
+  }
+
+  /** With its old bounds a train that has moved on would be culled, and could not be tapped. */
+  function commit(meshes: readonly InstancedMesh[]): void {
+    for (const mesh of meshes) {
+      mesh.instanceMatrix.needsUpdate = true;
+      mesh.computeBoundingSphere();
+    }
+  }
+
+  const place: NationalTrainModel['place'] = (path, center, direction = 1, inTunnel) => {
+    labelPosition.fromArray(path.sample(center - direction * (length / 2 - LABEL.behindHeadM), here)).y += LABEL.aboveM;
+    let isAnyBelow = false;
+    for (const { offsets, facing, meshes, copies } of groups) {
+      for (let index = 0; index < offsets.length; index++) {
+        const distance = center + direction * offsets[index];
+        pose.position.fromArray(path.sample(distance, here));
+        path.sample(distance - direction * facing, behind);
+        path.sample(distance + direction * facing, ahead);
+        const dx = ahead[0] - behind[0];
+        const dz = ahead[2] - behind[2];
+        pose.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.hypot(dx, dz)));
+        const isOnPath = distance >= 0 && distance <= path.length;
+        const isBelow = isOnPath && cutawayRoot !== undefined && inTunnel?.(distance) === true;
+        isAnyBelow ||= isBelow;
+        write(meshes, index, isOnPath && !isBelow);
+        write(copies, index, isBelow);
+      }
+      commit(meshes);
+      commit(copies);
+    }
+    if (cutawayRoot) cutawayRoot.visible = isAnyBelow;
+  };
+
+  function night(on: boolean): void {
+    for (const { meshes } of groups) meshes[0].material = on ? MATERIALS.litGlass : MATERIALS.glass;
+  }
+
+  return { model: type, root, cutawayRoot, length, labelPosition, place, night };
+}
