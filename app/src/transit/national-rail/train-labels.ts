@@ -127,7 +127,10 @@ export function bindNationalTrainLabels(
 
   function tick(frameMs: number): void {
     const now = wallSeconds();
-    if (!isActive()) return stepChime(now);
+    if (!isActive()) {
+      stepChime(now);
+      return;
+    }
     if (!isPolling && frameMs >= pollAt) {
       pollAt = frameMs + POLL_MS;
       void poll();
