@@ -83,7 +83,13 @@ const city = {
   sources: [],
 };
 const startKaohsiung = (answers: Record<string, unknown>) =>
-  start('RCKH', { [CITY]: city, [ELEVATION]: grid, [HORIZON]: surfaces, ...answers });
+  start('RCKH', {
+    '/api/metro/network': { meta: { airport: 'RCKH' }, stations: [], sources: [] },
+    [CITY]: city,
+    [ELEVATION]: grid,
+    [HORIZON]: surfaces,
+    ...answers,
+  });
 
 test("Kaohsiung's city needs neither distant hills nor its service cycle", async () => {
   const noCycle = startKaohsiung({ '/static/data/kaohsiung-ground-cycle.json': new Error('gone') });
