@@ -147,7 +147,7 @@ test.each<[string, string | null, boolean]>([
 test('a tapped notification opens its map or its trip, and says so when the trip is gone', async () => {
   const page = openHomePage();
   await page.settle();
-  const [, tapped] = page.journeys.addListener.mock.calls[0] as unknown as [string, () => void];
+  const tapped = new Map(page.journeys.addListener.mock.calls as unknown as [string, () => void][]).get('openJourney')!;
   const open = async (pending: string) => {
     page.journeys.state.mockResolvedValueOnce({ ...noJourneys(), pending, tracks: [trackOf('kept')] });
     page.answerWith({ tracks: [trackOf('kept')] });

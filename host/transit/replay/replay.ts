@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
-import { haversineMeters, METRES_PER_DEGREE } from '../../../app/src/flights/geo-helpers';
+import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-answers';
 import type { TransitLeg } from '../../../app/src/journeys/transit/answers';
 import { isRideLeg } from '../../../app/src/journeys/transit/identity';
@@ -53,8 +53,14 @@ function stageOf(leg: TransitLeg | JourneyLeg): Stage {
 function stagesOf(offer: Offer): Stage[] {
   const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(stageOf);
   if ('summary' in offer) return stages;
-  const { from: to } = stages[0];
-  const from = { ...to, latitude: to.latitude + WALK_UP_M / METRES_PER_DEGREE };
+  // Along the line, as the street above or below it mostly runs.
+  const [{ from: to }, line] = [stages[0], offer.legs[0].geometry?.coordinates ?? []];
+  const towards = line.find((point) => haversineMeters(point, to) > WALK_UP_M / 2) ?? stages[0].to;
+  const share = WALK_UP_M / Math.max(1, haversineMeters(towards, to));
+  const from = {
+    latitude: to.latitude + (towards.latitude - to.latitude) * share,
+    longitude: to.longitude + (towards.longitude - to.longitude) * share,
+  };
   return [{ isRide: false, from, to, seconds: WALK_UP_M / WALK_MPS.usual }, ...stages];
 }
 

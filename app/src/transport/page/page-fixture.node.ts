@@ -10,7 +10,7 @@ import { bindTransportPage, type TransportPageOptions } from './transport-page';
 
 /** The transport page in the real home page's navigation, on the host's answers and a fake clock. */
 
-export const TEN_PAST = Date.parse('2026-12-23T10:05:00+08:00');
+export const TEN_PAST = Date.parse('2026-12-30T10:05:00+08:00');
 
 export const find = <Found extends HTMLElement = HTMLElement>(selector: string) =>
   document.querySelector<Found>(selector)!;
@@ -55,14 +55,14 @@ export async function startTransportPage(options: TransportPageOptions = {}) {
   const device = createTestLocation(false);
   /** `tamper` may change an answer, hold it back, or give a response in its place. */
   const server = { asked: [] as URL[], tamper: undefined as Tamper | undefined };
-  async function fetch(address: RequestInfo | URL): Promise<Response> {
+  async function fetch(address: RequestInfo | URL, init?: RequestInit): Promise<Response> {
     const url = new URL(String(address), 'https://localhost');
     server.asked.push(url);
     const { status, json } = await answerApi({
-      method: 'GET',
+      method: init?.body ? 'POST' : 'GET',
       path: url.pathname,
       query: url.searchParams,
-      body: undefined,
+      body: init?.body ? JSON.parse(String(init.body)) : undefined,
       headers: {},
       now: Date.now(),
       weather: 'clear',
@@ -77,6 +77,7 @@ export async function startTransportPage(options: TransportPageOptions = {}) {
     native: true,
     foreground: true,
     centralTransitReady: true,
+    guidanceOwner: 'guest',
   } as unknown as AirportAppRuntime;
   globalThis.airportAppRuntime = runtime;
 

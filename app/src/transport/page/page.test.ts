@@ -33,10 +33,10 @@ const choices = () => ['airport', 'terminal', 'mode'].map((name) => value(`#app-
 const lookupStatus = () => find('#app-transport-lookup-status').textContent;
 const back = () => tap('#app-header-back');
 const board = () =>
-  scheduleAnswer('RCTP', TEN_PAST / 1000, false).services!.filter(({ date }) => date === '2026-12-23');
+  scheduleAnswer('RCTP', TEN_PAST / 1000, false).services!.filter(({ date }) => date === '2026-12-30');
 
 const flightItem = (flight: Partial<ScheduleRow> = {}, ageMinutes = 0): JourneyFlightItem => ({
-  flight: { airport: 'RCTP', kind: 'departure', code: 'BR198', scheduled: '2026-12-23T14:00:00+08:00', ...flight },
+  flight: { airport: 'RCTP', kind: 'departure', code: 'BR198', scheduled: '2026-12-30T14:00:00+08:00', ...flight },
   fetched_at: new Date(TEN_PAST - ageMinutes * 60_000).toISOString(),
   verified: true,
 });

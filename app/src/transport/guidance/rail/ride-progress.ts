@@ -37,6 +37,8 @@ const isWithin = (since: number | null | undefined, now: number, ms: number): bo
 const distancesOf = ({ geometry }: TransitLeg): number[] =>
   (geometry?.stop_distances ?? []).map((stop) => stop.distance_m);
 
+const stopNameOf = ({ stops }: TransitLeg, id: string | undefined) => stops?.find((stop) => stop?.id === id)?.name;
+
 function directionLine(leg: TransitLeg, now = Date.now()): string {
   const headsign = legHeadsign(leg, now);
   return headsign ? `往 ${headsign}` : '行車方向待確認';
@@ -52,7 +54,7 @@ function directionTextOf(state: GuidanceState, line: string, fresh: GuidanceStat
 
 /** The current and the next stop, by the position or by hand. What a position says is kept in the state. */
 export function estimateRideProgress(state: GuidanceState, leg: TransitLeg, now = Date.now()): RideProgress {
-  const { stations = [], stops } = leg;
+  const { stations = [] } = leg;
   const lastIndex = Math.max(0, stations.length - 1);
   const distances = distancesOf(leg);
   const position = isWithin(state.lastPosition?.stamp, now, POSITION_FRESH_MS) ? state.lastPosition : null;
@@ -74,7 +76,7 @@ export function estimateRideProgress(state: GuidanceState, leg: TransitLeg, now 
     index,
     nextIndex,
     nextId,
-    nextName: stops?.find((stop) => stop?.id === nextId)?.name || stripStationSystem(nextId) || '請確認目前車站',
+    nextName: stopNameOf(leg, nextId) || stripStationSystem(nextId) || '請確認目前車站',
     remaining: lastIndex - index,
     atEnd: index === stations.length - 1 && !isReverse,
     positionFresh: position !== null,
@@ -98,7 +100,9 @@ export function progressViewOf(trip: RailTrip, estimator: NextStationEstimator, 
     trip.anchoredStamp = position.stamp;
   }
   const estimate = estimator.view(leg, now);
-  return position || progress.direction === 'reverse' ? progress : { ...progress, ...estimate };
+  if (!estimate || position || progress.direction === 'reverse') return progress;
+  // The offline network spells some names otherwise, and the heading must not change when the signal goes.
+  return { ...progress, ...estimate, nextName: stopNameOf(leg, estimate.nextId) ?? estimate.nextName };
 }
 
 /** `lead` is markup that stands first in the card. */

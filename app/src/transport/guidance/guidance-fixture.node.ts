@@ -1,0 +1,111 @@
+import { vi } from 'vitest';
+import { createDevice } from '../../../../host/native/device';
+import { createDialogs } from '../../../../host/native/dialogs';
+import { createHostClient } from '../../../../host/native/host-client';
+import { createFlightJourneys } from '../../../../host/native/journeys/flight-journeys';
+import { createGuidanceReplay } from '../../../../host/native/location/guidance-replay';
+import { createLocationSource } from '../../../../host/native/location/source';
+import { startTestHost } from '../../../../host/native/test-host.node';
+import { createGuidanceBridge, type GuidancePlugin } from '../../journeys/guidance/bridge';
+import { find, setForeground, settle, startTransportPage, stopTransportPage } from '../page/page-fixture.node';
+import type { TransportPageOptions } from '../page/transport-page';
+
+/** The transport page on the desktop's phone: the real bridge, the trips plugin's stand-in, and the host's replay. */
+
+const host = await startTestHost();
+export const closeHost = host.close;
+let leave: (() => void) | undefined;
+
+export const cardText = (): string => find('.app-guidance')?.textContent ?? '';
+
+/** `locationSource` "off" leaves the positions to the test. */
+export async function startPhone(parts: TransportPageOptions, locationSource = 'off') {
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue();
+  const page = await startTransportPage(parts);
+  const phone = createDevice({ storage: localStorage, events: window });
+  phone.set({
+    locationSource,
+    locationPermission: 'precise',
+    notificationPermission: 'granted',
+    notification: null,
+    background: false,
+    locationSession: { told: true, enabled: true, startedAt: 0 },
+  });
+  const client = createHostClient(host.fetcher);
+  const guidance = createGuidanceReplay({ host: client, storage: sessionStorage });
+  const source = createLocationSource({ page: window, device: phone, storage: localStorage, guidance });
+  const dialogs = createDialogs(document);
+  const journeys = createFlightJourneys({
+    page: window,
+    host: client,
+    device: phone,
+    dialogs,
+    source,
+    fetcher: host.fetcher,
+  });
+  const { methods, events } = journeys.plugin;
+  await methods.scope!({ owner: '' });
+
+  /** Every call of the bridge, as it crossed. */
+  const calls: { name: string; request: Record<string, unknown> }[] = [];
+  const operations = Object.keys(methods).map((name) => [
+    name,
+    async (request: object) => {
+      calls.push({ name, request: JSON.parse(JSON.stringify(request)) });
+      return methods[name]!(calls.at(-1)!.request);
+    },
+  ]);
+  const addListener = async (name: string, listener: (event: unknown) => void) => {
+    events!.add(name, listener);
+    return { remove: async () => undefined };
+  };
+  const lines: string[] = [];
+  const plugin = { ...Object.fromEntries(operations), addListener } as GuidancePlugin;
+  const bridge = createGuidanceBridge({ plugin, notify: (text) => lines.push(text) });
+
+  const notifications: { title: string; body: string; at: number }[] = [];
+  let latest = '';
+  phone.subscribe(({ notification, background }) => {
+    if (notification && JSON.stringify(notification) !== latest)
+      notifications.push({ ...notification, at: Date.now() });
+    latest = JSON.stringify(notification);
+    if (page.runtime.foreground === background) setForeground(!background);
+  });
+  const receiver = { isOn: true };
+  const stopFixes = source.watch((fix) => 'coords' in fix && receiver.isOn && page.device.send(fix));
+  leave = () => {
+    stopFixes();
+    bridge.dispose();
+    phone.dispose();
+  };
+
+  return {
+    ...page,
+    phone,
+    journeys,
+    calls,
+    lines,
+    notifications,
+    receiver,
+    summary: () => page.runtime.transportGuidance!.summary,
+    /** Lets time pass, second by second, until it is so. */
+    async until(isSo: () => unknown, mostS = 7200): Promise<void> {
+      for (let second = 0; !isSo(); second += 1) {
+        if (second > mostS) throw new Error(`not so after ${mostS} s: ${isSo}\n${cardText()}`);
+        await settle(1000);
+      }
+    },
+  };
+}
+
+/** As a reload does: the session's storage stays. */
+export function leavePage(): void {
+  leave?.();
+  stopTransportPage();
+  vi.restoreAllMocks();
+}
+
+export function changeMember(owner: string): void {
+  globalThis.airportAppRuntime!.guidanceOwner = owner;
+  document.dispatchEvent(new CustomEvent('airport-member-scope-changed', { detail: { owner, initial: false } }));
+}

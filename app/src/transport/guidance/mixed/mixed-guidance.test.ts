@@ -1,0 +1,165 @@
+// @vitest-environment happy-dom
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import type { JourneyPreview } from '../../../journeys/routes/journey-answers';
+import { offlineMetroNetwork } from '../../../journeys/transit/offline-network';
+import { shifted } from '../../../journeys/transit/transit.fixture';
+import { enter, find, isShown, settle, tap, texts } from '../../page/page-fixture.node';
+import { createJourneysMode } from '../../planner/journeys-mode';
+import { cardText, changeMember, closeHost, leavePage, startPhone } from '../guidance-fixture.node';
+import { createMixedGuidance } from './mixed-guidance';
+
+const places = vi.hoisted(() => ({ search: vi.fn(), confirmJourneyPlanning: vi.fn() }));
+vi.mock('../../../runtime/native/native-bridge', async (original) => {
+  const bridge = await original<typeof import('../../../runtime/native/native-bridge')>();
+  return { ...bridge, registerPlugin: (name: string) => (name === 'AppPlaces' ? places : bridge.registerPlugin(name)) };
+});
+
+afterAll(closeHost);
+afterEach(() => {
+  leavePage();
+  sessionStorage.clear();
+});
+
+const EXPIRED = '路線已過期，請重新規劃。';
+const act = (action: string) => tap(`[data-rail-action="${action}"]`);
+const press = (action: string) => tap(`[data-mixed-action="${action}"]`);
+const mainButton = () => texts('.app-transport-fixed-actions button').join();
+const isPreview = ({ pathname }: URL) => pathname.endsWith('journeys/preview');
+
+/** On the way to Taoyuan's second terminal, from a place near Taipei's City Hall. */
+async function chooseOrigin(source = 'off') {
+  const page = await startPhone({ createMixedGuidance, createJourneysMode }, source);
+  const place = shifted(250, -200, offlineMetroNetwork.stations['TRTC:BL18']);
+  places.search.mockResolvedValue({ places: [{ ...place, id: 'home', name: '我家' }] });
+  places.confirmJourneyPlanning.mockReset().mockResolvedValue({ approved: true });
+  await page.openAt('RCTP', 'T2', 'to');
+  await enter('[data-rail-origin-query]', '我家');
+  await act('search-origin');
+  await act('choose-origin');
+  return page;
+}
+
+async function journey(source = 'off', change?: (preview: JourneyPreview) => void) {
+  const page = await chooseOrigin(source);
+  page.server.tamper = (url, answer: JourneyPreview) => void (isPreview(url) && change?.(answer));
+  await act('plan');
+  await act('start-journey');
+  return page;
+}
+
+test('each plan asks first, declining sends nothing, and the station planner comes back', async () => {
+  const page = await chooseOrigin();
+  places.confirmJourneyPlanning.mockResolvedValueOnce({ approved: false });
+  await act('plan');
+  expect([page.asked('journeys/preview'), isShown('[data-rail-validation]'), mainButton()]).toEqual([
+    0,
+    false,
+    '規劃行程',
+  ]);
+  await act('use-rail');
+  expect([isShown('select[data-rail-station]'), isShown('.app-rail-next')]).toEqual([true, true]);
+  await act('use-public');
+  await act('plan');
+  expect(places.confirmJourneyPlanning).toHaveBeenCalledTimes(2);
+  expect([texts('.app-route-compact-card').length > 0, mainButton()]).toEqual([true, '開始乘車引導']);
+});
+
+test('an expired list is renewed twice at most, comes back after a failure, and cannot be started', async () => {
+  const page = await chooseOrigin();
+  await act('plan');
+  const list = texts('.app-route-compact-card');
+  page.server.tamper = () => new Response(null, { status: 503 });
+  await page.until(() => page.asked('journeys/preview') === 3, 300);
+  await settle(300_000);
+  expect([page.asked('journeys/preview'), places.confirmJourneyPlanning.mock.calls.length]).toEqual([3, 1]);
+  await act('start-journey');
+  expect([texts('.app-route-compact-card'), texts('[data-rail-results] [role="alert"]')]).toEqual([list, [EXPIRED]]);
+  expect(page.summary()).toBeNull();
+});
+
+test('a 429 counts down on the button', async () => {
+  const page = await chooseOrigin();
+  page.server.tamper = () =>
+    Response.json({ reason: 'rate_limited' }, { status: 429, headers: { 'Retry-After': '12' } });
+  await act('plan');
+  const button = find<HTMLButtonElement>('[data-rail-action="plan"]');
+  expect([button.textContent, button.disabled, button.dataset.journeyWaiting]).toEqual([
+    '12 秒後重新規劃',
+    true,
+    'true',
+  ]);
+  await settle(5000);
+  expect(button.textContent).toBe('7 秒後重新規劃');
+  await settle(7000);
+  expect([button.textContent, button.disabled]).toEqual(['規劃行程', false]);
+});
+
+test('it follows a journey of the host from the first walk to the end without a button', async () => {
+  const page = await journey('guidance');
+  const [phases, stations] = [[] as string[], new Set<string>()];
+  await page.until(() => {
+    const { phase } = page.summary()!;
+    if (phase !== phases.at(-1)) phases.push(phase);
+    if (isShown('[data-mixed-action="correct-station"]')) stations.add(texts('.app-guidance h3').join());
+    return cardText().includes('本趟引導已完成');
+  });
+  expect(phases.join(' ')).toBe('approach waiting riding transfer waiting riding approach complete');
+  expect([...stations]).toEqual(expect.arrayContaining(['國父紀念館', '忠孝復興', '台北車站', '機場第二航廈站']));
+  const titles = page.notifications.map(({ title }) => title);
+  expect(titles).toEqual(['已接近上車站', '準備下車轉乘', '步行轉乘完成', '已抵達目的地']);
+  expect([page.asked('journeys/preview'), page.device.watches.size]).toEqual([1, 0]);
+});
+
+test('without location the buttons get there, go back, and correct the station', async () => {
+  const page = await chooseOrigin();
+  page.device.location.requestGuidanceTracking = async () => false;
+  await act('plan');
+  await act('start-journey');
+  expect([cardText().includes('定位未開啟，可手動繼續。'), isShown('[data-mixed-action="previous"]')]).toEqual([
+    true,
+    false,
+  ]);
+  await press('next');
+  await press('previous');
+  expect(mainButton()).toBe('已抵達，繼續');
+  await press('next');
+  const { noticeKey: key, trackingRevision } = page.summary()!;
+  const stale = { key, revision: trackingRevision - 1, at: Date.now(), action: 'board' as const };
+  expect(page.runtime.transportGuidance!.adoptNativeProgress(stale)).toBe(false);
+  await press('next');
+  await press('correct-station');
+  await tap('#app-transport-mixed-station-dialog [data-index="2"]');
+  expect(texts('.app-guidance h3')).toEqual(['忠孝復興']);
+  while (isShown('[data-mixed-action="next"]')) await press('next');
+  expect(texts('.app-guidance h3')).toEqual(['本趟引導已完成']);
+  await press('end');
+  expect(page.summary()).toBeNull();
+});
+
+test('a missed first ride is made up for by another alternative, without a request', async () => {
+  const page = await journey('off', ({ alternatives }) => {
+    const later = JSON.stringify({ ...alternatives[0], id: 'later' }).replace(/\d{4}-\d\d-\d\dT[^"]+/g, (time) =>
+      new Date(Date.parse(time) + 3_600_000).toISOString(),
+    );
+    const second = JSON.parse(later);
+    second.summary.duration_seconds += 3600;
+    (alternatives as unknown[]).splice(1, 2, second);
+  });
+  await page.until(() => cardText().includes('已改用下一個可搭乘方案。'), 1200);
+  expect([page.summary()!.noticeKey.endsWith(':1:0'), page.asked('journeys/preview')]).toEqual([true, 1]);
+});
+
+test('later it plans again, three times at most, and a failure keeps the journey', async () => {
+  const page = await journey();
+  await press('next');
+  await page.until(() => cardText().includes('已更新為目前可搭乘的路線。'), 1200);
+  await press('next');
+  const { noticeKey } = page.summary()!;
+  page.server.tamper = () => new Response(null, { status: 503 });
+  await page.until(() => page.asked('journeys/preview') === 4, 3600);
+  await settle(600_000);
+  expect([page.asked('journeys/preview'), page.summary()!.noticeKey]).toEqual([4, noticeKey]);
+  expect(cardText()).toContain('路線暫時無法更新，已保留原行程；可返回重新規劃。');
+  changeMember('other@example.tw');
+  expect(page.summary()).toBeNull();
+});

@@ -1,0 +1,334 @@
+// @vitest-environment happy-dom
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import type { GeoPoint } from '../../../core/geo-frame';
+import type { GuidanceContext } from '../../../journeys/guidance/state';
+import type { TransitPlan } from '../../../journeys/transit/answers';
+import { fixAt, HOSTILE, shifted } from '../../../journeys/transit/transit.fixture';
+import { enter, find, settle, tap, texts } from '../../page/page-fixture.node';
+import type { RailGuidanceOptions } from '../../page/parts';
+import { cardText, changeMember, closeHost, leavePage, startPhone } from '../guidance-fixture.node';
+import { createRailGuidance } from './rail-guidance';
+
+const STORED = 'airport-active-rail-guidance-v1';
+const [CITY_HALL, TAIPEI_METRO, TERMINAL_2] = ['TRTC:BL18', 'TRTC:BL12', 'TYMC:A13'];
+
+afterAll(closeHost);
+afterEach(() => {
+  leavePage();
+  sessionStorage.clear();
+});
+
+const press = (action: string) => tap(`[data-guidance-action="${action}"]`);
+const mainButton = () => texts('.app-transport-fixed-actions button').join();
+const nextStation = () => texts('.app-guidance-station h3').join();
+
+async function openPage(source = 'off') {
+  const renders: (() => void)[] = [];
+  const counted = (options: RailGuidanceOptions) =>
+    createRailGuidance({
+      ...options,
+      onRender() {
+        options.onRender();
+        for (const listener of renders) listener();
+      },
+    });
+  return { ...(await startPhone({ createRailGuidance: counted }, source)), renders };
+}
+type Page = Awaited<ReturnType<typeof openPage>>;
+
+/** Plans between the station and Taoyuan's second terminal, and starts the first way. */
+async function startTrip(page: Page, station = CITY_HALL, mode: 'to' | 'from' = 'to'): Promise<void> {
+  await page.openAt('RCTP', 'T2', mode);
+  await enter('select[data-rail-station]', station);
+  await tap('[data-rail-action="plan"]');
+  await tap('[data-rail-action="start"]');
+}
+
+async function trip(source = 'off', station = CITY_HALL, mode: 'to' | 'from' = 'to') {
+  const page = await openPage(source);
+  await startTrip(page, station, mode);
+  return page;
+}
+
+const legsOf = (page: Page) => (page.summary() as unknown as GuidanceContext).itinerary.legs;
+
+test('from City Hall to the terminal it needs no button, names every stop, and says each thing once', async () => {
+  const page = await trip('guidance');
+  const [phases, stations] = [['approach'], [] as string[]];
+  let ridingRedraws = 0;
+  let ridingS = 0;
+  let cardReminder = '';
+  page.renders.push(() => {
+    const { phase } = page.summary()!;
+    if (phase !== phases.at(-1)) phases.push(phase);
+    if (phase !== 'riding') return;
+    ridingRedraws += 1;
+    if (nextStation() !== stations.at(-1)) stations.push(nextStation());
+    cardReminder ||= texts('.app-guidance-transfer-notice').join();
+  });
+  await page.until(() => {
+    ridingS += Number(page.summary()!.phase === 'riding');
+    return mainButton() === '完成引導';
+  });
+  const rides = legsOf(page).filter(({ mode }) => mode === 'rail');
+  await press('finish');
+
+  expect(phases.join(' ')).toBe('approach waiting riding transfer waiting riding walking complete');
+  expect(stations).toEqual(rides.flatMap(({ stops }) => stops!.slice(1).map(({ name }) => name)));
+  expect(page.notifications.map(({ body }) => body)).toEqual([
+    '已接近 市政府，請依指標前往候車處。',
+    expect.stringMatching(/^推估下一站 台北車站，請準備下車，轉乘 .+。$/),
+    '請確認下一段交通工具、月台與行車方向。',
+    '本趟引導已完成。',
+  ]);
+  expect(cardReminder).toMatch(/^推估下一站 台北車站，請準備下車轉乘 .+。$/);
+  const metres = rides.reduce((sum, { geometry }) => sum + geometry!.length_m, 0);
+  expect(ridingRedraws).toBeLessThan(metres / 50 + ridingS / 15);
+  expect([page.device.watches.size, sessionStorage.getItem(STORED)]).toEqual([0, null]);
+});
+
+test('a train that stands is not redrawn for the noise of its fixes', async () => {
+  const page = await trip();
+  await press('board-now');
+  const stop = legsOf(page)[0]!.stops![5] as GeoPoint; // 4254 m along the leg, which runs from east to west
+  page.device.send(fixAt(stop));
+  const redraw = vi.fn();
+  page.renders.push(redraw);
+  for (let second = 1; second < 15; second += 1) {
+    await settle(1000);
+    page.device.send(fixAt(shifted(second % 2 ? 8 : -8, 0, stop)));
+  }
+  expect(redraw).not.toHaveBeenCalled();
+});
+
+test('in a tunnel the timetable goes on, says so, and gives up five minutes after the end', async () => {
+  const page = await trip('tunnels');
+  await page.until(() => page.summary()!.phase === 'riding');
+  await page.until(() => nextStation() === '忠孝敦化');
+  expect(texts('.app-guidance-estimate-basis')).toEqual(['TDX 站間時分推估']);
+  expect([page.summary()!.nextStationEstimated, cardText().includes('定位訊號不足')]).toEqual([true, true]);
+
+  page.receiver.isOn = false;
+  await page.until(() => cardText().includes('推估已到本段目的站，請確認下車。'));
+  const ended = Date.now();
+  await page.until(() => cardText().includes('時分推估已暫停，請確認目前車站。'));
+  const waitedS = (Date.now() - ended) / 1000;
+  expect([waitedS >= 285, waitedS <= 420]).toEqual([true, true]); // the hop on which the signal was lost counts whole
+  expect(page.notifications.map(({ title }) => title)).toEqual(['已接近上車站', '定位訊號不足', '準備下車轉乘']);
+
+  await press('station');
+  await tap('[data-guidance-action="set-station"][data-index="2"]');
+  expect([nextStation(), texts('.app-guidance-trip-footer strong')]).toEqual(['忠孝復興', ['4 站']]);
+});
+
+test.each([
+  ['wrong-way', 'waiting', '目前位置未能對上所選軌道，請確認路線與方向。'],
+  ['past-stop', 'riding', '疑似坐過下車站，請確認目前車站。'],
+])('the replay %s is noticed while %s', async (variant, phase, sentence) => {
+  const page = await trip(variant);
+  await page.until(() => page.summary()!.phase === phase);
+  await settle(75_000);
+  expect(cardText()).not.toContain(sentence);
+  await page.until(() => cardText().includes(sentence), 1500);
+  await settle(60_000);
+  expect([page.summary()!.phase, cardText()]).toEqual([phase, expect.stringContaining(sentence)]);
+});
+
+test('fixes that run back along the leg are called so, and withdraw the reminder', async () => {
+  const page = await trip();
+  await press('board-now');
+  const { coordinates } = legsOf(page)[0]!.geometry!;
+  const track = coordinates.slice(0, Math.floor(coordinates.length / 2)).reverse();
+  for (const point of track) {
+    if (cardText().includes('與所選路線方向相反')) break;
+    await settle(10_000);
+    page.device.send(fixAt(point));
+  }
+  expect(texts('.app-guidance-direction.is-reverse')).toEqual(['與所選路線方向相反']);
+  expect(page.calls.findLast(({ name }) => name === 'transferReminder')!.request).toEqual({ cancel: true, owner: '' });
+});
+
+test('in the background the native side notices the boarding and reminds; a tap opens the ride', async () => {
+  const page = await trip('guidance');
+  await page.until(() => page.summary()!.phase === 'waiting');
+  const { noticeKey: key, trackingRevision: revision, boardingReminder } = page.summary()!;
+  const { adoptNativeProgress } = page.runtime.transportGuidance!;
+  const refused = [
+    { key: 'old' },
+    { revision: revision - 1 },
+    { at: Date.now() + 3000 },
+    { action: 'arrive' as const },
+  ];
+  for (const wrong of refused)
+    expect(adoptNativeProgress({ key, revision, at: Date.now(), action: 'board', ...wrong })).toBe(false);
+
+  page.navigation.closeContextPage();
+  page.phone.set({ background: true });
+  const asked = page.server.asked.length;
+  const sent = Date.now();
+  await page.until(() => page.notifications.at(-1)!.title === '準備下車轉乘');
+  expect([page.device.watches.size, page.server.asked.length, page.summary()!.phase]).toEqual([0, asked, 'waiting']);
+  expect(Date.now() - sent).toBeGreaterThan(boardingReminder!.offsetSeconds * 1000);
+
+  await page.journeys.tapNotification();
+  const { state } = page.journeys.plugin.methods;
+  expect([await state!({}), await state!({})]).toMatchObject([{ pendingTransport: true }, { pendingTransport: false }]);
+  page.runtime.transportGuidance!.resume();
+  await settle(3000);
+  expect([mainButton(), texts('.app-guidance-estimate-basis')]).toEqual(['我已下車', ['定位推估']]);
+  expect(['善導寺', '台北車站']).toContain(nextStation()); // on time: at the last stop but one
+  await page.until(() => page.summary()!.phase === 'transfer', 400);
+  expect(page.notifications.filter(({ title }) => title === '準備下車轉乘').length).toBe(1);
+});
+
+test.each<[string, (page: Page) => unknown, string]>([
+  [
+    'consent refused',
+    ({ device: { location } }) => {
+      location.state.error = '需要精確位置。';
+      location.requestGuidanceTracking = async () => false;
+    },
+    '需要精確位置。',
+  ],
+  [
+    'an unverified track',
+    ({ server }) => {
+      server.tamper = (_, { itineraries = [] }: TransitPlan) => {
+        for (const leg of itineraries.flatMap(({ legs }) => legs)) if (leg.geometry) leg.geometry.verified = false;
+      };
+    },
+    '本段軌道資料目前無法驗證',
+  ],
+])('with %s the card says why, and the buttons alone get there', async (_, arrange, sentence) => {
+  const page = await openPage();
+  arrange(page);
+  await startTrip(page);
+  await press('wait');
+  expect([cardText(), page.device.watches.size]).toEqual([expect.stringContaining(sentence), 0]);
+  const pressed: string[] = [];
+  while (mainButton() !== '返回交通指南') {
+    pressed.push(mainButton());
+    await tap('.app-transport-fixed-actions button');
+  }
+  expect(pressed).toEqual(['我已上車', '我已下車', '已到轉乘候車處', '我已上車', '我已下車', '完成引導']);
+});
+
+test('an approximate position stops the watch; a failed watch stays open; "尚未上車" switches it off', async () => {
+  const { device, ...page } = await trip();
+  device.send(fixAt(shifted(1500, 0, page.summary()!.walkTarget!.to)));
+  expect(texts('[data-access-mode]').length).toBe(3);
+  device.send(fixAt(shifted(0, 0), { accuracyAuthorization: 'reduced' }));
+  expect([cardText(), device.watches.size]).toEqual([expect.stringContaining('位置精確度不足，請開啟精確位置。'), 0]);
+  await press('auto');
+  [...device.watches.values()][0]!.failure!({ code: 3 });
+  expect([cardText(), device.watches.size]).toEqual([expect.stringContaining('定位訊號不足，保留最後進度'), 1]);
+  await press('board-now');
+  await press('correct');
+  expect(texts('#app-transport-guidance-correction .app-dropdown-option').length).toBe(4);
+  await press('notBoarded');
+  expect([mainButton(), device.watches.size]).toEqual(['我已上車', 0]);
+});
+
+test('the next train is refreshed, also past the start of recognition; a bad answer stops the countdown', async () => {
+  const page = await openPage();
+  page.device.location.requestGuidanceTracking = async () => false;
+  await startTrip(page);
+  await settle(200_000);
+  let release = () => {};
+  page.server.tamper = () => new Promise<void>((done) => (release = done));
+  await press('wait');
+  page.device.location.requestGuidanceTracking = () => page.device.location.setEnabled(true);
+  await press('auto');
+  const before = page.asked('departures');
+  const timeOfAnswer = () => (legsOf(page)[0] as { timingSourceTime?: number }).timingSourceTime;
+  const old = timeOfAnswer();
+  release();
+  await settle();
+  expect([timeOfAnswer() === old, cardText()]).toEqual([false, expect.stringContaining('下一班 ')]);
+
+  page.server.tamper = (_, answer: { station: string }) => void (answer.station = TAIPEI_METRO);
+  await settle(105_000);
+  expect(page.asked('departures')).toBe(before + 1);
+  expect([cardText().includes('下一班 '), nextStation()]).toEqual([false, '市政府']);
+  expect(cardText()).toContain('離線資料，請以現場資訊確認班次');
+});
+
+test.each(['to', 'from'] as const)('a walk at the end of a trip %s the airport is never boarded', async (mode) => {
+  const page = await trip('off', TAIPEI_METRO, mode);
+  expect(legsOf(page).map((leg) => leg.mode)).toContain('transfer');
+  for (const label of ['我在候車處', '我已上車', '我已下車', '完成引導']) {
+    expect(mainButton()).toBe(label);
+    if (label === '我已上車') expect(page.summary()!.transportSystem?.code).toBe('TYMC');
+    await tap('.app-transport-fixed-actions button');
+  }
+});
+
+test('a change from express to local aims at the station, and a closing sheet does not swallow the boarding', async () => {
+  const page = await trip('guidance', 'TYMC:A2', 'from');
+  expect(legsOf(page).map(({ boarding_station }) => boarding_station)).toEqual([TERMINAL_2, 'TYMC:A8']);
+  await page.until(() => page.summary()!.phase === 'waiting');
+  find('#app-transport-guidance-correction').dataset.appDropdownState = 'closing';
+  await press('board');
+  expect(page.summary()!.phase).toBe('waiting');
+  await page.until(() => page.summary()!.phase === 'transfer');
+  expect(page.summary()!.walkTarget).toMatchObject({ from: { id: 'TYMC:A8' }, to: { id: 'TYMC:A8' } });
+  await page.until(() => page.summary()!.phase === 'waiting', 20);
+  expect(page.asked('route-preview')).toBe(0);
+});
+
+test('a reload brings back leg and phase, and tracking without a question', async () => {
+  await trip();
+  for (const action of ['board-now', 'alight', 'wait']) await press(action);
+  leavePage();
+  const page = await openPage();
+  expect(page.summary()).toMatchObject({ phase: 'waiting', targetName: '台北車站', paused: true });
+  const ask = vi.spyOn(page.device.location, 'requestGuidanceTracking');
+  await page.device.location.setEnabled(true);
+  page.runtime.transportGuidance!.resume();
+  expect([texts('.app-guidance-station span'), page.device.watches.size > 0, ask.mock.calls]).toEqual([
+    ['A1'],
+    true,
+    [],
+  ]);
+});
+
+test('a record that is corrupt, expired or foreign restores nothing, and a full storage breaks nothing', async () => {
+  await trip();
+  leavePage();
+  const record = JSON.parse(sessionStorage.getItem(STORED)!);
+  const changes = [{ owner: 'a@b.tw' }, { schema: 2 }, { expires: 1 }, { context: { itinerary: { legs: [null] } } }];
+  for (const text of ['{', ...changes.map((change) => JSON.stringify({ ...record, ...change }))]) {
+    sessionStorage.setItem(STORED, text);
+    expect((await openPage()).summary()).toBeNull();
+    leavePage();
+  }
+  const page = await openPage();
+  page.server.tamper = (_, { itineraries }: TransitPlan) =>
+    void (itineraries && (itineraries[0]!.legs[0]!.boarding_name = HOSTILE));
+  const refuse = () => {
+    throw new DOMException('The storage is full', 'QuotaExceededError');
+  };
+  vi.stubGlobal('sessionStorage', { setItem: refuse, removeItem: refuse });
+  await startTrip(page);
+  await press('wait');
+  vi.unstubAllGlobals();
+  expect([mainButton(), nextStation(), document.querySelector('[onerror]')]).toEqual(['我已上車', HOSTILE, null]);
+});
+
+test.each([
+  ['ending it', () => press('end')],
+  ['a change of member', () => changeMember('other@example.tw')],
+])('%s leaves no watch, no record and no reminder', async (_, end) => {
+  const page = await trip();
+  await press('board-now');
+  expect(page.calls.findLast(({ name }) => name === 'transferReminder')!.request).toMatchObject({ cancel: false });
+  page.navigation.closeContextPage();
+  page.runtime.transportGuidance!.resume();
+  await end();
+  page.navigation.closeContextPage(); // the planner locates for itself
+  await settle(900_000);
+  expect([page.summary(), page.device.watches.size, sessionStorage.getItem(STORED)]).toEqual([null, 0, null]);
+  expect(page.calls.findLast(({ name }) => name === 'transferReminder')!.request).toMatchObject({ cancel: true });
+  expect(page.calls.findLast(({ name }) => name === 'guidanceMonitoring')!.request).toMatchObject({ active: false });
+  expect(page.notifications).toEqual([]);
+});
