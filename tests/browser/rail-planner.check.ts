@@ -1,19 +1,37 @@
+import type { Page } from 'playwright-core';
 import { departuresAt, destinationOf } from '../../data/rail/timetable/timetable';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
-  "From Taoyuan's second terminal the planner shows the next trains, and the ways to Taipei on the map";
+  "From Taoyuan's second terminal the planner shows the next trains, and the ways to Taipei on the map; its guidance notices the station and outlives a reload";
 
 const LIVE_SLACK_S = 180; // a live time is that of the arrival, with the train's delay
+const CLOCK_SPEED = 4; // for the walk to the station
 const secondsAt = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
-const nextToTaipei = (service: string): number =>
-  departuresAt('TYMC:A13', secondsAt('10:05'), secondsAt('11:00')).find(
-    ({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1',
-  )!.departure;
+/** The next train, and one that has left so lately that the board may still have shown it. */
+const timesToTaipei = (service: string, now: number): number[] =>
+  departuresAt('TYMC:A13', secondsAt('10:05'), now + 3600)
+    .filter(({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1')
+    .map(({ departure }) => departure)
+    .filter((time, index, all) => time > now - LIVE_SLACK_S && !(all[index - 1]! > now));
+
+/** As the host's strip does. */
+const setLocationSource = (page: Page, locationSource: string) =>
+  page.evaluate(
+    ([key, source]) => {
+      const device = JSON.parse(localStorage.getItem(key!) ?? '{}');
+      localStorage.setItem(key!, JSON.stringify({ ...device, locationSource: source, locationPermission: 'precise' }));
+      dispatchEvent(new StorageEvent('storage', { key }));
+    },
+    ['host:device', locationSource],
+  );
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('home', { clock: { hour: 10 + 5 / 60 }, size: { width: 412, height: 915 } });
+  const page = await open('home', {
+    clock: { hour: 10 + 5 / 60, speed: CLOCK_SPEED },
+    size: { width: 412, height: 915 },
+  });
   const choose = async (select: string, option: string) => {
     await page.click(`${select} ~ .app-select-trigger`);
     await page.click(`dialog[open] .app-dropdown-option >> text=${option}`);
@@ -36,9 +54,9 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   expectThat(rows.length === 2, `two kinds of train leave for Taipei, not ${rows}`);
   for (const [service, label] of Object.entries({ express: '直達車', commuter: '普通車' })) {
     const clock = /\d\d:\d\d/.exec(rows.find((row) => row.startsWith(label)) ?? '')?.[0];
-    const planned = nextToTaipei(service);
+    const planned = timesToTaipei(service, await page.evaluate(() => Date.now() / 1000));
     expectThat(
-      Math.abs(secondsAt(clock) - planned) <= LIVE_SLACK_S,
+      planned.some((time) => Math.abs(secondsAt(clock) - time) <= LIVE_SLACK_S),
       `the next ${label} is the timetable's, not that of ${clock}`,
     );
   }
@@ -58,4 +76,19 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   });
   await page.waitForSelector('.leaflet-tile-loaded');
   await picture(page, 'planner-routes');
+
+  await setLocationSource(page, 'guidance');
+  await page.click('.app-transport-fixed-actions >> text=開始乘車引導');
+  await page.click('role=button[name="自動辨識"]');
+  await page.waitForSelector('.app-guidance-access-card >> text=機場第二航廈');
+  await page.waitForSelector('.app-guidance >> text=候車中', { timeout: 120_000 });
+  await setLocationSource(page, 'off'); // or the train might leave during the reload
+  await picture(page, 'guidance-waiting');
+
+  await page.reload();
+  await page.click('[data-guidance-resume]:visible >> text=進行中的交通');
+  await page.waitForSelector('.app-transport-fixed-actions >> text=我已上車');
+  await page.waitForSelector('.app-guidance-station >> text=機場第二航廈');
+  expectThat(await page.isHidden('text=啟用自動辨識'), 'tracking goes on after the reload without a question');
+  await picture(page, 'guidance-resumed');
 }

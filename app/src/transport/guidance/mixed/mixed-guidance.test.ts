@@ -26,13 +26,17 @@ const press = (action: string) => tap(`[data-mixed-action="${action}"]`);
 const mainButton = () => texts('.app-transport-fixed-actions button').join();
 const isPreview = ({ pathname }: URL) => pathname.endsWith('journeys/preview');
 
-/** On the way to Taoyuan's second terminal, from a place near Taipei's City Hall. */
-async function chooseOrigin(source = 'off') {
+const TO_TAOYUAN = {
+  airport: 'RCTP',
+  terminal: 'T2',
+  place: shifted(250, -200, offlineMetroNetwork.stations['TRTC:BL18']),
+};
+
+async function chooseOrigin(source = 'off', { airport, terminal, place } = TO_TAOYUAN) {
   const page = await startPhone({ createMixedGuidance, createJourneysMode }, source);
-  const place = shifted(250, -200, offlineMetroNetwork.stations['TRTC:BL18']);
   places.search.mockResolvedValue({ places: [{ ...place, id: 'home', name: '我家' }] });
   places.confirmJourneyPlanning.mockReset().mockResolvedValue({ approved: true });
-  await page.openAt('RCTP', 'T2', 'to');
+  await page.openAt(airport, terminal, 'to');
   await enter('[data-rail-origin-query]', '我家');
   await act('search-origin');
   await act('choose-origin');
@@ -108,6 +112,17 @@ test('it follows a journey of the host from the first walk to the end without a 
   const titles = page.notifications.map(({ title }) => title);
   expect(titles).toEqual(['已接近上車站', '準備下車轉乘', '步行轉乘完成', '已抵達目的地']);
   expect([page.asked('journeys/preview'), page.device.watches.size]).toEqual([1, 0]);
+});
+
+test('Taichung has the planner too, and its bus is followed to the end', async () => {
+  const place = { latitude: 24.2665, longitude: 120.5705 };
+  const page = await chooseOrigin('guidance', { airport: 'RCMQ', terminal: 'INT', place });
+  await act('plan');
+  await act('start-journey');
+  await page.until(() => page.summary()!.phase === 'riding');
+  expect(page.summary()!.transportSystem?.shortName).toBe('公車');
+  await page.until(() => cardText().includes('本趟引導已完成'));
+  expect(page.asked('journeys/preview')).toBe(1);
 });
 
 test('without location the buttons get there, go back, and correct the station', async () => {

@@ -1,0 +1,61 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { ask } from '../../../../host/transit/ask.fixture';
+import type { AirportAppRuntime } from '../../runtime/runtime-object';
+import { offlineMetroNetwork } from '../transit/offline-network';
+import { shifted } from '../transit/transit.fixture';
+import { createGuidanceBridge, type GuidancePlugin } from './bridge';
+import type { GuidanceNotice } from './notices';
+
+const to = offlineMetroNetwork.stations['TRTC:BR13']!;
+const tell = (name: string) => document.dispatchEvent(new Event(name));
+let dispose = () => {};
+afterEach(() => dispose());
+
+function start() {
+  const walkTarget = { key: 'k', from: shifted(0, -500, to), to };
+  const summary = { noticeKey: 'k', trackingRevision: 0, trackingApproved: true, walkTarget };
+  const fetch = vi.fn(async (path: string, init?: RequestInit) => {
+    const body = init?.body ? JSON.parse(String(init.body)) : undefined;
+    return Response.json((await ask(path.replace('/api/', ''), {}, 0, body)).json);
+  });
+  const transportGuidance = { summary, adoptNativeProgress: vi.fn() };
+  const runtime = { fetch, guidanceOwner: 'a@b.tw', transportGuidance } as unknown as AirportAppRuntime;
+  globalThis.airportAppRuntime = runtime;
+  const plugin = {
+    addListener: vi.fn(async (_: string, _listener: (notice: GuidanceNotice) => void) => ({ remove: async () => {} })),
+    guidanceMonitoring: vi.fn(async (_: object) => undefined),
+    guidanceProgress: vi.fn(async () => ({ key: 'k' })),
+  };
+  const notify = vi.fn();
+  dispose = createGuidanceBridge({ plugin: plugin as unknown as GuidancePlugin, notify }).dispose;
+  return { runtime, summary, fetch, plugin, notify, transportGuidance };
+}
+
+test('every event is monitored; the walking route is fetched once for a revision, and dropped with it', async () => {
+  const { runtime, summary, fetch, plugin } = start();
+  tell('airport-guidance-change');
+  await new Promise((done) => document.addEventListener('airport-guidance-road-route', done, { once: true }));
+  tell('airport-guidance-location');
+  const withRoute = { owner: 'a@b.tw', active: true, walkingRoute: { mode: 'walking' } };
+  expect(plugin.guidanceMonitoring.mock.calls.flat()).toMatchObject([{ walkingRoute: null }, withRoute, withRoute]);
+  expect([runtime.guidanceWalkingRoute?.key, fetch.mock.calls.length]).toEqual(['k', 2]); // with the capabilities
+  summary.trackingRevision = 1;
+  tell('airport-guidance-change');
+  expect(runtime.guidanceWalkingRoute).toBeNull();
+});
+
+test('a return asks once for progress, and a native notice shows only beside the guidance', async () => {
+  const { summary, plugin, notify, transportGuidance } = start();
+  summary.trackingApproved = false;
+  for (const name of ['visibilitychange', 'airport-app-visibility']) tell(name);
+  await vi.waitFor(() => expect(transportGuidance.adoptNativeProgress.mock.calls).toEqual([[{ key: 'k' }]]));
+  expect(plugin.guidanceProgress).toHaveBeenCalledTimes(1);
+
+  const [, raise] = plugin.addListener.mock.calls[0]!;
+  for (const state of ['', 'hidden']) {
+    document.body.innerHTML = `<section data-transport-guidance="true" ${state}></section>`;
+    raise({ id: 'n', kind: 'overshot', title: '', body: `page ${state}` });
+  }
+  expect(notify.mock.calls).toEqual([['page hidden']]);
+});
