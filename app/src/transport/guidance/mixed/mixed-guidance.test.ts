@@ -1,11 +1,17 @@
 // @vitest-environment happy-dom
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import {
+  cardText,
+  changeMember,
+  closeHost,
+  leavePage,
+  startPhone,
+} from '../../../../../host/native/journeys/guided-phone.node';
 import type { JourneyPreview } from '../../../journeys/routes/journey-answers';
 import { offlineMetroNetwork } from '../../../journeys/transit/offline-network';
 import { shifted } from '../../../journeys/transit/transit.fixture';
 import { enter, find, isShown, settle, tap, texts } from '../../page/page-fixture.node';
 import { createJourneysMode } from '../../planner/journeys-mode';
-import { cardText, changeMember, closeHost, leavePage, startPhone } from '../guidance-fixture.node';
 import { createMixedGuidance } from './mixed-guidance';
 
 const places = vi.hoisted(() => ({ search: vi.fn(), confirmJourneyPlanning: vi.fn() }));

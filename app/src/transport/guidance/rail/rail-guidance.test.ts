@@ -1,12 +1,18 @@
 // @vitest-environment happy-dom
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import {
+  cardText,
+  changeMember,
+  closeHost,
+  leavePage,
+  startPhone,
+} from '../../../../../host/native/journeys/guided-phone.node';
 import type { GeoPoint } from '../../../core/geo-frame';
 import type { GuidanceContext } from '../../../journeys/guidance/state';
 import type { TransitPlan } from '../../../journeys/transit/answers';
 import { fixAt, HOSTILE, shifted } from '../../../journeys/transit/transit.fixture';
 import { enter, find, settle, tap, texts } from '../../page/page-fixture.node';
 import type { RailGuidanceOptions } from '../../page/parts';
-import { cardText, changeMember, closeHost, leavePage, startPhone } from '../guidance-fixture.node';
 import { createRailGuidance } from './rail-guidance';
 
 const STORED = 'airport-active-rail-guidance-v1';

@@ -1,14 +1,20 @@
 import { vi } from 'vitest';
-import { createDevice } from '../../../../host/native/device';
-import { createDialogs } from '../../../../host/native/dialogs';
-import { createHostClient } from '../../../../host/native/host-client';
-import { createFlightJourneys } from '../../../../host/native/journeys/flight-journeys';
-import { createGuidanceReplay } from '../../../../host/native/location/guidance-replay';
-import { createLocationSource } from '../../../../host/native/location/source';
-import { startTestHost } from '../../../../host/native/test-host.node';
-import { createGuidanceBridge, type GuidancePlugin } from '../../journeys/guidance/bridge';
-import { find, setForeground, settle, startTransportPage, stopTransportPage } from '../page/page-fixture.node';
-import type { TransportPageOptions } from '../page/transport-page';
+import { createGuidanceBridge, type GuidancePlugin } from '../../../app/src/journeys/guidance/bridge';
+import {
+  find,
+  setForeground,
+  settle,
+  startTransportPage,
+  stopTransportPage,
+} from '../../../app/src/transport/page/page-fixture.node';
+import type { TransportPageOptions } from '../../../app/src/transport/page/transport-page';
+import { createDevice } from '../device';
+import { createDialogs } from '../dialogs';
+import { createHostClient } from '../host-client';
+import { createGuidanceReplay } from '../location/guidance-replay';
+import { createLocationSource } from '../location/source';
+import { startTestHost } from '../test-host.node';
+import { createFlightJourneys } from './flight-journeys';
 
 /** The transport page on the desktop's phone: the real bridge, the trips plugin's stand-in, and the host's replay. */
 
