@@ -66,10 +66,10 @@ export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   let spread = tracks.map((track) => ({ ...track, points: divideLine(track.points, APART.stepM).map(roundPoint) }));
   for (let round = 0; round < APART.rounds; round++) {
     const moved = new Map<string, PlanPoint>();
-    for (const { system, level, points } of spread) {
+    for (const { system, points } of spread) {
       for (const point of points) {
         for (const other of spread) {
-          if ((other.system !== system && other.level !== level) || other.points === points) continue;
+          if (other.system !== system || other.points === points) continue;
           const isTheirs = (end: PlanPoint) => endsOf(other.points).some((theirs) => distance(theirs, end) === 0);
           if (endsOf(points).some((end) => isTheirs(end) && distance(end, point) < APART.fromJunctionM)) continue;
           const { point: near, distance: gap } = nearestOnLine(point, other.points);

@@ -39,7 +39,8 @@ export function createTrainPool({
 }) {
   const trains: NationalTrain[] = [];
   const activeTrains = new Map<string, NationalTrain>();
-  const occupancy = createTrackOccupancy();
+  // The two railways share no track. Where the map lets their tunnels cross, neither waits for the other.
+  const occupancies = { TRA: createTrackOccupancy(), THSR: createTrackOccupancy() };
   let serviceRevision = 0;
   let isNight = false;
   let placedOn: StationRoute;
@@ -76,7 +77,7 @@ export function createTrainPool({
 
   function retire(train: NationalTrain): void {
     activeTrains.delete(train.serviceKey);
-    occupancy.release(train.serviceKey);
+    if (train.lastRoute) occupancies[train.lastRoute.stop.system].release(train.serviceKey);
     hide(train);
     name(train, '');
     train.serviceRow = train.lastRoute = train.lastCenter = train.lastSign = undefined;
@@ -94,6 +95,7 @@ export function createTrainPool({
     const { key, type, route, center, sign, row } = service;
     const known = activeTrains.get(key);
     const hasMoved = known?.lastRoute !== route || known.lastCenter !== center || known.lastSign !== sign;
+    const occupancy = occupancies[route.stop.system];
     const moves = hasMoved && occupancy.reserve(key, route.path, center, nationalTrainLength(type), sign, route.parts);
     if (!known && !moves) return;
     const train = known ?? engage(service);
