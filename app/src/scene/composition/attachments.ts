@@ -1,5 +1,4 @@
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { addTaoyuanParkingLighting } from '../../airports/taoyuan/parking/lighting';
 import { createKaohsiungStandLayout } from '../../ground/kaohsiung/stand-layout';
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
@@ -41,14 +40,24 @@ function* attachKaohsiungSteps(
 }
 
 /** Lamps, the heights of the roads and the bus stops, once the model stands in the scene. */
-export function addLandside({ airport, data, model, featureIndex, busStops, kaohsiung }: Attaching): void {
+export async function addLandside({
+  airport,
+  data,
+  model,
+  featureIndex,
+  busStops,
+  kaohsiung,
+}: Attaching): Promise<void> {
   if (airport === 'RCMQ') {
     for (const feature of model.surroundings?.features ?? []) {
       featureIndex.set(feature.id, feature);
       data.features.push(feature);
     }
   }
-  if (airport === 'RCTP') addTaoyuanParkingLighting(model, data);
+  if (airport === 'RCTP') {
+    const { addTaoyuanParkingLighting } = await import('../../airports/taoyuan/parking/lighting');
+    addTaoyuanParkingLighting(model, data);
+  }
   kaohsiung?.addKaohsiungAirportLighting(model, data);
 
   const roads = { centers: roadCenters(busStops) };

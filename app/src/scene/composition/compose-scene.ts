@@ -1,4 +1,3 @@
-import { taoyuanTerrainPair } from '../../airports/taoyuan/surroundings/terrain';
 import { createPovLiveAudio } from '../../audio/pov/live-audio';
 import { createTerminalAmbience } from '../../audio/terminal-ambience';
 import type { TowerPreparationSession } from '../../audio/tower/preparation';
@@ -86,7 +85,7 @@ export async function composeScene({
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
   if (terminalAmbience) layers.ambience = terminalAmbience;
-  addLandside(context);
+  await addLandside(context);
   addCoaches(context);
   await addPerimeterWall(context);
   layers.floodlights = createApronFloodlights({
@@ -114,7 +113,7 @@ export async function composeScene({
   const governor = addDetailLevels(context);
   addAircraft(context, standLayout);
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
-  const terrainPair = taoyuanSurroundings && taoyuanTerrainPair(taoyuanSurroundings.data);
+  const terrainPair = taoyuanSurroundings?.taoyuanTerrainPair(taoyuanSurroundings.data);
   await addMetro(context, terrainPair);
   await addPeopleMover(context);
 

@@ -187,11 +187,12 @@ async function loadNationalRail(airport: AirportCode, load: SceneDataLoader) {
 }
 
 async function loadTaoyuanSurroundings(load: SceneDataLoader) {
-  const [{ attachTaoyuanSurroundingsAsync }, data] = await Promise.all([
+  const [{ attachTaoyuanSurroundingsAsync }, { taoyuanTerrainPair }, data] = await Promise.all([
     import('../../airports/taoyuan/surroundings/surroundings'),
+    import('../../airports/taoyuan/surroundings/terrain'),
     load('/static/data/taoyuan-surroundings.json') as Promise<TaoyuanSurroundingsData>,
   ]);
-  return { attachTaoyuanSurroundingsAsync, data };
+  return { attachTaoyuanSurroundingsAsync, taoyuanTerrainPair, data };
 }
 
 async function loadKaohsiungModules() {
