@@ -1,7 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, expect, test } from 'vitest';
+import { type Mesh, type MeshStandardMaterial, type Object3D, Raycaster, Vector3 } from 'three';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung';
+import { attachKaohsiungCity, type KaohsiungCityContext } from '../../app/src/airports/kaohsiung/city/city';
 import { kaohsiungCityFeatures } from '../../app/src/airports/kaohsiung/city/features-table';
+import { readKaohsiungCityFiles } from '../../app/src/airports/kaohsiung/city/files';
 import { kaohsiungLandmarkData } from '../../app/src/airports/kaohsiung/city/landmarks-table';
 import { stationLightWells } from '../../app/src/airports/kaohsiung/city/light-wells-table';
 import type {
@@ -13,7 +17,9 @@ import { kaohsiungRoadPatch } from '../../app/src/airports/kaohsiung/city/road-p
 import { kaohsiungTowers } from '../../app/src/airports/kaohsiung/city/towers-table';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import { pointInPolygonSet } from '../../app/src/scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
+import type { AirportSceneData, PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import { readGrounds } from '../airports/grounds';
 import { readAirportRoads } from '../airports/kaohsiung/roads';
 import { distance, insideRing, ringCentre } from '../lib/plan';
@@ -32,10 +38,11 @@ let elevation: KaohsiungCityElevation;
 let horizon: KaohsiungHorizonData;
 
 beforeAll(async () => {
-  await runSteps(steps, { only: ['kaohsiung-city'] });
+  await runSteps(steps, { only: ['airports', 'kaohsiung-city'] });
   const files = ['city', 'city-elevation', 'horizon'];
   texts = files.map((name) => readFileSync(join(REPOSITORY, `build/static/data/kaohsiung-${name}.json`), 'utf8'));
-  [city, elevation, horizon] = texts.map((text) => JSON.parse(text));
+  const [first, second, third] = texts.map((text) => JSON.parse(text));
+  ({ city, elevation, horizon } = readKaohsiungCityFiles(first, second, third));
 }, 180_000);
 
 test('the files and their buildings stay within the budget of a phone', () => {
@@ -112,3 +119,86 @@ test("the page's tables are those that the records give", () => {
     true,
   ]);
 }, 60_000);
+
+describe('the city on the model', () => {
+  let airport: AirportSceneData;
+  let model: SceneModel;
+  let context: KaohsiungCityContext;
+
+  beforeAll(() => {
+    airport = JSON.parse(readFileSync(join(REPOSITORY, 'build/packages/RCKH/airport.json'), 'utf8'));
+    model = buildKaohsiung(airport);
+    context = attachKaohsiungCity(model, airport, city, elevation, horizon);
+    model.root.updateMatrixWorld(true);
+  }, 120_000);
+
+  const hits = (object: Object3D, from: Vector3, direction = new Vector3(0, -1, 0)) =>
+    new Raycaster(from, direction).intersectObject(object);
+
+  test('is attached once, for Kaohsiung alone, and leaves its files as they were', () => {
+    expect(attachKaohsiungCity(model, airport, city, elevation, horizon)).toBe(context);
+    const other = { ...city, meta: { ...city.meta, airport: 'RCSS' } };
+    expect(() => attachKaohsiungCity(model, airport, other, elevation)).toThrow('KHH city scope required');
+    expect(JSON.stringify(city) === JSON.stringify(JSON.parse(texts[0]))).toBe(true);
+  });
+
+  test('has every tower, no block in their place, and all its places to select', () => {
+    const parts = kaohsiungTowers.flatMap((tower) => tower.parts);
+    expect(context.skyline.used.size).toBe(new Set(parts).size);
+    const towers = parts.filter((part) => typeof part === 'string');
+    expect(context.buildingCount).toBeLessThanOrEqual(city.buildings.length - new Set(towers).size);
+    const ids = context.landmarks.features.map(({ id }) => id);
+    expect(ids).toEqual(
+      expect.arrayContaining(['KHH-85', 'KHH-STATION', 'KHH-MUSIC', 'KHH-KEC', 'KHH-WORLD-GAMES-STADIUM']),
+    );
+    expect(ids.filter((id) => !model.selectables.includes(model.features.get(id)!))).toEqual([]);
+  });
+
+  test('lets one look between the legs of the 85 and down through the wells of the station', () => {
+    const tower = model.features.get('KHH-85')!;
+    const across = (x: number, y: number) =>
+      hits(tower, tower.localToWorld(new Vector3(x, y, -100)), tower.getWorldDirection(new Vector3())).length > 0;
+    expect([across(0, 100), across(20, 100), across(3, 193)]).toEqual([false, true, true]);
+    const station = model.features.get('KHH-STATION')!;
+    const isRoofed = ([x, z]: PlanPoint) => hits(station, new Vector3(x, 50, z)).some(({ point }) => point.y > 15);
+    expect(stationLightWells.map((well) => isRoofed(ringCentre(well)))).toEqual(Array(9).fill(false));
+    expect(isRoofed([-4880, -6930])).toBe(true);
+  });
+
+  test('tells the height of the hills that it draws, is flat on the airfield and has no step at its edge', () => {
+    const { height } = context.terrain;
+    const drawn = hits(model.groups.terrain, new Vector3(-8810, 999, -8530))
+      .map(({ point }) => point.y)
+      .filter((y) => y > 1);
+    expect(drawn).toEqual([expect.closeTo(height(-8810, -8530) - 0.025, 2)]);
+    const paved = airport.taxiways.flatMap(({ points }) => points);
+    expect(Math.max(...paved.map((point) => height(...point)))).toBe(0);
+    const [, east, north, south] = elevation.bounds;
+    const steps = Array.from({ length: 200 }, (_, i) => north + ((south - north) * i) / 200).map((z) =>
+      Math.abs(height(east - 0.01, z) - height(east + 0.01, z)),
+    );
+    expect(Math.max(...steps)).toBeLessThan(2);
+  });
+
+  test('lights its landmarks and the roads round the stadium by night only, with motorway lamps apart', () => {
+    const glowing = () => {
+      const meshes = context.landmarks.root.getObjectsByProperty('isMesh', true) as Mesh<never, MeshStandardMaterial>[];
+      const levels = meshes
+        .filter(({ material }) => material.emissive.getHex() > 0)
+        .map(({ material }) => material.emissiveIntensity);
+      return [...new Set(levels)].sort();
+    };
+    model.night(true);
+    expect(glowing()).toEqual([0, 0.008, 0.75, 0.9, 1.7]);
+    model.night(false);
+    expect(glowing()).toEqual([0]);
+
+    const { lamps } = context.streetLights;
+    const tabled = new Set<unknown>(kaohsiungCityFeatures.map(({ id }) => id));
+    expect(lamps.filter(({ sourceRoad }) => tabled.has(sourceRoad)).length).toBeGreaterThan(10);
+    const crowded = addMotorwayLighting(model, airport).lamps.filter(({ x, y, z }) =>
+      lamps.some(({ position }) => Math.abs(position[1] - y) < 2 && Math.hypot(position[0] - x, position[2] - z) < 35),
+    );
+    expect(crowded).toEqual([]);
+  }, 30_000);
+});

@@ -1,6 +1,7 @@
 import { type CheckTools, expectThat } from './check';
 
-export const name = "Kaohsiung opens without a fault, a tap opens its terminal's card, and night falls";
+export const name =
+  "Kaohsiung opens without a fault, a tap opens its terminal's card, the search finds the 85 Sky Tower, and night falls";
 
 const SIZE = { width: 1280, height: 800 };
 // The city and its hills are there; the apron's service cycle is optional, and no step makes it yet.
@@ -35,6 +36,11 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     /往 小港/.test(nextTrains) && /往 岡山車站/.test(nextTrains),
     `R4 has a train each way, not ${nextTrains}`,
   );
+
+  await page.dispatchEvent('#open-search', 'click');
+  await page.fill('#search', '高雄85大樓');
+  await page.locator('#search-results button', { hasText: '高雄地標' }).dispatchEvent('click');
+  await detail.filter({ hasText: 'CITY LANDMARK' }).filter({ hasText: '雙塔支撐中央高塔' }).waitFor();
 
   await page.dispatchEvent('#day-night', 'click');
   await page.dispatchEvent('#night-preview', 'click');

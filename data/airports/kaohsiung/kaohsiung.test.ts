@@ -1,13 +1,15 @@
-import { Box3, type InstancedMesh, Mesh, type MeshStandardMaterial, type Object3D, Raycaster, Vector3 } from 'three';
+import { Box3, InstancedMesh, Mesh, type MeshStandardMaterial, type Object3D, Raycaster, Vector3 } from 'three';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { addKaohsiungAirportLighting } from '../../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
 import { drawKaohsiungTogetherSteps } from '../../../app/src/airports/kaohsiung/draw-together';
+import { meanPoint } from '../../../app/src/airports/kaohsiung/kit/plan-lines';
 import { kaohsiungLandsideLayout } from '../../../app/src/airports/kaohsiung/landside/layout-table';
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { attachKaohsiungSurroundings } from '../../../app/src/airports/kaohsiung/surroundings/surroundings';
 import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
+import { frameToScene } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
 import { planLounges } from '../../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { createBoardingBridges } from '../../../app/src/scene/blocks/airfield/boarding-bridges';
 import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
@@ -44,6 +46,17 @@ const DETAILS = [
   'domestic-landside-detail',
   'parking-bays-and-landscape',
   'garage-exposed-steel-frame',
+  'elliptical-wing-shells',
+  'opaque-cladding-portholes',
+  'projecting-concourse-lounges',
+  'central-hall-detail',
+  'rounded-nose-upper-body',
+  'hall-small-side-projections',
+  'connector-barrel-detail',
+  'rear-window-bands',
+  'international-terminal-photo-exterior',
+  'domestic-photo-rebuild',
+  'domestic-international-covered-link',
 ];
 
 const named = (root: Object3D, name: string) => root.getObjectsByProperty('name', name);
@@ -84,6 +97,8 @@ describe('the shipped data', () => {
   test.each<[string, (copy: KaohsiungSceneData) => unknown]>([
     ['kaohsiung-current-tower', (copy) => (featureOf(copy, 'FACILITY-526614961').tower_detail!.profile = 'round')],
     ['domestic-landside-detail', (copy) => (featureOf(copy, 'DOM').domestic_detail!.status = 'surveyed')],
+    ['connector-barrel-detail', (copy) => (copy.connector_revision!.profile = 'flat')],
+    ['rounded-nose-upper-body', (copy) => (copy.terminal_facade_revision!.face = 'N')],
     ['maintenance-hangar-exterior', (copy) => (featureOf(copy, 'FACILITY-350949403').height = 13)],
     ['nasc-source-matched-complex', (copy) => featureOf(copy, 'FACILITY-1004866372').points!.pop()],
     ['bridge-end-details', (copy) => (copy.bridge_visual_details!.model.frame_width = 1.45)],
@@ -164,6 +179,97 @@ describe('the builder', () => {
   });
 });
 
+describe('the terminals', () => {
+  const terminalOf = (source: KaohsiungSceneData) => featureOf(source, 'INT');
+  const upperProfile = (upper_profile: string) => (copy: KaohsiungSceneData) =>
+    Object.assign(copy.terminal_facade_revision!, { upper_profile, side_roof_rise: 3, crown_rise: 3, front_bow: 4 });
+
+  /** What is seen first from (u, height, v) of the terminal's frame; a face that is turned away is not seen. */
+  function seen(own: SceneModel, [u, y, v]: number[], [du, dy, dv]: number[]): string {
+    const { frame } = terminalOf(data).terminal_detail!;
+    const [[x, z], [dx, dz]] = [frameToScene(frame, u, v), frameToScene({ ...frame, origin: [0, 0] }, du, dv)];
+    const [first] = hits(own.features.get('INT')!, [x, y, z], [dx, dy, dz]).filter(
+      ({ object }) => !(object instanceof InstancedMesh),
+    );
+    return first?.object.name;
+  }
+  const [DOWN, EAST, WEST, TO_ROAD, TO_RUNWAY] = [
+    [0, -1, 0],
+    [1, 0, 0],
+    [-1, 0, 0],
+    [0, 0, 1],
+    [0, 0, -1],
+  ];
+
+  test.each([
+    ['opaque-shell-west', [8, 60, 10], DOWN],
+    ['curved-glazing-east', [276, 60, 178], DOWN],
+    ['elliptical-end-west--1', [8, 8, -50], TO_ROAD],
+    ['wing-diamond-west', [15.6, 9.7, -50], TO_ROAD],
+    ['runway-side-glazing', [149.5, 12, 100], TO_ROAD],
+    ['connector-curved-roof', [60, 60, 203], DOWN],
+    ['connector-node-pyramid-east', [285, 60, 203], DOWN],
+    ['connector-arched-window-west', [-50, 15, 203], EAST],
+    ['connector-arched-window-east', [350, 15, 203], WEST],
+    ['bowed-upper-glass', [151, 22, 320], TO_RUNWAY],
+    ['landside-triangle-4', [175, 20, 320], TO_RUNWAY],
+    ['central-roof-with-skylight-openings', [153, 60, 230], DOWN],
+    ['central-hall-roof-skylight', [145.8, 60, 230], DOWN],
+  ])('show %s from outside', (name, from, direction) => {
+    expect(seen(model, from, direction)).toBe(name);
+  });
+
+  test.each<[string, number[], number[], (copy: KaohsiungSceneData) => unknown]>([
+    ['roof-west-continuous', [8, 60, 10], DOWN, (copy) => (copy.wing_shell_revision!.profile = 'other')],
+    [
+      'roof-west-1',
+      [8, 60, 20],
+      DOWN,
+      (copy) => {
+        copy.wing_shell_revision = undefined;
+        terminalOf(copy).concourse_detail!.wings[0].roof_profile = 'bays';
+      },
+    ],
+    ['upper-glass--1', [151, 26, 200], TO_ROAD, (copy) => (copy.terminal_facade_revision = undefined)],
+    ['flat-front-side-arched-upper-body', [151, 60, 250], DOWN, upperProfile('flat-front-side-arch')],
+    ['curved-upper-crown', [151, 60, 250], DOWN, upperProfile('bowed')],
+    ['bowed-upper-body', [100, 21, 250], EAST, upperProfile('bowed')],
+    ['curved-upper-rear', [151, 21, 230], TO_ROAD, upperProfile('bowed')],
+  ])('show %s where other records choose it', (name, from, direction, change) => {
+    expect(seen(buildKaohsiung(changed(change)), from, direction)).toBe(name);
+  });
+
+  test('stand without the records that made their frame and their materials', () => {
+    const withoutHall = buildKaohsiung(changed((copy) => (terminalOf(copy).terminal_detail = undefined)));
+    expect(named(withoutHall.root, 'connector-barrel-detail')).toEqual([]);
+    const untagged = buildKaohsiung(
+      changed((copy) => {
+        terminalOf(copy).terminal_detail!.status = featureOf(copy, 'DOM').domestic_detail!.status = 'surveyed';
+      }),
+    );
+    const colorOf = (name: string) =>
+      ((named(untagged.root, name)[0] as Mesh).material as MeshStandardMaterial).color.getHex();
+    const borrowers = ['hall-side-front-window-1', 'interterminal-link-small-window', 'domestic-roof-head-vent'];
+    expect(borrowers.map(colorOf)).toEqual([0x4c8590, 0x49757b, 0xaeb9bd]);
+  });
+
+  test('have a lounge at each bridge, curved walkways, and no blank signs where nothing can be drawn', () => {
+    expect(data.bridges.filter(({ id }) => named(model.root, `lounge-body-${id}`).length !== 1)).toEqual([]);
+    const [root, tip, otherTip, otherRoot] = featureOf(data, 'DOM').parts!.find(
+      ({ name }) => name === 'domestic-finger-1',
+    )!.points;
+    const [x, z] = meanPoint([root, tip, otherTip, otherRoot]);
+    const [{ point, object, face }] = hits(model.features.get('DOM')!, [x, 20, z], DOWN);
+    expect([point.y, face!.normal.y, object.userData.heightAt(...meanPoint([root, tip]))]).toEqual([
+      expect.closeTo(4.2, 1),
+      expect.closeTo(1, 1),
+      expect.closeTo(3.45, 1),
+    ]);
+    const signs = ['roof-name-bilingual', 'entrance-name-bilingual', 'domestic-terminal-sign'];
+    expect(signs.flatMap((name) => named(model.root, name)).map(isShown)).toEqual([false, false]);
+  });
+});
+
 describe('the lights', () => {
   const NIGHT = { altitude: -18, preview: true };
 
@@ -180,6 +286,10 @@ describe('the lights', () => {
     expect(glowing()).toEqual([false, false, false]);
     own.setCityLightingState!(NIGHT);
     expect(glowing()).toEqual([true, true, true]);
+    const lit = Object.entries(own.materials).filter(
+      ([, material]) => (material as MeshStandardMaterial).emissive.getHex() > 0,
+    );
+    expect(lit.map(([key]) => key).sort()).toEqual(['concourseGlass', 'domesticGlass', 'terminalGlass']);
     own.setCityLightingState!({ ...NIGHT, enabled: false });
     expect(glowing()).toEqual([false, false, false]);
 

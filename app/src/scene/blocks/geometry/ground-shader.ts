@@ -143,12 +143,13 @@ export const GROUND_KINDS = {
       if (groundHere.b < 1.0) groundColour = mix(groundCountry * ${WILD}, groundColour, groundHere.b);
       diffuseColor.rgb = groundColour;`,
   },
-  /** A plain with a city on it: mown on the airfield, paved where it is lit at night, fields and woods beyond. */
+  /** A plain with a city on it: mown on the airfield, paved where it is lit and along the water, fields and woods beyond. */
   town: {
     depth: 12,
     surface: /* glsl */ `
       vec3 groundColour = diffuseColor.rgb;
-      float groundBuilt = smoothstep(0.03, 0.30, groundHere.r);
+      float groundQuay = smoothstep(0.01, 0.10, groundHere.a) * (1.0 - smoothstep(1.0, 12.0, vScenePlace.y));
+      float groundBuilt = max(smoothstep(0.03, 0.30, groundHere.r), groundQuay);
       vec3 groundLand = groundColour * mix(${WILD}, vec3(1.04, 0.88, 1.60) * (0.72 + 0.36 * groundFine.b), groundBuilt);
       ${MOWN}
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,

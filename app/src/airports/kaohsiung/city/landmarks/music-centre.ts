@@ -12,6 +12,8 @@ const TOWERS = [
   { x: -25, z: -25, height: 62, radius: 27 },
   { x: 37, z: 25, height: 36, radius: 32 },
 ];
+/** Cores and stepped blocks reach the ground, since the mapped base is narrower than what it carries. */
+const CORE_SHARE = 0.85;
 const TIERS = { count: 3, foot: 8, shift: 3, depthShare: 0.75 };
 const LATTICE = { cell: 7, out: 0.16, halfStrip: 0.16, halfWidthShare: 0.51, halfHeightShare: 0.49, endShare: 0.45 };
 const STEPS = { count: 4, x: -35, z: 45, pitch: 12, radii: [18, 14], height: 8, rise: 1.6 } as const;
@@ -33,11 +35,13 @@ export function buildMusicCentre(
   const { stone, purple, musicGlass } = palette;
   addLandmarkPrism(group, stone, points, center, BASE_M);
   for (const { x, z, height, radius } of TOWERS) {
+    const core = CORE_SHARE * radius;
+    addLandmarkPrism(group, stone, hexagon(x, z, core, TIERS.depthShare * core), ORIGIN, TIERS.foot);
     buildHoneycombTower(group, { ...palette, glass: musicGlass }, x, z, height, radius);
   }
   for (let step = 0; step < STEPS.count; step++) {
     const block = hexagon(STEPS.x + STEPS.pitch * step, STEPS.z, ...STEPS.radii);
-    addLandmarkPrism(group, stone, block, ORIGIN, STEPS.height + STEPS.rise * step, BASE_M);
+    addLandmarkPrism(group, stone, block, ORIGIN, BASE_M + STEPS.height + STEPS.rise * step);
   }
   for (const part of parts) {
     addLandmarkPrism(group, stone, part.points, center, REEF.height);

@@ -69,8 +69,8 @@ function addOldStation(group: Object3D, outline: Polyline, { ochre, darkGreen, s
   addLandmarkBox(group, darkGreen, 60, 2, 25, x, 9, z);
   addLandmarkBox(group, stone, 18, 5, 13, x, 12, z);
   const pyramid = new ConeGeometry(14, 7, 4)
-    .scale(1, 1, 0.75)
     .rotateY(Math.PI / 4)
+    .scale(1, 1, 0.75)
     .toNonIndexed();
   pyramid.computeVertexNormals();
   addLandmarkShape(group, darkGreen, pyramid.translate(x, 17, z));
