@@ -1,10 +1,13 @@
 import { Vector3 } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
-import { type Clock, createTurns } from '../routing/search';
-import { copyBaggageTrainState } from '../vehicles/baggage-train';
-import { copyPose, planDistance, poseOf } from '../vehicles/motion';
+import { type Clock, createTurns, type MoveTest } from '../routing/search';
+import { baggageTrainState, copyBaggageTrainState } from '../vehicles/baggage-train';
+import { SERVICE_KINDS } from '../vehicles/kinds';
+import { copyPose, headingTo, offsetPose, planDistance, poseOf } from '../vehicles/motion';
 import {
   driveUnit,
   type FleetUnit,
@@ -31,6 +34,13 @@ export type JourneyOptions = {
 
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
+const BENT_RAD = 0.01;
+const BAY_ROOM_M = 0.8;
+/** People standing here would cover the tractor's front. */
+const TRACTOR_CORNERS = [
+  [1.2, -0.7],
+  [1.2, 0.7],
+];
 const PUSHED_M = 20;
 const STUCK_S = { onRoute: 1, retracing: 10 };
 const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
@@ -133,6 +143,33 @@ export function createFleetJourneys({
     }
   }
 
+  /** Where a search may lead a unit: never through another's bay, whose owner would be back before it returns that way. */
+  function searchTestOf(unit: FleetUnit): MoveTest {
+    const start = poseOf(unit.object);
+    const bays = units
+      .filter((other) => other !== unit)
+      .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
+    const outline = serviceFootprint(start.point, start.yaw, unit.kind);
+    const others = bays.filter((bay) => !orientedBoxesOverlap(bay, outline));
+    const isBent = baggageTrainState(unit.object)?.carts.some(
+      ({ yaw }) => Math.abs(wrapAngle(yaw - start.yaw)) > BENT_RAD,
+    );
+    return (point, yaw) => {
+      // Searches take a train as straight. A bent one is not where they think until it has drawn ahead, and cannot back.
+      if (isBent && canPoint && planDistance(point, start.point) < -SERVICE_KINDS.baggage.rear) {
+        const isAhead =
+          Math.cos(headingTo(start.point, point) - start.yaw) > 0 || planDistance(point, start.point) === 0;
+        const tractor = { point: [...point], yaw } as GroundPose;
+        return (
+          isAhead && TRACTOR_CORNERS.every(([ahead, right]) => canPoint(offsetPose(tractor, ahead, right).point, unit))
+        );
+      }
+      serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
+      for (const bay of others) if (orientedBoxesOverlap(bay, outline)) return false;
+      return canMove(point, yaw, unit, true);
+    };
+  }
+
   function startSearch(unit: FleetUnit): void {
     const version = getObstacleVersion();
     if (version === unit.goalVersion && now() < unit.retryAt + RETRY_S.regardless) return;
@@ -142,7 +179,7 @@ export function createFleetJourneys({
       ...poseOf(unit.object),
       target: unit.target,
       kind: unit.kind,
-      canMove: (point, yaw) => canMove(point, yaw, unit, true),
+      canMove: searchTestOf(unit),
       canPoint: canPoint && ((point) => canPoint(point, unit)),
       clock,
     });
