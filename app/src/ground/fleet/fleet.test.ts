@@ -8,7 +8,7 @@ import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import { serviceObstacleFootprint } from '../routing/boxes';
 import { createPavementMap } from '../routing/pavement-map';
 import { createPlacementTest } from '../services/move-test';
-import { openTaoyuanApron, standIn } from '../taoyuan-apron.fixture';
+import { openTaoyuanApron, standIn } from '../taoyuan-apron.node';
 import { resetBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS } from '../vehicles/kinds';
 import { offsetPose, placeAt, planDistance, poseOf } from '../vehicles/motion';

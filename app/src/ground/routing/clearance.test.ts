@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint } from '../../scene/contracts/scene-data';
-import { standIn } from '../taoyuan-apron.fixture';
+import { standIn } from '../taoyuan-apron.node';
 import { serviceClearOfAircraft } from './aircraft-clearance';
 import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
 import { createPavementMap } from './pavement-map';

@@ -8,7 +8,7 @@ import { createStandChoice } from '../../traffic/stands/stand-choice';
 import type { StandEntry } from '../../traffic/stands/stand-entries';
 import { serviceObstacleFootprint } from '../routing/boxes';
 import { SHUTTLE_PHASES } from '../shuttles/shuttle-lap';
-import { openTaoyuanApron } from '../taoyuan-apron.fixture';
+import { openTaoyuanApron } from '../taoyuan-apron.node';
 import { offsetPose, poseOf } from '../vehicles/motion';
 import { createGroundServices, type GroundServicesOptions } from './ground-services';
 import type { ServicedAircraft } from './serviced-aircraft';
