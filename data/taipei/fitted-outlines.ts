@@ -24,10 +24,12 @@ const joined = (...rings: Ring[]): Ring => largestOutline(merge(rings.map((ring)
 /** Cuts the front back to `z` over so wide a stretch. */
 const recessed = (ring: Ring, width: number, z: number, x = 0): Ring =>
   largestOutline(without([[copy(ring)]], [[copy(rectRing(width, 200, x, z + 100))]]));
-/** The same by shares of the ring's own frame. */
+/** Squares a ring off, and cuts its front back by shares of its size. */
 function withDoorway(ring: Ring, width: number, z: number, x = 0): Ring {
   const own = fitFootprintFrame(ring);
-  return recessed(own.ring, width * own.width, z * own.depth, x * own.width).map((point) => carryOut(own, point));
+  return recessed(rectRing(own.width, own.depth), width * own.width, z * own.depth, x * own.width).map((point) =>
+    carryOut(own, point),
+  );
 }
 
 const hallWithSteps: Fit = (_, { width, depth }) => [recessed(rectRing(width, depth), 0.8 * width, 0.43 * depth)];
@@ -46,6 +48,7 @@ const FITS: Partial<Record<ModelledLandmarkId, Fit>> = {
     chamferedRing(23.6, 23.6, 6.9),
     joined(rectRing(9.4, 67.4, 0, -45.3), rectRing(48, 9.4, 1, -57.3)),
   ],
+  'nishi-honganji-belfry': () => [rectRing(7.5, 7.5)], // the map has its whole mound
   'national-theater': hallWithSteps,
   'concert-hall': hallWithSteps,
   'palace-museum': (_, { width, depth }) => [recessed(rectRing(width, depth), 0.38 * width, 0.39 * depth)],

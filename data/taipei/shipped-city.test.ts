@@ -3,7 +3,12 @@ import { join } from 'node:path';
 import { Light, Mesh, type MeshStandardMaterial, type Object3D, Points, Raycaster, Vector3 } from 'three';
 import { describe, expect, test } from 'vitest';
 import { buildSongshan, type SongshanModel } from '../../app/src/airports/songshan/build-songshan';
-import { civicSquares, shinkongSlabs, taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
+import {
+  civicSquares,
+  shinkongSlabs,
+  taipeiRiverBridges,
+  taipeiStationPlazas,
+} from '../../app/src/airports/songshan/city/tables';
 import { MODELLED_LANDMARKS } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite, SongshanData } from '../../app/src/airports/songshan/scene-data';
 import { createBoardingBridges } from '../../app/src/scene/blocks/airfield/boarding-bridges';
@@ -36,7 +41,27 @@ function partsOf(
 const cornersOf = (name: string) =>
   (model.root.getObjectByName(name) as Mesh | undefined)?.geometry.attributes.position.count ?? 0;
 
+/** Above the ground on which a building's lowest corner stands, to the centimetre. */
+function heightsIn(name: string): Set<number> {
+  const heights = partsOf(model.root.getObjectByName(name)!, (part) => part instanceof Mesh).flatMap((part) => {
+    const { position } = (part as Mesh).geometry.attributes;
+    const { y } = part.getWorldPosition(new Vector3());
+    return Array.from({ length: position.count }, (_, i) => y + position.getY(i));
+  });
+  const ground = heights.reduce((lowest, y) => Math.min(lowest, y));
+  return new Set(heights.map((y) => Math.round(100 * (y - ground)) / 100));
+}
+
+test('the station lies in the frame of its plazas, the hotel looks south, and each sight is found once', () => {
+  const frameOf = (name: string) => model.root.getObjectByName(name)!.children[0].userData.frame;
+  expect(frameOf('臺北車站').angle).toBeCloseTo(taipeiStationPlazas.frame.angle, 2);
+  expect(Math.cos(frameOf('臺北圓山大飯店').angle)).toBeLessThan(-0.8);
+  expect(new Set(model.cityLandmarkFeatures!.map(({ id }) => id)).size).toBe(33 + 8);
+  expect(model.cityLandmarkFeatures!.find(({ id }) => id === 'TAIPEI101')!.height).toBe(508);
+});
+
 describe('every record builds something', () => {
+  const plazas = model.root.getObjectByName('Taipei station plazas · mapped paving and covered walks')!;
   const lamps = (model.contextReviewLights![0] as RoadLampNetwork).lamps;
   const streets: DrivingSurface[] = model.groups.roads.userData.drivingSurfaces;
   const isRamp = ({ profile }: DrivingSurface) =>
@@ -57,7 +82,16 @@ describe('every record builds something', () => {
     ['blocks', model.root.getObjectByName('Mapped surrounding white buildings')!.userData.buildingCount, 15_000],
     ['metres of the northern mountains', model.terrainHeight!(100, -11_200), 800],
     ['metres of the hill of the Grand Hotel', model.terrainHeight!(-2647, -1080), 10],
-    ['slabs of Shinkong', shinkongSlabs.parts.length, 13],
+    [
+      'slabs of Shinkong',
+      shinkongSlabs.parts.filter(({ top }) => heightsIn('新光人壽保險摩天大樓').has(top)).length,
+      13,
+    ],
+    ["the fins on the mall's roof glass", Number(heightsIn('台北101購物中心').has(30.66)), 1],
+    ['surfaces of the station plazas', plazas.children.filter((part) => part instanceof Mesh).length, 8],
+    ['their trees', plazas.userData.treePositions.length, 3],
+    ['their lamps', plazas.userData.lampPositions.length, 5],
+    ['sites', sites.filter(({ name }) => heightsIn(name).size > 2).length, sites.length],
   ])('%s', (_, count, least) => {
     expect(count).toBeGreaterThanOrEqual(least);
   });
@@ -167,7 +201,7 @@ test('no light is on by day, all are at night, and the graded lighting has the l
   const pathLamps = model.root.getObjectByName('Dadaocheng warm path lamps')!;
   model.night(true);
   expect(pathLamps.visible).toBe(false);
-  expect(shining(model).filter((part) => part instanceof Light)).toHaveLength(5);
+  expect(shining(model).filter((part) => part instanceof Light)).toHaveLength(5 + 4); // the airport's, and the station's
   expect(new Set(glowing())).toEqual(new Set([0.45, 1.6]));
   model.setCityLightingState!(lightingSwitchInput(true));
   expect(pathLamps.visible).toBe(true);

@@ -8,6 +8,9 @@ export const TAIPEI_INPUTS = [
   'app/src/airports/songshan/city/tables',
   'app/src/airports/songshan/city/tables.ts',
   'app/src/airports/songshan/landmarks/site-ids.ts',
+  'app/src/airports/songshan/landmarks/kit/footprint-frame.ts',
+  'app/src/airports/songshan/landmarks/kit/rings.ts',
+  'app/src/airports/songshan/skyline/min-area-rectangle.ts',
 ];
 
 export const taipeiLandmarksStep: DataStep = {

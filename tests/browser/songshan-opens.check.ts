@@ -1,12 +1,14 @@
 import { type CheckTools, expectThat } from './check';
 
-export const name = 'The Songshan page opens amid Taipei, its Ferris wheel turns, and night falls';
+export const name = 'The Songshan page opens amid Taipei, its Ferris wheel turns, a landmark is found, and night falls';
 
 type Part = { visible: boolean; matrixWorld: { elements: number[] }; getObjectByName?(name: string): Part | undefined };
 type WatchedWindow = Window & { scenes: Part[]; findPart(name: string): Part };
 
 const RIM = 'Miramar rotating rim';
 const FLASHERS = 'RCSS RWY 10 SSALR sequenced flashers';
+const BUILDING_SITE = 'Taipei Twins C1 · construction snapshot';
+const FINISHED_TOWER = 'Planned completion massing';
 const SLOW_FRAMES = { timeout: 120_000, polling: 250 };
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
@@ -35,6 +37,18 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     [RIM, first] as const,
     SLOW_FRAMES,
   );
+
+  for (const scenario of ['current', 'planned']) {
+    await page.locator(`[data-scenario="${scenario}"]`).dispatchEvent('click');
+    const [site, tower] = [await isShown(BUILDING_SITE), await isShown(FINISHED_TOWER)];
+    expectThat(site !== tower && tower === (scenario === 'planned'), `the twin towers show only what is ${scenario}`);
+  }
+
+  await page.click('#open-search');
+  await page.fill('#search', '中正紀念堂');
+  await page.click('#search-results [data-result]');
+  const card = await (await page.waitForSelector('.app-map-detail-shell:not([hidden])')).textContent();
+  expectThat(card?.includes('中正紀念堂') && card.includes('CITY LANDMARK'), `the landmark's card opens, not ${card}`);
 
   await page.click('#day-night');
   await page.click('#night-preview');

@@ -31,7 +31,7 @@ export const sunYatSen: LandmarkModel = (b, { ring, width, depth }) => {
   b.block('stone', 0.96 * size, 1.2, 0.96 * size, 0, 0.32, 0);
   addStepFlight(b, 0.36 * size, 6, FLOOR_M, 8, 0.47 * size);
   b.block('brick', 2 * wall, 14.8, 2 * wall, 0, FLOOR_M, 0);
-  b.block('shade', 0.29 * size, 18.3, 1.1, 0, FLOOR_M, wall + 0.1);
+  b.block('shade', 0.27 * size, 18.3, 1.1, 0, FLOOR_M, wall + 0.1); // any wider, its corners pierce the roof
   b.block('glass', 0.25 * size, 13, 0.32, 0, 1.7, wall + 0.7);
 
   const half = 0.44 * size;

@@ -168,7 +168,9 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     bodyShapes.finish();
     for (const mesh of detailShapes.finish()) mesh.castShadow = false;
     if (details.children.length === 0) return;
-    parent.add(new LOD().addLevel(details, 0).addLevel(new Group(), distance, LOD_HYSTERESIS));
+    const nothing = new Group();
+    nothing.visible = false; // or the first look would count as coming back from afar
+    parent.add(new LOD().addLevel(details, 0).addLevel(nothing, distance, LOD_HYSTERESIS));
   }
 
   return { block, cylinder, sphere, bar, rail, prism, loft, sheet, cap, level, arch, flush };

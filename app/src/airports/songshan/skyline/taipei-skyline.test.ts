@@ -1,0 +1,76 @@
+import { Box3, Group, type InstancedMesh, type Mesh, type MeshBasicMaterial, type Points } from 'three';
+import { expect, test } from 'vitest';
+import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
+import { rectRing } from '../landmarks/kit';
+import type { CityLandmarkRecord } from '../scene-data';
+import { buildTaipeiSkyline } from './taipei-skyline';
+
+const outline = (width: number, depth = width) => rectRing(width, depth).map(([x, z]): [number, number] => [x, z]);
+const record = (kind: string, more: Partial<CityLandmarkRecord> = {}): CityLandmarkRecord => ({
+  id: kind,
+  kind,
+  name: kind,
+  center: [0, 0],
+  source_ids: [],
+  points: outline(120, 80),
+  ...more,
+});
+const tower = (top: number) =>
+  record('bamboo_tower', { tower_points: outline(60), parts: [{ points: outline(20), base: 390.6, top }] });
+const RED_LIGHTS = '101 red obstruction lights · illustrative layout';
+
+test.each([
+  ['2026-12-28T20:00', -30, [true, true, true, true], 0xff463d],
+  ['2026-12-31T20:00', -30, [true, true, true, true], 0x50cb75],
+  ['2026-12-31T23:30', -60, [false, false, true, true], 0x50cb75],
+  ['2026-12-31T12:00', 40, [false, false, false, false], 0x50cb75],
+])('at %s the lighting has the last word over the night switch', (time, altitude, shown, crown) => {
+  const { root, night, lighting } = buildTaipeiSkyline(new Group(), [tower(508), record('station')]);
+  night(true);
+  lighting(computeCityLighting({ date: new Date(`${time}+08:00`), altitude }));
+  const lights = [
+    '101 normal-night edge lighting',
+    'Taipei station warm roof floodlights',
+    RED_LIGHTS,
+    'Taipei station plaza night lighting',
+  ];
+  expect(lights.map((name) => root.getObjectByName(name)!.visible)).toEqual(shown);
+  expect(
+    (root.getObjectByName('101 weekday crown lighting') as Mesh<never, MeshBasicMaterial>).material.color.getHex(),
+  ).toBe(crown);
+});
+
+test.each([
+  [508, 21],
+  [439, 20],
+])('a tower whose top part ends at %i m has %i red lights', (top, count) => {
+  const { position } = (buildTaipeiSkyline(new Group(), [tower(top)]).root.getObjectByName(RED_LIGHTS) as Points)
+    .geometry.attributes;
+  expect([position.count, position.array.every(Number.isFinite)]).toEqual([count, true]);
+});
+
+test('a twin is a building site or a finished tower, never both', () => {
+  const { root, scenario } = buildTaipeiSkyline(new Group(), [
+    record('planned_tower', { name: '台北雙星C1', height: 280 }),
+  ]);
+  const [, snapshot, massing] = root.children[0].children;
+  expect([snapshot.visible, massing.visible]).toEqual([true, false]);
+  scenario('planned');
+  expect([snapshot.visible, massing.visible]).toEqual([false, true]);
+  expect([snapshot, massing].map((part) => Math.round(new Box3().setFromObject(part).max.y))).toEqual([232, 280]);
+  expect((snapshot.getObjectByName('Exposed steel column') as InstancedMesh).count).toBe(210);
+});
+
+test("the hotel's base reaches the hillside at its lowest corner", () => {
+  const { root } = buildTaipeiSkyline(new Group(), [record('grand_hotel')], (x) => 30 + x / 10);
+  expect(new Box3().setFromObject(root).min.y).toBeCloseTo(30 - 5.7 - 0.35);
+  expect(root.children[0].children[0].children).toHaveLength(10);
+});
+
+test('an unknown kind gives an empty group, and an empty skyline can be switched', () => {
+  const { root, taipei101, scenario, night, lighting } = buildTaipeiSkyline(new Group(), [record('pagoda')]);
+  scenario('planned');
+  night(true);
+  lighting({});
+  expect([root.children[0].name, root.children[0].children, taipei101]).toEqual(['pagoda', [], null]);
+});

@@ -1,0 +1,77 @@
+import { Box3, Group, Mesh, MeshStandardMaterial, type Object3D, PlaneGeometry, Vector3 } from 'three';
+import { skylineRecords } from '../../app/src/airports/songshan/city/context';
+import { fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit';
+import { buildTaipeiLandmarks } from '../../app/src/airports/songshan/landmarks/taipei-landmarks';
+import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
+import { buildTaipeiSkyline } from '../../app/src/airports/songshan/skyline/taipei-skyline';
+import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
+import type { StageScene, StageView } from '../model-picture/page';
+
+// Taipei's landmarks and skyline on their shipped outlines, on bare ground (run `npm run data` first).
+//   --set sites=beimen,ticc   some sites; `modelled` (the default), `background`, or `skyline`
+//   --set from=front,above    also `back` and `far`
+//   --set scenario=planned
+//   --night                   at 20:00
+
+/** Turn from the front, climb, and distance in sizes of the building. */
+const SIGHTS: Record<string, readonly [turn: number, climb: number, away: number]> = {
+  front: [0.45, 0.25, 1.25],
+  above: [-0.6, 1.1, 1.55],
+  back: [3.6, 0.3, 1.25],
+  far: [0.45, 0.03, 7],
+};
+const EVENING = new Date('2026-12-30T20:00:00+08:00');
+
+function viewOf(name: string, object: Object3D, front: number, sight: string): StageView {
+  const bounds = new Box3().setFromObject(object);
+  const middle = bounds.getCenter(new Vector3());
+  const { x, y, z } = bounds.getSize(new Vector3());
+  const [turn, climb, away] = SIGHTS[sight];
+  const eye = new Vector3().setFromSphericalCoords(away * Math.max(x, 1.2 * y, z), Math.PI / 2 - climb, front + turn);
+  return { name: `${name}-${sight}`, position: eye.add(middle).toArray(), target: middle.toArray() };
+}
+
+export default async function taipeiLandmarksStage({
+  night,
+  query,
+}: {
+  night: boolean;
+  query: URLSearchParams;
+}): Promise<StageScene> {
+  const load = async (path: string) => (await fetch(path)).json();
+  const object = new Group();
+  const ground = new Mesh(
+    new PlaneGeometry(20_000, 20_000, 100, 100).rotateX(-Math.PI / 2).translate(0, -0.05, 0),
+    new MeshStandardMaterial({ color: 0x77807a }),
+  );
+  object.add(ground);
+  const state = computeCityLighting({ date: EVENING, altitude: night ? -30 : 40 });
+  const wanted = (query.get('sites') ?? 'modelled').split(',');
+  let subjects: { name: string; model: Object3D; front: number }[];
+
+  if (wanted.includes('skyline')) {
+    const skyline = buildTaipeiSkyline(object, skylineRecords(await load('/build/packages/RCSS/airport.json')));
+    skyline.scenario(query.get('scenario') ?? 'current');
+    skyline.lighting(state);
+    subjects = [...skyline.root.children, skyline.taipei101Mall!].map((model, i) => ({
+      name: `skyline-${i}`,
+      model,
+      front: 0,
+    }));
+  } else {
+    const { sites }: { sites: LandmarkSite[] } = await load('/build/static/data/taipei-landmark-sites.json');
+    const shown = sites.filter(
+      ({ id, tiers }) => wanted.includes(id) || wanted.includes(tiers ? 'background' : 'modelled'),
+    );
+    const { root, lighting } = buildTaipeiLandmarks(object, shown, () => 0);
+    lighting(state);
+    subjects = shown.map(({ id, rings, facing }, i) => ({
+      name: id,
+      model: root.children[i],
+      front: -fitFootprintFrame(rings[0], facing).angle,
+    }));
+  }
+  const sights = (query.get('from') ?? 'front,above').split(',');
+  const views = subjects.flatMap(({ name, model, front }) => sights.map((sight) => viewOf(name, model, front, sight)));
+  return { object, views, shadowReach: 200 };
+}
