@@ -7,7 +7,7 @@ import {
   OBSERVATION_DISPLAY_DELAY,
 } from '../aircraft/motion/track/render-clock';
 import type { Footprint } from '../aircraft/placement/footprints';
-import type { GroundContinuation } from '../ground/kaohsiung/ground-continuation';
+import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { ServicedAircraft } from '../ground/services/serviced-aircraft';
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';

@@ -6,7 +6,7 @@ import { createApronTest } from '../aircraft/placement/apron-test';
 import type { StandPlacer } from '../aircraft/placement/stand-placement';
 import { matchScheduleRows } from '../flights/flight-identity';
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
-import type { GroundContinuation } from '../ground/kaohsiung/ground-continuation';
+import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { GroundServices } from '../ground/services/ground-services';
 import { isAppForeground } from '../runtime/native/foreground';
 import { yieldToMain } from '../scene/contracts/load-status';

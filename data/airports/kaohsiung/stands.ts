@@ -8,6 +8,7 @@ const FROM_PIER_M = 17;
 
 const ANY: RouteType[] = ['international', 'domestic'];
 const NARROW = 'A321';
+const LONG_NARROW = 'B38M'; // as long as a 737-800, and a little wider
 
 type Place = readonly [ref: string, x: number, z: number, largest?: string];
 
@@ -42,8 +43,8 @@ export const kaohsiungStands: readonly StandRow[] = [
     EAST,
     ['international'],
     [
-      ['24', -925, 398],
-      ['25', -926, 460],
+      ['24', -925, 398, LONG_NARROW],
+      ['25', -926, 460, LONG_NARROW],
       ['26', -927, 522],
     ],
     FROM_PIER_M,
@@ -62,9 +63,9 @@ export const kaohsiungStands: readonly StandRow[] = [
     EAST,
     ['international'],
     [
-      ['30', -1194, 392],
+      ['30', -1194, 392, LONG_NARROW],
       ['31', -1196, 460, 'B77W'],
-      ['32', -1198, 526],
+      ['32', -1198, 526, LONG_NARROW],
     ],
     FROM_PIER_M,
   ),
@@ -73,9 +74,9 @@ export const kaohsiungStands: readonly StandRow[] = [
     SOUTH,
     ['international'],
     [
-      ['33', -1357, 406],
-      ['34', -1398, 406],
-      ['35', -1439, 406],
+      ['33', -1357, 406, LONG_NARROW],
+      ['34', -1398, 406, LONG_NARROW],
+      ['35', -1439, 406, LONG_NARROW],
       ['36', -1480, 406],
     ],
   ),

@@ -169,6 +169,7 @@ function identityOf(transponder: Transponder, now: number) {
     callsign: transponder.callsign,
     ...(registration && { registration }),
     model: type,
+    source_model: type,
     model_source: AIRCRAFT_DATABASE.source,
     ...(flight && {
       flight_code: isKnown ? flight.service.code : '',

@@ -97,8 +97,10 @@ function withoutNeedless<Station extends readonly number[]>(stations: readonly S
  * next one. For whoever tries thousands of places, where new footprints would keep the garbage collector busy. Its
  * parts are worked out when something is so near that they matter; `bounds` may be a little too large.
  */
-export function createMovingFootprint(designator: string): (x: number, z: number, ux: number, uz: number) => Footprint {
-  const template = footprintTemplate(designator);
+export function createMovingFootprint(
+  designator: string,
+  template = footprintTemplate(designator),
+): (x: number, z: number, ux: number, uz: number) => Footprint {
   const corners = convexHull(template.parts.flatMap(({ polygon }) => boxCorners(measure(polygon, emptyBox()))));
   const placedCorners = corners.map((): [number, number] => [0, 0]);
   const wheels = template.wheels.map((): [number, number] => [0, 0]);

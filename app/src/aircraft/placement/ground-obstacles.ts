@@ -73,7 +73,7 @@ function touchesPart(parts: readonly FootprintPart[], other: FootprintPart): boo
   return false;
 }
 
-function boxesOverlap(one: PlanBox, other: PlanBox): boolean {
+export function boxesOverlap(one: PlanBox, other: PlanBox): boolean {
   return one.minX < other.maxX && one.maxX > other.minX && one.minZ < other.maxZ && one.maxZ > other.minZ;
 }
 

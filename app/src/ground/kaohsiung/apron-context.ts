@@ -7,7 +7,8 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { OperationsSnapshot } from '../../traffic/panels/operations-bar';
 import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
 import type { TrafficAircraft } from '../../traffic/traffic-layer';
-import type { KaohsiungArrivalRoutes, KaohsiungDepartureRoutes } from './routes';
+import type { KaohsiungArrivalRoutes } from './routes/arrival-routes';
+import type { KaohsiungDepartureRoutes } from './routes/departure-routes';
 
 export type ContextAircraft = { object: Object3D; model: string; pose?: Footprint; row?: ScheduleRow };
 

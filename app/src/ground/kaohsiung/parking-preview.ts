@@ -1,9 +1,31 @@
-// Not built yet: the docking preview of Kaohsiung's preview pages.
-import type { Camera, Object3D } from 'three';
-import type { Footprint } from '../../aircraft/placement/footprints';
-import type { StandPlacer } from '../../aircraft/placement/stand-placement';
+import {
+  Box3,
+  BufferGeometry,
+  Group,
+  Line,
+  LineBasicMaterial,
+  type Object3D,
+  type PerspectiveCamera,
+  Vector3,
+} from 'three';
+import type { AircraftModel } from '../../aircraft/aircraft-model';
+import { updateAircraftEngines } from '../../aircraft/engines/fans';
+import { createDepartureMotion } from '../../aircraft/motion/ground/departure-motion';
+import type { RouteStation } from '../../aircraft/motion/ground/planner';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { createTaxiMotion } from '../../aircraft/motion/ground/taxi-motion';
+import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
+import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
+import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { KaohsiungArrivalRoutes, KaohsiungDepartureRoutes } from './routes';
+import { buildEstimateAircraft, type MoveCamera, removeEstimate, standAircraft } from './estimate-aircraft';
+import type { GroundMotionSample } from './hand-over/continuation-planning';
+import { createDockingMotion, runInPoints } from './layout/docking-motion';
+import { type KaohsiungStandLayout, NOBODY } from './layout/stand-layout';
+import { bindParkingPanel, type ParkingAction, type ParkingPlay, type StandOffer } from './parking-panel';
+import type { KaohsiungArrivalRoutes } from './routes/arrival-routes';
+import type { KaohsiungDepartureRoutes } from './routes/departure-routes';
+import { kaohsiungExtraStandJoins } from './routes/stand-joins';
 
 export type KaohsiungParkingPreview = {
   root?: Object3D;
@@ -13,17 +35,187 @@ export type KaohsiungParkingPreview = {
 };
 
 export type KaohsiungParkingPreviewOptions = {
-  data: AirportSceneData;
-  layout: StandPlacer | null;
+  data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
+  layout: KaohsiungStandLayout | null;
   approaches: KaohsiungArrivalRoutes | null;
   departures: KaohsiungDepartureRoutes | null;
   group: Object3D;
   container: HTMLElement | null;
-  camera: Camera;
-  moveCamera(point: readonly [number, number, number], distance?: number): void;
-  getOccupied(): Footprint[];
+  camera: Pick<PerspectiveCamera, 'aspect'>;
+  moveCamera: MoveCamera;
+  getOccupied?(): readonly Footprint[];
 };
 
-export function createKaohsiungParkingPreview(_options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
-  return { update() {} };
+type Sample = Omit<GroundMotionSample, 'blocked' | 'remaining'> & { remaining?: number };
+
+type Movement = {
+  start: GroundPose;
+  sampler: { sample(dt: number, occupied: readonly Footprint[]): Sample };
+  /** `framed` is the part of it that the camera shows first. */
+  route?: { name: string; stations: readonly RouteStation[]; framed: readonly RouteStation[] };
+  /** A run-in does not look ahead by itself, and waits until all of this is free. */
+  runIn?: readonly Footprint[];
+};
+type Playing = Movement & { object: AircraftModel; standRef: string; line: RouteLine | null; reframed: boolean };
+type RouteLine = Line<BufferGeometry, LineBasicMaterial>;
+
+const FIN_COLOR = 0x587e9e;
+const LINE = { heightM: 0.3, color: 0x1686c4, opacity: 0.8 };
+const FRAME = { nearestM: 155, ofSize: 2, ofAspect: 0.6 };
+const PLAY_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
+
+/** A tool of preview pages: one model aircraft shows how it runs in to a stand, taxies there, or is pushed back. */
+export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
+  const { data, layout, container } = options;
+  const { observed_only, preview } = data.capabilities;
+  if (data.meta.icao !== 'RCKH' || observed_only || preview !== true || !layout || !container) return { update() {} };
+  return bindParkingPreview(options, layout, container);
+}
+
+function bindParkingPreview(
+  { approaches, departures, group, camera, moveCamera, getOccupied = () => NOBODY }: KaohsiungParkingPreviewOptions,
+  layout: KaohsiungStandLayout,
+  container: HTMLElement,
+): KaohsiungParkingPreview {
+  const root = new Group();
+  root.name = 'KHH estimated stand docking preview';
+  root.userData['modelEstimated'] = true;
+  group.add(root);
+  const panel = bindParkingPanel(container, { type: chooseType, stand: chooseStand, action: act });
+  let offers: StandOffer[] = [];
+  let playing: Playing | null = null;
+
+  const PLANS: Record<ParkingPlay, (model: string, ref: string, occupied: readonly Footprint[]) => Movement | null> = {
+    play(model, ref, occupied) {
+      const stand = layout.stands.find((own) => own.ref === ref);
+      const docking = stand && layout.docking(model, stand, occupied);
+      if (!docking) return null;
+      const { approach, pose } = docking;
+      const runIn = runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u));
+      return { start: { point: approach.start, yaw: pose.yaw }, sampler: createDockingMotion(approach), runIn };
+    },
+    taxi(model, ref, occupied) {
+      const route = approaches?.demonstration(model, ref, occupied);
+      if (!approaches || !route) return null;
+      const { stations } = route;
+      return {
+        start: approaches.locate(route, 0),
+        sampler: createTaxiMotion(route, approaches),
+        route: { name: 'Model estimated approach overlay', stations, framed: stations },
+      };
+    },
+    depart(model, ref, occupied) {
+      const plan = departures?.route(model, ref, occupied);
+      if (!departures || !plan) return null;
+      const { stations, segments } = plan;
+      return {
+        start: departures.locate(plan, 0),
+        sampler: createDepartureMotion(plan, departures),
+        route: { name: 'Model estimated departure overlay', stations, framed: segments[0].stations },
+      };
+    },
+  };
+
+  function clear(): void {
+    if (!playing) return;
+    const { line } = playing;
+    removeEstimate(playing);
+    line?.removeFromParent();
+    line?.geometry.dispose();
+    line?.material.dispose();
+    playing = null;
+  }
+
+  function chooseType(): void {
+    clear();
+    const model = panel.model();
+    offers = layout.stands.map((stand) => ({
+      ref: stand.ref,
+      play: layout.docking(model, stand) !== null,
+      taxi: approaches?.available(model, stand.ref) ?? false,
+      depart: departures?.available(model, stand.ref) ?? false,
+    }));
+    const roomy = offers.filter(({ play }) => play).map(({ ref }) => ref);
+    const usual = kaohsiungExtraStandJoins.find((join) => join.model === model)?.stand;
+    const wanted = [usual ?? approaches?.availableRefs(model)[0], panel.standRef()];
+    panel.listStands(offers, wanted.find((ref) => ref && roomy.includes(ref)) ?? roomy[0] ?? '');
+    panel.showOffer(offers);
+    panel.say(`${roomy.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
+  }
+
+  function chooseStand(): void {
+    clear();
+    panel.showOffer(offers);
+    panel.say(`${panel.standRef()} · 模型停點已選取，按播放進位查看。`);
+  }
+
+  function act(action: ParkingAction): void {
+    if (action === 'focus') return void frame();
+    clear();
+    if (action === 'clear') return void panel.say('已移除停妥示意。');
+    const model = panel.model();
+    const standRef = panel.standRef();
+    const movement = PLANS[action](model, standRef, getOccupied());
+    if (!movement) return void panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
+
+    const object = buildEstimateAircraft(model, { standRef }, FIN_COLOR);
+    standAircraft(object, movement.start.point, movement.start.yaw);
+    const line = movement.route ? buildRouteLine(movement.route.name, movement.route.stations) : null;
+    root.add(object, ...(line ? [line] : []));
+    playing = { ...movement, object, standRef, line, reframed: false };
+    panel.say(`${standRef} · ${PLAY_NAMES[action]}（模型估算）`);
+    frame();
+  }
+
+  function frame(): void {
+    if (!playing) return;
+    const { object, route, reframed } = playing;
+    const target = object.position.clone();
+    let size = Math.hypot(object.userData.profile.length, object.userData.profile.span);
+    if (route && !reframed) {
+      const box = new Box3().setFromPoints(linePoints(route.framed));
+      box.getCenter(target);
+      size += box.min.distanceTo(box.max);
+    }
+    moveCamera(
+      target.toArray(),
+      Math.max(FRAME.nearestM, FRAME.ofSize * size, size / (FRAME.ofAspect * camera.aspect)),
+    );
+  }
+
+  function update(dt: number): void {
+    if (!playing) return;
+    const { object, sampler, route, runIn, standRef } = playing;
+    const occupied = getOccupied();
+    const isFree = (footprint: Footprint) => !occupied.length || layout.clear(footprint, occupied);
+    object.visible = isFree(aircraftFootprintOf(object));
+    if (!object.visible) return void panel.say('觀測航機優先 · 示意等待');
+    if (runIn && !runIn.every(isFree)) return void panel.say('航機占用 · 示意暫停');
+
+    const { point, yaw, speed, parked, finished, pushStopped, phase, remaining = 0 } = sampler.sample(dt, occupied);
+    standAircraft(object, point, yaw);
+    const hasEnded = Boolean(parked || finished);
+    if (route && hasEnded && !playing.reframed) {
+      playing.reframed = true;
+      frame();
+    }
+    const stands = hasEnded || Boolean(pushStopped);
+    const engines = { ground: true, onApron: true, inferredParked: stands, engineRunning: !stands };
+    updateAircraftEngines(object, { ...engines, speed: speed * KMH_PER_MS, dt });
+    panel.say(`${standRef} · ${phase}${route && !hasEnded ? ` · 剩餘 ${Math.ceil(remaining)} m` : ''}`);
+  }
+
+  chooseType();
+  return { root, section: panel.section, update, clear };
+}
+
+const linePoints = (stations: readonly RouteStation[]): Vector3[] =>
+  stations.map(({ point: [x, z] }) => new Vector3(x, LINE.heightM, z));
+
+function buildRouteLine(name: string, stations: readonly RouteStation[]): RouteLine {
+  const material = new LineBasicMaterial({ color: LINE.color, opacity: LINE.opacity, transparent: true });
+  const line = new Line(new BufferGeometry().setFromPoints(linePoints(stations)), material);
+  line.name = name;
+  line.userData['modelEstimated'] = true;
+  return line;
 }

@@ -63,7 +63,7 @@ function buildIndex(group: Object3D, stamp: string): StaticCollisionIndex {
 }
 
 /** In the scene's frame; the three corners are written again for the next triangle. */
-function forEachTriangle(group: Object3D, visit: (a: Vector3, b: Vector3, c: Vector3) => void): void {
+export function forEachTriangle(group: Object3D, visit: (a: Vector3, b: Vector3, c: Vector3) => void): void {
   const [a, b, c] = [new Vector3(), new Vector3(), new Vector3()];
   const matrix = new Matrix4();
   group.traverse((part) => {

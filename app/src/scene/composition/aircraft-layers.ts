@@ -1,11 +1,5 @@
-import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { createKaohsiungApronContext } from '../../ground/kaohsiung/apron-context';
-import { createGroundContinuation } from '../../ground/kaohsiung/ground-continuation';
-import { isKaohsiungObservedGroundEnabled } from '../../ground/kaohsiung/observed-ground';
-import { createKaohsiungParkingPreview } from '../../ground/kaohsiung/parking-preview';
-import { createKaohsiungArrivalRoutes, createKaohsiungDepartureRoutes } from '../../ground/kaohsiung/routes';
+import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import type { OperationsSimulation } from '../../traffic/panels/operations-bar';
-import { createScheduleApronEstimates } from '../../traffic/stands/schedule-apron-estimates';
 import { createTrafficLayer } from '../../traffic/traffic-layer';
 import { createBoardingBridges } from '../blocks/airfield/boarding-bridges';
 import { joinFixedBridges } from '../blocks/airfield/joined-bridges';
@@ -27,15 +21,18 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
 }
 
 /** Live and parked aircraft; at Kaohsiung also those that the models add between observations. */
-export function addAircraft(context: SceneContext, layout: StandPlacer | null): void {
+export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout | null): void {
   const { capabilities, data, model, camera, layers, motion, selection, aircraftGroup: group, kaohsiung } = context;
   const { moveCamera } = motion;
   const onClose = selection.closeDetail;
-  const observedGround = layout && isKaohsiungObservedGroundEnabled(data, capabilities.preview);
-  const approaches = observedGround ? createKaohsiungArrivalRoutes({ data, layout, model }) : null;
-  const departures = approaches && layout ? createKaohsiungDepartureRoutes({ data, layout, approaches }) : null;
+  const apron = kaohsiung?.apron;
+  const observedGround = layout && apron?.isKaohsiungObservedGroundEnabled(data, capabilities.preview);
+  const approaches =
+    apron && layout && observedGround ? apron.createKaohsiungArrivalRoutes({ data, layout, model }) : null;
+  const departures =
+    apron && approaches && layout ? apron.createKaohsiungDepartureRoutes({ data, layout, approaches }) : null;
 
-  layers.parkingPreview = createKaohsiungParkingPreview({
+  layers.parkingPreview = apron?.createKaohsiungParkingPreview({
     data,
     layout,
     approaches,
@@ -54,7 +51,7 @@ export function addAircraft(context: SceneContext, layout: StandPlacer | null): 
     onClose,
     ...lighting(context),
     standLayout: layout,
-    groundContinuation: createGroundContinuation({
+    groundContinuation: apron?.createGroundContinuation({
       data,
       preview: capabilities.preview,
       layout,
@@ -77,7 +74,7 @@ export function addAircraft(context: SceneContext, layout: StandPlacer | null): 
   });
 
   const { isFollowing, onFollow } = followCallbacks(context, 'apronContext');
-  layers.apronContext = createKaohsiungApronContext({
+  layers.apronContext = apron?.createKaohsiungApronContext({
     data,
     layout,
     approaches,
@@ -106,10 +103,10 @@ export function addAircraft(context: SceneContext, layout: StandPlacer | null): 
 }
 
 /** Kaohsiung without its ground services: aircraft at the stands that the timetable suggests. */
-export function addApronEstimates(context: SceneContext, layout: StandPlacer | null): void {
+export function addApronEstimates(context: SceneContext, layout: KaohsiungStandLayout | null): void {
   const { airport, capabilities, data, camera, layers, motion, selection, aircraftGroup: group } = context;
   if (airport !== 'RCKH' || capabilities.ready.includes('ground')) return;
-  layers.apronEstimates = createScheduleApronEstimates({
+  layers.apronEstimates = context.kaohsiung?.apron.createScheduleApronEstimates({
     data,
     group,
     camera,

@@ -1,5 +1,4 @@
-import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { createKaohsiungStandLayout } from '../../ground/kaohsiung/stand-layout';
+import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
 import { type BuildSteps, finishInSlices } from '../blocks/geometry/build-steps';
@@ -14,12 +13,14 @@ import { releaseOnLeave } from './leaving';
 type Attaching = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
 /** What the airport itself gets besides its builder's work: facades, its city, its lamps. */
-export async function attachToModel(scene: Attaching): Promise<{ standLayout: StandPlacer | null }> {
-  const { airport, data, model, featureIndex } = scene;
+export async function attachToModel(scene: Attaching): Promise<{ standLayout: KaohsiungStandLayout | null }> {
+  const { data, model, featureIndex } = scene;
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   applyFacilityFacades(model, data);
-  const standLayout = airport === 'RCKH' ? createKaohsiungStandLayout(data, model) : null;
-  if (scene.kaohsiung) await finishInSlices(attachKaohsiungSteps(scene, scene.kaohsiung));
+  if (!scene.kaohsiung) return { standLayout: null };
+  // Before anything is drawn together: a mesh of many buildings would cover the aprons between them.
+  const standLayout = await finishInSlices(scene.kaohsiung.apron.createKaohsiungStandLayoutSteps(data, model));
+  await finishInSlices(attachKaohsiungSteps(scene, scene.kaohsiung));
   return { standLayout };
 }
 

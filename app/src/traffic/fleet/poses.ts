@@ -9,7 +9,7 @@ import { lastPositionPoseOf } from '../../aircraft/motion/track/last-position-gh
 import { interpolatedPose, observedMotionPose } from '../../aircraft/motion/track/observed-track';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';
-import type { GroundContinuation } from '../../ground/kaohsiung/ground-continuation';
+import type { GroundContinuation } from '../../ground/kaohsiung/hand-over/ground-continuation';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { TrafficCapabilities } from '../traffic-capabilities';
 import type { ShownAircraft } from './shown-aircraft';
@@ -83,12 +83,15 @@ export function createAircraftPoses({
   function carryOn(aircraft: TrafficAircraft, pose: AircraftPose | null, { now, dt }: PoseFrame): void {
     if (!continuation) return;
     const { renderState } = aircraft;
+    // The guide draws it beside its track: in the frame in which it is lost, it freezes there and not on the track.
+    const isFreezing = renderState?.groundGuided && !renderState.lastObserved && shown.visibilityOf(aircraft).lost;
+    const drawn = isFreezing ? lastPositionPoseOf(aircraft, bearing) : renderState;
     aircraft.groundContinuation = continuation.update({
       flight: aircraft,
       now,
       dt,
       occupied: othersOnGround(aircraft),
-      renderStart: renderState?.lastObserved ? renderState : pose,
+      renderStart: drawn?.lastObserved ? drawn : pose,
     });
   }
 

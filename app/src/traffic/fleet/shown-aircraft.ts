@@ -1,7 +1,7 @@
 import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
 import type { RunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
-import type { GroundContinuation } from '../../ground/kaohsiung/ground-continuation';
+import type { GroundContinuation } from '../../ground/kaohsiung/hand-over/ground-continuation';
 import type { TrafficAircraft } from './traffic-aircraft';
 import { type TrafficVisibility, trafficVisibility } from './visibility';
 

@@ -43,5 +43,7 @@ function stripsOf(data: Movements): Strip[] {
 }
 
 /** Where aircraft stand, which no centre line reaches. */
-export const isOnApron = ({ aprons = [] }: Partial<Pick<AirportSceneData, 'aprons'>>, [x, z]: PlanPoint): boolean =>
-  aprons.some(({ points }) => pointInPolygon(points, x, z));
+export const isOnApron = (
+  { aprons = [] }: Partial<Pick<AirportSceneData, 'aprons'>>,
+  [x, z]: Readonly<PlanPoint>,
+): boolean => aprons.some(({ points }) => pointInPolygon(points, x, z));

@@ -120,7 +120,8 @@ export function roundCorners(line: readonly PlanPoint[], { keepRepeats = false }
   return keepRepeats ? points : points.filter((point, index) => !index || distanceOf(points[index - 1], point) > 1e-6);
 }
 
-export const distanceOf = (a: PlanPoint, b: PlanPoint): number => Math.hypot(b[0] - a[0], b[1] - a[1]);
+export const distanceOf = (a: Readonly<PlanPoint>, b: Readonly<PlanPoint>): number =>
+  Math.hypot(b[0] - a[0], b[1] - a[1]);
 
 const towards = (from: PlanPoint, to: PlanPoint, share: number): PlanPoint => [
   from[0] + (to[0] - from[0]) * share,

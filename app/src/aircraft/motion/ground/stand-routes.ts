@@ -29,11 +29,12 @@ const FLYING = { highestM: 120, slowestMs: 35, sinksFpm: -100, usualSinkFpm: -40
 const LEFT_AFTER_TOUCHDOWN_M = 200;
 // Where on the stand's axis the aircraft lines up, before its place.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
+const MOST_WAYS_IN = 6;
 /** Off the axis of its runway an aircraft is turning off already. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
 const SWING_BACK_COSTS_M = 3000; // the last choice
 const EXIT = { besideRunwayM: 15, backwards: -0.65, leastM: 35, exitMs: 10, beforeEndM: 20 };
-const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12 };
+const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
 
 const LIMIT_MS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };
 const BEFORE_EXIT_M = 40;
@@ -70,7 +71,13 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const targets = starts.length ? standLinks(layout, model) : [];
     if (!targets.length) return null;
     const isClear = ground.edgeTest(model);
-    const found = finish(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
+    const search = () => finish(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
+    let found = search();
+    // Straight legs may be clear where the bend between them swings the nose into a bridge: the next way in is tried.
+    for (let tries = 1; found && tries < MOST_WAYS_IN && !isBendClear(found.target, model); tries++) {
+      targets.splice(targets.indexOf(found.target), 1);
+      found = search();
+    }
     if (!found) return null;
 
     const line = [...found.start.path, ...found.nodes, ...found.target.path];
@@ -137,6 +144,12 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     });
   }
 
+  function isBendClear({ node, path }: RouteLink, model: string): boolean {
+    return roundCorners([node.point, ...path]).every(([x, z], index, points) =>
+      ground.isClear(model, x, z, ...directionAt(points, index)),
+    );
+  }
+
   function startLinks(start: Start, model: string): RouteLink[] {
     const { runway, flying, f } = start;
     if (!runway) return taxiwayLinks(start, model);
@@ -185,6 +198,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
       return [segment.a, segment.b].flatMap((node) => {
         const away = distanceOf(point, node.point);
         const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
+        if (away <= TAXIWAY.underneathM) return []; // from there the search would also set out backwards
         if (away > TAXIWAY.besideM && ahead < TAXIWAY.behind * away) return [];
         const path = [point, joins, node.point];
         // A way that starts sideways would be refused in the end, and hide others that don't.

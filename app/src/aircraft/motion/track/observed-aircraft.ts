@@ -1,5 +1,5 @@
 import type { ObservedIdentity } from '../../../flights/flight-identity';
-import type { GroundContinuationResult } from '../../../ground/kaohsiung/ground-continuation';
+import type { GroundContinuationState } from '../../../ground/kaohsiung/hand-over/ground-continuation';
 import type { AircraftModel } from '../../aircraft-model';
 import type { AircraftPose, ScenePoint } from '../aircraft-pose';
 import type { GroundGuideState, GroundObservationJoin } from '../ground/guide';
@@ -108,5 +108,5 @@ export type ObservedAircraft = PositionReport &
 
     groundGuide?: GroundGuideState | null;
     groundObservationJoin?: GroundObservationJoin | null;
-    groundContinuation?: GroundContinuationResult | null;
+    groundContinuation?: GroundContinuationState | null;
   };

@@ -1,0 +1,50 @@
+// What the model's own aircraft at Kaohsiung have in common: none is observed, and each says so.
+
+import type { Object3D } from 'three';
+import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
+import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
+import type { PlanPoint } from '../../scene/contracts/scene-data';
+
+export type MoveCamera = (point: readonly [number, number, number], distance?: number, keepFollow?: boolean) => void;
+
+const FIN_COLOR = 0x64879c;
+const FLOOR_M = 0.05;
+
+/** `tags` are what a tap on it finds. */
+export function buildEstimateAircraft(model: string, tags: object, finColor = FIN_COLOR): AircraftModel {
+  const object = buildAircraftModel(model, finColor, { inferred: true });
+  Object.assign(object.userData, { positionKind: 'model_estimated', ...tags });
+  return object;
+}
+
+/** Of what the apron context draws under one key. */
+export const contextTags = (key: string) => ({
+  khhAircraftEstimate: key,
+  runtimeOverlay: true,
+  observed_at: null,
+  registration: null,
+});
+
+export function standAircraft(object: Object3D, point: Readonly<PlanPoint>, yaw: number, floor = FLOOR_M): void {
+  object.position.set(point[0], 0, point[1]);
+  object.rotation.y = yaw;
+  settleAircraftOnGround(object, floor);
+}
+
+export function createEstimateLabel(text: string, onPress: () => void): HTMLButtonElement {
+  const label = document.createElement('button');
+  label.type = 'button';
+  label.className = 'map-label flight inferred-arrival';
+  label.tabIndex = -1;
+  label.textContent = text;
+  label.style.display = 'none'; // until the first frame has found its place
+  label.addEventListener('click', onPress);
+  document.getElementById('labels')?.append(label);
+  return label;
+}
+
+export function removeEstimate({ object, label }: { object: Object3D; label?: HTMLElement }): void {
+  label?.remove();
+  object.removeFromParent();
+  disposeAircraftModel(object);
+}

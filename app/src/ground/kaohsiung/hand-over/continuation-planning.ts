@@ -1,0 +1,178 @@
+import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
+import type { DepartureSample } from '../../../aircraft/motion/ground/departure-motion';
+import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
+import { createTaxiMotion, type MotionSample } from '../../../aircraft/motion/ground/taxi-motion';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import type { KaohsiungStand, KaohsiungStandLayout } from '../layout/stand-layout';
+import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
+import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
+import {
+  type EligibleGround,
+  evaluateObservedGround,
+  type GroundObservation,
+  type GroundState,
+  observedGroundLimits,
+} from './observed-ground';
+import { createPreparationQueue, LARGEST_BUDGET, MOST_STANDS, pairKey } from './preparation-queue';
+import { joinPushbackByCurve, joinPushbackInPlace, pointOf } from './pushback-joins';
+import { isSameYaw } from './render-handoff';
+
+/** Of a taxi to a stand, or of a departure. */
+export type GroundMotionSample = Pick<MotionSample, 'point' | 'yaw' | 'speed' | 'parked' | 'blocked' | 'remaining'> &
+  Partial<Pick<DepartureSample, 'phase' | 'reverse' | 'finished' | 'pushStopped' | 'groundDispatch'>>;
+export type GroundSampler = { sample(dt: number, occupied?: readonly Footprint[]): GroundMotionSample };
+
+type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: 'model_estimated'; atcClearance: false };
+export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
+/** The plans that it could join are still being prepared. */
+export type PendingPlan = Estimate & { pending: true };
+export type StartedGround = EligibleGround & { modelStartState: GroundState };
+
+type Stands = Pick<KaohsiungStandLayout, 'stands'>;
+const ESTIMATE = { gate: null, positionKind: 'model_estimated', atcClearance: false } as const;
+
+function nearestStands({ stands }: Stands, refs: readonly string[], state: GroundState): KaohsiungStand[] {
+  const away = ({ center }: KaohsiungStand) => distanceOf(center, pointOf(state));
+  return stands
+    .filter(({ ref }) => refs.includes(ref))
+    .sort((one, other) => away(one) - away(other) || one.ref.localeCompare(other.ref))
+    .slice(0, MOST_STANDS);
+}
+
+/** To the nearest free stand whose way begins as the aircraft faces. */
+export function planArrival(
+  layout: Stands,
+  approaches: KaohsiungArrivalRoutes,
+  { model, modelStartState: start }: StartedGround,
+  occupied: readonly Footprint[],
+): ContinuationPlan | null {
+  for (const stand of nearestStands(layout, approaches.availableRefs(model), start)) {
+    const route = approaches.route(model, stand, start, occupied);
+    if (!route || !isSameYaw(approaches.locate(route, 0).yaw, start.yaw)) continue;
+    return { ...ESTIMATE, mode: 'arrival', model, standRef: stand.ref, sampler: createTaxiMotion(route, approaches) };
+  }
+  return null;
+}
+
+export const typeSignature = ({ model, source_model, model_source }: GroundObservation): string =>
+  `${model}:${source_model}:${model_source}`;
+
+/** A locked request is made from where the aircraft is drawn, and holds over one from its report. */
+type Request = { model: string; refs: readonly string[]; locked: boolean };
+/** `departure` is what the report will be good for once it is old enough. */
+type Stamp = { stamp: number; signature: string; departure: EligibleGround | null };
+
+/** Prepares departures for the aircraft that may need them, and only as long as they may. Keys are lower-case ids. */
+export function createDeparturePlanning(layout: Stands, departures: KaohsiungDepartureRoutes, bearing: number) {
+  const queue = createPreparationQueue({ departures, maxSteps: LARGEST_BUDGET.steps });
+  const prepared = { ...departures, route: queue.take };
+  const requests = new Map<string, Request>();
+  const stamps = new Map<string, Stamp>();
+  const committed = new Set<string>();
+  const requested = new Map<string, { model: string; ref: string }>();
+  const stats = { advances: 0, steps: 0, pending: 0, maxElapsed: 0 };
+
+  const isPending = (model: string, ref: string) => queue.state(model, ref)?.status === 'pending';
+
+  function request(key: string, model: string, from: GroundState, locked: boolean): readonly string[] {
+    const nearest = nearestStands(layout, departures.availableRefs(model), from).map(({ ref }) => ref);
+    const refs = queue.request(model, nearest);
+    requests.set(key, { model, refs, locked });
+    for (const ref of refs) requested.set(pairKey(model, ref), { model, ref });
+    return refs;
+  }
+
+  /** Stops the work that nobody waits for. */
+  function sweep(): void {
+    stats.pending = 0;
+    if (!requested.size) return;
+    for (const [pair, { model, ref }] of requested) {
+      const pending = isPending(model, ref);
+      if (pending && [...requests.values()].some((wanted) => wanted.model === model && wanted.refs.includes(ref))) {
+        stats.pending++;
+        continue;
+      }
+      if (pending) queue.cancel(model, ref);
+      requested.delete(pair);
+    }
+  }
+
+  function forget(key: string): void {
+    stamps.delete(key);
+    committed.delete(key);
+    requests.delete(key);
+  }
+
+  function stampOf(flight: GroundObservation, signature: string, now: number): Stamp {
+    const then = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
+    const found = evaluateObservedGround({ flight, now: then, bearing });
+    return {
+      stamp: flight.observed_at,
+      signature,
+      departure: found.eligible && found.mode === 'departure' ? found : null,
+    };
+  }
+
+  return {
+    stats,
+    beginFrame(suspended: boolean): void {
+      if (suspended) {
+        requests.clear();
+        sweep();
+        return;
+      }
+      const { steps, pending, elapsed } = queue.advance();
+      stats.advances++;
+      stats.steps += steps;
+      stats.pending = pending;
+      stats.maxElapsed = Math.max(stats.maxElapsed, elapsed);
+    },
+
+    /** Begins while the report is still drawn, so that the plans are ready when they are needed. */
+    lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
+      let known = stamps.get(key);
+      if (known && !(flight.observed_at >= known.stamp)) return;
+      const signature = typeSignature(flight);
+      if (known?.stamp !== flight.observed_at || known.signature !== signature) {
+        forget(key);
+        stamps.set(key, (known = stampOf(flight, signature, now)));
+      }
+      const { departure, stamp } = known;
+      const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
+      if (suspended || committed.has(key) || !departure || isTooOld) requests.delete(key);
+      else if (!requests.has(key)) request(key, departure.model, departure.sourceState, false);
+    },
+
+    answered(key: string, { status, override }: { status: string; override: boolean }): void {
+      if (override && status !== 'preparing') committed.add(key);
+      if (status !== 'observed' && status !== 'preparing') requests.delete(key);
+      sweep();
+    },
+
+    /** Only joins what is prepared: nothing is planned within a frame. */
+    plan(eligibility: StartedGround, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
+      const { id, model, modelStartState: state } = eligibility;
+      const refs = request(id, model, state, true);
+      if (refs.some((ref) => isPending(model, ref))) return { ...ESTIMATE, mode: 'departure', model, pending: true };
+      for (const standRef of refs) {
+        const join = joinPushbackInPlace(eligibility, { departures: prepared, standRef, occupied });
+        if (join) return join;
+      }
+      for (const standRef of refs) {
+        const plan = queue.take(model, standRef);
+        const join = plan && joinPushbackByCurve({ plan, state, geometry: prepared, occupied });
+        if (join) return join;
+      }
+      return null;
+    },
+
+    reset(key: string): void {
+      forget(key);
+      sweep();
+    },
+    prune(now: number): void {
+      for (const [key, { stamp }] of stamps) if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(key);
+      sweep();
+    },
+  };
+}

@@ -1,0 +1,380 @@
+import { type AircraftPose, createPose, type MovementKind } from '../../../aircraft/motion/aircraft-pose';
+import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
+import { clampStep } from '../../../aircraft/motion/ground/taxi-motion';
+import { isNumber, KMH_PER_MS } from '../../../aircraft/motion/motion-units';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
+import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
+import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
+import {
+  type ContinuationPlan,
+  createDeparturePlanning,
+  type GroundMotionSample,
+  planArrival,
+  type StartedGround,
+} from './continuation-planning';
+import {
+  evaluateObservedGround,
+  FASTEST_MS,
+  type GroundObservation,
+  type GroundRefusal,
+  type GroundSample,
+  type GroundState,
+  isKaohsiungObservedGroundEnabled,
+  isScenePoint,
+  observedGroundLimits as limits,
+  STANDING_KMH,
+  validateGroundObservation,
+} from './observed-ground';
+import { isModelEstimate } from './preparation-queue';
+import { pointOf } from './pushback-joins';
+import { isSameYaw, isSurelyClear, resolveRenderHandoff, SAME_POSE } from './render-handoff';
+
+export type ContinuationReason =
+  | GroundRefusal
+  | 'preparation-suspended'
+  | 'route-unavailable'
+  | 'unsafe-render-handoff'
+  | 'planner-error'
+  | 'route-start-mismatch'
+  | 'invalid-model-plan'
+  | 'sampler-error'
+  | 'invalid-sampled-motion'
+  | 'estimate-expired'
+  | 'clock-rollback'
+  | 'new-observation'
+  | 'model-provenance-changed';
+
+export type GroundContinuationState = {
+  id: string;
+  status: 'observed' | 'last-observed' | 'invalid' | 'preparing' | 'estimated' | 'blocked' | 'holding' | 'parked';
+  /** Why no estimate runs. */
+  reason: ContinuationReason | null;
+  /** The continuation draws the aircraft, from the report of `observedAt` on. */
+  override: boolean;
+  positionKind?: 'observed' | 'last_observed' | 'model_estimated';
+  observedAt?: number;
+  mode?: MovementKind;
+  standRef?: string | null;
+  gate?: null;
+  /** The aircraft's own record, written again with every call. */
+  pose?: AircraftPose;
+};
+
+export type ContinuationStep = {
+  flight: GroundObservation;
+  /** Page clock, seconds. */
+  now: number;
+  dt?: number;
+  /** The other aircraft on the ground. */
+  occupied?: readonly Footprint[];
+  /** How the aircraft is drawn now. */
+  renderStart?: AircraftPose | null;
+};
+
+export type GroundContinuation = NonNullable<ReturnType<typeof createGroundContinuation>>;
+export type GroundObservationSnapshot = GroundObservation;
+
+type ContinuationEntry = {
+  source: GroundObservationSnapshot;
+  lastNow: number;
+  attempts: number;
+  nextAttempt: number;
+  active: ContinuationPlan | null;
+  /** Where it waits while its departure is prepared. */
+  pending: GroundState | null;
+  lastFailure: ContinuationReason | null;
+  /** A copy: a motion writes its one sample again. */
+  lastSample: { point: PlanPoint; speed: number; reverse: boolean };
+  pose: AircraftPose;
+};
+
+const SAMPLES_KEPT = 16;
+const STANDING_FRESH_S = 60;
+const CLOCK_BACK_S = 1;
+/** What a sample may be off: m/s, but for the first two. */
+const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, limit: 1e-6, start: 0.2, turningRound: 0.05 };
+const WAITING = '地面等候（模型估算）';
+
+function sampleOf(sample: GroundSample): GroundSample {
+  const { position, observed_at, on_ground, heading, track, speed_kmh, vertical_rate } = sample;
+  const { predicted, inferredGround, inferredArrival, position_kind } = sample;
+  const motion = { observed_at, on_ground, heading, track, speed_kmh, vertical_rate };
+  return { position: [...position], ...motion, predicted, inferredGround, inferredArrival, position_kind };
+}
+
+export function snapshotGroundObservation(flight: GroundObservation): GroundObservationSnapshot {
+  const { id, model, source_model, model_source } = flight;
+  const history = (flight.history ?? []).filter(({ position }) => isScenePoint(position)).slice(-SAMPLES_KEPT);
+  return {
+    id: id.toLowerCase(),
+    model,
+    source_model,
+    model_source,
+    ...sampleOf(flight),
+    history: history.map(sampleOf),
+  };
+}
+
+const createEntry = (source: GroundObservationSnapshot, now: number): ContinuationEntry => ({
+  source,
+  lastNow: now,
+  attempts: 0,
+  nextAttempt: 0,
+  active: null,
+  pending: null,
+  lastFailure: null,
+  lastSample: { point: [0, 0], speed: 0, reverse: false },
+  pose: { ...createPose(), ground: true, inferredGround: true },
+});
+
+const isSameType = (one: GroundObservation, other: GroundObservation): boolean =>
+  one.model === other.model && one.source_model === other.source_model && one.model_source === other.model_source;
+
+/**
+ * Carries an aircraft on whose reports have ended on Kaohsiung's ground: to a stand, or through its pushback to a hold.
+ * Null where the page has no such hand-over. Nothing that planning or motion throws gets out of it.
+ */
+export function createGroundContinuation({
+  data,
+  preview,
+  layout,
+  approaches,
+  departures = null,
+}: {
+  data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
+  preview: boolean;
+  layout: Pick<KaohsiungStandLayout, 'stands'> | null;
+  approaches: KaohsiungArrivalRoutes | null;
+  departures?: KaohsiungDepartureRoutes | null;
+}) {
+  if (!isKaohsiungObservedGroundEnabled(data, preview) || !layout || !approaches) return null;
+  const { bearing } = data.meta;
+  const { clear } = approaches;
+  const preparation = departures && createDeparturePlanning(layout, departures, bearing);
+  const entries = new Map<string, ContinuationEntry>();
+  let suspended = false;
+
+  const planFor = (eligibility: StartedGround, occupied: readonly Footprint[]) =>
+    eligibility.mode === 'arrival'
+      ? planArrival(layout, approaches, eligibility, occupied)
+      : preparation?.plan(eligibility, occupied);
+
+  const isKnownStand = (standRef: string | null) =>
+    standRef === null || layout.stands.some(({ ref }) => ref === standRef);
+
+  function isValid({ mode, model }: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) {
+    const { point, yaw, speed, reverse, parked, finished } = sample;
+    const limit = mode === 'arrival' ? FASTEST_MS.arrival : reverse ? FASTEST_MS.pushback : FASTEST_MS.taxiOut;
+    if (!isNumber(point?.[0]) || !isNumber(point[1]) || !isNumber(yaw)) return false;
+    if (!(speed >= 0 && speed <= limit + TOLERANCE.limit) || (mode === 'arrival' && reverse)) return false;
+    return (speed === 0 || !(parked || finished)) && isSurelyClear(clear, model, point, yaw, occupied);
+  }
+
+  /** Looks for a plan from where the aircraft is drawn. Waiting for prepared departures is no attempt. */
+  function begin(entry: ContinuationEntry, { now, renderStart, occupied = NOBODY }: ContinuationStep) {
+    const found = evaluateObservedGround({ flight: entry.source, now, bearing });
+    const held = entry.pending;
+    entry.pending = null;
+    if (!found.eligible) return notHandedOver(entry, now, found.reason);
+    if (suspended) return notHandedOver(entry, now, 'preparation-suspended');
+    if (entry.attempts >= limits.maxAttempts || now < entry.nextAttempt) {
+      return notHandedOver(entry, now, entry.lastFailure ?? 'route-unavailable');
+    }
+    const countAttempt = () => {
+      entry.attempts++;
+      entry.nextAttempt = now + limits.retrySeconds;
+    };
+    const fail = (reason: ContinuationReason) => {
+      countAttempt();
+      return notHandedOver(entry, now, (entry.lastFailure = reason));
+    };
+
+    const start = held ?? resolveRenderHandoff(found, renderStart, clear, occupied);
+    if (!start || (held && !isSurelyClear(clear, found.model, pointOf(held), held.yaw, occupied))) {
+      return fail('unsafe-render-handoff');
+    }
+    try {
+      const plan = planFor({ ...found, modelStartState: start }, occupied);
+      if (!plan) return fail('route-unavailable');
+      if (plan.model !== found.model || plan.mode !== found.mode || !isModelEstimate(plan)) {
+        return fail('invalid-model-plan');
+      }
+      if ('pending' in plan) return preparing(entry, now, start);
+      if (!isKnownStand(plan.standRef)) return fail('invalid-model-plan');
+      const first = plan.sampler.sample(0, occupied);
+      if (!isValid(plan, first, occupied) || !beginsAt(first, start)) return fail('route-start-mismatch');
+      countAttempt();
+      entry.active = plan;
+      return handedOver(entry, now, plan, first);
+    } catch (cause) {
+      console.warn('No way over the ground could be planned', cause);
+      return fail('planner-error');
+    }
+  }
+
+  function moveOn(entry: ContinuationEntry, plan: ContinuationPlan, step: number, frame: ContinuationStep) {
+    const { now, occupied = NOBODY } = frame;
+    try {
+      const sample = plan.sampler.sample(step, occupied);
+      if (isValid(plan, sample, occupied) && follows(entry.lastSample, sample, plan.mode, step)) {
+        return handedOver(entry, now, plan, sample);
+      }
+      return giveUp(entry, now, 'invalid-sampled-motion');
+    } catch (cause) {
+      console.warn('A movement over the ground failed', cause);
+      return giveUp(entry, now, 'sampler-error');
+    }
+  }
+
+  function stateOf(key: string, frame: ContinuationStep): GroundContinuationState {
+    const { flight, now, dt = 0 } = frame;
+    const known = entries.get(key);
+    const fault = validateGroundObservation(flight, now);
+    if (fault) {
+      return known ? giveUp(known, now, fault) : { id: flight?.id, status: 'invalid', reason: fault, override: false };
+    }
+    preparation?.lookAhead(key, flight, now, suspended);
+
+    let entry = known;
+    if (!entry || flight.observed_at > entry.source.observed_at) {
+      entries.set(key, (entry = createEntry(snapshotGroundObservation(flight), now)));
+      if (known) return notHandedOver(entry, now, 'new-observation');
+    } else if (flight.observed_at === entry.source.observed_at && !isSameType(flight, entry.source)) {
+      const { model, source_model, model_source } = flight;
+      entry.source = { ...entry.source, model, source_model, model_source };
+      entry.nextAttempt = Infinity;
+      return giveUp(entry, now, 'model-provenance-changed');
+    }
+
+    const passed = now - entry.lastNow;
+    entry.lastNow = now;
+    if (passed < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
+    if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
+    if (!entry.active) return begin(entry, frame);
+    return moveOn(entry, entry.active, clampStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
+  }
+
+  return {
+    /** Before the updates of a frame. While nobody looks, nothing is prepared. */
+    beginFrame({ visible = true }: { visible?: boolean } = {}): void {
+      suspended = preparation !== null && !visible;
+      preparation?.beginFrame(suspended);
+    },
+    update(frame: ContinuationStep): GroundContinuationState {
+      const key = typeof frame.flight?.id === 'string' ? frame.flight.id.toLowerCase() : '';
+      const state = stateOf(key, frame);
+      preparation?.answered(key, state);
+      return state;
+    },
+    reset(id: string): void {
+      entries.delete(id.toLowerCase());
+      preparation?.reset(id.toLowerCase());
+    },
+    prune(now: number): void {
+      for (const [key, { source }] of entries)
+        if (now - source.observed_at >= limits.estimateMaxAge) entries.delete(key);
+      preparation?.prune(now);
+    },
+    get preparationStats() {
+      return preparation && { ...preparation.stats };
+    },
+    get preparationPending() {
+      return preparation?.stats.pending ?? 0;
+    },
+    get size() {
+      return entries.size;
+    },
+  };
+}
+
+// ── What a sample must be ──
+
+const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState): boolean =>
+  distanceOf(point, pointOf(start)) <= SAME_POSE.placeM &&
+  isSameYaw(yaw, start.yaw) &&
+  Math.abs(speed - start.speed / KMH_PER_MS) <= TOLERANCE.start;
+
+/** No further than it can roll, the way that its wheels turn, and from backwards to forwards only at a standstill. */
+function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSample, mode: MovementKind, step: number) {
+  const { point, yaw, reverse = false } = sample;
+  const dx = point[0] - last.point[0];
+  const dz = point[1] - last.point[1];
+  const fastest = mode === 'arrival' ? FASTEST_MS.arrival : FASTEST_MS.taxiOut;
+  const onward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * (reverse ? -1 : 1);
+  return (
+    Math.hypot(dx, dz) <= fastest * step + TOLERANCE.moveM &&
+    onward >= -TOLERANCE.backwardsM &&
+    (reverse === last.reverse || last.speed <= TOLERANCE.turningRound)
+  );
+}
+
+// ── The answers ──
+
+function notHandedOver(
+  { source }: ContinuationEntry,
+  now: number,
+  reason: ContinuationReason,
+): GroundContinuationState {
+  const { id, observed_at: observedAt, on_ground, speed_kmh } = source;
+  const stands = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
+  const isFresh = now - observedAt < (stands ? STANDING_FRESH_S : limits.gapSeconds);
+  const positionKind = isFresh ? 'observed' : 'last_observed';
+  return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
+}
+
+/** For good: only a newer report is tried again. */
+function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
+  entry.active = entry.pending = null;
+  entry.attempts = limits.maxAttempts;
+  entry.lastFailure = reason;
+  return notHandedOver(entry, now, reason);
+}
+
+function preparing(entry: ContinuationEntry, now: number, start: GroundState): GroundContinuationState {
+  entry.pending = start;
+  const waits = { point: pointOf(start), yaw: start.yaw, speed: 0, phase: WAITING };
+  return estimated(entry, now, 'preparing', { mode: 'departure', standRef: null }, waits);
+}
+
+function handedOver(entry: ContinuationEntry, now: number, plan: ContinuationPlan, sample: GroundMotionSample) {
+  const { lastSample } = entry;
+  const { point, speed, reverse = false, parked, finished, blocked } = sample;
+  lastSample.point[0] = point[0];
+  lastSample.point[1] = point[1];
+  lastSample.speed = speed;
+  lastSample.reverse = reverse;
+  const status = parked ? 'parked' : finished ? 'holding' : blocked ? 'blocked' : 'estimated';
+  return estimated(entry, now, status, plan, sample);
+}
+
+function estimated(
+  { source, pose }: ContinuationEntry,
+  now: number,
+  status: GroundContinuationState['status'],
+  { mode, standRef }: Pick<ContinuationPlan, 'mode' | 'standRef'>,
+  sample: Omit<GroundMotionSample, 'parked' | 'blocked' | 'remaining'>,
+): GroundContinuationState {
+  pose.position[0] = sample.point[0];
+  pose.position[1] = source.position[1];
+  pose.position[2] = sample.point[1];
+  pose.yaw = sample.yaw;
+  pose.speed = sample.speed * KMH_PER_MS;
+  pose.time = now;
+  pose.phase = sample.phase;
+  pose.reverse = sample.reverse ?? false;
+  pose.groundDispatch = sample.groundDispatch;
+  return {
+    id: source.id,
+    status,
+    reason: null,
+    override: true,
+    positionKind: 'model_estimated',
+    observedAt: source.observed_at,
+    mode,
+    standRef,
+    gate: null,
+    pose,
+  };
+}

@@ -1,0 +1,202 @@
+// Which of Kaohsiung's observed aircraft a model may carry on once their reports have ended, and which way.
+import { type MovementKind, POSE_GROUND_Y, type ScenePoint } from '../../../aircraft/motion/aircraft-pose';
+import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from '../../../aircraft/motion/motion-units';
+import type { ObservationSample } from '../../../aircraft/motion/track/observed-aircraft';
+import { OBSERVATION_DISPLAY_DELAY } from '../../../aircraft/motion/track/render-clock';
+import { AIRCRAFT_DATABASE } from '../../../core/sources';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+
+type Maybe<T> = T | null | undefined;
+
+export type GroundSample = ObservationSample & {
+  predicted?: Maybe<boolean>;
+  inferredGround?: Maybe<boolean>;
+  inferredArrival?: Maybe<boolean>;
+  position_kind?: Maybe<string>;
+};
+
+export type GroundObservation = GroundSample & {
+  id: string;
+  model?: string | undefined;
+  source_model?: string | undefined;
+  model_source?: string | undefined;
+  /** Only on aircraft that come from the schedule. */
+  flight?: unknown;
+  history: readonly GroundSample[];
+};
+
+/** `speed` in km/h. */
+export type GroundState = { position: ScenePoint; yaw: number; speed: number; ground: boolean };
+
+export type ObservationFault =
+  | 'invalid-clock'
+  | 'missing-observed-identity'
+  | 'invalid-observation-time'
+  | 'invalid-observed-pose'
+  | 'inferred-source';
+
+export type GroundRefusal =
+  | ObservationFault
+  | 'observation-buffer-active'
+  | 'observation-too-old-to-start'
+  | 'unverified-observed-model'
+  | 'observed-ground-required'
+  | 'observed-heading-required'
+  | 'unsupported-observed-speed'
+  | 'insufficient-observed-history'
+  | 'latest-history-mismatch'
+  | 'insufficient-ground-movement'
+  | 'ambiguous-ground-intent';
+
+export type EligibleGround = {
+  eligible: true;
+  reason: null;
+  id: string;
+  model: string;
+  mode: MovementKind;
+  age: number;
+  observedAt: number;
+  sourceState: GroundState;
+  /** Where the aircraft is drawn when the model takes over. */
+  modelStartState?: GroundState;
+};
+export type ObservedGroundEligibility = EligibleGround | { eligible: false; reason: GroundRefusal };
+
+export const FASTEST_MS = { arrival: 8.3, pushback: 1.8, taxiOut: 7 } as const;
+
+/** Seconds, but for the speeds. */
+export const observedGroundLimits = Object.freeze({
+  /** So long an observation is still drawn from the feed. */
+  gapSeconds: OBSERVATION_DISPLAY_DELAY + 16,
+  startMaxAge: 120,
+  estimateMaxAge: 600,
+  retrySeconds: 15,
+  maxAttempts: 3,
+  arrivalMaxSpeedKmh: FASTEST_MS.arrival * KMH_PER_MS,
+  pushbackMaxSpeedKmh: FASTEST_MS.pushback * KMH_PER_MS,
+});
+
+export const observedGroundModels: readonly string[] = Object.freeze(['AT76', 'A320', 'B738', 'B77W']);
+
+export const STANDING_KMH = 4;
+const CLOCK_AHEAD_S = 15;
+const GROUND_TOLERANCE_M = 0.5;
+const SAME = { placeM: 0.01, yaw: 1e-5 };
+const LAST_MOVE = { longestS: 60, leastM: 1, errorM: 6 };
+const INTENT = { alignment: 0.75, landedWithinS: 180, stoodWithinS: 120 };
+const ADDRESS = /^[\da-f]{6}$/i;
+
+/** The hand-over stands in for the full ground model, and so never runs beside it. */
+export function isKaohsiungObservedGroundEnabled(
+  { meta, capabilities }: Pick<AirportSceneData, 'meta' | 'capabilities'>,
+  preview = false,
+): boolean {
+  const { observed_only, ready, airport, scene_builder } = capabilities;
+  if (meta.icao !== 'RCKH' || observed_only || ready.includes('ground')) return false;
+  if (preview) return true;
+  const isReleased = airport === 'RCKH' && scene_builder === 'kaohsiung' && capabilities.preview === false;
+  return isReleased && ready.includes('observed-ground');
+}
+
+export const isScenePoint = (value: unknown): value is ScenePoint =>
+  Array.isArray(value) && value.length === 3 && value.every(isNumber);
+
+export const isAtGroundHeight = (position: ScenePoint): boolean =>
+  Math.abs(position[1] - POSE_GROUND_Y) <= GROUND_TOLERANCE_M;
+
+export const planDistance = (a: ScenePoint, b: ScenePoint): number => Math.hypot(b[0] - a[0], b[2] - a[2]);
+
+export function headingToYaw({ heading, track }: Pick<GroundSample, 'heading' | 'track'>, bearing: number) {
+  const course = isNumber(heading) ? heading : track;
+  return isNumber(course) && isNumber(bearing) ? wrapAngle(yawOfCourse(course, bearing)) : null;
+}
+
+const isInferred = ({ predicted, inferredGround, inferredArrival }: GroundSample): boolean =>
+  Boolean(predicted || inferredGround || inferredArrival);
+
+export function validateGroundObservation(observation: Maybe<GroundObservation>, now: number): ObservationFault | null {
+  if (!isNumber(now)) return 'invalid-clock';
+  if (typeof observation?.id !== 'string' || !ADDRESS.test(observation.id)) return 'missing-observed-identity';
+  const { observed_at, position, on_ground, flight, position_kind: kind } = observation;
+  if (!isNumber(observed_at) || observed_at > now + CLOCK_AHEAD_S) return 'invalid-observation-time';
+  if (!isScenePoint(position) || typeof on_ground !== 'boolean') return 'invalid-observed-pose';
+  const isSeen = !kind || kind === 'observed' || kind === 'last_observed';
+  return flight || isInferred(observation) || !isSeen ? 'inferred-source' : null;
+}
+
+export function evaluateObservedGround({
+  flight,
+  now,
+  bearing,
+}: {
+  flight: GroundObservation;
+  now: number;
+  bearing: number;
+}): ObservedGroundEligibility {
+  const refuse = (reason: GroundRefusal) => ({ eligible: false, reason }) as const;
+  const fault = validateGroundObservation(flight, now);
+  if (fault) return refuse(fault);
+  const { id, observed_at: observedAt, position, speed_kmh: speed } = flight;
+  const age = Math.max(0, now - observedAt);
+  if (age < observedGroundLimits.gapSeconds) return refuse('observation-buffer-active');
+  if (age > observedGroundLimits.startMaxAge) return refuse('observation-too-old-to-start');
+
+  const model = flight.source_model?.trim().toUpperCase() ?? '';
+  const isVerified = flight.model === model && flight.model_source === AIRCRAFT_DATABASE.source;
+  if (!observedGroundModels.includes(model) || !isVerified) return refuse('unverified-observed-model');
+  if (!flight.on_ground || !isAtGroundHeight(position)) return refuse('observed-ground-required');
+  const yaw = headingToYaw(flight, bearing);
+  if (yaw === null) return refuse('observed-heading-required');
+  if (!isNumber(speed) || speed <= STANDING_KMH || speed > observedGroundLimits.arrivalMaxSpeedKmh) {
+    return refuse('unsupported-observed-speed');
+  }
+
+  const history = (flight.history ?? []).filter((sample) => isUsable(sample, observedAt));
+  if (history.length < 2 || history.some((sample, at) => at > 0 && sample.observed_at <= history[at - 1].observed_at)) {
+    return refuse('insufficient-observed-history');
+  }
+  const [previous, latest] = history.slice(-2);
+  if (!isSameReport(latest, flight, headingToYaw(latest, bearing), yaw)) return refuse('latest-history-mismatch');
+
+  const seconds = observedAt - previous.observed_at;
+  const moved = planDistance(previous.position, position);
+  const isPlausible = moved >= LAST_MOVE.leastM && moved <= FASTEST_MS.arrival * seconds + LAST_MOVE.errorM;
+  if (previous.on_ground !== true || seconds > LAST_MOVE.longestS || !isPlausible) {
+    return refuse('insufficient-ground-movement');
+  }
+
+  const [dx, dz] = [position[0] - previous.position[0], position[2] - previous.position[2]];
+  const mode = intentOf(history, observedAt, speed, (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / moved);
+  if (!mode) return refuse('ambiguous-ground-intent');
+  const sourceState: GroundState = { position: [...position], yaw, speed, ground: true };
+  return { eligible: true, reason: null, id, model, mode, age, observedAt, sourceState };
+}
+
+const isUsable = (sample: GroundSample, newest: number): boolean =>
+  isScenePoint(sample.position) &&
+  isNumber(sample.observed_at) &&
+  sample.observed_at <= newest &&
+  !isInferred(sample) &&
+  sample.position_kind !== 'model_estimated';
+
+const isSameReport = (sample: GroundSample, report: GroundSample, sampleYaw: number | null, yaw: number): boolean =>
+  sample.observed_at === report.observed_at &&
+  planDistance(sample.position, report.position) <= SAME.placeM &&
+  Math.abs(sample.position[1] - report.position[1]) <= SAME.placeM &&
+  sample.on_ground === true &&
+  sample.speed_kmh === report.speed_kmh &&
+  sampleYaw !== null &&
+  Math.abs(wrapAngle(sampleYaw - yaw)) <= SAME.yaw;
+
+/** `forward` is the cosine between the nose and the last move. Who rolls forward without having landed may go anywhere. */
+function intentOf(history: readonly GroundSample[], newest: number, speed: number, forward: number) {
+  const within = (seconds: number) => history.filter(({ observed_at }) => newest - observed_at <= seconds);
+  if (within(INTENT.landedWithinS).some(({ on_ground }) => on_ground === false)) {
+    return forward >= INTENT.alignment ? 'arrival' : null;
+  }
+  const hasStood = within(INTENT.stoodWithinS).some(
+    ({ on_ground, speed_kmh }) => on_ground === true && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH,
+  );
+  const isPushed = forward <= -INTENT.alignment && speed <= observedGroundLimits.pushbackMaxSpeedKmh;
+  return hasStood && isPushed ? 'departure' : null;
+}

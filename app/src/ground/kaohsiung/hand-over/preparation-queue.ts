@@ -1,0 +1,110 @@
+import type { DeparturePlanSteps, KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
+
+export type PreparationJob = {
+  model: string;
+  ref: string;
+  steps: DeparturePlanSteps | null;
+  status: 'pending' | 'ready' | 'rejected' | 'failed';
+  plan: KaohsiungDeparturePlan | null;
+  reason: string | null;
+};
+
+export type PreparationQueueOptions = {
+  departures: Pick<KaohsiungDepartureRoutes, 'routeSteps' | 'availableRefs'>;
+  /** Milliseconds. */
+  clock?: () => number;
+  maxSteps?: number;
+  maxMillis?: number;
+};
+export type PreparationQueue = ReturnType<typeof createPreparationQueue>;
+
+/** So many stands are tried for one aircraft. */
+export const MOST_STANDS = 3;
+export const LARGEST_BUDGET = { steps: 128, millis: 16 };
+
+export const pairKey = (model: string, ref: string): string => `${model}:${ref}`;
+
+/** Whatever is handed over says that it is the model's own idea, with no gate and no clearance. */
+export const isModelEstimate = (plan: { gate: unknown; atcClearance: unknown; positionKind: unknown }): boolean =>
+  plan.gate === null && plan.atcClearance === false && plan.positionKind === 'model_estimated';
+
+/** Works out departure plans a little in every frame. What is finished stays, and serves every later aircraft. */
+export function createPreparationQueue({
+  departures,
+  clock = () => performance.now(),
+  maxSteps = 32,
+  maxMillis = 4,
+}: PreparationQueueOptions) {
+  const hasSteps = Number.isInteger(maxSteps) && maxSteps >= 1 && maxSteps <= LARGEST_BUDGET.steps;
+  const hasTime = maxMillis > 0 && maxMillis <= LARGEST_BUDGET.millis;
+  if (typeof departures?.routeSteps !== 'function' || !hasSteps || !hasTime) {
+    throw new RangeError('Invalid preparation budget');
+  }
+  const jobs = new Map<string, PreparationJob>();
+  const pending: PreparationJob[] = [];
+  let turn = 0;
+
+  function end(job: PreparationJob, status: PreparationJob['status'], reason: string | null): void {
+    Object.assign(job, { status, reason, steps: null });
+    pending.splice(pending.indexOf(job), 1);
+  }
+
+  function step(job: PreparationJob): void {
+    try {
+      const next = job.steps!.next();
+      if (!next.done) return;
+      const { plan, reason } = next.value;
+      const isRight = plan?.model === job.model && plan.standRef === job.ref && isModelEstimate(plan);
+      if (isRight) job.plan = plan;
+      end(job, isRight ? 'ready' : 'rejected', isRight ? null : (reason ?? 'invalid-prepared-plan'));
+    } catch (cause) {
+      console.warn('A departure could not be prepared', cause);
+      end(job, 'failed', 'preparation-error');
+    }
+  }
+
+  function cancel(model: string, ref: string): void {
+    const job = jobs.get(pairKey(model, ref));
+    jobs.delete(pairKey(model, ref));
+    if (!job?.steps) return;
+    job.steps.return({ plan: null, reason: null, detail: null });
+    pending.splice(pending.indexOf(job), 1);
+  }
+
+  return {
+    /** Returns the stands that were taken. */
+    request(model: string, refs: readonly string[]): string[] {
+      const offered = departures.availableRefs(model);
+      const kept = [...new Set(refs)].slice(0, MOST_STANDS).filter((ref) => offered.includes(ref));
+      for (const ref of kept) {
+        const steps = jobs.has(pairKey(model, ref)) ? null : departures.routeSteps(model, ref);
+        if (!steps) continue;
+        const job: PreparationJob = { model, ref, steps, status: 'pending', plan: null, reason: null };
+        jobs.set(pairKey(model, ref), job);
+        pending.push(job);
+      }
+      return kept;
+    },
+    advance() {
+      const start = clock();
+      let steps = 0;
+      for (; steps < maxSteps && pending.length && clock() - start < maxMillis; steps++) {
+        step(pending[turn++ % pending.length]);
+      }
+      return { steps, pending: pending.length, elapsed: clock() - start };
+    },
+    state(model: string, ref: string): Pick<PreparationJob, 'status' | 'reason'> | null {
+      const job = jobs.get(pairKey(model, ref));
+      return job ? { status: job.status, reason: job.reason } : null;
+    },
+    take: (model: string, ref: string) => jobs.get(pairKey(model, ref))?.plan ?? null,
+    cancel,
+    clear(): void {
+      for (const { model, ref } of [...jobs.values()]) cancel(model, ref);
+      turn = 0;
+    },
+    get size() {
+      return jobs.size;
+    },
+  };
+}

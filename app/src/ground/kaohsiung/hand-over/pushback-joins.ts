@@ -1,0 +1,265 @@
+// An aircraft whose reports end in the middle of its pushback is joined to a plan that begins at a stand.
+import {
+  buildDepartureSegments,
+  createDepartureMotion,
+  type DepartureMotion,
+  type DepartureSegment,
+} from '../../../aircraft/motion/ground/departure-motion';
+import type { RouteStation } from '../../../aircraft/motion/ground/planner';
+import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
+import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion';
+import { isNumber, KMH_PER_MS, wrapAngle } from '../../../aircraft/motion/motion-units';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { NOBODY } from '../layout/stand-layout';
+import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
+import { CLEARANCE_STEP_M } from '../routes/type-planners';
+import {
+  FASTEST_MS,
+  type GroundState,
+  isAtGroundHeight,
+  isScenePoint,
+  type ObservedGroundEligibility,
+  observedGroundLimits,
+  observedGroundModels,
+  STANDING_KMH,
+} from './observed-ground';
+import { isModelEstimate } from './preparation-queue';
+
+/** Metres and radians. */
+export const pushbackJoinPolicy = Object.freeze({
+  maxOffset: 12,
+  maxHeadingDifference: Math.PI / 3,
+  /** How far beyond its nearest point a curve may meet the pushback. */
+  joinAhead: [12, 24, 36, 48],
+  /** The handles of the curve, as shares of its chord. */
+  handleRatios: [1 / 3, 1 / 2],
+  maxChord: 60,
+  maxLength: 80,
+  maxCurvature: 0.04,
+  maxSamples: 4096,
+  curveStep: 0.05,
+  clearanceStep: CLEARANCE_STEP_M,
+});
+
+export type DepartureGeometry = Pick<KaohsiungDepartureRoutes, 'locate' | 'clear' | 'serviceClear'>;
+
+export type PushbackJoin = Pick<
+  KaohsiungDeparturePlan,
+  'model' | 'standRef' | 'gate' | 'positionKind' | 'atcClearance' | 'officialHold'
+> & {
+  mode: 'departure';
+  plan: KaohsiungDeparturePlan;
+  sampler: DepartureMotion;
+  initialDistance?: number;
+  initialSpeed?: number;
+  connection?: {
+    length: number;
+    joinDistance: number;
+    offset: number;
+    attempts: number;
+    policy: typeof pushbackJoinPolicy;
+  };
+};
+
+const SHORTEST_CHORD_M = 6;
+const HANDLE_M = { least: 4, most: 12 };
+/** So much of the pushback must be left: beyond the nearest point, and beyond where the curve meets it. */
+const LEFT_M = { nearest: 12, meeting: 3 };
+const TESTED_BEYOND_CURVE_M = 1;
+const STOPPING = { brakeMs2: 0.8, marginM: 3 };
+const ON_PATH = { offsetM: 1e-6, yaw: 1e-6, distanceM: 1e-5 };
+const ROUNDING = 1e-8;
+
+export const pointOf = ({ position }: Pick<GroundState, 'position'>): PlanPoint => [position[0], position[2]];
+const turnBetween = (from: number, to: number): number => Math.abs(wrapAngle(to - from));
+
+const canBePushed = ({ ground, position, yaw, speed }: GroundState): boolean =>
+  ground &&
+  isScenePoint(position) &&
+  isAtGroundHeight(position) &&
+  isNumber(yaw) &&
+  speed >= 0 &&
+  speed <= observedGroundLimits.pushbackMaxSpeedKmh;
+
+const isJoinable = (plan: KaohsiungDeparturePlan): boolean =>
+  observedGroundModels.includes(plan.model) &&
+  isModelEstimate(plan) &&
+  plan.segments[0].kind === 'pushback' &&
+  plan.segments[1].kind === 'taxi';
+
+/** The point as each stretch of a route has it nearest. */
+function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, { locate }: DepartureGeometry) {
+  return route.stations.slice(1).flatMap((to, index) => {
+    const from = route.stations[index];
+    if (distanceOf(from.point, to.point) === 0) return [];
+    const distance = from.distance + (to.distance - from.distance) * nearestOnSegment(from.point, to.point, ...point);
+    const pose = locate(route, distance);
+    return [{ distance, pose, offset: distanceOf(point, pose.point) }];
+  });
+}
+
+export function nearestRoutePoint(
+  route: Pick<DepartureSegment, 'stations'>,
+  point: PlanPoint,
+  geometry: DepartureGeometry,
+) {
+  const all = projections(route, point, geometry);
+  return all.length ? all.reduce((nearest, other) => (other.offset < nearest.offset ? other : nearest)) : null;
+}
+
+function isPushClear(
+  { model, segments: [pushback] }: KaohsiungDeparturePlan,
+  [from, to]: readonly [number, number],
+  { locate, clear }: DepartureGeometry,
+  occupied: readonly Footprint[],
+): boolean {
+  const end = Math.min(pushback.length, to);
+  for (let distance = from; ; distance += pushbackJoinPolicy.clearanceStep) {
+    const { point, yaw } = locate(pushback, Math.min(distance, end));
+    if (!clear(model, point, yaw, occupied)) return false;
+    if (distance >= end) return true;
+  }
+}
+
+function joinOf(plan: KaohsiungDeparturePlan, geometry: DepartureGeometry, distance: number, speed: number) {
+  const { model, standRef, gate, positionKind, atcClearance, officialHold } = plan;
+  const sampler = createDepartureMotion(plan, geometry, { distance, speed });
+  return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
+}
+
+/** For an aircraft that stands exactly on the plan's pushback. */
+export function joinPushbackInPlace(
+  eligibility: ObservedGroundEligibility,
+  {
+    departures,
+    standRef,
+    occupied = NOBODY,
+  }: {
+    departures: DepartureGeometry & { route(model: string, standRef: string): KaohsiungDeparturePlan | null };
+    standRef: string;
+    occupied?: readonly Footprint[];
+  },
+): PushbackJoin | null {
+  if (!eligibility.eligible || eligibility.mode !== 'departure') return null;
+  const { model, sourceState: source, modelStartState: start = source } = eligibility;
+  const wasPushed = source.ground && source.speed > STANDING_KMH;
+  if (!wasPushed || source.speed > observedGroundLimits.pushbackMaxSpeedKmh || !canBePushed(start)) return null;
+  const plan = departures.route(model, standRef);
+  if (plan?.model !== model || plan.standRef !== standRef || !isJoinable(plan)) return null;
+
+  const [pushback] = plan.segments;
+  const found = projections(pushback, pointOf(start), departures).filter(
+    ({ distance, pose, offset }) =>
+      distance > 0 &&
+      distance < pushback.length &&
+      offset <= ON_PATH.offsetM &&
+      turnBetween(start.yaw, pose.yaw) <= ON_PATH.yaw,
+  );
+  if (!found.length || found[found.length - 1].distance - found[0].distance > ON_PATH.distanceM) return null;
+  const [{ distance, pose }] = found;
+  const speed = start.speed / KMH_PER_MS;
+  if (speed > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
+  const room = speed ** 2 / (2 * STOPPING.brakeMs2) + STOPPING.marginM;
+  if (!isPushClear(plan, [distance, distance + room], departures, occupied)) return null;
+  return { ...joinOf(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
+}
+
+/** A cubic curve on which an aircraft moves tail first to a pose; null where it would be too tight or too long. */
+export function buildPushbackConnector(
+  state: GroundState,
+  target: LocatedStation,
+  ratio: number,
+): RouteStation[] | null {
+  const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
+  const start = pointOf(state);
+  const chord = distanceOf(start, target.point);
+  if (chord < SHORTEST_CHORD_M || chord > maxChord) return null;
+  const handle = Math.min(HANDLE_M.most, Math.max(HANDLE_M.least, chord * ratio));
+  const moved = ([x, z]: PlanPoint, yaw: number, by: number): PlanPoint => [
+    x + by * Math.cos(yaw),
+    z - by * Math.sin(yaw),
+  ];
+  const [a, b, c, d] = [start, moved(start, state.yaw, -handle), moved(target.point, target.yaw, handle), target.point];
+  const steps = Math.ceil((3 * Math.max(distanceOf(a, b), distanceOf(b, c), distanceOf(c, d))) / curveStep);
+  if (steps > maxSamples) return null;
+
+  const stations: RouteStation[] = [{ point: start, yaw: state.yaw, distance: 0, limit: FASTEST_MS.pushback }];
+  for (let step = 1; step <= steps; step++) {
+    const t = step / steps;
+    const s = 1 - t;
+    const at = (i: number) => s ** 3 * a[i] + 3 * s * s * t * b[i] + 3 * s * t * t * c[i] + t ** 3 * d[i];
+    const slope = (i: number) => 3 * (s * s * (b[i] - a[i]) + 2 * s * t * (c[i] - b[i]) + t * t * (d[i] - c[i]));
+    if (Math.hypot(slope(0), slope(1)) < 1e-6) return null;
+    const point: PlanPoint = step === steps ? [...d] : [at(0), at(1)];
+    const yaw = step === steps ? target.yaw : Math.atan2(slope(1), -slope(0));
+    const before = stations[step - 1];
+    const gap = distanceOf(before.point, point);
+    const distance = before.distance + gap;
+    if (gap < ROUNDING || gap > curveStep + 1e-6 || distance > maxLength) return null;
+    if (turnBetween(before.yaw, yaw) / gap > maxCurvature) return null;
+    stations.push({ point, yaw, distance, limit: FASTEST_MS.pushback });
+  }
+  return stations;
+}
+
+/** The plan with the curve in place of its pushback up to `meeting`. */
+function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[], meeting: number, limit: number) {
+  const [pushback, taxi] = plan.segments;
+  const stations = curve.map((station) => ({ ...station }));
+  const last = () => stations[stations.length - 1];
+  const append = (more: readonly RouteStation[]) => {
+    for (const station of more) {
+      const gap = distanceOf(last().point, station.point);
+      if (gap >= ROUNDING) stations.push({ ...station, distance: last().distance + gap });
+    }
+    return last().distance;
+  };
+  last().limit = Math.min(FASTEST_MS.pushback, limit);
+  const pushLength = append(pushback.stations.filter(({ distance }) => distance > meeting + ROUNDING));
+  last().limit = taxi.stations[0].limit;
+  const length = append(taxi.stations.slice(1));
+  const { segments } = buildDepartureSegments({ stations, pushLength, length });
+  return segments && { ...plan, segments, stations, pushLength, length };
+}
+
+/** For an aircraft beside the plan's pushback: it reverses on a short curve that meets it further on. */
+export function joinPushbackByCurve({
+  plan,
+  state,
+  geometry,
+  occupied = NOBODY,
+}: {
+  plan: KaohsiungDeparturePlan;
+  state: GroundState;
+  geometry: DepartureGeometry;
+  occupied?: readonly Footprint[];
+}): PushbackJoin | null {
+  if (!isJoinable(plan) || !canBePushed(state)) return null;
+  const policy = pushbackJoinPolicy;
+  const [pushback] = plan.segments;
+  const nearest = nearestRoutePoint(pushback, pointOf(state), geometry);
+  if (!nearest || nearest.offset > policy.maxOffset || nearest.distance >= pushback.length - LEFT_M.nearest)
+    return null;
+  if (turnBetween(state.yaw, nearest.pose.yaw) > policy.maxHeadingDifference) return null;
+  if (!geometry.clear(plan.model, pointOf(state), state.yaw, occupied)) return null;
+
+  const speed = state.speed / KMH_PER_MS;
+  const tries = policy.joinAhead.flatMap((ahead) => policy.handleRatios.map((ratio) => ({ ahead, ratio })));
+  for (const [index, { ahead, ratio }] of tries.entries()) {
+    const joinDistance = nearest.distance + ahead;
+    if (joinDistance >= pushback.length - LEFT_M.meeting) continue;
+    const target = geometry.locate(pushback, joinDistance);
+    const curve = buildPushbackConnector(state, target, ratio);
+    const joined = curve && withCurve(plan, curve, joinDistance, target.limit);
+    if (!curve || !joined || geometry.locate(joined.segments[0], 0).limit < speed - ROUNDING) continue;
+    const { distance: length } = curve[curve.length - 1];
+    if (!isPushClear(joined, [0, length + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
+    return {
+      ...joinOf({ ...joined, initialSpeed: speed }, geometry, 0, speed),
+      connection: { length, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
+    };
+  }
+  return null;
+}

@@ -1,0 +1,43 @@
+import { brakingSpeed, clampStep, nextSpeed } from '../../../aircraft/motion/ground/taxi-motion';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+
+/** The last straight metres into a stand. */
+export type DockingApproach = { start: PlanPoint; end: PlanPoint; length: number; yaw: number };
+/** `speed` in m/s. */
+export type DockingSample = { point: PlanPoint; yaw: number; speed: number; parked: boolean; phase: string };
+
+const TOP_SPEED_MS = 2;
+const BRAKE_MS2 = 1.25;
+const AT_END_M = 0.035;
+
+const pointAt = ({ start, end }: DockingApproach, share: number): PlanPoint => [
+  start[0] + (end[0] - start[0]) * share,
+  start[1] + (end[1] - start[1]) * share,
+];
+
+/** From its start to its end, a metre apart at most. */
+export function runInPoints(approach: DockingApproach): PlanPoint[] {
+  const steps = Math.ceil(approach.length);
+  return Array.from({ length: steps + 1 }, (_, step) => pointAt(approach, steps ? step / steps : 1));
+}
+
+export function createDockingMotion(approach: DockingApproach): { sample(dt: number): DockingSample } {
+  const { length, yaw } = approach;
+  let distance = 0;
+  let speed = 0;
+  let parked = false;
+  return {
+    sample(dt) {
+      if (!parked) {
+        const step = Number.isFinite(dt) ? clampStep(dt) : 0;
+        const target = Math.min(TOP_SPEED_MS, brakingSpeed(0, BRAKE_MS2, length - distance));
+        const then = nextSpeed(speed, target, BRAKE_MS2, step);
+        distance = Math.min(length, distance + ((speed + then) / 2) * step);
+        parked = length - distance < AT_END_M;
+        speed = parked ? 0 : then;
+      }
+      const point = pointAt(approach, parked ? 1 : distance / length);
+      return { point, yaw, speed, parked, phase: parked ? '停妥（模型估算）' : '進位（模型估算）' };
+    },
+  };
+}

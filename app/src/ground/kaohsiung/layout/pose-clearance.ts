@@ -1,0 +1,165 @@
+import type { Object3D, Vector3 } from 'three';
+import { buildAircraftModel } from '../../../aircraft/aircraft-model';
+import { type Footprint, type PlanBox, unionOf } from '../../../aircraft/placement/footprints';
+import { disposeAircraftModel } from '../../../aircraft/placement/model-placement';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
+import { boundsOf, createPlanCells } from '../../routing/plan-cells';
+import { forEachTriangle } from '../../routing/static-collision';
+import { type KaohsiungStandLayout, NOBODY } from './stand-layout';
+import { CELL_M, PAVING_TOP_M } from './structure-boxes';
+import { createMovingShapes } from './turboprop-envelope';
+
+export type KaohsiungPoseClearance = {
+  paved(point: Readonly<PlanPoint>): boolean;
+  /** Clear of all that is drawn and of the others, every wheel on paving, and away from the runway. */
+  clear(model: string, point: Readonly<PlanPoint>, yaw: number, occupied?: readonly Footprint[]): boolean;
+};
+
+/** 3370 m by 292 m along the runway, in scene metres: no estimated movement enters it. */
+export const kaohsiungRunwayExclusion: readonly PlanPoint[] = [
+  [-1689.0404546403417, -215.78612900146828],
+  [1679.0804022163686, -103.26104910006272],
+  [1669.3304546403417, 188.57612900146825],
+  [-1698.7904022163686, 76.05104910006271],
+];
+
+const PROBES_M = [-0.25, 0, 0.25];
+
+export function createKaohsiungPoseClearance({
+  layout,
+  model: { groups },
+}: {
+  layout: Pick<KaohsiungStandLayout, 'clear'>;
+  model: Pick<SceneModel, 'groups'>;
+}): KaohsiungPoseClearance {
+  const isPaved = createPavingTest(groups.airfield);
+  const shapeAt = createMovingShapes();
+  return {
+    paved: (point) => isPaved(point[0], point[1]),
+    clear(model, point, yaw, occupied = NOBODY) {
+      const x = point[0];
+      const z = point[1];
+      const ux = Math.cos(yaw);
+      const uz = -Math.sin(yaw);
+      const shape = shapeAt(model, x, z, ux, uz);
+      if (!layout.clear(shape, occupied) || reachesRunway(shape)) return false;
+      for (const contact of gearContactPoints(model)) {
+        for (const ahead of PROBES_M) {
+          for (const aside of PROBES_M) {
+            const along = contact[0] + ahead;
+            const across = contact[1] + aside;
+            if (!isPaved(x + along * ux - across * uz, z + along * uz + across * ux)) return false;
+          }
+        }
+      }
+      return true;
+    },
+  };
+}
+
+// ── The runway ──
+
+/** The exclusion as each axis sees it that can part it from an upright rectangle. */
+const EXCLUSION_SHADOWS = [
+  ...kaohsiungRunwayExclusion.map(([x, z], index, corners): PlanPoint => {
+    const [toX, toZ] = corners[(index + 1) % corners.length];
+    return [z - toZ, toX - x];
+  }),
+  [1, 0],
+  [0, 1],
+].map(([nx, nz]) => {
+  const corners = kaohsiungRunwayExclusion.map(([x, z]) => x * nx + z * nz);
+  return { nx, nz, from: Math.min(...corners), to: Math.max(...corners) };
+});
+
+/** Touching counts. */
+export function meetsRunwayExclusion({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>): boolean {
+  for (const { nx, nz, from, to } of EXCLUSION_SHADOWS) {
+    const low = Math.min(minX * nx, maxX * nx) + Math.min(minZ * nz, maxZ * nz);
+    const high = Math.max(minX * nx, maxX * nx) + Math.max(minZ * nz, maxZ * nz);
+    if (high < from || low > to) return false;
+  }
+  return true;
+}
+
+const exactBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
+
+/** A moving shape's own bounds are a little too large: near the runway its parts decide. */
+const reachesRunway = (shape: Footprint): boolean =>
+  meetsRunwayExclusion(shape.bounds) && meetsRunwayExclusion(unionOf(shape.parts, exactBounds));
+
+// ── The paving ──
+
+type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number; cx: number; cz: number };
+
+const PAVING = { lowestM: -0.01, levelM: 1e-5, leastDoubleAreaM2: 1e-7 };
+const ON_EDGE = 1e-7;
+
+function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean {
+  const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
+  airfield.updateWorldMatrix(true, true);
+  const addLevel = (a: Vector3, b: Vector3, c: Vector3) => {
+    const low = Math.min(a.y, b.y, c.y);
+    const high = Math.max(a.y, b.y, c.y);
+    if (low < PAVING.lowestM || high > PAVING_TOP_M || high - low > PAVING.levelM) return;
+    const doubleArea = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
+    if (doubleArea < PAVING.leastDoubleAreaM2) return;
+    const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
+    const bounds = boundsOf(corners);
+    // The box must hold every point that the tolerance of the edges lets pass.
+    const longerSide = Math.max(bounds.maxX - bounds.minX, bounds.maxZ - bounds.minZ);
+    const { minX, maxX, minZ, maxZ } = boundsOf(corners, ((2 * ON_EDGE) / doubleArea) * longerSide + 1e-8);
+    const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
+    for (const cell of cells.under(bounds)) cell.push(triangle);
+  };
+  for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addLevel);
+
+  // Probes lie centimetres apart, and so mostly on the triangle of the one before.
+  let last: PavedTriangle | undefined;
+  return (x, z) => {
+    if (last && holds(last, x, z)) return true;
+    const cell = cells.at(x, z);
+    if (!cell) return false;
+    for (const triangle of cell) {
+      if (!holds(triangle, x, z)) continue;
+      last = triangle;
+      return true;
+    }
+    return false;
+  };
+}
+
+function holds(triangle: PavedTriangle, x: number, z: number): boolean {
+  if (x < triangle.minX || x > triangle.maxX || z < triangle.minZ || z > triangle.maxZ) return false;
+  const { ax, az, bx, bz, cx, cz } = triangle;
+  const first = (bx - ax) * (z - az) - (bz - az) * (x - ax);
+  const second = (cx - bx) * (z - bz) - (cz - bz) * (x - bx);
+  const third = (ax - cx) * (z - cz) - (az - cz) * (x - cx);
+  return Math.min(first, second, third) >= -ON_EDGE || Math.max(first, second, third) <= ON_EDGE;
+}
+
+// ── The wheels ──
+
+const TOUCHING_M = 0.01;
+const contactPoints = new Map<string, readonly PlanPoint[]>(); // for the life of the page
+
+/** Where the tyres of a type's model touch the ground: [ahead, to the right]. */
+export function gearContactPoints(model: string): readonly PlanPoint[] {
+  let points = contactPoints.get(model);
+  if (!points) contactPoints.set(model, (points = measureGear(model)));
+  return points;
+}
+
+function measureGear(model: string): PlanPoint[] {
+  const object = buildAircraftModel(model);
+  object.updateMatrixWorld(true);
+  const corners: Vector3[] = [];
+  forEachTriangle(object.userData.gear, (...triangle) => corners.push(...triangle.map((corner) => corner.clone())));
+  disposeAircraftModel(object);
+  const lowest = corners.reduce((low, { y }) => Math.min(low, y), Infinity);
+  const points = corners
+    .filter(({ y }) => y <= lowest + TOUCHING_M)
+    .map(({ x, z }): PlanPoint => [Number(x.toFixed(5)), Number(z.toFixed(5))]);
+  return [...new Map(points.map((point) => [point.join(), point])).values()];
+}

@@ -1,0 +1,64 @@
+import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
+import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
+import { nearestOnSegment, pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+
+/** The stands of the two piers face against the international terminal's long axis, or along it. */
+const PIER_STANDS = { against: ['21', '22', '23', '27', '28', '29'], along: ['24', '25', '26', '30', '31', '32'] };
+const BRIDGE_ENDS = { reachM: 90, most: 2 };
+const BUILDING_KINDS = ['terminal', 'facility', 'hangar', 'building'];
+// biome-ignore format: four directions
+const PLAN_AXES: PlanPoint[] = [[0, 1], [0, -1], [1, 0], [-1, 0]];
+const SAME_HEADING = 0.03;
+
+function unit([x, z]: Readonly<PlanPoint>, sign = 1): PlanPoint {
+  const length = sign * Math.hypot(x, z);
+  return [x / length, z / length];
+}
+
+/** Where the nose points at a stand of the piers; null elsewhere. */
+export function concourseNormal({ features }: KaohsiungSceneData, { ref = '' }: SceneFeature): PlanPoint | null {
+  const axis = features.find(({ id }) => id === 'INT')?.concourse_detail?.frame.u_axis;
+  if (!axis) return null;
+  if (PIER_STANDS.against.includes(ref)) return unit(axis, -1);
+  return PIER_STANDS.along.includes(ref) ? unit(axis) : null;
+}
+
+/** The ways that an aircraft may face at a stand, the best first: along its painted line, then by what is near. */
+export function headingCandidates(data: KaohsiungSceneData, { center, stand_heading }: SceneFeature): PlanPoint[] {
+  const towards = ([x, z]: PlanPoint, sign = 1) => unit([x - center[0], z - center[1]], sign);
+  const bridgeEnds = data.bridges
+    .flatMap(({ points }) => [points[0], points[points.length - 1]])
+    .filter((end) => distanceOf(center, end) <= BRIDGE_ENDS.reachM)
+    .sort((one, other) => distanceOf(center, one) - distanceOf(center, other))
+    .slice(0, BRIDGE_ENDS.most);
+  const wall = nearestWall(data, center);
+  const candidates = [
+    ...(stand_heading ? [unit(stand_heading)] : []),
+    ...bridgeEnds.map((end) => towards(end)),
+    ...(wall ? [towards(wall.point, pointInPolygon(wall.outline, ...center) ? -1 : 1)] : []),
+    ...PLAN_AXES,
+  ];
+  const kept: PlanPoint[] = [];
+  for (const heading of candidates) {
+    if (heading.every(Number.isFinite) && kept.every((other) => distanceOf(other, heading) >= SAME_HEADING)) {
+      kept.push(heading);
+    }
+  }
+  return kept;
+}
+
+function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint) {
+  let nearest: { point: PlanPoint; outline: PlanPoint[]; distance: number } | null = null;
+  for (const { kind, points: outline } of features) {
+    if (!outline || !BUILDING_KINDS.includes(kind)) continue;
+    for (const [index, from] of outline.entries()) {
+      const to = outline[(index + 1) % outline.length];
+      const share = nearestOnSegment(from, to, ...center);
+      const point: PlanPoint = [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
+      const distance = distanceOf(center, point);
+      if (!nearest || distance < nearest.distance) nearest = { point, outline, distance };
+    }
+  }
+  return nearest;
+}

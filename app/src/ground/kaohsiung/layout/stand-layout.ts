@@ -1,0 +1,181 @@
+import { isOnApron } from '../../../aircraft/motion/ground/paved-surface';
+import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
+import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';
+import { footprintsTouch } from '../../../aircraft/placement/ground-obstacles';
+import { createStandPlacer, type StandFit, type StandPlacer } from '../../../aircraft/placement/stand-placement';
+import { aircraftFamilyOf } from '../../../aircraft/types/families';
+import { aircraftProfileFor } from '../../../aircraft/types/profiles';
+import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
+import { type DockingApproach, runInPoints } from './docking-motion';
+import { concourseNormal, headingCandidates } from './stand-headings';
+import { boxStructureSteps, type StructureTest } from './structure-boxes';
+import { createMovingEnvelope } from './turboprop-envelope';
+
+/** No chart gives these places: each says how it was estimated. */
+export type KaohsiungStandFit = StandFit & {
+  stand_id: string;
+  stand_ref: string;
+  reference_point: PlanPoint;
+  reference_shift_m: number;
+  position_kind: 'model_estimated';
+  official_heading: false;
+  gate: null;
+  estimate_method: string;
+  heading_basis?: 'model-concourse-normal';
+};
+
+export type StandDocking = { pose: KaohsiungStandFit; approach: DockingApproach };
+export type KaohsiungStand = SceneFeature & { ref: string };
+
+export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
+  place(...demand: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
+  /** A place that a short straight run-in reaches. */
+  docking(model: string, stand: SceneFeature, occupied?: readonly Footprint[]): StandDocking | null;
+  /** Says which mesh closes a place. */
+  structureAt: StructureTest;
+  stands: readonly KaohsiungStand[];
+  provenance: 'model_estimated';
+  official_stand_mapping: false;
+};
+
+const REFERENCE_SHIFTS_M = [0, 8, 16, 24, 32, 48];
+const NEARER_TO_NEIGHBOUR_M = 0.5;
+const RUN_INS_M = [12, 9, 6, 3];
+const ESTIMATE_METHOD = 'TSA/TPE shared INS placement with current KHH rendered clearance';
+const DESIGNATORS: Record<string, string | undefined> = { 'B777-300ER': 'B77W', A321NEO: 'A321' };
+export const NOBODY: readonly Footprint[] = [];
+
+export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
+
+/** A stand as the placer is asked about it: with one heading, and moved back by `shift`. */
+type Trial = { record: SceneFeature; shift: number; isConcourseNormal: boolean };
+
+export const createKaohsiungStandLayout = atOnce(createKaohsiungStandLayoutSteps);
+
+/** Fits aircraft to Kaohsiung's stands and tests them against what the model draws at this moment. */
+export function* createKaohsiungStandLayoutSteps(
+  source: AirportSceneData,
+  { groups }: Partial<Pick<SceneModel, 'groups'>>,
+): BuildSteps<KaohsiungStandLayout> {
+  const data: KaohsiungSceneData = source;
+  if (data.meta.icao !== 'RCKH' || !groups) throw new Error('KHH parking requires current rendered model');
+  const structureAt = yield* boxStructureSteps([groups.buildings, groups.gates, groups.roads]);
+  const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
+  const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
+  const ownShape = createMovingEnvelope();
+  const otherShape = createMovingEnvelope();
+
+  function touchesNone(shape: Footprint, others: readonly Footprint[]): boolean {
+    for (const other of others) if (footprintsTouch(shape, otherShape(other))) return false;
+    return true;
+  }
+
+  function clear(footprint: Footprint, others = NOBODY): boolean {
+    const shape = ownShape(footprint);
+    return touchesNone(shape, others) && !structureAt(shape);
+  }
+
+  // The placer remembers its fits by the record of the stand, and so all that never changes is found out once.
+  const pierTrials = new Map<SceneFeature, Trial[]>();
+  const openTrials = new Map<SceneFeature, Trial[]>();
+  const roomy = new WeakMap<StandFit, boolean>();
+
+  function trialsAt(stand: SceneFeature, facingPier: boolean): Trial[] {
+    const known = facingPier ? pierTrials : openTrials;
+    let trials = known.get(stand);
+    if (!trials) {
+      const normal = facingPier ? concourseNormal(data, stand) : null;
+      const headings = normal ? [normal] : headingCandidates(data, stand);
+      known.set(stand, (trials = trialsOf(stand, headings, normal !== null)));
+    }
+    return trials;
+  }
+
+  function hasRoom(fit: StandFit, stand: SceneFeature): boolean {
+    let has = roomy.get(fit);
+    if (has === undefined) {
+      const least = distanceOf(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
+      roomy.set(fit, (has = stands.every(({ center }) => distanceOf(fit.center, center) >= least) && clear(fit)));
+    }
+    return has;
+  }
+
+  function search(
+    model: string,
+    { id }: SceneFeature,
+    occupied: readonly Footprint[],
+    facingPier: boolean,
+    accept: (fit: StandFit) => boolean,
+  ): KaohsiungStandFit | null {
+    const stand = stands.find((own) => own.id === id);
+    if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
+    if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
+    const fits = (fit: StandFit) => hasRoom(fit, stand) && touchesNone(ownShape(fit), occupied) && accept(fit);
+    for (const { record, shift, isConcourseNormal } of trialsAt(stand, facingPier)) {
+      const fit = placer.place(model, record, NOBODY, fits);
+      if (!fit) continue;
+      return {
+        ...fit,
+        stand_id: id,
+        stand_ref: stand.ref,
+        reference_point: [...stand.center],
+        reference_shift_m: shift,
+        position_kind: 'model_estimated',
+        official_heading: false,
+        gate: null,
+        estimate_method: ESTIMATE_METHOD,
+        ...(isConcourseNormal && { heading_basis: 'model-concourse-normal' }),
+      };
+    }
+    return null;
+  }
+
+  function runInTo({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): DockingApproach | undefined {
+    const isFree = (point: PlanPoint) => {
+      const footprint = aircraftFootprint(model, point, u);
+      return footprint.wheels.every((wheel) => isOnApron(data, wheel)) && clear(footprint, occupied);
+    };
+    return RUN_INS_M.map(
+      (length): DockingApproach => ({
+        start: [center[0] - u[0] * length, center[1] - u[1] * length],
+        end: [...center],
+        length,
+        yaw,
+      }),
+    ).find((approach) => runInPoints(approach).every(isFree));
+  }
+
+  return {
+    place: (model, stand, occupied = NOBODY, accept = () => true) => search(model, stand, occupied, true, accept),
+    docking(model, stand, occupied = NOBODY) {
+      let approach = undefined as DockingApproach | undefined;
+      const pose = search(model, stand, occupied, false, (fit) => (approach = runInTo(fit, occupied)) !== undefined);
+      return pose && approach ? { pose, approach } : null;
+    },
+    clear,
+    structureAt: (footprint) => structureAt(ownShape(footprint)),
+    stands,
+    provenance: 'model_estimated',
+    official_stand_mapping: false,
+  };
+}
+
+function trialsOf(stand: SceneFeature, headings: readonly PlanPoint[], isConcourseNormal: boolean): Trial[] {
+  const largest = normalizeMaxAircraft(stand.max_aircraft);
+  if (aircraftFamilyOf(largest) === 'Unknown') return [];
+  const { span, length } = aircraftProfileFor(largest);
+  const [x, z] = stand.center;
+  return headings.flatMap((heading) =>
+    REFERENCE_SHIFTS_M.map((shift): Trial => {
+      const center: PlanPoint = [x - heading[0] * shift, z - heading[1] * shift];
+      return {
+        record: { ...stand, placement: 'ins', stand_heading: heading, max_span: span, max_length: length, center },
+        shift,
+        isConcourseNormal,
+      };
+    }),
+  );
+}

@@ -1,0 +1,70 @@
+import { Box3, type InstancedMesh, Matrix4, type Mesh, type Object3D } from 'three';
+import type { Footprint, FootprintPart, HeightBand, PlanBox } from '../../../aircraft/placement/footprints';
+import { boxesOverlap } from '../../../aircraft/placement/ground-obstacles';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createPlanCells } from '../../routing/plan-cells';
+
+type StructureBox = PlanBox & HeightBand & { mesh: Mesh };
+
+/** The first drawn mesh whose box a footprint meets. Allocates nothing. */
+export type StructureTest = (footprint: Footprint) => Mesh | null;
+
+export const CELL_M = 64;
+/** What ends below this is paving or paint, on which crews walk. */
+export const PAVING_TOP_M = 0.3;
+const HEADROOM_M = 0.3;
+const BOXES_PER_STEP = 2000;
+
+/** One box for each mesh and each instance, as they stand now. Later changes of the scene are not followed. */
+export function* boxStructureSteps(groups: readonly Object3D[]): BuildSteps<StructureTest> {
+  const cells = createPlanCells(CELL_M, (): StructureBox[] => []);
+  const matrix = new Matrix4();
+  const box = new Box3();
+  let boxed = 0;
+  for (const group of groups) {
+    group.updateWorldMatrix(true, true);
+    for (const mesh of structureMeshes(group)) {
+      const { geometry, isInstancedMesh } = mesh;
+      if (!geometry.boundingBox) geometry.computeBoundingBox();
+      for (let instance = 0; instance < (isInstancedMesh ? mesh.count : 1); instance++) {
+        if (++boxed % BOXES_PER_STEP === 0) yield;
+        if (isInstancedMesh) mesh.getMatrixAt(instance, matrix);
+        else matrix.identity();
+        const { min, max } = box.copy(geometry.boundingBox!).applyMatrix4(matrix.premultiply(mesh.matrixWorld));
+        if (!(max.y > PAVING_TOP_M)) continue;
+        const structure = { minX: min.x, maxX: max.x, minY: min.y, maxY: max.y, minZ: min.z, maxZ: max.z, mesh };
+        for (const cell of cells.under(structure)) cell.push(structure);
+      }
+    }
+  }
+
+  return (footprint) => {
+    const { bounds } = footprint; // its parts only once something is near: a moving one places them then
+    for (let row = cells.indexOf(bounds.minZ); row <= cells.indexOf(bounds.maxZ); row++) {
+      for (let column = cells.indexOf(bounds.minX); column <= cells.indexOf(bounds.maxX); column++) {
+        const cell = cells.get(column, row);
+        if (!cell) continue;
+        for (const structure of cell) {
+          if (boxesOverlap(bounds, structure) && meetsPart(structure, footprint.parts)) return structure.mesh;
+        }
+      }
+    }
+    return null;
+  };
+}
+
+function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): boolean {
+  for (const { minY, maxY, bounds } of parts) {
+    if (minY - HEADROOM_M >= structure.maxY || maxY + HEADROOM_M <= structure.minY) continue;
+    if (boxesOverlap(bounds, structure)) return true;
+  }
+  return false;
+}
+
+/** Neither the city, nor the copies in which many meshes are drawn at once. */
+function structureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
+  if (object.userData['cityContext'] || object.userData['drawnTogether']) return found;
+  if ((object as Mesh).isMesh) found.push(object as InstancedMesh);
+  for (const child of object.children) structureMeshes(child, found);
+  return found;
+}

@@ -1,0 +1,128 @@
+// The common footprint has a jet's low wing. A turboprop also needs room for its high wing and its propellers.
+import {
+  createMovingFootprint,
+  type Footprint,
+  type FootprintTemplate,
+  footprintPart,
+  footprintTemplate,
+  unionOf,
+} from '../../../aircraft/placement/footprints';
+import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
+import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+
+type EnvelopedFootprint = Footprint & { readonly turbopropEnvelope?: true };
+type Parts = FootprintTemplate['parts'];
+
+const MARGIN_M = { plan: 0.2, height: 0.3 };
+/** The model's axis above its profile's height, on an apron and on a runway. */
+const SETTLED_M = { low: 0.05, high: 0.27 };
+const AIRLINER = { engineAsideM: 4.05, nacelleOfRadius: 3.15 };
+const TRANSPORT = { enginesOfHalfSpan: [0.31, 0.56], nacelleOfRadius: 5.2 };
+const USUAL_PROPELLER_M = 1.965;
+const PROPELLER_HALF_DEPTH_M = 0.12;
+
+function envelopeParts(profile: AircraftProfile): Parts {
+  const { length, span, height, cg, engine, cargo, tTail, propellerRadius = USUAL_PROPELLER_M } = profile;
+  const { plan, height: clearance } = MARGIN_M;
+  const halfSpan = span / 2;
+  const radius = profile.width / 2;
+  const wingY = 0.9 * radius;
+  const tailY = tTail ? height - cg - 0.5 : 0.34 * radius;
+  const engineY = wingY - 0.96 * engine;
+  const nacelleLength = engine * (cargo ? TRANSPORT : AIRLINER).nacelleOfRadius;
+  const nacelleAt = 0.08 * length;
+  const propellerAt = nacelleAt + 0.54 * nacelleLength + 0.25;
+  const disc = propellerRadius + plan;
+  const engines = cargo ? TRANSPORT.enginesOfHalfSpan.map((share) => share * halfSpan) : [AIRLINER.engineAsideM];
+
+  const around = (y: number, below: number, above = below) => ({
+    minY: cg + SETTLED_M.low + y - below,
+    maxY: cg + SETTLED_M.high + y + above,
+  });
+  const rectangle = (along: number, halfLength: number, across: number, halfWidth: number): PlanPoint[] => [
+    [along - halfLength, across - halfWidth],
+    [along + halfLength, across - halfWidth],
+    [along + halfLength, across + halfWidth],
+    [along - halfLength, across + halfWidth],
+  ];
+
+  return [-1, 1].flatMap((side): Parts => {
+    const wingTip = (halfSpan + plan) * side;
+    const tailTip = (0.34 * halfSpan + plan) * side;
+    const wing: PlanPoint[] = [
+      [0.075 * length, 0.7 * radius * side],
+      [-0.035 * length, 0.55 * halfSpan * side],
+      [-0.05 * length + plan, wingTip],
+      [-0.05 * length - 0.038 * span - plan, wingTip],
+      [-0.145 * length, 0.55 * halfSpan * side],
+      [-0.13 * length, 0.7 * radius * side],
+    ];
+    const tailplane: PlanPoint[] = [
+      [-0.32 * length, 0],
+      [-0.435 * length, tailTip],
+      [-0.48 * length - plan, tailTip],
+      [-0.44 * length, 0],
+    ];
+    return [
+      { polygon: wing, ...around(wingY, 0.17 * radius + clearance, 0.35 + 0.17 * radius + clearance) },
+      { polygon: tailplane, ...around(tailY, 0.46, 1.06) },
+      ...engines.flatMap((aside) => [
+        {
+          polygon: rectangle(nacelleAt, 0.55 * nacelleLength, aside * side, engine + plan),
+          ...around(engineY, engine + clearance),
+        },
+        { polygon: rectangle(propellerAt, PROPELLER_HALF_DEPTH_M, aside * side, disc), ...around(engineY, disc) },
+      ]),
+    ];
+  });
+}
+
+const envelopes = new Map<string, Parts | null>();
+
+/** What a type has beyond the common footprint; null for jets and vehicles. */
+function envelopeOf(model: string): Parts | null {
+  let parts = envelopes.get(model);
+  if (parts === undefined) {
+    const profile = aircraftProfileFor(model);
+    envelopes.set(model, (parts = profile.turboprop ? envelopeParts(profile) : null));
+  }
+  return parts;
+}
+
+/** A footprint to keep, with everything that its type has. A jet's comes back as it is. */
+export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFootprint {
+  const envelope = envelopeOf(footprint.model);
+  if (!envelope || footprint.turbopropEnvelope) return footprint;
+  const [x, z] = footprint.center;
+  const [ux, uz] = footprint.u;
+  const toScene = ([along, across]: PlanPoint): PlanPoint => [
+    x + along * ux - across * uz,
+    z + along * uz + across * ux,
+  ];
+  const parts = [...footprint.parts, ...envelope.map((part) => footprintPart(part.polygon, part, toScene))];
+  return { ...footprint, parts, bounds: unionOf(parts), turbopropEnvelope: true };
+}
+
+/** Puts a type's whole shape somewhere and allocates nothing: the answer is only good until the next call. */
+export function createMovingShapes() {
+  const shapes = new Map<string, ReturnType<typeof createMovingFootprint>>();
+  return (model: string, x: number, z: number, ux: number, uz: number): Footprint => {
+    let place = shapes.get(model);
+    if (!place) {
+      const { parts, wheels } = footprintTemplate(model);
+      place = createMovingFootprint(model, { wheels, parts: [...parts, ...(envelopeOf(model) ?? [])] });
+      shapes.set(model, place);
+    }
+    return place(x, z, ux, uz);
+  };
+}
+
+/** `addTurbopropEnvelope` for one test. It goes by where a footprint is now, since moving ones are written again. */
+export function createMovingEnvelope(): (footprint: EnvelopedFootprint) => Footprint {
+  const shapeAt = createMovingShapes();
+  return (footprint) => {
+    const { model, center, u } = footprint;
+    if (footprint.turbopropEnvelope || !envelopeOf(model)) return footprint;
+    return shapeAt(model, center[0], center[1], u[0], u[1]);
+  };
+}

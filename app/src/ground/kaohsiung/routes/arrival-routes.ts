@@ -1,0 +1,86 @@
+import { createPose, POSE_GROUND_Y } from '../../../aircraft/motion/aircraft-pose';
+import type { StandRoute } from '../../../aircraft/motion/ground/planner';
+import { locateOnRoute, yawOfDirection } from '../../../aircraft/motion/ground/route-stations';
+import { aircraftFamilyOf } from '../../../aircraft/types/families';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
+import type { GroundState } from '../hand-over/observed-ground';
+import { createKaohsiungPoseClearance } from '../layout/pose-clearance';
+import { type KaohsiungStand, type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
+import { kaohsiungExtraStandJoins, kaohsiungStandJoins, type StandJoin } from './stand-joins';
+import { CLEARANCE_STEP_M, createTypePlanners, standsOffered } from './type-planners';
+
+/** A node of the airport's taxiways. */
+export type SourceNode = Pick<StandJoin, 'taxiway' | 'index' | 'point'>;
+
+export type KaohsiungArrivalRoute = StandRoute & {
+  standRef: string;
+  model: string;
+  gate: null;
+  positionKind: 'model_estimated';
+  sourceState: GroundState;
+  sourceStart?: SourceNode;
+  estimatedConnection?: true;
+};
+
+export type KaohsiungArrivalRoutes = ReturnType<typeof createKaohsiungArrivalRoutes>;
+
+const SHORTEST_M = 50;
+const JOINS = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins];
+
+/** Ways over the ground to Kaohsiung's stands, each tested from end to end for its type. */
+export function createKaohsiungArrivalRoutes({
+  data,
+  layout,
+  model: sceneModel,
+}: {
+  data: AirportSceneData;
+  layout: KaohsiungStandLayout;
+  model: Pick<SceneModel, 'groups'>;
+}) {
+  const { paved, clear } = createKaohsiungPoseClearance({ layout, model: sceneModel });
+  const plannerFor = createTypePlanners(data, clear);
+
+  function route(
+    model: string,
+    stand: KaohsiungStand,
+    state: GroundState,
+    occupied = NOBODY,
+  ): KaohsiungArrivalRoute | null {
+    if (aircraftFamilyOf(model) === 'Unknown' || !state.ground) return null;
+    const pose = layout.docking(model, stand, occupied)?.pose;
+    const found = pose && plannerFor(model).estimatedRoute(model, { ...createPose(), ...state }, pose);
+    if (!pose || !found || found.length < SHORTEST_M) return null;
+    for (let distance = 0; distance < found.length; distance += CLEARANCE_STEP_M) {
+      const { point, yaw } = locateOnRoute(found, distance);
+      if (!clear(model, point, yaw, occupied)) return null;
+    }
+    if (!clear(model, pose.center, pose.yaw, occupied)) return null;
+    const sourceState: GroundState = { ...state, position: [...state.position] };
+    return { ...found, standRef: stand.ref, model, gate: null, positionKind: 'model_estimated', sourceState };
+  }
+
+  /** From the node that the tables give for the pair. */
+  function demonstration(model: string, standRef: string, occupied = NOBODY): KaohsiungArrivalRoute | null {
+    const join = JOINS.find((row) => row.model === model && row.stand === standRef);
+    const stand = layout.stands.find(({ ref }) => ref === standRef);
+    const start = join && startOfJoin(data, join);
+    const found = stand && start && route(model, stand, start, occupied);
+    if (!join || !found) return null;
+    const { taxiway, index, point } = join;
+    return { ...found, sourceStart: { taxiway, index, point: [...point] }, estimatedConnection: true };
+  }
+
+  return { paved, clear, route, demonstration, locate: locateOnRoute, ...standsOffered(JOINS) };
+}
+
+const isAt = (node: PlanPoint | undefined, [x, z]: PlanPoint): boolean => node?.[0] === x && node[1] === z;
+
+export function startOfJoin({ taxiways }: Pick<AirportSceneData, 'taxiways'>, join: StandJoin): GroundState | null {
+  const nodes = taxiways.find(({ id }) => id === join.taxiway)?.points ?? [];
+  const next: PlanPoint | undefined = nodes[join.next];
+  if (!next || !isAt(nodes[join.index], join.point) || (join.nextPoint && !isAt(next, join.nextPoint))) return null;
+  const [x, z] = join.point;
+  const yaw = yawOfDirection([next[0] - x, next[1] - z]) + (join.reverse ? Math.PI : 0);
+  return { position: [x, POSE_GROUND_Y, z], yaw, speed: 0, ground: true };
+}

@@ -1,0 +1,160 @@
+import {
+  buildDepartureSegments,
+  type DepartureFault,
+  type DeparturePlan,
+  type DepartureSegments,
+} from '../../../aircraft/motion/ground/departure-segments';
+import type { RouteStation } from '../../../aircraft/motion/ground/planner';
+import { type DispatchActorState, serviceActorFootprint } from '../../../aircraft/motion/ground/pushback-crew';
+import { finish } from '../../../aircraft/motion/ground/route-search';
+import { locateOnRoute } from '../../../aircraft/motion/ground/route-stations';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { observedGroundModels } from '../hand-over/observed-ground';
+import { type KaohsiungStandFit, type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
+import type { KaohsiungArrivalRoutes, SourceNode } from './arrival-routes';
+import { kaohsiungDepartureStands } from './stand-joins';
+import { CLEARANCE_STEP_M, createTypePlanners, kaohsiungTaxiwaysFor, standsOffered } from './type-planners';
+
+/** From a stand to a hold of the model's own: nobody has cleared the aircraft, and no chart shows the hold. */
+export type KaohsiungDeparturePlan = DeparturePlan & {
+  standRef: string;
+  gate: null;
+  positionKind: 'model_estimated';
+  estimatedConnection: true;
+  officialHold: false;
+  atcClearance: false;
+  layout: KaohsiungStandFit;
+  sourceReference: PlanPoint;
+  hold: { point: PlanPoint; yaw: number; kind: 'model_estimated_outside_runway_exclusion'; sourceNodes: SourceNode[] };
+  initialSpeed: number;
+};
+
+export type DepartureRefusal =
+  | DepartureFault
+  | 'unreviewed-model'
+  | 'unknown-reference-coordinate'
+  | 'no-estimated-model-stop'
+  | 'initial-physical-clearance-or-occupancy'
+  | 'shared-planner-no-usable-route'
+  | 'dense-physical-clearance'
+  | 'endpoint-physical-clearance'
+  | 'hold-not-original-source-node';
+
+export type DeparturePlanResult = {
+  plan: KaohsiungDeparturePlan | null;
+  reason: DepartureRefusal | null;
+  detail: { station?: number | null; segment?: string; distance?: number; point?: PlanPoint } | null;
+};
+export type DeparturePlanSteps = Generator<{ phase: string; segment?: string; distance?: number }, DeparturePlanResult>;
+
+export type KaohsiungDepartureRoutes = ReturnType<typeof createKaohsiungDepartureRoutes>;
+
+const SHORTEST_M = { push: 12, taxi: 50 };
+const SAME_NODE_M = 1e-6;
+
+const refuse = (
+  reason: DepartureRefusal | null,
+  detail: DeparturePlanResult['detail'] = null,
+): DeparturePlanResult => ({
+  plan: null,
+  reason,
+  detail,
+});
+
+/** The stations of both segments, with distances from the stand. */
+export const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[] => [
+  ...pushback.stations,
+  ...taxi.stations.map((station) => ({ ...station, distance: pushback.length + station.distance })),
+];
+
+/** Pushbacks and ways out from Kaohsiung's stands. A plan takes many frames, and so is made in small steps. */
+export function createKaohsiungDepartureRoutes({
+  data,
+  layout,
+  approaches: { clear },
+}: {
+  data: AirportSceneData;
+  layout: KaohsiungStandLayout;
+  approaches: Pick<KaohsiungArrivalRoutes, 'clear'>;
+}) {
+  const plannerFor = createTypePlanners(data, clear, { staticPreparation: true });
+  const { available, availableRefs } = standsOffered(kaohsiungDepartureStands);
+
+  function* planSteps(model: string, standRef: string, occupied = NOBODY): DeparturePlanSteps {
+    if (!observedGroundModels.includes(model)) return refuse('unreviewed-model');
+    const stand = layout.stands.find(({ ref }) => ref === standRef);
+    if (!stand) return refuse('unknown-reference-coordinate');
+
+    yield { phase: 'docking' };
+    const pose = layout.docking(model, stand)?.pose;
+    if (!pose) return refuse('no-estimated-model-stop');
+    if (!clear(model, pose.center, pose.yaw, occupied)) return refuse('initial-physical-clearance-or-occupancy');
+
+    yield { phase: 'shared-planner' };
+    const route = yield* plannerFor(model).departureRouteSteps(pose, model);
+    if (!route || !(route.pushLength > SHORTEST_M.push && route.length > route.pushLength + SHORTEST_M.taxi)) {
+      return refuse('shared-planner-no-usable-route');
+    }
+
+    yield { phase: 'envelope-review' };
+    const { segments, reason, station } = buildDepartureSegments(route);
+    if (!segments) return refuse(reason, { station });
+    for (const segment of segments) {
+      for (let distance = 0; distance < segment.length; distance += CLEARANCE_STEP_M) {
+        const { point, yaw } = locateOnRoute(segment, distance);
+        if (!clear(model, point, yaw, occupied)) {
+          return refuse('dense-physical-clearance', { segment: segment.kind, distance, point });
+        }
+        yield { phase: 'dense-clearance', segment: segment.kind, distance };
+      }
+      const { point, yaw } = segment.stations.at(-1)!;
+      if (!clear(model, point, yaw, occupied)) {
+        return refuse('endpoint-physical-clearance', { segment: segment.kind, point });
+      }
+    }
+
+    const { point, yaw } = segments[1].stations.at(-1)!;
+    const sourceNodes = nodesAt(model, point);
+    if (!sourceNodes.length) return refuse('hold-not-original-source-node');
+    const plan: KaohsiungDeparturePlan = {
+      ...route,
+      model,
+      standRef,
+      gate: null,
+      positionKind: 'model_estimated',
+      estimatedConnection: true,
+      officialHold: false,
+      atcClearance: false,
+      layout: pose,
+      sourceReference: [...stand.center],
+      stations: stationsOfSegments(segments),
+      segments,
+      hold: { point, yaw, kind: 'model_estimated_outside_runway_exclusion', sourceNodes },
+      initialSpeed: 0,
+    };
+    return { plan, reason: null, detail: null };
+  }
+
+  function nodesAt(model: string, [x, z]: PlanPoint): SourceNode[] {
+    return kaohsiungTaxiwaysFor(data, model)
+      .flatMap(({ id, points }) => points.map((point, index) => ({ taxiway: String(id), index, point })))
+      .filter(({ point }) => Math.abs(point[0] - x) <= SAME_NODE_M && Math.abs(point[1] - z) <= SAME_NODE_M);
+  }
+
+  const candidate = (model: string, standRef: string, occupied = NOBODY) =>
+    finish(planSteps(model, standRef, occupied));
+
+  return {
+    routeSteps: (model: string, standRef: string) => (available(model, standRef) ? planSteps(model, standRef) : null),
+    candidate,
+    route: (model: string, standRef: string, occupied = NOBODY) =>
+      available(model, standRef) ? candidate(model, standRef, occupied).plan : null,
+    available,
+    availableRefs,
+    clear,
+    serviceClear: (actor: DispatchActorState, occupied: readonly Footprint[]) =>
+      layout.clear(serviceActorFootprint(actor), occupied),
+    locate: locateOnRoute,
+  };
+}

@@ -1,0 +1,52 @@
+import { createGroundPlanner, type GroundPlanner } from '../../../aircraft/motion/ground/planner';
+import { aircraftFamilyOf } from '../../../aircraft/types/families';
+import { isPaved } from '../../../airports/kaohsiung/airfield/paved-taxiways';
+import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-data';
+import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
+import type { StandJoin } from './stand-joins';
+
+/** A route is tested in steps of this length. */
+export const CLEARANCE_STEP_M = 0.1;
+
+/** The lane between the piers: only a turboprop passes from the node before `cutAt` to that one. */
+const PIER_LANE = { id: 'TWY-OSM-102244714', cutAt: 10 };
+
+export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiways'>, model: string): Taxiway[] {
+  const paved = taxiways.filter(isPaved);
+  if (aircraftFamilyOf(model) === 'ATR72') return paved;
+  return paved.flatMap((taxiway) => {
+    if (taxiway.id !== PIER_LANE.id) return [taxiway];
+    const pieces = [taxiway.points.slice(0, PIER_LANE.cutAt), taxiway.points.slice(PIER_LANE.cutAt)];
+    return pieces.filter(({ length }) => length >= 2).map((points) => ({ ...taxiway, points }));
+  });
+}
+
+/** One planner for each type, on the taxiways of that type. They know what is built, and no other aircraft. */
+export function createTypePlanners(
+  data: AirportSceneData,
+  clear: KaohsiungPoseClearance['clear'],
+  { staticPreparation = false } = {},
+): (model: string) => GroundPlanner {
+  const planners = new Map<string, GroundPlanner>();
+  return (model) => {
+    let planner = planners.get(model);
+    if (!planner) {
+      planner = createGroundPlanner({
+        data: { ...data, taxiways: kaohsiungTaxiwaysFor(data, model) },
+        standLayout: { place: () => null, clear: ({ center, u }) => clear(model, center, Math.atan2(-u[1], u[0])) },
+        modelFor: () => model,
+        staticPreparation,
+      });
+      planners.set(model, planner);
+    }
+    return planner;
+  };
+}
+
+/** Which stands a table has for each type, in its order. */
+export function standsOffered(pairs: readonly Pick<StandJoin, 'model' | 'stand'>[]) {
+  const availableRefs = (type: string): string[] => [
+    ...new Set(pairs.filter(({ model }) => model === type).map(({ stand }) => stand)),
+  ];
+  return { availableRefs, available: (type: string, standRef: string) => availableRefs(type).includes(standRef) };
+}

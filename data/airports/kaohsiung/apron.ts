@@ -1,0 +1,18 @@
+import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
+import { createKaohsiungStandLayout } from '../../../app/src/ground/kaohsiung/layout/stand-layout';
+import { createKaohsiungArrivalRoutes } from '../../../app/src/ground/kaohsiung/routes/arrival-routes';
+import { createKaohsiungDepartureRoutes } from '../../../app/src/ground/kaohsiung/routes/departure-routes';
+import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
+import { asPreview } from '../../../tools/preview-page';
+
+/** The model, its stand layout and its routes, as a preview page has them. */
+export function buildKaohsiungApron(shipped: AirportSceneData) {
+  const data = { ...shipped, capabilities: asPreview(shipped.capabilities) };
+  const model = buildKaohsiung(data);
+  const layout = createKaohsiungStandLayout(data, model);
+  const approaches = createKaohsiungArrivalRoutes({ data, layout, model });
+  const departures = createKaohsiungDepartureRoutes({ data, layout, approaches });
+  return { data, model, layout, approaches, departures };
+}
+
+export type KaohsiungApron = ReturnType<typeof buildKaohsiungApron>;
