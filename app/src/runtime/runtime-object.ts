@@ -1,3 +1,4 @@
+import type { PovBindingFactory } from '../audio/pov/binding';
 import type { AirlineBrand } from '../flights/airline-brands';
 import type { flightStatusMarkup } from '../flights/flight-status';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
@@ -35,7 +36,7 @@ export interface AirportAppRuntime {
 
   // Airport pages only
   povMediaEnabled?: boolean;
-  bindNativePOV?: (options: { airport: string }) => unknown;
+  bindNativePOV?: PovBindingFactory;
   airport?: string;
   /** Local address of a packaged file below /static/audio/. */
   audioUrl?: (pathOrUrl: string) => Promise<string>;

@@ -1,3 +1,4 @@
+import { preloadPageAmbience } from '../audio/ambience/preload';
 import { bindAirportMusicPanel } from '../audio/music/panel';
 import { loadAppConfig, rendererContractFor } from '../runtime/app-config';
 import { startMemberPreferenceSync } from '../runtime/member/preference-sync';
@@ -48,6 +49,7 @@ void bootAirportPage({
       placeSettingsButton();
       bindSettingsStorageStatus();
       bindAirportMusicPanel({ airport, config }); // its button stands before the settings button
+      preloadPageAmbience();
       layoutToolPanels();
       bindJourneyButtons();
       forwardRunwayFocus();

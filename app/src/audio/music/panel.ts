@@ -1,4 +1,107 @@
-// Not built yet: the airport's playlist. The page has no music button.
 import type { AppConfig } from '../../runtime/app-config';
+import { icon } from '../../runtime/page/markup';
+import { togglePanel } from '../../runtime/page/panel-registry';
+import { type AirportAppRuntime, currentRuntime } from '../../runtime/runtime-object';
+import { onSeenChange } from '../page-sight';
+import { parseAirportMusicCatalog } from './catalog';
+import { createAirportMusicController } from './controller';
+import type { AirportMusicPlugin } from './plugin';
+import { createMusicView, MUSIC_NAME } from './view';
+import './panel.css';
 
-export function bindAirportMusicPanel(_options: { airport: string; config: AppConfig }): void {}
+const PANEL_ID = 'airport-music-panel';
+const BUTTON_ID = 'airport-music-button';
+const BOUND_MARK_ID = 'app-airport-music-bound';
+const CALL_SOUND_IDS = ['boarding-audio', 'boarding-voice'];
+const DUCKING_POLL_MS = 50;
+
+export type MusicPanelOptions = {
+  airport: string;
+  config: Pick<AppConfig, 'apiBaseUrl'>;
+  runtime?: Pick<AirportAppRuntime, 'fetch' | 'foreground'> | undefined;
+  plugin?: AirportMusicPlugin;
+};
+
+/** The music button of the tool bar and its panel. A page is bound once. */
+export function bindAirportMusicPanel({ airport, config, runtime = currentRuntime(), plugin }: MusicPanelOptions) {
+  const tools = document.querySelector('.scene-tools');
+  if (!tools || !runtime || document.getElementById(BOUND_MARK_ID)) return undefined;
+
+  const button = document.getElementById(BUTTON_ID) ?? addButton(tools);
+  button.setAttribute('aria-controls', PANEL_ID);
+  const panel = document.getElementById(PANEL_ID) ?? addPanel();
+  panel.setAttribute('aria-label', MUSIC_NAME);
+  const { controls, render } = createMusicView(panel, button);
+  document.body.append(
+    Object.assign(document.createElement('audio'), { id: BOUND_MARK_ID, hidden: true, muted: true }),
+  );
+
+  const isInUse = () => !document.hidden && runtime.foreground !== false;
+  const controller = createAirportMusicController({
+    airport,
+    plugin,
+    canStart: isInUse,
+    onState: render,
+    async fetchCatalog(code, { signal }) {
+      const path = `/api/airport-music?airport=${encodeURIComponent(code)}`;
+      const response = await runtime.fetch(path, { signal, cache: 'no-store', credentials: 'omit' });
+      if (!response.ok) throw new Error('機場歌單暫時無法讀取，請稍後重試');
+      return parseAirportMusicCatalog(await response.json(), code, config.apiBaseUrl);
+    },
+  });
+
+  const listening = new AbortController();
+  const { signal } = listening;
+
+  function close(): void {
+    panel.hidden = true;
+    button.setAttribute('aria-expanded', 'false');
+  }
+  function onToolClick({ target }: Event): void {
+    const pressed = (target as Element).closest('button');
+    if (pressed && pressed !== button) close();
+  }
+  close();
+  button.onclick = () => button.setAttribute('aria-expanded', String(togglePanel(PANEL_ID)));
+  controls.close.onclick = close;
+  tools.addEventListener('click', onToolClick, { capture: true, signal });
+
+  const whileInUse = (act: () => unknown) => () => {
+    if (isInUse()) act();
+  };
+  controls.play.onclick = whileInUse(controller.toggle);
+  controls.mute.onclick = whileInUse(() => controller.setMuted(!controller.state().muted));
+  controls.previous.onclick = whileInUse(controller.previous);
+  controls.next.onclick = whileInUse(controller.next);
+  controls.volume.oninput = whileInUse(() => controller.setVolume(Number(controls.volume.value) / 100));
+
+  onSeenChange(document, () => (isInUse() ? void controller.resume() : controller.suspend()), signal);
+  const duckUnderCalls = whileInUse(() => controller.tick(CALL_SOUND_IDS.some(isSounding)));
+  const poll = setInterval(duckUnderCalls, DUCKING_POLL_MS);
+
+  function dispose(): void {
+    listening.abort();
+    clearInterval(poll);
+    controller.dispose();
+  }
+  window.addEventListener('pagehide', dispose, { signal }); // a page that is restored loads anew
+  return { controller, dispose };
+}
+
+function addButton(tools: Element): HTMLElement {
+  const button = Object.assign(document.createElement('button'), { type: 'button', id: BUTTON_ID, title: MUSIC_NAME });
+  button.setAttribute('aria-label', MUSIC_NAME);
+  button.innerHTML = icon('music');
+  tools.insertBefore(button, tools.querySelector(':scope > #open-settings'));
+  return button;
+}
+
+const addPanel = (): HTMLElement =>
+  document.body.appendChild(
+    Object.assign(document.createElement('section'), { id: PANEL_ID, className: 'airport-music-panel glass' }),
+  );
+
+function isSounding(id: string): boolean {
+  const sound = document.getElementById(id) as HTMLAudioElement | null;
+  return sound !== null && !sound.paused && !sound.ended && !sound.muted && sound.volume > 0;
+}

@@ -1,6 +1,21 @@
-// Not built yet: the live sound of onboard cameras. There is none.
-import type { AirportCode } from '../../core/capabilities';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { getSoundSettings } from '../sound-settings';
+import type { NativePovBinding } from './binding';
+import { createPageStream, type PageStreamOptions, type PovLiveAudio } from './page-stream';
+import { povLevel, povScope, setPovController, setPovLivePlaying } from './state';
 
-export function createPovLiveAudio(_options: { airport: AirportCode }): unknown {
-  return undefined;
+/** The live sound of the place that the scene looks at: through the native player in the app, else in the page. */
+export function createPovLiveAudio({
+  airport = '',
+  settings = getSoundSettings(),
+  document: page = document,
+  events = window,
+  ...more
+}: Partial<PageStreamOptions> = {}): NativePovBinding | PovLiveAudio {
+  const shared = { airport, settings, document: page, events };
+  const bindNativePOV = currentRuntime()?.bindNativePOV;
+  if (!bindNativePOV) return createPageStream({ ...shared, ...more });
+  const binding = bindNativePOV({ ...shared, getScope: povScope, getLevel: povLevel, onClaim: setPovLivePlaying });
+  setPovController(binding);
+  return binding;
 }

@@ -1,19 +1,136 @@
-// Not built yet: sounds and spoken announcements out of the map package. Every address stays as it is.
+import { fields, isRecord } from '../../core/shape';
 import type { AppConfig } from '../../runtime/app-config';
+import { convertFileSrc, type NativeHttp, nativeHttp } from '../../runtime/native/native-bridge';
 import type { MapPackagesPlugin } from '../../runtime/packages/map-packages';
+import { requestPath } from '../../runtime/requests/app-fetch';
+import { BRIDGE_DEFAULTS } from '../../runtime/requests/live-answers';
+import { type AudioFile, assembleAnnouncementWav, type PackageAudioCatalog } from './assembly';
+
+const PLAN_PATH = '/api/app-audio/announcement-plan';
+const PLAN_READ_MS = 15_000;
+const KEPT_BYTES = 16 * 1024 * 1024;
 
 export type PackageAudio = {
   /** A local address of the packaged file, else the argument itself. */
   url(pathOrUrl: string): Promise<string>;
-  /** A spoken announcement made on the device, or none: the server is asked then. */
-  announcement(requestBody: string, signal?: AbortSignal | null): Promise<Response | undefined>;
+  /** A spoken announcement made on the device, or null: the server is asked then. Only an abort rejects. */
+  announcement(requestBody?: string, signal?: AbortSignal | null): Promise<Response | null>;
 };
 
-export async function createPackageAudio(_options: {
-  maps: MapPackagesPlugin;
+export type PackageAudioOptions = {
+  maps: Pick<MapPackagesPlugin, 'audioAssets' | 'audioResourceUrl'>;
   airport: string;
-  config: AppConfig;
+  config: Pick<AppConfig, 'apiBaseUrl'>;
   fetcher: typeof fetch;
-}): Promise<PackageAudio> {
-  return { url: async (pathOrUrl) => pathOrUrl, announcement: async () => undefined };
+  http?: Pick<NativeHttp, 'post'>;
+};
+
+/** The sounds and speech clips that came with an airport's map package. */
+export async function createPackageAudio({
+  maps,
+  airport,
+  config,
+  fetcher,
+  http = nativeHttp,
+}: PackageAudioOptions): Promise<PackageAudio> {
+  const catalog = await readCatalog(maps, airport);
+  if (!catalog) return { url: async (address) => address, announcement: async () => null };
+
+  const byResource = new Map(catalog.files.flatMap((file) => (file.resource ? [[file.resource, file]] : [])));
+  const localUrls = new Map<string, string>();
+
+  async function localUrl({ id }: AudioFile): Promise<string> {
+    if (!localUrls.has(id)) localUrls.set(id, convertFileSrc((await maps.audioResourceUrl({ airport, id })).uri));
+    return localUrls.get(id)!;
+  }
+
+  const readClip = keepRecentClips(async (file) => {
+    const response = await fetcher(await localUrl(file));
+    if (!response.ok) throw new Error('Cached speech unavailable');
+    const bytes = new Uint8Array(await response.arrayBuffer());
+    if (bytes.length !== file.bytes) throw new Error('Cached speech changed');
+    return bytes;
+  });
+
+  const join = async (body: string, stopIfAborted: () => void): Promise<Response | null> => {
+    const spec = fields(JSON.parse(body));
+    if (spec['airport'] && spec['airport'] !== airport) return null;
+    const plan = await http.post({
+      ...BRIDGE_DEFAULTS,
+      url: config.apiBaseUrl + PLAN_PATH,
+      headers: { 'Content-Type': 'application/json' },
+      data: { ...spec, airport, include_chime: false, version: catalog.version },
+      readTimeout: PLAN_READ_MS,
+    });
+    stopIfAborted();
+    if (plan.status !== 200) return null;
+    const wav = await assembleAnnouncementWav(plan.data, catalog, (file) => {
+      stopIfAborted();
+      return readClip(file);
+    });
+    stopIfAborted();
+    return new Response(wav, {
+      headers: {
+        'Content-Type': 'audio/wav',
+        'X-Voice-Engine': 'segments|local-cache',
+        'X-Airport-Audio-Version': catalog.version,
+      },
+    });
+  };
+
+  return {
+    async url(address) {
+      try {
+        const file = byResource.get(requestPath(address));
+        return file ? await localUrl(file) : address;
+      } catch (cause) {
+        console.warn('A packaged sound is not available', cause);
+        return address;
+      }
+    },
+    async announcement(body, signal) {
+      const stopIfAborted = () => {
+        if (signal?.aborted) throw new DOMException('Aborted', 'AbortError');
+      };
+      stopIfAborted();
+      try {
+        return await join(body || '{}', stopIfAborted);
+      } catch (cause) {
+        stopIfAborted();
+        console.warn('The call was not joined on the device', cause);
+        return null;
+      }
+    },
+  };
+}
+
+async function readCatalog(maps: PackageAudioOptions['maps'], airport: string) {
+  try {
+    const { ready, catalog } = await maps.audioAssets({ airport });
+    if (ready !== true || !isRecord(catalog) || !Array.isArray(catalog['files'])) return undefined;
+    return { ...catalog, files: catalog['files'].filter(isRecord) } as unknown as PackageAudioCatalog;
+  } catch (cause) {
+    console.warn('The package has no sounds', cause);
+    return undefined;
+  }
+}
+
+/** Reads through a store that drops the clips which were not used for the longest time. */
+function keepRecentClips(read: (file: AudioFile) => Promise<Uint8Array>) {
+  const clips = new Map<string, Uint8Array>(); // the most recently used one last
+  let total = 0;
+
+  function forget(id: string): void {
+    total -= clips.get(id)?.length ?? 0;
+    clips.delete(id);
+  }
+
+  return async (file: AudioFile): Promise<Uint8Array> => {
+    const bytes = clips.get(file.id) ?? (await read(file));
+    forget(file.id);
+    clips.set(file.id, bytes);
+    total += bytes.length;
+    for (const id of clips.keys()) if (total > KEPT_BYTES && clips.size > 1) forget(id);
+    return bytes;
+  };
 }

@@ -1,25 +1,96 @@
-// Not built yet: getting the tower's live sound ready while the scene loads.
 import type { AirportCode } from '../../core/capabilities';
+import { type ATCPreparationSettings, getATCPreparationSettings } from './preparation-setting';
+import { type PreparedATCPlayer, prepareATCEntry } from './prepared-player';
+import { ATC_STREAMS } from './streams';
 
-export type PreparedTowerPlayer = { root: HTMLElement; ready: Promise<void>; dispose(): void };
-
-export type TowerPreparationSession = {
+export type ATCPreparationSession = {
   /** Handed on to the player of the tower's detail card. */
-  readonly prepared: PreparedTowerPlayer | undefined;
+  readonly prepared: PreparedATCPlayer | null;
   readonly enabled: boolean;
   dispose(): void;
 };
 
-export function createATCPreparationSession(_options: {
+export type SessionOptions = {
   airport: AirportCode;
-  onReset(): void;
-}): TowerPreparationSession | undefined {
-  return undefined;
+  settings?: ATCPreparationSettings;
+  prepare?: typeof prepareATCEntry;
+  /** The prepared player is about to be replaced or dropped. */
+  onReset?: () => void;
+};
+
+/** Keeps one prepared player for as long as the device's switch is on. */
+export function createATCPreparationSession({
+  airport,
+  settings = getATCPreparationSettings(),
+  prepare = prepareATCEntry,
+  onReset,
+}: SessionOptions): ATCPreparationSession | null {
+  if (!ATC_STREAMS[airport]) return null;
+  let prepared: PreparedATCPlayer | null = null;
+  let enabled: boolean | undefined;
+  let generation = 0;
+  let disposed = false;
+
+  function reset(): void {
+    generation++;
+    onReset?.();
+    prepared?.dispose();
+    prepared = null;
+  }
+
+  async function begin(): Promise<void> {
+    const own = generation;
+    let isReady = false;
+    settings.report('loading');
+    try {
+      prepared = prepare({ airport });
+      if (prepared) isReady = await prepared.ready;
+    } catch (cause) {
+      console.warn("The tower's player was not prepared", cause);
+    }
+    if (own === generation) settings.report(isReady ? 'ready' : 'failed');
+  }
+
+  const unsubscribe = settings.subscribe((state) => {
+    if (state.enabled === enabled) return;
+    enabled = state.enabled;
+    reset();
+    if (enabled) void begin();
+    else settings.report('off');
+  });
+
+  return {
+    get prepared() {
+      return prepared;
+    },
+    get enabled() {
+      return enabled === true && !disposed;
+    },
+    dispose() {
+      if (disposed) return;
+      disposed = true;
+      unsubscribe();
+      reset();
+    },
+  };
 }
 
 /** Keeps the page's other controls still until the tower's player is ready. */
-export async function waitForATCPreparation(_prepared: PreparedTowerPlayer): Promise<void> {}
-
-export function bindATCPreparationSwitch(_options: { document?: Document } = {}): { dispose(): void } | undefined {
-  return undefined;
+export async function waitForATCPreparation(
+  prepared: Pick<PreparedATCPlayer, 'root' | 'ready'>,
+  page: Document = document,
+): Promise<boolean> {
+  const screen = page.getElementById('loading');
+  const formerPointerEvents = screen?.style.pointerEvents ?? '';
+  const stilled = ([...page.body.children] as HTMLElement[]).filter(
+    (child) => child !== screen && child !== prepared.root && !child.inert && !child.matches('script, style, link'),
+  );
+  for (const child of stilled) child.inert = true;
+  if (screen) screen.style.pointerEvents = 'auto';
+  try {
+    return await prepared.ready;
+  } finally {
+    for (const child of stilled) child.inert = false;
+    if (screen) screen.style.pointerEvents = formerPointerEvents;
+  }
 }

@@ -110,7 +110,7 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
   };
 }
 
-function deviceStorage(): Storage | undefined {
+export function deviceStorage(): Storage | undefined {
   try {
     return window.localStorage;
   } catch {

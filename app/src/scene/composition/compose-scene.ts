@@ -1,6 +1,6 @@
+import { AMBIENCE_TRACK } from '../../audio/ambience/track';
 import { createPovLiveAudio } from '../../audio/pov/live-audio';
-import { createTerminalAmbience } from '../../audio/terminal-ambience';
-import type { TowerPreparationSession } from '../../audio/tower/preparation';
+import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
 import { createApronFloodlights } from '../blocks/lights/apron-floodlights';
@@ -48,7 +48,7 @@ export type ComposeOptions = {
   featureIndex: Map<string, SceneFeature>;
   build(): Promise<SceneModel>;
   status: SceneLoadStatus;
-  towerPreparation: TowerPreparationSession | undefined;
+  towerPreparation: ATCPreparationSession | null | undefined;
 };
 
 export type ComposedScene = { context: SceneContext; renderScene(): void; scheduler: FrameScheduler };
@@ -69,15 +69,12 @@ export async function composeScene({
   const { airport, capabilities, data } = inputs;
   const { scene, camera, controls, renderer, viewport } = stage;
   const runtime = currentRuntime();
-  const { terminalAmbience } = selectSceneAudio(
-    capabilities,
-    { ambience: createTerminalAmbience, livePOV: createPovLiveAudio },
-    data,
-    {
-      enabled: runtime?.mediaEnabled !== false,
-      liveEnabled: (runtime?.povMediaEnabled ?? runtime?.liveMediaEnabled) !== false,
-    },
-  );
+  const hasAmbience = airport === 'RCTP' && AMBIENCE_TRACK.playbackEnabled;
+  const ambience = hasAmbience ? (await import('../../audio/ambience/player')).createTerminalAmbience : () => undefined;
+  const { terminalAmbience } = selectSceneAudio(capabilities, { ambience, livePOV: createPovLiveAudio }, data, {
+    enabled: runtime?.mediaEnabled !== false,
+    liveEnabled: (runtime?.povMediaEnabled ?? runtime?.liveMediaEnabled) !== false,
+  });
 
   const model = await build();
   const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };

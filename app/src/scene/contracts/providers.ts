@@ -1,4 +1,4 @@
-import type { AmbienceController } from '../../audio/terminal-ambience';
+import type { AmbienceController } from '../../audio/ambience/player';
 import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
 import type { MetroLayer, MetroLayerOptions, MetroProvider } from '../../transit/kit/metro-layer';
 import type { AirportSceneData } from './scene-data';

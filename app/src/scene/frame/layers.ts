@@ -1,5 +1,5 @@
 import type { Camera, Object3D, Vector3, WebGLRenderer } from 'three';
-import type { AmbienceController } from '../../audio/terminal-ambience';
+import type { AmbienceController } from '../../audio/ambience/player';
 import type { AircraftViewPresets } from '../../traffic/tour/aircraft-views';
 import type { CoachLayer } from '../../transit/buses/coach-layer';
 import type { MetroLayer } from '../../transit/kit/metro-layer';

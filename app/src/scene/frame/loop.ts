@@ -82,7 +82,6 @@ export function createFrameLoop({
   const coachView = { labelsVisible: false, night: false, lightingEnabled: false };
   const floodlight = { night: false, enabled: false };
   const aircraftView = { busy: false };
-  const ambienceView = { target: controls.target, camera: camera.position, enclosed: false };
   const metroLabels = { stations: false, trains: false };
 
   const isNight = () => layers.environment?.isNight() ?? false;
@@ -155,10 +154,10 @@ export function createFrameLoop({
   function updateAmbience(): void {
     if (!layers.ambience) return;
     const selected = session.selection?.type;
-    ambienceView.enclosed =
+    const enclosed =
       ENCLOSED_TARGETS.has(follow.target?.kind ?? '') ||
       ((selected === 'apm' || selected === 'metro') && isDetailOpen());
-    layers.ambience.update(ambienceView);
+    layers.ambience.update(controls.target, camera.position, enclosed);
   }
 
   function updateFloodlights(): void {

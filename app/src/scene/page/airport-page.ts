@@ -88,6 +88,7 @@ export function renderAirportPage(code: string): string {
       <a class="button airport-back" href="/">返回機場列表</a>
     </section>
     <audio id="airport-loading-sound" src="/static/audio/airplane-beep.mp3?v=1" preload="auto"></audio>
+    ${icao === 'RCTP' ? '<audio id="terminal-ambience-audio" preload="none" hidden></audio>' : ''}
 
     <script type="application/json" id="scene-capabilities">${embedJson(SCENE_CAPABILITIES[icao])}</script>
     <script vite-ignore src="/boot/watchdog.js"></script>

@@ -1,5 +1,5 @@
 import { bindSoundSettingsControls, getSoundSettings, type SoundKey } from '../../audio/sound-settings';
-import { bindATCPreparationSwitch } from '../../audio/tower/preparation';
+import { bindATCPreparationSwitch } from '../../audio/tower/preparation-setting';
 import { currentRuntime } from '../../runtime/runtime-object';
 import {
   DISPLAY_MODES,

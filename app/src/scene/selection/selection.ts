@@ -1,5 +1,6 @@
 import type { Object3D, Vector3 } from 'three';
-import { atcSectionMarkup, createATCLivePlayer } from '../../audio/tower/player';
+import { atcSectionMarkup } from '../../audio/tower/markup';
+import { createATCLivePlayer } from '../../audio/tower/player';
 import type { ScenarioName } from '../../core/capabilities';
 import { showDetail } from '../../runtime/page/panel-registry';
 import { busStopDetailMarkup } from '../../transit/buses/stop-card';
@@ -105,7 +106,7 @@ export function createSelection(context: SteeredScene): SelectionOperations {
         'detail-source': openSources,
       });
       if (feature.rail_system) context.openStationBoard?.(feature);
-      if (hasTowerSound(feature)) session.towerPlayer = createTowerPlayer(feature) ?? null;
+      if (hasTowerSound(feature)) session.towerPlayer = createTowerPlayer(feature);
       highlight.show(model.features.get(id));
       markLabels(id);
     }

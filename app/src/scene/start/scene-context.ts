@@ -1,8 +1,8 @@
 import type { Group } from 'three';
 import type { VisualLodManager } from '../../aircraft/visual-lod';
-import type { AmbienceController } from '../../audio/terminal-ambience';
-import type { TowerPlayer } from '../../audio/tower/player';
-import type { TowerPreparationSession } from '../../audio/tower/preparation';
+import type { AmbienceController } from '../../audio/ambience/player';
+import type { ATCLivePlayer } from '../../audio/tower/player';
+import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import type { ScenarioName } from '../../core/capabilities';
 import type { KaohsiungApronContext } from '../../ground/kaohsiung/apron-context';
 import type { KaohsiungParkingPreview } from '../../ground/kaohsiung/parking-preview';
@@ -101,7 +101,7 @@ export type SceneSession = {
   labelsShown: boolean;
   labelCategories: LabelState;
   /** The live sound in the tower's detail card. */
-  towerPlayer: TowerPlayer | null;
+  towerPlayer: ATCLivePlayer | null;
   /** The departures in the detail card of a railway station. */
   railBoard: { container: HTMLElement; id: string; controller: NationalRailBoard } | null;
 };
@@ -119,7 +119,7 @@ export type SceneContext = LastingInputs &
     mapLabels: MapLabelEntry[];
     /** Mapped buildings round Taoyuan, which join the airport late. */
     contextBuildings?: ContextBuildingGroup;
-    towerPreparation: TowerPreparationSession | undefined;
+    towerPreparation: ATCPreparationSession | null | undefined;
 
     gestures: GestureAdapter;
     intro: IntroCamera;

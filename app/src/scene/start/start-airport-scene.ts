@@ -1,5 +1,5 @@
 import { taichungContextFramePoints } from '../../airports/taichung/context-frame';
-import type { TowerPreparationSession } from '../../audio/tower/preparation';
+import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import { validateSceneCapabilities } from '../../core/capabilities';
 import { isAppForeground } from '../../runtime/native/foreground';
 import { dismissLoadingOverlay } from '../../runtime/page/loading-overlay';
@@ -30,7 +30,7 @@ const FONT_MS = 5_000;
 const COMPILE_MS = 15_000;
 
 /** What a start leaves behind when it fails half-way. */
-export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: TowerPreparationSession | undefined };
+export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
 
 /**
  * Takes the page from its loading screen to the running scene. Rejects with the sentence for the user; `start` then

@@ -9,7 +9,7 @@ import {
 } from '../../traffic/boarding/announcement-text';
 import './caption-panel.css';
 
-/** What the live sound of an onboard camera announces at this moment. */
+/** What the live sound of the scene's point of view announces at this moment. */
 export type PovCaption = {
   id: string;
   /** Of the flight's entry in the operations bar. */

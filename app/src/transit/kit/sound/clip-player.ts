@@ -36,7 +36,7 @@ export const createAudioReader = (failure: string) => async (url: string) => {
 
 /**
  * Plays short clips of a station or a train, one at a time. It follows the station sound switch, the page's
- * visibility and the system's media controls, and gives way to live camera sound. When a clip is due is the owner's to say.
+ * visibility and the system's media controls, and gives way to the live stream. When a clip is due is the owner's to say.
  */
 export function createClipPlayer<Played extends Clip>({
   gain,
@@ -137,7 +137,7 @@ export function createClipPlayer<Played extends Clip>({
     settings.reportMetroBlocked(false);
   }
 
-  /** Loads the clips of one place. `scope` tells the live camera sound where the listener is. */
+  /** Loads the clips of one place. `scope` tells the live stream where the listener is. */
   function select(scope: string | null, clips: readonly Played[]): void {
     cancel();
     if (disposed) return;

@@ -30,7 +30,7 @@ test('a train sets off the arrival tune and the door warning once each, at the s
 test.each<[string, (page: Listening) => unknown]>([
   ['another selection', ({ audio }) => audio.selectStation('A13')],
   ['the sound switch', ({ sound }) => sound.settings.set('metro', false)],
-  ['live camera sound', () => setPovLivePlaying(true)],
+  ['the live stream', () => setPovLivePlaying(true)],
 ])('%s stops the tune, and the doors stay silent', async (_, interrupt) => {
   const page = await listen();
   page.at(980);

@@ -1,0 +1,33 @@
+const SMALLEST_STEP = 0.003;
+const SETTLE_S = 0.3;
+
+/** An element's sound through a gain: phones ignore the volume of the element itself. */
+export function createGain(audio: HTMLAudioElement, context: AudioContext) {
+  const node = context.createGain();
+  node.gain.value = 0;
+  node.connect(context.destination);
+  const source = context.createMediaElementSource(audio);
+  source.connect(node);
+  let last = -1;
+  const passOver = (cause: unknown) => console.warn('The audio graph did not follow', cause);
+
+  return {
+    get isRunning() {
+      return context.state === 'running';
+    },
+    glideTo(target: number): void {
+      if (Math.abs(target - last) < SMALLEST_STEP) return;
+      last = target;
+      node.gain.setTargetAtTime(target, context.currentTime, SETTLE_S);
+    },
+    resume: () => context.resume(),
+    suspend(): void {
+      if (context.state === 'running') context.suspend().catch(passOver);
+    },
+    dispose(): void {
+      source.disconnect();
+      node.disconnect();
+      context.close().catch(passOver);
+    },
+  };
+}

@@ -1,0 +1,100 @@
+import { currentRuntime } from '../../runtime/runtime-object';
+import { getSoundSettings } from '../sound-settings';
+import { AMBIENCE_ELEMENT_ID, AMBIENCE_TRACK, type AmbienceTrack } from './track';
+
+const LIMIT_BYTES = 8 * 1024 * 1024;
+
+export type AmbiencePreload = {
+  /** True when the track lies in memory; otherwise the element streams it. */
+  start(): Promise<boolean>;
+  /** Gives the element the best source that there is by now. */
+  prepare(): void;
+  readonly ready: Promise<boolean>;
+  dispose(): void;
+};
+
+export type PreloadOptions = {
+  fetchMedia?: typeof fetch;
+  urls?: Pick<typeof URL, 'createObjectURL' | 'revokeObjectURL'>;
+  start?: boolean;
+  track?: AmbienceTrack;
+};
+
+const preloads = new WeakMap<HTMLAudioElement, AmbiencePreload>();
+
+/** Fetches the loop once for an element, so that it starts and turns round without waiting. */
+export function createAmbiencePreload(
+  audio: HTMLAudioElement,
+  { fetchMedia = fetch, urls = URL, start = true, track = AMBIENCE_TRACK }: PreloadOptions = {},
+): AmbiencePreload {
+  if (!track.playbackEnabled) {
+    audio.muted = true;
+    audio.pause();
+    audio.removeAttribute('src');
+    return { start: async () => false, prepare() {}, ready: Promise.resolve(false), dispose() {} };
+  }
+  const preload = preloads.get(audio) ?? newPreload(audio, track.url, { fetchMedia, urls });
+  preloads.set(audio, preload);
+  if (start) void preload.start();
+  return preload;
+}
+
+function newPreload(
+  audio: HTMLAudioElement,
+  url: string,
+  { fetchMedia, urls }: Required<Pick<PreloadOptions, 'fetchMedia' | 'urls'>>,
+): AmbiencePreload {
+  const request = new AbortController();
+  const { signal } = request;
+  let result: Promise<boolean> | undefined;
+  let objectUrl: string | undefined;
+
+  function prepare(): void {
+    const source = objectUrl ?? url;
+    if (signal.aborted || audio.getAttribute('src') === source) return;
+    audio.src = source;
+    audio.preload = 'auto';
+    audio.load();
+  }
+
+  async function load(): Promise<boolean> {
+    audio.dataset['ambiencePreload'] = 'fetching';
+    try {
+      const response = await fetchMedia(url, { cache: 'force-cache', credentials: 'omit', signal });
+      if (!response.ok) throw new Error('Ambience unavailable');
+      const body = Number(response.headers.get('Content-Length')) > LIMIT_BYTES ? undefined : await response.blob();
+      if (!body?.size || body.size > LIMIT_BYTES) throw new Error('Ambience exceeds cache limit');
+      if (signal.aborted) return false;
+      objectUrl = urls.createObjectURL(body);
+      audio.dataset['ambiencePreload'] = 'ready';
+      if (!audio.getAttribute('src')) prepare();
+      return true;
+    } catch (cause) {
+      if (signal.aborted) return false;
+      console.warn('The ambience is streamed', cause);
+      audio.dataset['ambiencePreload'] = 'streaming';
+      return false;
+    }
+  }
+
+  return {
+    start: () => (result ??= signal.aborted ? Promise.resolve(false) : load()),
+    prepare,
+    get ready() {
+      return result ?? Promise.resolve(false);
+    },
+    dispose() {
+      if (signal.aborted) return;
+      request.abort();
+      if (objectUrl) urls.revokeObjectURL(objectUrl);
+      preloads.delete(audio);
+    },
+  };
+}
+
+/** While the page loads, where it has an element for the ambience and the runtime allows its music. */
+export function preloadPageAmbience(): void {
+  const audio = document.getElementById(AMBIENCE_ELEMENT_ID) as HTMLAudioElement | null;
+  if (audio && currentRuntime()?.licensedMusicEnabled !== false)
+    createAmbiencePreload(audio, { start: getSoundSettings().state.ambience });
+}

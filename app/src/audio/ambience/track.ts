@@ -1,0 +1,11 @@
+export type AmbienceTrack = { playbackEnabled: boolean; url: string; title: string; source: string };
+
+/** The loop of Terminal 1's corridor links. There is no recording that we may ship: it is off, and has no file. */
+export const AMBIENCE_TRACK: Readonly<AmbienceTrack> = {
+  playbackEnabled: false,
+  url: '/static/audio/ambience/taoyuan-ab-corridor.mp3?v=2.11.35',
+  title: 'Quillbay · 廊廳背景音樂',
+  source: '',
+};
+export const AMBIENCE_PERFORMER = 'Quillbay';
+export const AMBIENCE_ELEMENT_ID = 'terminal-ambience-audio';

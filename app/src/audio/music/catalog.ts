@@ -1,0 +1,54 @@
+import { type Fields, fields } from '../../core/shape';
+
+/** Fields that the app does not know travel on to the native player. */
+export type MusicTrack = { id: string; title?: string; artist?: string; audio_url: string; cover_url: string | null };
+
+export type AirportMusicCatalog = {
+  schema_version: 1;
+  airport: string;
+  playlists: { id: string; name?: string; track_ids: string[] }[];
+  tracks: MusicTrack[];
+};
+
+/** The native player fetches whatever it is handed, so only the server's own media of this airport get through. */
+export function parseAirportMusicCatalog(payload: unknown, airport: string, apiBaseUrl: string): AirportMusicCatalog {
+  const catalog = fields(payload);
+  const { playlists, tracks } = catalog;
+  const base = URL.canParse(apiBaseUrl) ? new URL(apiBaseUrl) : undefined;
+  const isOurs = catalog['schema_version'] === 1 && catalog['airport'] === airport;
+  if (
+    base?.protocol !== 'https:' ||
+    !isOurs ||
+    !Array.isArray(playlists) ||
+    !Array.isArray(tracks) ||
+    playlists.length > 1
+  )
+    throw new Error('機場歌單資料不正確');
+
+  const ids = new Set<unknown>();
+  const checked = tracks.map(fields).map((track): Fields => {
+    if (typeof track['id'] !== 'string' || ids.has(track['id'])) throw new Error('機場歌單曲目不正確');
+    ids.add(track['id']);
+    const cover = track['cover_url'] ?? null;
+    return {
+      ...track,
+      audio_url: mediaUrl(track['audio_url'], airport, base),
+      cover_url: cover === null ? null : mediaUrl(cover, airport, base),
+    };
+  });
+  for (const { id, track_ids: listed } of playlists.map(fields)) {
+    if (typeof id !== 'string' || !Array.isArray(listed) || !listed.every((one) => ids.has(one)))
+      throw new Error('機場歌單曲目不完整');
+  }
+  if (checked.length > 0 && playlists.length === 0) throw new Error('機場歌單未指定');
+  return { ...catalog, tracks: checked } as AirportMusicCatalog;
+}
+
+function mediaUrl(address: unknown, airport: string, base: URL): string {
+  const href = typeof address === 'string' && URL.canParse(address, base) ? new URL(address, base).href : '';
+  const folder = `${base.origin}/api/airport-music/${airport}/media/`;
+  // The whole address is compared: a user's name, a query or a fragment has no place in it.
+  if (!href.startsWith(folder) || !/^[0-9a-f]{64}$/.test(href.slice(folder.length)))
+    throw new Error('機場音樂來源不正確');
+  return href;
+}

@@ -1,0 +1,88 @@
+import { icon, iconButton } from '../../runtime/page/markup';
+import type { AirportMusicState } from './controller';
+
+export const MUSIC_NAME = '音樂模式';
+
+const MARKUP = `<header class="panel-heading"><h2>${MUSIC_NAME}</h2><button type="button" id="close-airport-music" class="small-icon" aria-label="關閉音樂模式">×</button></header>
+  <p id="airport-music-status" class="note" role="status" hidden></p>
+  <div class="airport-music-track">
+    <img id="airport-music-cover" alt="專輯封面" hidden />
+    <div id="airport-music-placeholder" role="img" aria-label="未提供專輯封面">${icon('music')}</div>
+    <div class="airport-music-names"><strong id="airport-music-title"></strong><span id="airport-music-artist"></span></div>
+  </div>
+  <div class="airport-music-row">
+    <button type="button" id="airport-music-play" title="播放" aria-label="播放"><span data-play>${icon('play')}</span><span data-pause hidden>${icon('pause')}</span></button>
+    <span id="airport-music-time" role="timer" aria-label="播放時間">00:00 / 00:00</span>
+    ${iconButton('airport-music-previous', '上一首', 'previous', 'disabled')}
+    ${iconButton('airport-music-next', '下一首', 'next', 'disabled')}
+  </div>
+  <div class="airport-music-row">
+    <button type="button" id="airport-music-mute" class="small-icon" title="取消靜音並播放" aria-label="取消靜音並播放" aria-pressed="true"><span data-muted>${icon('mute')}</span><span data-volume hidden>${icon('sound')}</span></button>
+    <input type="range" id="airport-music-volume" min="0" max="100" value="0" aria-label="機場音樂音量" />
+  </div>`;
+
+/** Fills the panel, and draws the music's state into it and onto the tool bar's button. */
+export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
+  panel.innerHTML = MARKUP;
+  const part = <Found extends HTMLElement>(name: string) => panel.querySelector<Found>(`#airport-music-${name}`)!;
+  const controls = {
+    close: panel.querySelector<HTMLElement>('#close-airport-music')!,
+    play: part('play'),
+    mute: part('mute'),
+    previous: part<HTMLButtonElement>('previous'),
+    next: part<HTMLButtonElement>('next'),
+    volume: part<HTMLInputElement>('volume'),
+  };
+  const cover = part<HTMLImageElement>('cover');
+  const failedCovers = new Set<string | null>();
+
+  function showCover(url: string | null): void {
+    const isShown = Boolean(url) && !failedCovers.has(url);
+    if (!isShown) cover.removeAttribute('src');
+    else if (cover.getAttribute('src') !== url) cover.src = url!;
+    cover.hidden = !isShown;
+    part('placeholder').hidden = isShown;
+  }
+  cover.addEventListener('error', () => {
+    failedCovers.add(cover.getAttribute('src'));
+    showCover(null);
+  });
+
+  /** A screen reader would repeat a text that is written anew. */
+  function write(name: string, text: string): void {
+    if (part(name).textContent !== text) part(name).textContent = text;
+  }
+
+  function render(state: AirportMusicState): void {
+    const { track, muted, message } = state;
+    const isActive = state.wantsPlayback && !muted;
+    trigger.setAttribute('aria-pressed', String(state.playing));
+    showForm(controls.play, isActive ? '暫停' : '播放', isActive ? 'data-pause' : 'data-play');
+    showForm(controls.mute, muted ? '取消靜音並播放' : '靜音', muted ? 'data-muted' : 'data-volume');
+    controls.mute.setAttribute('aria-pressed', String(muted));
+    write('time', `${formatTime(state.position)} / ${formatTime(state.duration)}`);
+    write('status', message);
+    part('status').hidden = !message;
+    write('title', track?.title ?? '');
+    write('artist', track?.artist || state.playlistName);
+    showCover(track?.cover_url ?? null);
+    controls.previous.disabled = controls.next.disabled = muted || !track;
+    controls.volume.value = String(Math.round(state.volume * 100));
+  }
+
+  return { controls, render };
+}
+
+/** Names a button that has two icons, and shows the one with this attribute. */
+function showForm(button: HTMLElement, name: string, attribute: string): void {
+  button.title = name;
+  button.setAttribute('aria-label', name);
+  for (const form of button.children) form.toggleAttribute('hidden', !form.hasAttribute(attribute));
+}
+
+function formatTime(seconds: number): string {
+  const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
+  const hours = Math.floor(whole / 3600);
+  const rest = [Math.floor(whole / 60) % 60, whole % 60].map((count) => String(count).padStart(2, '0')).join(':');
+  return hours ? `${hours}:${rest}` : rest;
+}

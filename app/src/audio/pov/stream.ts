@@ -1,0 +1,41 @@
+import type { SoundState } from '../sound-settings';
+
+export const STREAM_PATH = '/api/pov/live.m3u8';
+/** Quick changes of place or of the switches make one new start. */
+export const CHANGE_DELAY_MS = 500;
+
+export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> & {
+  airport: string;
+  scope: string;
+  level: number;
+};
+
+/** Where to listen from and what to hear there. */
+export function streamPath({ airport, scope, level, boarding, metro, ambience }: StreamChoice): string {
+  const flag = (isOn: boolean) => (isOn ? '1' : '0');
+  const parts = { boarding: flag(boarding), metro: flag(metro), ambience: flag(ambience) };
+  return `${STREAM_PATH}?${new URLSearchParams({ airport, scope, level: String(level), ...parts })}`;
+}
+
+/** For the system's media controls: the whole airport's name, and the word before a station's. */
+export function streamTitle(scope: string, names: { airport: string; station: string }): string {
+  const place = scope
+    .replace(/^metro:/, names.station)
+    .replace(/^apm:/, '航廈電車 ')
+    .replace(':train', '');
+  return `${scope === 'airport' ? names.airport : place} · 聲音直播`;
+}
+
+export type StreamStatus = { text: string; canRetry: boolean; isPaused: boolean };
+
+/** The status line and the button in the sound settings; a page may lack both. */
+export function showStreamStatus(page: Document, { text, canRetry, isPaused }: StreamStatus): void {
+  const line = page.getElementById('pov-live-status');
+  const retry = retryButton(page);
+  if (line) line.textContent = text;
+  if (!retry) return;
+  retry.hidden = !canRetry;
+  retry.textContent = isPaused ? '繼續收聽 POV' : '開始收聽 POV';
+}
+
+export const retryButton = (page: Document): HTMLElement | null => page.getElementById('pov-live-retry');

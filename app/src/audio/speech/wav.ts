@@ -1,0 +1,61 @@
+/** The one form of packaged speech: plain samples, little-endian. A frame is one sample. */
+export const SPEECH_FORMAT = { sampleRate: 24_000, channels: 1, bits: 16 } as const;
+export const FRAME_BYTES = 2;
+
+const HEADER_BYTES = 44;
+const CHUNK_HEADER_BYTES = 8;
+const FORMAT_BYTES = 16;
+const PCM = 1;
+
+/** The bytes of a WAV file's samples. Its chunks may come in any order. */
+export function readSpeechPcm(bytes: Uint8Array): Uint8Array {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const tagAt = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
+  const isWave = bytes.length >= HEADER_BYTES && tagAt(0) === 'RIFF' && tagAt(8) === 'WAVE';
+  if (!isWave || view.getUint32(4, true) + CHUNK_HEADER_BYTES > bytes.length) throw new Error('Invalid speech WAV');
+
+  let hasFormat = false;
+  let samples: Uint8Array | undefined;
+  for (let offset = 12; offset + CHUNK_HEADER_BYTES <= bytes.length; ) {
+    const size = view.getUint32(offset + 4, true);
+    const body = offset + CHUNK_HEADER_BYTES;
+    if (body + size > bytes.length) throw new Error('Truncated speech WAV');
+    if (tagAt(offset) === 'fmt ') {
+      if (size < FORMAT_BYTES || !isSpeechFormat(view, body)) throw new Error('Unsupported speech PCM');
+      hasFormat = true;
+    } else if (tagAt(offset) === 'data') {
+      if (samples || size % FRAME_BYTES) throw new Error('Invalid speech PCM');
+      samples = bytes.subarray(body, body + size);
+    }
+    offset = body + size + (size % 2); // a chunk of odd size is followed by a fill byte
+  }
+  if (!hasFormat || !samples) throw new Error('Missing speech PCM');
+  return samples;
+}
+
+const isSpeechFormat = (view: DataView, at: number): boolean =>
+  view.getUint16(at, true) === PCM &&
+  view.getUint16(at + 2, true) === SPEECH_FORMAT.channels &&
+  view.getUint32(at + 4, true) === SPEECH_FORMAT.sampleRate &&
+  view.getUint16(at + 12, true) === FRAME_BYTES &&
+  view.getUint16(at + 14, true) === SPEECH_FORMAT.bits;
+
+export function writeSpeechWav(pcm: Uint8Array): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(HEADER_BYTES + pcm.length);
+  const view = new DataView(bytes.buffer);
+  const writeTags = (offset: number, tags: string) => bytes.set(new TextEncoder().encode(tags), offset);
+  writeTags(0, 'RIFF');
+  view.setUint32(4, bytes.length - CHUNK_HEADER_BYTES, true);
+  writeTags(8, 'WAVEfmt ');
+  view.setUint32(16, FORMAT_BYTES, true);
+  view.setUint16(20, PCM, true);
+  view.setUint16(22, SPEECH_FORMAT.channels, true);
+  view.setUint32(24, SPEECH_FORMAT.sampleRate, true);
+  view.setUint32(28, SPEECH_FORMAT.sampleRate * FRAME_BYTES, true);
+  view.setUint16(32, FRAME_BYTES, true);
+  view.setUint16(34, SPEECH_FORMAT.bits, true);
+  writeTags(36, 'data');
+  view.setUint32(40, pcm.length, true);
+  bytes.set(pcm, HEADER_BYTES);
+  return bytes;
+}

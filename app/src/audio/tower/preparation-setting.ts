@@ -1,0 +1,101 @@
+import { deviceStorage } from '../../runtime/settings/sound-settings-store';
+import { isStorageReadable, readStored, writeStored } from '../../runtime/settings/storage';
+
+const STORAGE_KEY = 'airport-atc-preparation-enabled-v1';
+const PHASE_TEXTS = {
+  idle: '預先準備播放器，點塔台收聽。播放失敗時，關閉再開啟。',
+  loading: '正在準備播放器…',
+  ready: '已就緒，點塔台收聽。播放失敗時，關閉再開啟。',
+  failed: '準備失敗，請先關閉再開啟。',
+  off: '已關閉 ATC。開啟後會重新準備播放器。',
+};
+const UNSAVED = ' 本次設定無法儲存。';
+
+export type ATCPreparationState = { enabled: boolean; phase: keyof typeof PHASE_TEXTS; persistent: boolean };
+export type ATCPreparationSettings = ReturnType<typeof createATCPreparationSettings>;
+
+/** The device's switch for the tower's sound, and how far its player has been prepared. */
+export function createATCPreparationSettings({
+  storage = deviceStorage(),
+  events = window,
+}: {
+  storage?: Storage | undefined;
+  events?: EventTarget;
+} = {}) {
+  const current: ATCPreparationState = {
+    enabled: !storage || readStored(STORAGE_KEY, storage) !== 'false',
+    phase: 'idle',
+    persistent: storage !== undefined && isStorageReadable(storage),
+  };
+  const listeners = new Set<(state: ATCPreparationState) => void>();
+
+  function change(changes: Partial<ATCPreparationState>): void {
+    Object.assign(current, changes);
+    for (const listener of listeners) listener({ ...current });
+  }
+  const switched = (enabled: boolean) => ({ enabled, phase: enabled ? 'idle' : 'off' }) as const;
+
+  function onStorage(event: Event): void {
+    const { storageArea, key, newValue } = event as StorageEvent;
+    if ((!storageArea || storageArea === storage) && (!key || key === STORAGE_KEY))
+      change(switched(newValue !== 'false'));
+  }
+  events.addEventListener('storage', onStorage);
+
+  return {
+    get state(): ATCPreparationState {
+      return { ...current };
+    },
+    setEnabled(enabled: boolean): void {
+      if (typeof enabled !== 'boolean' || enabled === current.enabled) return;
+      const persistent = storage !== undefined && writeStored(STORAGE_KEY, String(enabled), storage);
+      change({ ...switched(enabled), persistent });
+    },
+    report(phase: ATCPreparationState['phase']): void {
+      if (Object.hasOwn(PHASE_TEXTS, phase) && phase !== current.phase) change({ phase });
+    },
+    subscribe(listener: (state: ATCPreparationState) => void): () => void {
+      listeners.add(listener);
+      listener({ ...current });
+      return () => listeners.delete(listener);
+    },
+    dispose(): void {
+      events.removeEventListener('storage', onStorage);
+      listeners.clear();
+    },
+  };
+}
+
+let shared: ATCPreparationSettings | undefined;
+
+/** The page's one record. */
+export function getATCPreparationSettings(): ATCPreparationSettings {
+  shared ??= createATCPreparationSettings();
+  return shared;
+}
+
+/** Nothing where the page has no such switch. */
+export function bindATCPreparationSwitch({
+  document: page = document,
+  settings,
+}: {
+  document?: Document;
+  settings?: ATCPreparationSettings;
+} = {}): { dispose(): void } | undefined {
+  const control = page.getElementById('atc-preparation');
+  if (!control) return undefined;
+  const store = settings ?? getATCPreparationSettings();
+  const line = page.getElementById('atc-preparation-status');
+  const toggle = () => store.setEnabled(!store.state.enabled);
+  control.addEventListener('click', toggle);
+  const unsubscribe = store.subscribe(({ enabled, phase, persistent }) => {
+    for (const name of ['aria-checked', 'aria-pressed']) control.setAttribute(name, String(enabled));
+    if (line) line.textContent = PHASE_TEXTS[enabled ? phase : 'off'] + (persistent ? '' : UNSAVED);
+  });
+  return {
+    dispose() {
+      unsubscribe();
+      control.removeEventListener('click', toggle);
+    },
+  };
+}

@@ -1,0 +1,91 @@
+import { DOCK_ID, dockMarkup } from './markup';
+import { type ATCStream, watchUrl } from './streams';
+import './tower.css';
+
+export type ATCPlayerSurface = ReturnType<typeof createATCPlayerSurface>;
+type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
+type View = Pick<Window, 'innerWidth' | 'innerHeight'>;
+
+const windowBox = ({ innerWidth, innerHeight }: View): Box => ({
+  left: 0,
+  top: 0,
+  right: innerWidth,
+  bottom: innerHeight,
+});
+const cardBox = (element: Element, view: View): Box =>
+  element.closest('#detail')?.getBoundingClientRect() ?? windowBox(view);
+
+/** Whether more than half of an element lies inside the window, and inside the detail card if that holds it. */
+export function isMostlyInView(element: Element, view: View): boolean {
+  const own = element.getBoundingClientRect();
+  const boxes = [own, cardBox(element, view), windowBox(view)];
+  const overlap = (from: keyof Box, to: keyof Box) =>
+    Math.max(0, Math.min(...boxes.map((box) => box[to])) - Math.max(...boxes.map((box) => box[from])));
+  return overlap('left', 'right') * overlap('top', 'bottom') > (own.width * own.height) / 2;
+}
+
+/** A frame that changes its parent loads anew. So it stays in one root, which is laid over the place that shows it. */
+export function createATCPlayerSurface({
+  document: page = document,
+  events = window,
+  id = 'atc-live-player',
+}: {
+  document?: Document;
+  events?: View;
+  id?: string;
+} = {}) {
+  const root = Object.assign(page.createElement('div'), { id, className: 'atc-prepared-player', hidden: true });
+  page.body.append(root);
+  let dock: HTMLElement | undefined;
+
+  function hideDock(): void {
+    if (dock) dock.hidden = true;
+  }
+
+  function addDock(): HTMLElement {
+    const made = Object.assign(page.createElement('aside'), {
+      id: DOCK_ID,
+      className: DOCK_ID,
+      innerHTML: dockMarkup(),
+    });
+    made.setAttribute('aria-label', '跟隨中的塔台 ATC');
+    return page.body.appendChild(made);
+  }
+
+  return {
+    root,
+    hide(): void {
+      root.hidden = true;
+    },
+    hideDock,
+    /** There, but without a size: it is only heard. */
+    zero(): void {
+      hideDock();
+      root.dataset['atcZero'] = 'true';
+      root.hidden = false;
+    },
+    remove(): void {
+      root.remove();
+      dock?.remove();
+    },
+    /** A small window for while the card is closed; the answer is the player's place in it. */
+    dock(stream: ATCStream, onRestore: () => void, onStop: () => void): HTMLElement {
+      dock ??= addDock();
+      const part = (selector: string) => dock!.querySelector<HTMLElement>(selector)!;
+      part('[data-atc-restore]').onclick = () => onRestore();
+      part('[data-atc-stop]').onclick = () => onStop();
+      part('.atc-credit').setAttribute('href', watchUrl(stream));
+      dock.hidden = false;
+      return part('[data-atc-dock-body]');
+    },
+    place(target: Element): void {
+      delete root.dataset['atcZero'];
+      const box = target.getBoundingClientRect();
+      const card = cardBox(target, events);
+      const outside = [card.top - box.top, box.right - card.right, box.bottom - card.bottom, card.left - box.left];
+      for (const side of ['left', 'top', 'width', 'height'] as const) root.style[side] = `${box[side]}px`;
+      root.style.clipPath = `inset(${outside.map((pixels) => `${Math.max(0, pixels)}px`).join(' ')})`;
+      root.hidden = false;
+    },
+  };
+}
