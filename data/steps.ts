@@ -1,4 +1,5 @@
 import { airportsStep } from './airports/airports-step';
+import { groundCycleStep } from './airports/kaohsiung/ground-cycle-step';
 import { busStep } from './bus/bus-step';
 import { homeMapStep } from './home-map/home-map-step';
 import { kaohsiungCityStep } from './kaohsiung-city/city-step';
@@ -23,6 +24,7 @@ export const steps: readonly DataStep[] = [
   railStep,
   offlineNetworkStep,
   kaohsiungCityStep,
+  groundCycleStep,
   streetsStep,
   busStep,
   homeMapStep,

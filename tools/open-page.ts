@@ -1,5 +1,6 @@
 import type { Browser, Page } from 'playwright-core';
 import { drawOnDemand } from './draw-on-demand';
+import { openAsPreview } from './preview-page';
 
 const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 
@@ -18,6 +19,8 @@ export type PageOptions = {
   theme?: 'dark' | 'light' | undefined;
   /** Runs before the page's address is opened. */
   prepare?: (page: Page) => Promise<void>;
+  /** An airport's page is opened as its preview page. */
+  preview?: boolean | undefined;
   until?: 'ready' | 'load';
   timeoutMs: number;
   /** How long a loaded home page may take to say that it is ready; the whole time without it. */
@@ -25,7 +28,8 @@ export type PageOptions = {
 };
 
 /** Opens a page and waits until it says that it is ready. `faults` keeps growing while the page is open. */
-export async function openPage({ browser, url, size, theme, prepare, until, timeoutMs, homeSettleMs }: PageOptions) {
+export async function openPage(options: PageOptions) {
+  const { browser, url, size, theme, preview, prepare, until, timeoutMs, homeSettleMs } = options;
   const context = await browser.newContext({
     viewport: size,
     locale: 'zh-TW',
@@ -51,6 +55,7 @@ export async function openPage({ browser, url, size, theme, prepare, until, time
     if (response.status() >= 400) faults.push(`request: ${response.status()} ${response.url()}`);
   });
 
+  if (preview) await openAsPreview(page, url);
   await prepare?.(page);
   const started = performance.now();
   await page.goto(url, { timeout: timeoutMs });

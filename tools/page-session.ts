@@ -17,6 +17,7 @@ export const SESSION_OPTIONS = {
   weather: { type: 'string' },
   view: { type: 'string' },
   theme: { type: 'string' },
+  preview: { type: 'boolean', default: false },
   timeout: { type: 'string', default: '120' },
 } as const;
 
@@ -28,6 +29,7 @@ export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path suc
 --weather rain   ${WEATHERS.join(', ')}
 --view NAME      the camera view that the airport scene starts with
 --theme dark     dark or light; by default the page decides
+--preview        an airport as its preview page: no ground services, and the model's own movements instead
 --timeout 120    seconds to wait until the page is ready`;
 
 type SessionValues = {
@@ -37,6 +39,7 @@ type SessionValues = {
   weather?: string | undefined;
   view?: string | undefined;
   theme?: string | undefined;
+  preview?: boolean | undefined;
   timeout: string;
 };
 
@@ -77,6 +80,7 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
         url: new URL(address, host.url).href,
         size: { width: Number(size[1]), height: Number(size[2]) },
         theme,
+        preview: values.preview,
         timeoutMs: Number(values.timeout) * 1000,
         homeSettleMs: HOME_SETTLE_MS,
         ...more,

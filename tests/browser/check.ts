@@ -29,6 +29,8 @@ export type OpenOptions = {
   until?: 'ready' | 'load';
   /** Runs in the page before anything else. */
   before?: () => void;
+  /** An airport's page is opened as its preview page. */
+  preview?: boolean;
   /** Faults that the check provokes on purpose. */
   expected?: RegExp;
 };

@@ -4,18 +4,19 @@ export const name =
   "Kaohsiung opens without a fault, a tap opens its terminal's card, the search finds the 85 Sky Tower, and night falls";
 
 const SIZE = { width: 1280, height: 800 };
-// The city and its hills are there; the apron's service cycle is optional, and no step makes it yet.
-const NOT_MADE_YET = /kaohsiung-ground-cycle\.json/;
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('RCKH', {
     size: SIZE,
     clock: { hour: 12, weather: 'clear' },
-    expected: NOT_MADE_YET,
     before: () => {
       globalThis.__hostView = 'DOM';
     },
   });
+  expectThat(
+    !(await page.$('.khh-parking-preview, #khh-aircraft-presence')),
+    'the tools of the preview page are not there',
+  );
   const lamps = () => page.evaluate(() => document.documentElement.dataset.lighting);
   expectThat((await lamps()) === 'off', 'nothing is lit at noon');
 

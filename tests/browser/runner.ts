@@ -56,7 +56,7 @@ async function runCheck(check: BrowserCheck, browser: Browser, pages: 'built' | 
     closers.push(host.close);
     const tools: CheckTools = {
       pages,
-      async open(name, { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, expected } = {}) {
+      async open(name, { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, preview, expected } = {}) {
         host.clock.set({ date: CHECKED_DATE, ...clock });
         const url = new URL(pagePath(name), host.url).href;
         const opened = await openPage({
@@ -64,6 +64,7 @@ async function runCheck(check: BrowserCheck, browser: Browser, pages: 'built' | 
           url,
           size,
           until,
+          preview,
           timeoutMs: READY_MS,
           async prepare(page) {
             if (before) await page.addInitScript(before);

@@ -6,6 +6,8 @@ export const POSITION_SOURCES = {
   /** The community network whose positions fill gaps; a report from it is marked " 備援". */
   aggregator: { name: 'ADSB.lol', url: 'https://www.adsb.lol/' },
   openSky: { name: 'OpenSky Network', url: 'https://opensky-network.org/' },
+  /** A public tracking site. Nothing is read from it: a link lets the reader compare. */
+  tracker: { name: 'FlightAware', url: 'https://www.flightaware.com/' },
 } as const;
 
 /** The aircraft types' own source: as the answers name it, and as the app says it. */
@@ -46,6 +48,7 @@ export const OUTSIDE_PAGES = {
   taichungBuses: 'https://citybus.taichung.gov.tw/ebus/driving-map',
   kaohsiungFlights: 'https://www.kia.gov.tw/InstantScheduleC001110.aspx?ArrDep=2',
   kaohsiungOpenData: 'https://www.kia.gov.tw/opendata.html',
+  kaohsiungTracking: `${POSITION_SOURCES.tracker.url}live/airport/RCKH`,
 } as const;
 
 /** What the airport models and their marks were made from, apart from the map data. */

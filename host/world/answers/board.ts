@@ -1,4 +1,5 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
+import { parseTaipeiTime, taipeiTimeFormat } from '../../../app/src/core/taipei-time';
 import type { ScheduleKind, ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import type { Flight } from '../flight';
 import { airfieldOf, type Stand } from '../movement/airfield';
@@ -75,8 +76,15 @@ export function rowOf(entry: BoardEntry, now: number): ScheduleRow {
   const last = written.get(entry);
   if (last && isSame(last.changing, changing)) return last.row;
   const row = { ...entry.fixed, ...changing };
+  if (row.airport === 'RCKH') Object.assign(row, clocksOf(row));
   written.set(entry, { changing, row });
   return row;
+}
+
+/** Kaohsiung's board also gives its times as Taipei clocks. */
+function clocksOf({ scheduled, estimated }: ScheduleRow): Pick<ScheduleRow, 'scheduled_clock' | 'estimated_clock'> {
+  const clock = (time?: string) => taipeiTimeFormat.format(parseTaipeiTime(time) * 1000);
+  return { scheduled_clock: clock(scheduled), ...(estimated && { estimated_clock: clock(estimated) }) };
 }
 
 function isSame(one: Changing, other: Changing): boolean {

@@ -48,3 +48,7 @@ export function removeEstimate({ object, label }: { object: Object3D; label?: HT
   object.removeFromParent();
   disposeAircraftModel(object);
 }
+
+/** Domestic flights have the stands whose names begin with D. */
+export const isStandFor = ({ ref = '' }: { ref?: string }, domestic: boolean): boolean =>
+  ref.startsWith('D') === domestic;

@@ -1,9 +1,5 @@
-import {
-  type DispatchActorKind,
-  type GroundPose,
-  serviceActorFootprint,
-} from '../../aircraft/motion/ground/pushback-crew';
-import type { Footprint } from '../../aircraft/placement/footprints';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { type Footprint, footprintPart } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import { distanceToSegment, pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
@@ -12,16 +8,38 @@ import type { AirportSceneData, Taxiway } from '../../scene/contracts/scene-data
 const USUAL_WIDTH_M = 23;
 const EDGE_M = 0.3;
 const NOT_BUILT = 'unconfirmed-alternate-bend-not-current-paving';
+const UNDERSIDE_M = 0.6;
+
+/** Metres from a vehicle's reference point, along its axis and across it. The tug is a low one that fits under a nose. */
+export const kaohsiungServiceExtents = {
+  fuel: { rear: -4.3, front: 4.3, halfWidth: 1.5, height: 3.5 },
+  baggage: { rear: -12, front: 1.6, halfWidth: 1.1, height: 2.2 },
+  tug: { rear: -2.3, front: 2.3, halfWidth: 1.3, height: 1.3 },
+  marshal: { rear: -0.4, front: 0.4, halfWidth: 0.4, height: 1.9 },
+} as const;
+export type KaohsiungServiceKind = keyof typeof kaohsiungServiceExtents;
+
+export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: KaohsiungServiceKind): Footprint {
+  const { rear, front, halfWidth, height } = kaohsiungServiceExtents[kind];
+  const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
+  // biome-ignore format: four corners
+  const corners: PlanPoint[] = [[rear, -halfWidth], [front, -halfWidth], [front, halfWidth], [rear, halfWidth]];
+  const part = footprintPart(corners, { minY: UNDERSIDE_M, maxY: height }, ([along, across]) => [
+    x + cos * along + sin * across,
+    z - sin * along + cos * across,
+  ]);
+  return { model: 'SERVICE', center: [x, z], u: [cos, -sin], bounds: part.bounds, wheels: part.polygon, parts: [part] };
+}
 
 export type ServicePose = GroundPose & {
   data: Pick<AirportSceneData, 'aprons' | 'taxiways'>;
   /** A placer that knows the paving better than the map is asked instead. */
   layout: Pick<StandPlacer, 'clear'> & { servicePaved?(point: PlanPoint): boolean };
-  kind: DispatchActorKind;
+  kind: KaohsiungServiceKind;
   occupied?: readonly Footprint[];
 };
 
-/** Whether a tug or a member of the crew can be there: on paving, and in nobody's way. */
+/** Whether a vehicle or a member of the crew can be there: on paving, and in nobody's way. */
 export function isServicePoseClear({ data, layout, point, yaw, kind, occupied = [] }: ServicePose): boolean {
   const isPaved = (corner: PlanPoint): boolean => {
     if (layout.servicePaved) return layout.servicePaved(corner);
@@ -31,7 +49,7 @@ export function isServicePoseClear({ data, layout, point, yaw, kind, occupied = 
       (kind === 'tug' && data.taxiways.some((taxiway) => isOnTaxiway(taxiway, x, z)))
     );
   };
-  const footprint = serviceActorFootprint({ kind, point, yaw });
+  const footprint = kaohsiungServiceFootprint(point, yaw, kind);
   return footprint.wheels.every(isPaved) && layout.clear(footprint, occupied);
 }
 

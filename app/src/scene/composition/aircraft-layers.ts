@@ -100,6 +100,7 @@ export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout 
       if (isFollowing('RUNWAY-DEMO')) motion.stopFollow();
     },
   });
+  if (apron) releaseOnLeave({ dispose: () => layers.apronContext?.destroy() });
 }
 
 /** Kaohsiung without its ground services: aircraft at the stands that the timetable suggests. */
@@ -125,6 +126,7 @@ export function addApronEstimates(context: SceneContext, layout: KaohsiungStandL
     },
     onClose: selection.closeDetail,
   });
+  releaseOnLeave({ dispose: () => layers.apronEstimates?.dispose() });
 }
 
 /** The environment's switches, for layers that light up at night. */

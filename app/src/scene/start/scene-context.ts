@@ -4,7 +4,7 @@ import type { AmbienceController } from '../../audio/ambience/player';
 import type { ATCLivePlayer } from '../../audio/tower/player';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import type { ScenarioName } from '../../core/capabilities';
-import type { KaohsiungApronContext } from '../../ground/kaohsiung/apron-context';
+import type { KaohsiungApronContext } from '../../ground/kaohsiung/context/apron-context';
 import type { KaohsiungParkingPreview } from '../../ground/kaohsiung/parking-preview';
 import type { ObservationPreview } from '../../simulation/observations/preview';
 import type { TaichungSimulation } from '../../simulation/timetable/taichung-simulation';

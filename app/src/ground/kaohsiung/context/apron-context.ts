@@ -1,0 +1,246 @@
+import { Group, type Object3D } from 'three';
+import { setText } from '../../../runtime/page/page-utilities';
+import type { FollowCandidate, FollowState } from '../../../scene/contracts/follow-candidate';
+import { createFlightLabels } from '../../../traffic/fleet/flight-labels';
+import type { OperationsEntry, OperationsSnapshot } from '../../../traffic/panels/operations-bar';
+import { createKaohsiungGroundWorkflow, GROUND_CYCLE, type KaohsiungGroundWorkflow } from '../cycle/ground-workflow';
+import { type GroundCycleStage, stageName } from '../cycle/stages';
+import { type ContextAircraftEntry, createContextAircraft, entryLabel, entryName } from './context-aircraft';
+import { bindContextCard, cycleCard } from './context-cards';
+import type { ApronScene, KaohsiungApronContextOptions } from './context-options';
+import { bindContextSection } from './context-section';
+import { createRunwayDemo, RUNWAY_DEMO, type RunwayDemo } from './runway-demo';
+
+type InertContext = {
+  aircraft: ReadonlyMap<string, ContextAircraftEntry>;
+  update(dt: number): void;
+  updateLabels(show: boolean): void;
+  select(key: string): void;
+  clearSelection(): void;
+  destroy(): void;
+};
+
+type RunningContext = InertContext & {
+  root: Object3D;
+  section: HTMLElement;
+  ground: KaohsiungGroundWorkflow | null;
+  readonly demo: RunwayDemo | null;
+  readonly demoObject: Object3D | null;
+  operationsSnapshot(): OperationsSnapshot;
+  followCandidates(): FollowCandidate[];
+  followPosition(id: string): Object3D | null;
+  followName(id: string): string;
+};
+
+export type KaohsiungApronContext = InertContext & Partial<RunningContext>;
+
+const REFRESH_S = 1;
+const CYCLE_CAMERA_M = 180;
+const CYCLE_NAME = 'A320 · 地面作業模擬';
+const CYCLE_STATES: Partial<Record<GroundCycleStage, FollowState>> = {
+  arrival: 'taxi',
+  pushback: 'pushback',
+  taxi: 'taxi',
+};
+
+/** Keeps the apron of a Kaohsiung page without a ground model from looking empty, with estimates that say so. */
+export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
+  const { data, layout, container, now = () => Date.now() / 1000 } = options;
+  const { observed_only, ready } = data.capabilities;
+  if (data.meta.icao === 'RCKH' && !observed_only && !ready.includes('ground') && layout && container) {
+    return runApronContext({ ...options, layout, container, now });
+  }
+  return { aircraft: new Map(), update() {}, updateLabels() {}, select() {}, clearSelection() {}, destroy() {} };
+}
+
+function runApronContext(scene: ApronScene): RunningContext {
+  const { group, camera, isFollowing, onFollow, now } = scene;
+  const root = new Group();
+  root.name = 'KHH apron context · not live flights';
+  Object.assign(root.userData, { runtimeOverlay: true, modelEstimated: true });
+  group.add(root);
+
+  const card = bindContextCard(scene);
+  const parked = createContextAircraft(scene, root, card);
+  const section = bindContextSection(scene.container, parked.openDetail);
+  const runway = createRunwayDemo(scene, { root, section, card, switchOn: () => setEnabled(true) });
+  const ground = createKaohsiungGroundWorkflow({
+    ...scene,
+    cycle: scene.groundCycle,
+    group: root,
+    getOccupied: () => [...scene.getOccupied(), ...parked.shown().map(({ pose }) => pose)],
+    onSelect: openCycle,
+    onPhase(text) {
+      setText(section.part('ground-status'), text);
+      setText(document.getElementById('khh-ground-phase'), text);
+    },
+  });
+  const labels = createFlightLabels({ camera, group });
+  let enabled = true;
+  let destroyed = false;
+  let refreshedAt = -Infinity;
+
+  const isInSight = () => enabled && group.visible;
+  const shownCycle = () => (ground?.enabled && ground.root.visible ? ground : null);
+
+  function refresh(): void {
+    refreshedAt = now();
+    parked.refresh(ground?.reservations ?? [], runway.demo?.row);
+    section.list(parked.shown());
+  }
+
+  function openCycle(): void {
+    if (!ground?.enabled || !ground.object.visible) return;
+    card.open(GROUND_CYCLE, cycleCard(ground));
+    if (!isFollowing(GROUND_CYCLE)) onFollow(GROUND_CYCLE);
+    scene.moveCamera(ground.object.position.toArray(), CYCLE_CAMERA_M, true);
+  }
+
+  function switchCycle(): void {
+    const isWanted = section.part('ground-enabled').checked;
+    section.part('ground-locate').disabled = !isWanted;
+    ground?.setEnabled(enabled && isWanted);
+    if (enabled && isWanted) return;
+    if (isFollowing(GROUND_CYCLE)) onFollow(GROUND_CYCLE);
+    card.close(GROUND_CYCLE);
+    setText(section.part('ground-status'), '地面作業模擬已關閉');
+  }
+
+  function setEnabled(on: boolean): void {
+    if (on === enabled) return;
+    enabled = root.visible = section.part('presence-enabled').checked = on;
+    switchCycle();
+    if (on) return void refresh();
+    runway.end();
+    parked.clear();
+    section.list(null);
+  }
+
+  function operationsSnapshot(): OperationsSnapshot {
+    const snapshot: OperationsSnapshot = { departure: [], arrival: [], ground: [], message: '' };
+    if (!isInSight()) return { ...snapshot, message: enabled ? '航機圖層已關閉' : '場景模擬已關閉' };
+    snapshot.message = runway.isPaused ? '自動起降已暫停' : '起降依序循環播放';
+    const flown = runway.operationsEntry();
+    if (runway.demo && flown) snapshot[runway.demo.kind].push(flown);
+    else if (runway.demo) snapshot.message = '觀測航機或地面占用優先 · 起降暫停';
+    const cycle = shownCycle();
+    if (cycle?.object.visible) snapshot.ground.push(cycleOperation(cycle));
+    snapshot.ground.push(...parked.shown().map(entryOperation));
+    return snapshot;
+  }
+
+  function followCandidates(): FollowCandidate[] {
+    if (!isInSight()) return [];
+    const cycle = shownCycle();
+    return [
+      ...[...parked.entries.values()].map(entryCandidate),
+      ...runway.followCandidates(),
+      ...(cycle ? [cycleCandidate(cycle)] : []),
+    ];
+  }
+
+  section.part('ground-controls').hidden = !ground;
+  section.onChange('presence-enabled', ({ checked }) => setEnabled(checked));
+  section.onChange('ground-enabled', switchCycle);
+  section.onChange('ground-speed', ({ value }) => ground?.setSpeed(value));
+  section.onPress('ground-locate', openCycle);
+  section.onPress('presence-locate', () => parked.openDetail(parked.shown()[0]?.key ?? ''));
+  refresh();
+  runway.start('departure', { focus: false });
+
+  return {
+    root,
+    aircraft: parked.entries,
+    section: section.element,
+    ground,
+    operationsSnapshot,
+    followCandidates,
+    get demo() {
+      return runway.demo;
+    },
+    get demoObject() {
+      return runway.demo?.object ?? null;
+    },
+    followPosition(id) {
+      if (id === GROUND_CYCLE) return shownCycle()?.object ?? null;
+      return (id === RUNWAY_DEMO ? runway.demo : parked.entries.get(id))?.object ?? null;
+    },
+    followName(id) {
+      if (id === GROUND_CYCLE) return CYCLE_NAME;
+      if (id === RUNWAY_DEMO) return runway.name();
+      const entry = parked.entries.get(id);
+      return `${entry ? entryName(entry) : '航機'} · 推估模型`;
+    },
+    update(dt) {
+      if (!enabled || destroyed) return;
+      runway.update(dt);
+      ground?.update(dt);
+      card.syncFollow();
+      parked.giveWay();
+      if (Math.abs(now() - refreshedAt) >= REFRESH_S) refresh();
+      parked.light();
+    },
+    updateLabels(show) {
+      labels.update(parked.entries.values(), show && enabled);
+      if (runway.demo) labels.update([runway.demo], show && enabled);
+      if (ground) labels.update([ground], show && shownCycle() !== null);
+    },
+    select(key) {
+      if (key === GROUND_CYCLE) openCycle();
+      else if (key === RUNWAY_DEMO) runway.openDetail();
+      else parked.openDetail(key);
+    },
+    clearSelection: card.forget,
+    destroy() {
+      if (destroyed) return;
+      destroyed = true;
+      runway.end();
+      ground?.destroy();
+      parked.clear();
+      root.removeFromParent();
+      section.element.remove();
+    },
+  };
+}
+
+// ── For the bar of operations and the tour ──
+
+const cycleOperation = ({ blocked, stage, speed, cycle }: KaohsiungGroundWorkflow): OperationsEntry => ({
+  key: GROUND_CYCLE,
+  code: 'A320',
+  model: 'A320',
+  state: `${blocked ? '占用等待 · ' : ''}${stageName(stage)} · ${speed}×`,
+  location: `模型機位 ${cycle.stand}`,
+});
+
+const entryOperation = (entry: ContextAircraftEntry): OperationsEntry => ({
+  key: entry.key,
+  code: entryName(entry),
+  model: entry.model,
+  row: entry.row,
+  state: entry.row ? '班表機坪情境' : '機坪停靠示意',
+  location: `模型位置 ${entry.stand.ref}`,
+});
+
+const onApron = ({ visible, position }: Object3D) => ({
+  kind: 'context-aircraft',
+  available: visible,
+  ground: true,
+  order: Math.hypot(position.x, position.z),
+});
+
+const entryCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
+  ...onApron(entry.object),
+  id: entry.key,
+  label: entryLabel(entry),
+  state: 'parked',
+  speed: 0,
+});
+
+const cycleCandidate = ({ object, stage }: KaohsiungGroundWorkflow): FollowCandidate => ({
+  ...onApron(object),
+  id: GROUND_CYCLE,
+  label: CYCLE_NAME,
+  state: CYCLE_STATES[stage] ?? 'holding',
+  phase: stageName(stage),
+});

@@ -1,0 +1,106 @@
+import type { Object3D } from 'three';
+import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
+import type { AircraftModel } from '../../../aircraft/aircraft-model';
+import { updateAircraftEngines } from '../../../aircraft/engines/fans';
+import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import type { ScheduleRow } from '../../../flights/schedule-payload';
+import {
+  buildEstimateAircraft,
+  contextTags,
+  createEstimateLabel,
+  removeEstimate,
+  standAircraft,
+} from '../estimate-aircraft';
+import { type ContextCard, entryCard } from './context-cards';
+import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
+import type { ApronScene, ObservedFlight } from './context-options';
+
+export type ContextAircraftEntry = PlacedCandidate & { object: AircraftModel; label: HTMLElement };
+
+const AT_STAND_M = 150;
+const CAMERA = { nearestM: 180, ofLength: 3 };
+const PARKED_ENGINES = { ground: true, onApron: true, inferredParked: true, speed: 0, dt: 0.1 };
+
+export const entryName = ({ row, model }: PlacedCandidate): string => row?.code || model;
+export const entryLabel = (entry: PlacedCandidate): string =>
+  `${entryName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
+
+const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean =>
+  (['service_id', 'code'] as const).some((name) => Boolean(one?.[name]) && one?.[name] === other?.[name]);
+
+/** The aircraft that stand on the apron for the next departures, or as illustrations. */
+export function createContextAircraft(scene: ApronScene, root: Object3D, card: ContextCard) {
+  const { data, layout, getSchedule, getObserved, getOccupied } = scene;
+  const entries = new Map<string, ContextAircraftEntry>();
+  const lights = { inferred: true, ground: true, speed: 0, enabled: true, night: false };
+
+  function isAtStand({ object: { position }, renderState, on_ground }: ObservedFlight): boolean {
+    const isNear = layout.stands.some(({ center }) => distanceOf(center, [position.x, position.z]) <= AT_STAND_M);
+    return isNear && Boolean(renderState?.ground ?? on_ground);
+  }
+
+  function remove(entry: ContextAircraftEntry): void {
+    if (scene.isFollowing(entry.key)) scene.onFollow(entry.key);
+    removeEstimate(entry);
+    entries.delete(entry.key);
+    card.close(entry.key);
+  }
+
+  function openDetail(key: string): void {
+    const entry = entries.get(key);
+    if (!entry?.object.visible || !root.visible) return;
+    card.open(key, entryCard(entry, getSchedule()?.status === 'stale'));
+    const { position, userData } = entry.object;
+    scene.moveCamera(position.toArray(), Math.max(CAMERA.nearestM, CAMERA.ofLength * userData.profile.length));
+  }
+
+  function show(placed: PlacedCandidate): void {
+    const { key, model, pose } = placed;
+    const { object, label } = entries.get(key) ?? {
+      object: buildEstimateAircraft(model, contextTags(key)),
+      label: createEstimateLabel(entryLabel(placed), () => openDetail(key)),
+    };
+    entries.set(key, { ...placed, object, label });
+    if (!object.parent) root.add(object);
+    standAircraft(object, pose.center, pose.yaw);
+    object.visible = true;
+    updateAircraftEngines(object, PARKED_ENGINES);
+  }
+
+  return {
+    entries,
+    openDetail,
+    shown: () => [...entries.values()].filter(({ object }) => object.visible),
+    /** `flown` is the flight on the runway, which does not stand on the apron as well. */
+    refresh(reserved: readonly Footprint[], flown: ScheduleRow | null | undefined): void {
+      const observed = getObserved().filter(({ object }) => object.visible);
+      const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
+      const placed = placeContextAircraft({
+        departures: departures.filter(({ row }) => !isSameService(row, flown)),
+        layout,
+        bridges: data.bridges,
+        occupied: [...getOccupied(), ...reserved],
+        observedAtStands: observed.filter(isAtStand).length,
+        standOf: (key) => entries.get(key)?.stand.id,
+      });
+      for (const entry of entries.values()) {
+        if (!placed.some(({ key, model }) => key === entry.key && model === entry.model)) remove(entry);
+      }
+      for (const candidate of placed) show(candidate);
+    },
+    /** Whom somebody runs into is hidden at once, and placed anew by the next refresh. */
+    giveWay(): void {
+      const occupied = getOccupied();
+      for (const { object, pose } of entries.values()) object.visible &&= layout.clear(pose, occupied);
+    },
+    light(): void {
+      lights.enabled = scene.isLightingEnabled();
+      lights.night = scene.isNight();
+      for (const { object } of entries.values()) updateAircraftLights(object, lights);
+    },
+    clear(): void {
+      for (const entry of entries.values()) remove(entry);
+    },
+  };
+}

@@ -1,0 +1,134 @@
+import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
+import { OUTSIDE_PAGES } from '../../../core/sources';
+import { escapeHtml, safeLink } from '../../../core/text';
+import { tailBadgeMarkup } from '../../../flights/airline-brands';
+import type { ScheduleRow } from '../../../flights/schedule-payload';
+import { setText } from '../../../runtime/page/page-utilities';
+import { showDetail } from '../../../runtime/page/panel-registry';
+import { detailGrid, fillDetail } from '../../../scene/selection/detail-card';
+import { cardHeader } from '../../../traffic/panels/flight-card';
+import type { KaohsiungGroundWorkflow } from '../cycle/ground-workflow';
+import { stageName } from '../cycle/stages';
+import type { PlacedCandidate } from './context-choice';
+
+const FOLLOW_BUTTON = 'khh-presence-follow';
+const NOT_PROVIDED = '未提供';
+const NEUTRAL = '中性模擬機體';
+export const DEMO_RUNWAY = '09 · 模擬';
+
+export const sourceLink = (url: string, text: string): string =>
+  `<a class="source-line" href="${escapeHtml(safeLink(url))}" target="_blank" rel="noopener noreferrer">${escapeHtml(text)}</a>`;
+
+const line = (text: string) => `<p>${escapeHtml(text)}</p>`;
+const note = (text: string) => `<p class="note">${escapeHtml(text)}</p>`;
+const placeOf = ({ other_name, other }: ScheduleRow) => other_name || other || NOT_PROVIDED;
+const airline = (row: ScheduleRow | null | undefined, neutral: string) =>
+  `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || neutral)}</span></p>`;
+
+function boardText({ scheduled_clock, estimated_clock, remark, date }: ScheduleRow): string {
+  const [scheduled, estimated, state, day] = [scheduled_clock, estimated_clock, remark, date].map(
+    (text) => text || NOT_PROVIDED,
+  );
+  return `來源表訂 ${scheduled}／預計 ${estimated}，來源狀態 ${state}。服務日期 ${day}；目前僅依當地時分安排場景，不代表此機正在機場。`;
+}
+
+export const entryCard = ({ row, model, stand }: PlacedCandidate, isStale: boolean): string =>
+  [
+    cardHeader(row?.code || `${model} 機坪示意`, row ? '班表情境推估' : '機坪示意'),
+    airline(row, '中性示意機體'),
+    line(row ? `前往 ${placeOf(row)}` : '中性機體，沒有對應實際航班。'),
+    line(`${model} · 模型配置位置 ${stand.ref}。此位置與方向為估計，沒有確認登機門與停機位配對。`),
+    row ? note(boardText(row)) : '',
+    note(
+      `非 ADS-B 觀測；沒有實際機身註冊號、連續座標或確認航班與機身配對。${isStale ? '班表來源目前較舊，僅供情境參考。' : ''}真實航機出現時，示意會避讓或移除。`,
+    ),
+  ].join('');
+
+export const cycleCard = ({ stage, speed, cycle }: KaohsiungGroundWorkflow): string =>
+  [
+    cardHeader('A320 · 地面流程', '地面作業模擬'),
+    airline(null, NEUTRAL),
+    `<p id="khh-ground-phase">${stageName(stage)} · ${speed}× 模擬</p>`,
+    detailGrid([
+      ['模型配置機位', cycle.stand],
+      ['實際航班／登機門', '未配對'],
+    ]),
+    line('同一架模型依序滑行進位、停妥、燃油車與行李拖車進出、牽引連接、後推轉向、牽引車撤離、前向滑行至等待點。'),
+    note(
+      '車輛路線、作業時長與牽引車外觀為壓縮模擬，不是實際地勤位置或航管指示。僅使用模型內通過空間檢查的路徑；跑道與機坪之間尚未銜接，實際航機出現時優先避讓。',
+    ),
+  ].join('');
+
+export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model: string; kind: MovementKind }): string {
+  const lands = kind === 'arrival';
+  const origin = row
+    ? '班號與機型參考當日官方班表；播放時間、位置、速度與跑道方向均為模擬，不代表此班正在起降。'
+    : '班表不可用或目前沒有適合班次，以中性機體循環模擬。';
+  return [
+    cardHeader(row?.code || `${model} 模擬`, row ? '班表情境模擬' : '起降模擬'),
+    airline(row, NEUTRAL),
+    line(row ? `${lands ? '來自 ' : '前往 '}${placeOf(row)}` : '沒有對應實際航班或航空公司。'),
+    detailGrid([
+      ['模擬動作', lands ? '降落進場／減速' : '起飛滑跑／爬升'],
+      ['模型跑道方向', DEMO_RUNWAY],
+      ['模型機型', model],
+      ['班表時間', row?.estimated_clock || row?.scheduled_clock || '無班表 · 循環模擬'],
+    ]),
+    note(`${origin}未確認航管許可或機身；不計入即時觀測架數。實際航機優先，結束後接續下一個起降情境。`),
+  ].join('');
+}
+
+export type ContextCardCallbacks = {
+  isFollowing(key: string): boolean;
+  /** Starts to follow, or stops. */
+  onFollow(key: string): void;
+  onSelect(): void;
+  onClose(): void;
+};
+export type ContextCard = ReturnType<typeof bindContextCard>;
+
+/** The page's card, as long as it shows one of the context's aircraft. */
+export function bindContextCard({ isFollowing, onFollow, onSelect, onClose }: ContextCardCallbacks) {
+  let shownKey: string | null = null;
+  let button: HTMLButtonElement | null = null;
+
+  /** Another layer's card takes the button away. */
+  const shows = (key: string): boolean => shownKey === key && button?.isConnected === true;
+
+  function syncFollow(): void {
+    if (shownKey === null || !button || button.disabled) return;
+    const following = isFollowing(shownKey);
+    setText(button, following ? '停止跟隨' : '跟隨航機');
+    if (button.getAttribute('aria-pressed') !== String(following))
+      button.setAttribute('aria-pressed', String(following));
+  }
+
+  return {
+    shows,
+    syncFollow,
+    open(key: string, markup: string): void {
+      onSelect();
+      showDetail();
+      const foot = `<div class="actions"><button type="button" id="${FOLLOW_BUTTON}" class="primary">跟隨航機</button></div>
+        ${sourceLink(OUTSIDE_PAGES.kaohsiungFlights, '官方班表來源 ↗')}`;
+      fillDetail(markup + foot, { 'close-detail': onClose, [FOLLOW_BUTTON]: () => onFollow(key) });
+      document.getElementById('detail')?.classList.add('flight-detail');
+      shownKey = key;
+      button = document.querySelector(`#${FOLLOW_BUTTON}`);
+    },
+    /** There is nothing to follow for the moment. */
+    disableFollow(key: string, text: string): void {
+      if (!shows(key) || !button) return;
+      button.disabled = true;
+      setText(button, text);
+    },
+    close(key: string): void {
+      const wasOpen = shows(key) && !document.getElementById('detail')?.hidden;
+      if (shownKey === key) shownKey = null;
+      if (wasOpen) onClose();
+    },
+    forget(): void {
+      shownKey = null;
+    },
+  };
+}

@@ -1,0 +1,110 @@
+// Which aircraft stand on the apron as context, and where.
+import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
+import { isStillToFly } from '../../../aircraft/motion/runway/demonstration';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import { aircraftFamilyOf, isDomesticFlight, resolveAircraftType } from '../../../aircraft/types/families';
+import { isClockText, parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
+import { flightSeenInObservations, type ObservedCodes } from '../../../flights/observed-codes';
+import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
+import type { BridgeLine } from '../../../scene/contracts/scene-data';
+import { plannedTimeOf } from '../../services/turnaround';
+import { isStandFor } from '../estimate-aircraft';
+import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '../layout/stand-layout';
+
+/** `delta` is minutes from now to the row's departure. Without a row it is an illustration. */
+export type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
+export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
+
+const DUE_MINUTES = { since: 15, within: 100 };
+const DAY_MINUTES = 1440;
+const MOST = { placed: 8, domestic: 3, international: 5 };
+const BRIDGE_REACH_M = 45;
+
+const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B738', 'A320', 'B77W'].map(
+  (model, index) => ({ key: `ILLUSTRATION-${index}`, model, domestic: model === 'AT76' }),
+);
+
+/** A bare clock means its nearest moment, across midnight too. A full time means only itself. */
+function minutesUntil(row: ScheduleRow, clock: string, now: number): number {
+  const planned = plannedTimeOf(row);
+  if (Number.isFinite(planned)) return (planned - now) / 60;
+  const minutes = (parseTaipeiTime(`${taipeiDate(now * 1000)}T${clock}:00`) - now) / 60;
+  return minutes - DAY_MINUTES * Math.round(minutes / DAY_MINUTES);
+}
+
+/** Today's departures that are due and not observed, the nearest in time first. `now` in Unix seconds. */
+export function pickContextDepartures(
+  schedule: SchedulePayload | null | undefined,
+  now: number,
+  observed: readonly ObservedCodes[] = [],
+): ContextCandidate[] {
+  if (schedule?.airport !== 'RCKH' || !Number.isFinite(now) || schedule.status === 'unavailable') return [];
+  const today = taipeiDate(now * 1000);
+  return (schedule.services ?? schedule.flights ?? [])
+    .flatMap((row) => {
+      const { kind, airport = 'RCKH', date } = row;
+      if (kind !== 'departure' || airport !== 'RCKH' || (date && date !== today) || !isStillToFly(row)) return [];
+      const clock = row.estimated_clock || row.scheduled_clock;
+      if (!isClockText(clock)) return [];
+      const delta = minutesUntil(row, clock, now);
+      if (delta < -DUE_MINUTES.since || delta > DUE_MINUTES.within) return [];
+      const model = resolveAircraftType(row.model, row);
+      if (aircraftFamilyOf(model) === 'Unknown' || flightSeenInObservations(row, observed)) return [];
+      const key = [row.source_feed, row.code, clock, row.other].join('|');
+      return [{ key, row, model, domestic: isDomesticFlight(row), delta }];
+    })
+    .sort((one, other) => Math.abs(one.delta) - Math.abs(other.delta));
+}
+
+/** Stands at a bridge first; among equals the one that the aircraft has, then the data's order. */
+export function orderStandsForContext(
+  stands: readonly KaohsiungStand[],
+  bridges: readonly Pick<BridgeLine, 'points'>[],
+  previousStandId?: string,
+): KaohsiungStand[] {
+  const hasBridge = ({ center }: KaohsiungStand) =>
+    bridges.some(({ points }) => distanceOf(center, points[points.length - 1]) <= BRIDGE_REACH_M);
+  return stands
+    .map((stand) => ({ stand, rank: (hasBridge(stand) ? 0 : 2) + (stand.id === previousStandId ? 0 : 1) }))
+    .sort((one, other) => one.rank - other.rank)
+    .map(({ stand }) => stand);
+}
+
+export function placeContextAircraft({
+  departures,
+  layout,
+  bridges,
+  occupied,
+  observedAtStands,
+  standOf,
+}: {
+  departures: readonly ContextCandidate[];
+  layout: Pick<KaohsiungStandLayout, 'stands' | 'place' | 'clear'>;
+  bridges: readonly Pick<BridgeLine, 'points'>[];
+  occupied: readonly Footprint[];
+  observedAtStands: number;
+  /** The id of the stand that an aircraft has now. */
+  standOf(key: string): string | undefined;
+}): PlacedCandidate[] {
+  const placed: PlacedCandidate[] = [];
+  const taken = [...occupied];
+  for (const candidate of [...departures, ...ILLUSTRATIONS]) {
+    const { key, row, model, domestic } = candidate;
+    if (placed.length >= (row ? MOST.placed : ILLUSTRATIONS.length - observedAtStands)) break;
+    const alike = placed.filter((other) => other.domestic === domestic).length;
+    if (row && alike >= (domestic ? MOST.domestic : MOST.international)) continue;
+    if (placed.some((other) => other.key === key)) continue;
+    const free = layout.stands.filter(
+      (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
+    );
+    for (const stand of orderStandsForContext(free, bridges, standOf(key))) {
+      // Asked with the others, the layout would park it behind whoever has the stand: in the taxi lane.
+      const pose = layout.place(model, stand);
+      if (!pose || !layout.clear(pose, taken)) continue;
+      placed.push({ ...candidate, stand, pose });
+      taken.push(pose);
+      break;
+    }
+  }
+  return placed;
+}

@@ -1,0 +1,44 @@
+import type { Camera, Object3D } from 'three';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import type { ObservedCodes } from '../../../flights/observed-codes';
+import type { SchedulePayload } from '../../../flights/schedule-payload';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { MoveCamera } from '../estimate-aircraft';
+import type { KaohsiungStandLayout } from '../layout/stand-layout';
+import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
+import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
+import type { ContextCardCallbacks } from './context-cards';
+
+export type ObservedFlight = ObservedCodes & {
+  object: Object3D;
+  on_ground?: boolean | null | undefined;
+  renderState?: { ground: boolean } | undefined;
+};
+
+export type KaohsiungApronContextOptions = ContextCardCallbacks & {
+  data: AirportSceneData;
+  layout: KaohsiungStandLayout | null;
+  approaches: KaohsiungArrivalRoutes | null;
+  departures: KaohsiungDepartureRoutes | null;
+  /** The cycle's file, as it was loaded. */
+  groundCycle: unknown;
+  group: Object3D;
+  camera: Camera;
+  container: HTMLElement | null;
+  getSchedule(): SchedulePayload | undefined;
+  getObserved(): readonly ObservedFlight[];
+  getOccupied(): readonly Footprint[];
+  moveCamera: MoveCamera;
+  isNight(): boolean;
+  isLightingEnabled(): boolean;
+  onDemoFollow(): void;
+  onDemoStop(): void;
+  /** Unix seconds. */
+  now?(): number;
+};
+
+/** The options of a context that runs. */
+export type ApronScene = Required<KaohsiungApronContextOptions> & {
+  layout: KaohsiungStandLayout;
+  container: HTMLElement;
+};

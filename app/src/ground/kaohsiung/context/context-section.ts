@@ -1,0 +1,79 @@
+import { OUTSIDE_PAGES, POSITION_SOURCES } from '../../../core/sources';
+import { escapeHtml } from '../../../core/text';
+import { tailBadgeMarkup } from '../../../flights/airline-brands';
+import { checkRow } from '../../../runtime/page/markup';
+import { morphHTML } from '../../../runtime/page/morph-html';
+import { setText } from '../../../runtime/page/page-utilities';
+import '../controls.css';
+import { CYCLE_SPEEDS, FIRST_CYCLE_SPEED } from '../cycle/ground-workflow';
+import { sourceLink } from './context-cards';
+import type { PlacedCandidate } from './context-choice';
+
+const toggle = (id: string, label: string) => checkRow({ label, attributes: `id="${id}"` });
+const button = (id: string, text: string) => `<button type="button" id="${id}" class="button">${text}</button>`;
+const speeds = CYCLE_SPEEDS.map((speed) => `<option value="${speed}">${speed}×</option>`).join('');
+
+const MARKUP = `${toggle('khh-presence-enabled', '顯示班表情境／機坪示意')}
+  <p id="khh-presence-count" class="note"></p>
+  <div id="khh-ground-controls" class="khh-controls">
+    ${toggle('khh-ground-enabled', '自動地面作業')}
+    <div class="khh-buttons">
+      ${button('khh-ground-locate', '查看地面流程')}
+      <label class="khh-choice">流程速度 <select id="khh-ground-speed" aria-label="地面流程速度">${speeds}</select></label>
+    </div>
+    <p id="khh-ground-status" class="note">滑行進位、地勤車進出、後推離場 · 壓縮流程模擬</p>
+  </div>
+  ${toggle('khh-auto-flights', '自動模擬起降')}
+  <div class="khh-buttons">
+    ${button('khh-presence-locate', '查看機坪航機')}${button('khh-demo-locate', '查看起降航機')}
+    ${button('khh-demo-arrival', '降落模擬')}${button('khh-demo-departure', '起飛模擬')}
+    ${button('khh-demo-stop', '停止模擬')}
+  </div>
+  <p id="khh-demo-status" class="note">自動循環降落與起飛；有效班表提供班號情境，無資料時使用中性機體。方向固定為 09 跑道，非即時位置。</p>
+  <details class="explanation"><summary>推估機體與來源</summary>
+    <p class="note">班表用來安排情境；日期依官方來源，實際停機位與機身未確認；來源不足時保留中性示意機體。真實觀測優先，這些模型不計入觀測架數。</p>
+    <div id="khh-presence-rows" class="row-list"></div>
+    <div class="khh-controls">
+      ${sourceLink(OUTSIDE_PAGES.kaohsiungOpenData, '機場官方開放資料 ↗')}
+      ${sourceLink(OUTSIDE_PAGES.kaohsiungTracking, `${POSITION_SOURCES.tracker.name} 航班核對 ↗`)}
+    </div>
+  </details>`;
+
+function rowMarkup({ key, row, model, stand }: PlacedCandidate): string {
+  const origin = row ? (row.date ? `班表情境／${row.date}` : '班表情境／日期未確認') : '中性機坪示意';
+  const airline = row?.airline ? `<small>${escapeHtml(row.airline)}</small>` : '';
+  return `<button type="button" class="flight-row" data-khh-presence="${escapeHtml(key)}">${tailBadgeMarkup(row ?? {})}<span class="flight-row-main"><strong>${escapeHtml(row?.code || `${model} 示意`)}</strong>${airline}<small>${escapeHtml(`${model} · ${origin}`)}</small></span><span class="flight-state">模型位置 ${escapeHtml(stand.ref)}</span></button>`;
+}
+
+export type ContextSection = ReturnType<typeof bindContextSection>;
+
+/** The context's own part of the flight list. Its controls are asked for by their ids without "khh-". */
+export function bindContextSection(container: HTMLElement, onRow: (key: string) => void) {
+  const element = document.createElement('section');
+  element.id = 'khh-aircraft-presence';
+  element.className = 'khh-controls';
+  element.innerHTML = MARKUP;
+  container.insertBefore(element, container.querySelector('.traffic-tabs') ?? container.firstChild);
+  const part = <Part extends HTMLElement = HTMLInputElement>(name: string) =>
+    element.querySelector<Part>(`#khh-${name}`)!;
+  part('ground-speed').value = String(FIRST_CYCLE_SPEED);
+  part('presence-rows').addEventListener('click', ({ target }) => {
+    const key = (target as Element).closest<HTMLElement>('[data-khh-presence]')?.dataset['khhPresence'];
+    if (key !== undefined) onRow(key);
+  });
+
+  return {
+    element,
+    part,
+    onPress: (name: string, press: () => void) => part(name).addEventListener('click', press),
+    onChange: (name: string, change: (control: HTMLInputElement) => void) =>
+      part(name).addEventListener('change', () => change(part(name))),
+    /** Null while the context is switched off. */
+    list(shown: readonly PlacedCandidate[] | null): void {
+      const flights = shown?.filter(({ row }) => row).length ?? 0;
+      const count = shown && `${flights} 架班表情境推估 · ${shown.length - flights} 架機坪示意（非即時位置）`;
+      setText(part('presence-count'), count ?? '情境機體已關閉');
+      morphHTML(part('presence-rows'), (shown ?? []).map(rowMarkup).join(''));
+    },
+  };
+}

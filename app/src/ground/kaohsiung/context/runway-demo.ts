@@ -1,0 +1,192 @@
+import { type Object3D, Vector3 } from 'three';
+import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
+import type { AircraftModel } from '../../../aircraft/aircraft-model';
+import { updateAircraftEngines } from '../../../aircraft/engines/fans';
+import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
+import {
+  demoRunwayMovement,
+  pickLiveDemoService,
+  type RunwayDemoPose,
+} from '../../../aircraft/motion/runway/demonstration';
+import { runwaysOf } from '../../../aircraft/motion/runway/runways';
+import { resolveAircraftType } from '../../../aircraft/types/families';
+import { flightSeenInObservations } from '../../../flights/observed-codes';
+import type { ScheduleRow } from '../../../flights/schedule-payload';
+import { setText } from '../../../runtime/page/page-utilities';
+import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
+import type { OperationsEntry } from '../../../traffic/panels/operations-bar';
+import { clampStep } from '../../vehicles/motion';
+import {
+  buildEstimateAircraft,
+  contextTags,
+  createEstimateLabel,
+  removeEstimate,
+  standAircraft,
+} from '../estimate-aircraft';
+import { createMovingShapes } from '../layout/turboprop-envelope';
+import { type ContextCard, DEMO_RUNWAY, demoCard } from './context-cards';
+import type { ApronScene } from './context-options';
+import type { ContextSection } from './context-section';
+
+export const RUNWAY_DEMO = 'RUNWAY-DEMO';
+
+export type RunwayDemo = {
+  object: AircraftModel;
+  label: HTMLElement;
+  kind: MovementKind;
+  model: string;
+  /** The flight whose code it borrows. */
+  row: ScheduleRow | null;
+  elapsed: number;
+  pose?: RunwayDemoPose;
+};
+
+const NEUTRAL_MODEL = 'A320';
+const GIVES_WAY_M = 180;
+const PAUSE_S = 3;
+const CAMERA_M = 350;
+
+/** One model aircraft takes off, the next one lands, and so on. It waits unseen while an observed one is near. */
+export function createRunwayDemo(
+  scene: ApronScene,
+  { root, section, card, switchOn }: { root: Object3D; section: ContextSection; card: ContextCard; switchOn(): void },
+) {
+  const { data, layout, getSchedule, getObserved, getOccupied, isFollowing, onDemoStop, now } = scene;
+  const [runway] = runwaysOf(data);
+  const status = section.part('demo-status');
+  const stopButton = section.part('demo-stop');
+  const automatic = section.part('auto-flights');
+  const shapeAt = createMovingShapes();
+  const place = new Vector3();
+  let demo: RunwayDemo | null = null;
+  let nextKind: MovementKind = 'departure';
+  let pause = 0;
+  stopButton.hidden = true;
+
+  const nameOf = ({ row, model }: RunwayDemo) => row?.code || model;
+
+  function start(kind: MovementKind, { focus = true } = {}): void {
+    const keepFollow = !focus && card.shows(RUNWAY_DEMO) && isFollowing(RUNWAY_DEMO);
+    stop({ keepFollow });
+    if (!runway) return;
+    const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
+    const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
+    const object = buildEstimateAircraft(model, contextTags(RUNWAY_DEMO));
+    root.add(object);
+    const label = createEstimateLabel(
+      `${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`,
+      openDetail,
+    );
+    demo = { object, label, kind, model, row, elapsed: 0 };
+    nextKind = kind === 'arrival' ? 'departure' : 'arrival';
+    stopButton.hidden = false;
+    switchOn();
+    step(0);
+    if (focus || keepFollow) openDetail();
+  }
+
+  function stop({ keepFollow = false } = {}): void {
+    if (!demo) return;
+    if (!keepFollow) onDemoStop();
+    removeEstimate(demo);
+    demo = null;
+    stopButton.hidden = true;
+    card.disableFollow(RUNWAY_DEMO, keepFollow ? '等待下一架' : '模擬已結束');
+    if (!keepFollow) card.close(RUNWAY_DEMO);
+  }
+
+  /** Also between two demonstrations, when only the follow and the card are left. */
+  function end(): void {
+    stop();
+    onDemoStop();
+    card.close(RUNWAY_DEMO);
+  }
+
+  function isBlocked(model: string, { position, yaw, ground }: RunwayDemoPose): boolean {
+    place.set(...position);
+    if (getObserved().some(({ object }) => object.visible && object.position.distanceTo(place) <= GIVES_WAY_M)) {
+      return true;
+    }
+    return ground && !layout.clear(shapeAt(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw)), getOccupied());
+  }
+
+  function step(dt: number): void {
+    if (!demo) return;
+    const { object, kind, model, row } = demo;
+    if (row && flightSeenInObservations(row, getObserved())) return void start(kind, { focus: false });
+    const pose = demoRunwayMovement(runway, kind, demo.elapsed);
+    const { position, yaw, height, speed, ground, phase, finished } = pose;
+    demo.pose = pose;
+    standAircraft(object, [position[0], position[2]], yaw);
+    object.position.y += height;
+    object.visible = !isBlocked(model, pose);
+    if (!object.visible) return void setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
+
+    updateAircraftEngines(object, { ground, inferredParked: false, speed, dt });
+    const lighting = { enabled: scene.isLightingEnabled(), night: scene.isNight() };
+    updateAircraftLights(object, { ...lighting, ground, speed, height, time: now(), project: false });
+    setText(status, `${row?.code || `中性 ${model}`} · ${phase.replace('示意', '模擬')}（非即時位置）`);
+    demo.elapsed += clampStep(dt);
+    if (!finished) return;
+    stop({ keepFollow: automatic.checked && isFollowing(RUNWAY_DEMO) });
+    pause = PAUSE_S;
+  }
+
+  function openDetail(): void {
+    if (!demo) return;
+    card.open(RUNWAY_DEMO, demoCard(demo));
+    scene.onDemoFollow();
+    scene.moveCamera(demo.object.position.toArray(), CAMERA_M, true);
+  }
+
+  const startNext = () => demo ?? start(nextKind, { focus: false });
+
+  section.onChange('auto-flights', ({ checked }) => {
+    if (!checked) end();
+    else if (root.visible) startNext();
+  });
+  section.onPress('demo-locate', () => {
+    startNext();
+    openDetail();
+  });
+  section.onPress('demo-arrival', () => start('arrival'));
+  section.onPress('demo-departure', () => start('departure'));
+  section.onPress('demo-stop', () => {
+    automatic.checked = false;
+    end();
+    setText(status, '自動起降模擬已暫停');
+  });
+
+  return {
+    start,
+    end,
+    openDetail,
+    get demo() {
+      return demo;
+    },
+    get isPaused() {
+      return !automatic.checked && !demo;
+    },
+    name: () => `${demo ? nameOf(demo) : '航機'} · 起降模擬`,
+    update(dt: number): void {
+      pause = Math.max(0, pause - clampStep(dt));
+      if (automatic.checked && pause === 0) startNext();
+      step(dt);
+    },
+    operationsEntry(): OperationsEntry | null {
+      if (!demo?.pose || !demo.object.visible) return null;
+      const { model, row, pose } = demo;
+      const state = pose.phase.replace('示意', '');
+      return { key: RUNWAY_DEMO, code: nameOf(demo), model, row: row ?? undefined, state, location: DEMO_RUNWAY };
+    },
+    followCandidates(): FollowCandidate[] {
+      if (!demo?.pose) return [];
+      const { object, kind: state } = demo;
+      const { ground, speed, phase, finished } = demo.pose;
+      const label = `${nameOf(demo)} · 起降模擬`;
+      const order = Math.hypot(object.position.x, object.position.z);
+      const available = object.visible && !finished;
+      return [{ kind: 'runway-demo', id: RUNWAY_DEMO, label, available, state, ground, speed, phase, order }];
+    },
+  };
+}

@@ -1,0 +1,87 @@
+import type { DeparturePlan } from '../../../aircraft/motion/ground/departure-segments';
+import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
+import type { TaxiMotionRoute } from '../../../aircraft/motion/ground/taxi-motion';
+import { isNumber } from '../../../aircraft/motion/motion-units';
+import { type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
+import { fields } from '../../../core/shape';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { offsetPose } from '../../vehicles/motion';
+
+/** A straight lane beside the parked aircraft: metres ahead of its middle, and `lateral` metres to its right. */
+export type ServiceLane = { start: number; stop: number; end: number; lateral: number; yaw: number };
+
+/** /static/data/kaohsiung-ground-cycle.json: the ways of one aircraft and its vehicles at one stand. */
+export type KaohsiungGroundCycle = {
+  airport: 'RCKH';
+  model: string;
+  stand: string;
+  /** Its `layout` is the parked pose. */
+  arrival: TaxiMotionRoute;
+  departure: Pick<DeparturePlan, 'stations' | 'length' | 'pushLength' | 'segments'>;
+  services: Record<'fuel' | 'baggage', ServiceLane>;
+  tugArrival: { stations: GroundPose[] };
+  /** Given from its far end. */
+  tugRelease: { stations: GroundPose[] };
+};
+
+type StandFrame = TaxiMotionRoute['layout'];
+
+/** The nose gear is this share of the length ahead of the middle; the tug faces it at the end of its bar. */
+export const TOWING = { noseGear: 0.34, tugDistance: 3.8, tugFacingOffset: Math.PI };
+
+export const standFramePoint = ({ center, yaw }: StandFrame, along: number, lateral: number): PlanPoint =>
+  offsetPose({ point: [center[0], center[1]], yaw }, along, lateral).point;
+
+const isPoint = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(isNumber);
+const hasNumbers = (value: unknown, ...names: string[]) => names.every((name) => isNumber(fields(value)[name]));
+
+function isWay(value: unknown, ...numbers: string[]): boolean {
+  const { stations } = fields(value);
+  const isStation = (station: unknown) => isPoint(fields(station)['point']) && hasNumbers(station, 'yaw', ...numbers);
+  return Array.isArray(stations) && stations.length >= 2 && stations.every(isStation);
+}
+const isRoute = (value: unknown) => isWay(value, 'distance', 'limit') && hasNumbers(value, 'length');
+
+/** Null for a file that is missing, of another airport, or broken. */
+export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
+  const { airport, model, stand, arrival, departure, services, tugArrival, tugRelease } = fields(file);
+  const { layout } = fields(arrival);
+  const { segments } = fields(departure);
+  const isWhole =
+    airport === 'RCKH' &&
+    typeof model === 'string' &&
+    typeof stand === 'string' &&
+    isRoute(arrival) &&
+    isPoint(fields(layout)['center']) &&
+    hasNumbers(layout, 'yaw') &&
+    isRoute(departure) &&
+    hasNumbers(departure, 'pushLength') &&
+    Array.isArray(segments) &&
+    segments.length === 2 &&
+    segments.every(isRoute) &&
+    ['fuel', 'baggage'].every((kind) => hasNumbers(fields(services)[kind], 'start', 'stop', 'end', 'lateral', 'yaw')) &&
+    isWay(tugArrival) &&
+    isWay(tugRelease);
+  return isWhole ? (file as KaohsiungGroundCycle) : null;
+}
+
+const RESERVED = { everyStations: 12, halfM: 55, minY: 0, maxY: 25 };
+
+/** Where the cycle works: no other model aircraft is parked there. */
+export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint[] {
+  const { layout } = arrival;
+  const { everyStations, halfM } = RESERVED;
+  const places = [
+    ...[...arrival.stations, ...departure.stations]
+      .filter((_, index) => index % everyStations === 0)
+      .map(({ point }) => point),
+    layout.center,
+    ...Object.values(services).flatMap(({ start, stop, end, lateral }) =>
+      [start, stop, end].map((along) => standFramePoint(layout, along, lateral)),
+    ),
+  ];
+  // biome-ignore format: four corners
+  const square: PlanPoint[] = [[-halfM, -halfM], [halfM, -halfM], [halfM, halfM], [-halfM, halfM]];
+  const parts = places.map(([x, z]) => footprintPart(square, RESERVED, ([dx, dz]) => [x + dx, z + dz]));
+  return [{ model: 'SERVICE', center: layout.center, u: [1, 0], bounds: unionOf(parts), wheels: [], parts }];
+}

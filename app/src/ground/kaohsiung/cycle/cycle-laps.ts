@@ -1,0 +1,214 @@
+import type { Object3D } from 'three';
+import type { AircraftModel } from '../../../aircraft/aircraft-model';
+import { createDepartureMotion, type DeparturePlan } from '../../../aircraft/motion/ground/departure-motion';
+import { type GroundPose, serviceActorFootprint } from '../../../aircraft/motion/ground/pushback-crew';
+import { createTaxiMotion } from '../../../aircraft/motion/ground/taxi-motion';
+import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';
+import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { followTowPose, offsetPose, poseOf, type TowPose } from '../../vehicles/motion';
+import { standAircraft } from '../estimate-aircraft';
+import type { GroundMotionSample, GroundSampler } from '../hand-over/continuation-planning';
+import type { KaohsiungStandLayout } from '../layout/stand-layout';
+import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
+import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
+import type { createCycleCrew } from './cycle-crew';
+import { type KaohsiungGroundCycle, TOWING } from './cycle-file';
+import { bendReleasePath, type CyclePaths, cyclePathsOf, sampleServicePath } from './service-paths';
+import { type GroundCycleStage, STAGE_S, STAGE_VEHICLE, stageAfter, WAITS } from './stages';
+
+export type CycleGround = {
+  layout: Pick<KaohsiungStandLayout, 'clear'>;
+  approaches: Pick<KaohsiungArrivalRoutes, 'locate' | 'clear' | 'paved'>;
+  departures: Pick<KaohsiungDepartureRoutes, 'locate' | 'clear'>;
+};
+
+type CycleLapsOptions = CycleGround & {
+  cycle: KaohsiungGroundCycle;
+  aircraft: AircraftModel;
+  crew: ReturnType<typeof createCycleCrew>;
+  root: Object3D;
+  getOthers(): readonly Footprint[];
+};
+
+const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
+const TRIP = { speedMs: 1.2, shortestS: 4 };
+/** A vehicle on its way out is left to itself shortly before its lane ends, and so does not stop there. */
+const HAND_OVER_S = { earliest: 5, beforeEnd: 3 };
+
+/** The stages of the ground cycle, lap after lap. A stage that is blocked waits, and its clock with it. */
+export function createCycleLaps(options: CycleLapsOptions) {
+  const { cycle, aircraft, crew, root, layout, approaches, departures, getOthers } = options;
+  const { model } = cycle;
+  const { length } = aircraft.userData.profile;
+  const { vehicles, towBar } = crew;
+  const paths = cyclePathsOf(cycle);
+  const parked: GroundPose = {
+    point: [cycle.arrival.layout.center[0], cycle.arrival.layout.center[1]],
+    yaw: cycle.arrival.layout.yaw,
+  };
+  const now = {
+    stage: 'arrival' as GroundCycleStage,
+    round: 0,
+    blocked: false,
+    /** Said in place of the stage's name. */
+    status: null as string | null,
+    sample: null as GroundMotionSample | null,
+  };
+  let clock = 0;
+  let arrival: GroundSampler;
+  let departure: GroundSampler;
+  let tow: TowPose | null = null;
+
+  const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGear * length).point;
+  const marshalBefore = (pose: GroundPose) => offsetPose(pose, length / 2 + MARSHAL.beforeNoseM, 0, Math.PI);
+  const tugFor = (pose: GroundPose) =>
+    followTowPose(tow, noseGearOf(pose), pose.yaw, TOWING.tugDistance, TOWING.tugFacingOffset);
+
+  function enter(stage: GroundCycleStage = stageAfter(now.stage)): void {
+    now.stage = stage;
+    clock = 0;
+    wait(null);
+  }
+
+  function wait(status: string | null): void {
+    now.blocked = status !== null;
+    now.status = status;
+  }
+
+  /** While it pushes, the tug needs room, too. */
+  function isDepartureClear(type: string, point: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
+    if (!departures.clear(type, point, yaw, occupied)) return false;
+    if (now.stage !== 'pushback') return true;
+    const own = aircraftFootprint(type, point, [Math.cos(yaw), -Math.sin(yaw)]);
+    return crew.canBeAt('tug', tugFor({ point, yaw }), [...occupied, own]);
+  }
+
+  function startLap(): void {
+    now.sample = null;
+    if (crew.retirement.records.size) {
+      aircraft.visible = towBar.visible = false;
+      for (const kind of ['fuel', 'baggage', 'tug', 'marshal'] as const) crew.withdraw(kind);
+      return void enter('recycle');
+    }
+    now.round++;
+    enter('arrival');
+    tow = null;
+    arrival = createTaxiMotion({ ...cycle.arrival, model }, approaches);
+    departure = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
+      locate: departures.locate,
+      clear: isDepartureClear,
+      serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
+      dispatchOptions: () => ({ ...TOWING, tugStart: poseOf(vehicles.tug) }),
+    });
+    const { point, yaw } = approaches.locate(cycle.arrival, 0);
+    standAircraft(aircraft, point, yaw);
+    aircraft.visible = true;
+    crew.hide();
+    crew.stand('fuel', paths.fuelIn.stations[0], false);
+    crew.stand('baggage', paths.baggageIn.stations[0], false);
+    crew.stand('tug', paths.tugIn.stations[0], false);
+  }
+
+  /** The aircraft also waits for a vehicle of its own that has not got away yet. */
+  function move(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
+    const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
+    const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());
+    now.sample = sample;
+    standAircraft(aircraft, sample.point, sample.yaw);
+    wait(sample.blocked ? blockedStatus : null);
+    return sample;
+  }
+
+  function trip(stage: keyof CyclePaths, dt: number): void {
+    const kind = STAGE_VEHICLE[stage]!;
+    if (crew.isLeaving(kind)) return void wait(WAITS.crewReturning);
+    const path = paths[stage];
+    const seconds = Math.max(TRIP.shortestS, path.length / TRIP.speedMs);
+    const pose = sampleServicePath(path, (clock + dt) / seconds);
+    const occupied = [...getOthers(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
+    if (!crew.canBeAt(kind, pose, occupied)) return void wait(WAITS.vehicle);
+    wait(null);
+    clock += dt;
+    crew.stand(kind, pose);
+    const isOut = stage.endsWith('Out');
+    if (clock < (isOut ? Math.max(HAND_OVER_S.earliest, seconds - HAND_OVER_S.beforeEnd) : seconds)) return;
+    if (isOut) crew.withdraw(kind);
+    enter();
+  }
+
+  function isOver(stage: keyof typeof STAGE_S, dt: number): boolean {
+    wait(null);
+    clock += dt;
+    return clock >= STAGE_S[stage];
+  }
+
+  const WORK: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
+    arrival(dt) {
+      const sample = move(arrival, dt, WAITS.arrival);
+      const place = marshalBefore(parked);
+      crew.stand(
+        'marshal',
+        place,
+        sample.remaining < MARSHAL.guidesFromM && crew.canBeAt('marshal', place, getOthers()),
+      );
+      if (!sample.parked) return;
+      crew.withdraw('marshal');
+      enter();
+    },
+    fuelIn: (dt) => trip('fuelIn', dt),
+    fuelWork: (dt) => isOver('fuelWork', dt) && enter(),
+    fuelOut: (dt) => trip('fuelOut', dt),
+    baggageIn: (dt) => trip('baggageIn', dt),
+    baggageWork: (dt) => isOver('baggageWork', dt) && enter(),
+    baggageOut: (dt) => trip('baggageOut', dt),
+    tugIn: (dt) => trip('tugIn', dt),
+    hook(dt) {
+      towBar.visible = true;
+      if (isOver('hook', dt)) enter();
+    },
+    pushback(dt) {
+      const { pushStopped } = move(departure, dt, WAITS.departure);
+      const pose = poseOf(aircraft);
+      tow = tugFor(pose);
+      crew.stand('marshal', marshalBefore(pose));
+      crew.stand('tug', tow);
+      towBar.visible = true;
+      if (!pushStopped) return;
+      paths.tugOut = bendReleasePath(cycle, tow);
+      enter();
+    },
+    tugOut(dt) {
+      const { groundDispatch, reverse } = move(departure, dt, WAITS.dispatch);
+      now.status = groundDispatch?.label ?? WAITS.dispatch;
+      towBar.visible = groundDispatch?.coupled ?? false;
+      if (!reverse && groundDispatch?.cleared) enter();
+    },
+    taxi: (dt) => move(departure, dt, WAITS.departure).finished && enter(),
+    hold(dt) {
+      if (!isOver('hold', dt)) return;
+      aircraft.visible = false;
+      enter();
+    },
+  };
+
+  function step(dt: number): void {
+    const { stage } = now;
+    if (stage === 'recycle') return void (crew.retirement.records.size || startLap());
+    if (stage === 'gap') return void (isOver('gap', dt) && startLap());
+    if (stage === 'pushback' && crew.isLeaving('marshal')) return void wait(WAITS.crewReturning);
+
+    const others = getOthers();
+    root.visible = layout.clear(aircraftFootprintOf(aircraft), others);
+    if (!root.visible) return void wait(WAITS.aircraftCovered);
+    const kind = STAGE_VEHICLE[stage];
+    if (kind && clock > 0) {
+      vehicles[kind].visible = layout.clear(crew.footprintOf(kind), others);
+      if (!vehicles[kind].visible) return void wait(WAITS.vehicleCovered);
+    }
+    WORK[stage](dt);
+    if (now.sample?.groundDispatch) crew.follow(now.sample.groundDispatch);
+  }
+
+  return { now, paths, startLap, step, noseGear: () => noseGearOf(poseOf(aircraft)) };
+}

@@ -1,0 +1,156 @@
+import { Group, type Object3D } from 'three';
+import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
+import { updateAircraftEngines } from '../../../aircraft/engines/fans';
+import { KMH_PER_MS } from '../../../aircraft/motion/motion-units';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
+import { setText } from '../../../runtime/page/page-utilities';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import { flashServiceBeacons } from '../../vehicles/beacons';
+import { animateCrewFigure } from '../../vehicles/crew-figure';
+import { clampStep } from '../../vehicles/motion';
+import { placeTowBar } from '../../vehicles/service-models';
+import { buildEstimateAircraft, contextTags, createEstimateLabel, removeEstimate } from '../estimate-aircraft';
+import { NOBODY } from '../layout/stand-layout';
+import { createCycleCrew } from './cycle-crew';
+import { groundCycleReservations, readGroundCycle } from './cycle-file';
+import { type CycleGround, createCycleLaps } from './cycle-laps';
+import { MOVING_STAGES, RUNNING_STAGES, stageName } from './stages';
+
+export const GROUND_CYCLE = 'GROUND-CYCLE';
+export const CYCLE_SPEEDS = [1, 3, 6];
+export const FIRST_CYCLE_SPEED = 3;
+const HITCH_M = 2.2; // at the tug's front
+
+export type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround[Part] | null } & {
+  data: Pick<AirportSceneData, 'meta' | 'aprons' | 'taxiways'>;
+  /** The file, as it was loaded. */
+  cycle: unknown;
+  group: Object3D;
+  getOccupied?(): readonly Footprint[];
+  onSelect(): void;
+  onPhase(text: string): void;
+  isNight(): boolean;
+  isLightingEnabled(): boolean;
+};
+export type KaohsiungGroundWorkflow = NonNullable<ReturnType<typeof createKaohsiungGroundWorkflow>>;
+
+/** One model aircraft taxies in, is served, is pushed back and taxies out, for ever. Null without its file or routes. */
+export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOptions) {
+  const { data, layout, approaches, departures, group, getOccupied = () => NOBODY, onSelect, onPhase } = options;
+  const cycle = readGroundCycle(options.cycle);
+  if (!cycle || data.meta.icao !== 'RCKH' || !layout || !approaches || !departures) return null;
+
+  const root = new Group();
+  root.name = 'KHH continuous apron workflow · simulated';
+  root.userData['runtimeOverlay'] = true;
+  const tags = contextTags(GROUND_CYCLE);
+  const object = buildEstimateAircraft(cycle.model, tags);
+  root.add(object);
+  group.add(root);
+  const label = createEstimateLabel('', onSelect);
+  const reservations = groundCycleReservations(cycle);
+
+  let others = NOBODY; // asked for once a frame
+  const getOthers = () => others;
+  const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
+  const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers });
+  const laps = createCycleLaps({ cycle, aircraft: object, crew, root, layout, approaches, departures, getOthers });
+  const { now } = laps;
+  let speed = FIRST_CYCLE_SPEED;
+  let enabled = true;
+  let destroyed = false;
+  let said = '';
+
+  function animate(dt: number, lighting: boolean): void {
+    const time = Date.now() / 1000;
+    const { vehicles, towBar } = crew;
+    if (towBar.visible) placeTowBar(towBar, laps.noseGear(), vehicles.tug, HITCH_M);
+    if (!crew.isLeaving('marshal'))
+      animateCrewFigure(vehicles.marshal, now.sample?.groundDispatch?.actors.marshal, time);
+    flashServiceBeacons(vehicles.tug, time, { enabled: lighting });
+
+    const moves = MOVING_STAGES.includes(now.stage);
+    const state = {
+      ground: true,
+      speed: moves ? (now.sample?.speed ?? 0) * KMH_PER_MS : 0,
+      engineRunning: RUNNING_STAGES.includes(now.stage),
+    };
+    updateAircraftEngines(object, { ...state, onApron: true, inferredParked: !moves, dt });
+    updateAircraftLights(object, { ...state, enabled: lighting, night: options.isNight(), time });
+  }
+
+  function narrate(): void {
+    const doing = now.status ?? stageName(now.stage);
+    const text = `第 ${now.round} 輪 · ${doing} · ${speed}× 模擬`;
+    if (text === said) return;
+    said = text;
+    setText(label, `A320 · ${doing}模擬`);
+    onPhase(text);
+  }
+
+  laps.startLap();
+  return {
+    root,
+    object,
+    label,
+    cycle,
+    vehicles: crew.vehicles,
+    retirement: crew.retirement,
+    paths: laps.paths,
+    get stage() {
+      return now.stage;
+    },
+    get state() {
+      return now.sample;
+    },
+    get blocked() {
+      return now.blocked;
+    },
+    get round() {
+      return now.round;
+    },
+    get speed() {
+      return speed;
+    },
+    get enabled() {
+      return enabled;
+    },
+    get reservations(): readonly Footprint[] {
+      return enabled ? reservations : NOBODY;
+    },
+    get occupied(): readonly Footprint[] {
+      if (!enabled || !root.visible) return NOBODY;
+      return [...(object.visible ? [aircraftFootprintOf(object)] : []), ...crew.footprints()];
+    },
+    setSpeed(value: number | string): void {
+      if (CYCLE_SPEEDS.includes(Number(value))) speed = Number(value);
+    },
+    setEnabled(on: boolean): void {
+      if (destroyed || on === enabled) return;
+      root.visible = enabled = on;
+      said = '';
+      if (on) laps.startLap();
+    },
+    /** A higher speed takes more steps, and never longer ones. */
+    update(dt: number): void {
+      if (destroyed || !enabled) return;
+      const step = clampStep(dt);
+      const lighting = options.isLightingEnabled();
+      others = getOccupied();
+      for (let turn = 0; turn < speed; turn++) {
+        crew.retirement.update(step, { enabled: lighting });
+        laps.step(step);
+      }
+      animate(step, lighting);
+      narrate();
+    },
+    destroy(): void {
+      if (destroyed) return;
+      destroyed = true;
+      crew.dispose();
+      removeEstimate({ object, label });
+      root.removeFromParent();
+    },
+  };
+}

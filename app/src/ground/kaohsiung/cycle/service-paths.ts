@@ -1,0 +1,59 @@
+import { MathUtils } from 'three';
+import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
+import { distanceOf, stationAfter } from '../../../aircraft/motion/ground/route-stations';
+import { wrapAngle } from '../../../aircraft/motion/motion-units';
+import { poseBetween } from '../../vehicles/motion';
+import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './cycle-file';
+
+export type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
+export type CyclePaths = ReturnType<typeof cyclePathsOf>;
+
+const BENT_OVER_M = 12;
+
+function measured(poses: readonly GroundPose[]): ServicePath {
+  let distance = 0;
+  const stations = poses.map(({ point, yaw }, index) => {
+    if (index) distance += distanceOf(poses[index - 1].point, point);
+    return { point, yaw, distance };
+  });
+  return { stations, length: distance };
+}
+
+const releasePath = ({ tugRelease }: KaohsiungGroundCycle) => measured([...tugRelease.stations].reverse());
+
+export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
+  const { arrival, services, tugArrival } = cycle;
+  const along = ({ lateral, yaw }: ServiceLane, ...places: number[]) =>
+    measured(places.map((place) => ({ point: standFramePoint(arrival.layout, place, lateral), yaw })));
+  const { fuel, baggage } = services;
+  return {
+    fuelIn: along(fuel, fuel.start, fuel.stop),
+    fuelOut: along(fuel, fuel.stop, fuel.end),
+    baggageIn: along(baggage, baggage.start, baggage.stop),
+    baggageOut: along(baggage, baggage.stop, baggage.end),
+    tugIn: measured(tugArrival.stations),
+    tugOut: releasePath(cycle),
+  };
+}
+
+/** Where a vehicle is after a share of its trip's time: it sets out and arrives gently. */
+export function sampleServicePath({ stations, length }: ServicePath, share: number, into?: GroundPose): GroundPose {
+  const distance = length * MathUtils.smoothstep(share, 0, 1);
+  const index = stationAfter(stations, distance);
+  const [from, to] = [stations[index - 1], stations[index]];
+  return poseBetween(from, to, (distance - from.distance) / (to.distance - from.distance || 1), into);
+}
+
+/** The tug's way out, bent so that it begins where the push has left the tug. */
+export function bendReleasePath(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
+  const { stations } = releasePath(cycle);
+  const [first] = stations;
+  const [dx, dz] = [tug.point[0] - first.point[0], tug.point[1] - first.point[1]];
+  const turn = wrapAngle(tug.yaw - first.yaw);
+  return measured(
+    stations.map(({ point: [x, z], yaw, distance }) => {
+      const weight = 1 - MathUtils.smoothstep(distance, 0, BENT_OVER_M);
+      return { point: [x + dx * weight, z + dz * weight], yaw: yaw + turn * weight };
+    }),
+  );
+}

@@ -1,0 +1,57 @@
+import type { KaohsiungServiceKind } from '../../services/service-clearance';
+
+/** In the order of a lap. */
+export const groundCycleStageNames = {
+  arrival: '滑行進位',
+  fuelIn: '燃油車進場',
+  fuelWork: '加油作業',
+  fuelOut: '燃油車撤離',
+  baggageIn: '行李拖車進場',
+  baggageWork: '裝卸行李',
+  baggageOut: '行李拖車撤離',
+  tugIn: '牽引車接近',
+  hook: '牽引連接',
+  pushback: '後推轉向',
+  tugOut: '地勤確認與放行',
+  taxi: '出發滑行',
+  hold: '模型等待點停穩',
+  gap: '準備下一輪',
+} as const;
+
+export type LapStage = keyof typeof groundCycleStageNames;
+/** "recycle" waits before a lap until the last vehicle has left. */
+export type GroundCycleStage = LapStage | 'recycle';
+
+const LAP = Object.keys(groundCycleStageNames) as LapStage[];
+
+export const stageName = (stage: GroundCycleStage): string =>
+  groundCycleStageNames[stage === 'recycle' ? 'gap' : stage];
+export const stageAfter = (stage: GroundCycleStage): LapStage => LAP[LAP.indexOf(stage as LapStage) + 1];
+
+/** Seconds of the stages in which nothing moves. A real turnaround takes a hundred times as long. */
+export const STAGE_S = { fuelWork: 15, baggageWork: 18, hook: 3, hold: 10, gap: 5 };
+
+export const STAGE_VEHICLE: Partial<Record<GroundCycleStage, KaohsiungServiceKind>> = {
+  fuelIn: 'fuel',
+  fuelWork: 'fuel',
+  fuelOut: 'fuel',
+  baggageIn: 'baggage',
+  baggageWork: 'baggage',
+  baggageOut: 'baggage',
+  tugIn: 'tug',
+  hook: 'tug',
+};
+
+export const MOVING_STAGES: readonly GroundCycleStage[] = ['arrival', 'pushback', 'taxi'];
+export const RUNNING_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tugOut', 'hold'];
+
+/** What the cycle says while it waits. */
+export const WAITS = {
+  crewReturning: '地勤返場待命',
+  vehicleCovered: '觀測航機優先 · 地勤車等待',
+  aircraftCovered: '觀測航機優先 · 地面流程暫停',
+  arrival: '滑行占用等待',
+  departure: '航機占用等待',
+  vehicle: '地勤車等待',
+  dispatch: '地勤確認中',
+} as const;

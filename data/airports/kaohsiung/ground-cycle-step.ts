@@ -1,0 +1,28 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { REPOSITORY } from '../../lib/sources';
+import type { DataStep } from '../../lib/steps';
+import { buildKaohsiungApron } from './apron';
+import { planGroundCycle } from './ground-cycle';
+
+const AIRPORT = 'build/packages/RCKH/airport.json';
+
+/** The turnaround that Kaohsiung's preview page plays, planned on the airport's model as it is built. */
+export const groundCycleStep: DataStep = {
+  name: 'kaohsiung-ground-cycle',
+  inputs: [
+    AIRPORT,
+    'data/airports/kaohsiung',
+    'app/src/aircraft',
+    'app/src/airports/kaohsiung',
+    'app/src/ground',
+    'app/src/scene/blocks',
+  ],
+  run(output) {
+    const cycle = planGroundCycle(buildKaohsiungApron(JSON.parse(readFileSync(join(REPOSITORY, AIRPORT), 'utf8'))));
+    output.staticFile('data/kaohsiung-ground-cycle.json', cycle);
+    output.note(
+      `stand ${cycle.stand}: ${Math.round(cycle.arrival.length)} m in, ${Math.round(cycle.departure.length)} m out`,
+    );
+  },
+};

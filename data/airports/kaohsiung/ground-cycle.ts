@@ -1,0 +1,110 @@
+import {
+  type GroundPose,
+  planGroundDispatch,
+  sampleGroundDispatch,
+} from '../../../app/src/aircraft/motion/ground/pushback-crew';
+import { aircraftFootprint } from '../../../app/src/aircraft/placement/footprints';
+import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
+import {
+  type KaohsiungGroundCycle,
+  type ServiceLane,
+  TOWING,
+} from '../../../app/src/ground/kaohsiung/cycle/cycle-file';
+import { isServicePoseClear, type KaohsiungServiceKind } from '../../../app/src/ground/services/service-clearance';
+import { copyPose, offsetPose } from '../../../app/src/ground/vehicles/motion';
+import type { KaohsiungApron } from './apron';
+
+const MODEL = 'A320';
+/** A remote stand with a way in and a way out, open paving all round, and few flights of its own. */
+const STAND = '516';
+
+/** Metres ahead of the aircraft's middle; `side` is 1 on its right. Each faces the way of its trip out. */
+const LANES = {
+  // It backs up to the front of the wing, so that it can drive away forwards.
+  fuel: { start: 24, stop: 7, end: 24, side: -1, turn: 0 },
+  // The holds open on the right. It stops with its carts beside the rear one.
+  baggage: { start: 16, stop: -17, end: -34, side: 1, turn: Math.PI },
+};
+const LATERAL_M = { least: 9, most: 26, step: 0.5 }; // outside the engines, which a footprint does not have
+const TUG_TURN = { radiusM: 8, straightM: 6, steps: 24 };
+const PROVED_EVERY = { m: 0.25, s: 0.25 };
+
+const between = (from: number, to: number, step: number): number[] => {
+  const steps = Math.ceil(Math.abs(to - from) / step);
+  return Array.from({ length: steps + 1 }, (_, index) => from + ((to - from) * index) / steps);
+};
+
+/** The ways of the ground cycle. Throws when one of them is not clear. */
+export function planGroundCycle({ data, layout, approaches, departures }: KaohsiungApron): KaohsiungGroundCycle {
+  const arrival = approaches.demonstration(MODEL, STAND);
+  const departure = departures.route(MODEL, STAND);
+  if (!arrival || !departure) throw new Error(`An ${MODEL} has no way to and from stand ${STAND}`);
+  const profile = aircraftProfileFor(MODEL);
+  const { center, yaw } = arrival.layout;
+  const parked = copyPose({ point: center, yaw });
+  const paving = { clear: layout.clear, servicePaved: approaches.paved };
+
+  function isClear(kind: KaohsiungServiceKind, poses: readonly GroundPose[], aircraft = parked): boolean {
+    const occupied = [aircraftFootprint(MODEL, aircraft.point, [Math.cos(aircraft.yaw), -Math.sin(aircraft.yaw)])];
+    return poses.every((pose) => isServicePoseClear({ ...pose, data, layout: paving, kind, occupied }));
+  }
+
+  /** As near to the fuselage as all of it is clear. */
+  function laneOf(kind: keyof typeof LANES): ServiceLane {
+    const { start, stop, end, side, turn } = LANES[kind];
+    const places = [...between(start, stop, PROVED_EVERY.m), ...between(stop, end, PROVED_EVERY.m)];
+    const lateral = between(side * LATERAL_M.least, side * LATERAL_M.most, LATERAL_M.step).find((aside) =>
+      isClear(
+        kind,
+        places.map((along) => offsetPose(parked, along, aside, turn)),
+      ),
+    );
+    if (lateral === undefined) throw new Error(`No lane beside stand ${STAND} is clear for the ${kind} vehicle`);
+    return { start, stop, end, lateral, yaw: yaw + turn };
+  }
+
+  /** From one side, round a quarter circle and straight up to the nose gear. */
+  function tugWayFrom(side: number): GroundPose[] {
+    const { radiusM, straightM, steps } = TUG_TURN;
+    const hook = TOWING.noseGear * profile.length + TOWING.tugDistance;
+    const onBend = (angle: number) =>
+      offsetPose(
+        parked,
+        hook + straightM + radiusM * Math.sin(angle),
+        side * radiusM * (1 - Math.cos(angle)),
+        Math.PI - side * angle,
+      );
+    const bend = between(Math.PI / 2, 0, Math.PI / 2 / steps).map(onBend);
+    return [
+      ...between(-straightM, 0, PROVED_EVERY.m)
+        .slice(0, -1)
+        .map((ahead) => offsetPose(bend[0], ahead)),
+      ...bend,
+      ...between(0, straightM, PROVED_EVERY.m)
+        .slice(1)
+        .map((ahead) => offsetPose(bend[steps], ahead)),
+    ];
+  }
+
+  const tugArrival = [1, -1].map(tugWayFrom).find((way) => isClear('tug', way));
+  if (!tugArrival) throw new Error(`No way to the nose at stand ${STAND} is clear for the tug`);
+
+  const pushed = departure.segments[0].stations.at(-1)!;
+  const release = planGroundDispatch(pushed, profile, TOWING);
+  const tugRelease = between(release.detach + release.actors.tug!.duration, release.detach, PROVED_EVERY.s).map(
+    (time) => copyPose(sampleGroundDispatch(release, time).actors.tug!),
+  );
+  if (!isClear('tug', tugRelease, pushed)) throw new Error(`The tug cannot leave after the push from stand ${STAND}`);
+
+  const { stations, length, pushLength, segments } = departure;
+  return {
+    airport: 'RCKH',
+    model: MODEL,
+    stand: STAND,
+    arrival: { stations: arrival.stations, length: arrival.length, layout: { center, yaw } },
+    departure: { stations, length, pushLength, segments },
+    services: { fuel: laneOf('fuel'), baggage: laneOf('baggage') },
+    tugArrival: { stations: tugArrival },
+    tugRelease: { stations: tugRelease },
+  };
+}

@@ -1,0 +1,25 @@
+import { type CheckTools, expectThat } from './check';
+
+export const name = "Kaohsiung's preview page plays a run-in to its stand, and its ground cycle moves on";
+
+const SLOWEST_MS = 240_000; // a frame moves an aircraft by a tenth of a second at most, however long it took
+
+export async function run({ open }: CheckTools): Promise<void> {
+  const page = await open('RCKH', { preview: true });
+  const textOf = (selector: string) => page.locator(selector).evaluate(({ textContent }) => textContent ?? '');
+  const untilSaid = (selector: string, pattern: RegExp) =>
+    page.locator(selector, { hasText: pattern }).waitFor({ state: 'attached', timeout: SLOWEST_MS });
+
+  const count = await textOf('#khh-aircraft-presence #khh-presence-count');
+  expectThat(
+    /\d 架班表情境推估 · \d 架機坪示意/.test(count),
+    `the flight list counts the context aircraft, not ${count}`,
+  );
+  await page.selectOption('#khh-ground-speed', '6', { force: true });
+
+  // A remote stand that the day of the checks leaves free.
+  await page.selectOption('.khh-parking-preview [data-role=stand]', '15', { force: true });
+  await page.dispatchEvent('.khh-parking-preview [data-action=play]', 'click');
+  await untilSaid('.khh-parking-preview [role=status]', /^15 · 停妥（模型估算）$/);
+  await untilSaid('#khh-ground-status', /燃油車|加油|行李|牽引/);
+}
