@@ -13,6 +13,7 @@ const { values } = parseArgs({
     weather: { type: 'string' },
     speed: { type: 'string' },
     marked: { type: 'boolean' }, // positions say that they are simulated, so that pages treat them as such
+    unheard: { type: 'boolean' }, // Taichung's receivers hear nothing
   },
 });
 const wanted = Number(values.port);
@@ -29,6 +30,7 @@ const host = await startHost({
     speed: number(values.speed),
     weather: values.weather as Weather | undefined,
     marked: values.marked,
+    unheard: values.unheard,
   },
 });
 if (host.port !== wanted) console.log(`Port ${wanted} is taken, so this is the next free one.`);

@@ -15,6 +15,7 @@ export const SESSION_OPTIONS = {
   hour: { type: 'string' },
   date: { type: 'string' },
   weather: { type: 'string' },
+  unheard: { type: 'boolean' },
   view: { type: 'string' },
   theme: { type: 'string' },
   preview: { type: 'boolean', default: false },
@@ -27,6 +28,7 @@ export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path suc
 --hour 21        Taipei time of the page and of its data (21.5 is half past nine)
 --date 2028-01-01  its Taipei date; by default today
 --weather rain   ${WEATHERS.join(', ')}
+--unheard        Taichung's receivers hear nothing, so its page plays the board's flights
 --view NAME      the camera view that the airport scene starts with
 --theme dark     dark or light; by default the page decides
 --preview        an airport as its preview page: no ground services, and the model's own movements instead
@@ -37,6 +39,7 @@ type SessionValues = {
   hour?: string | undefined;
   date?: string | undefined;
   weather?: string | undefined;
+  unheard?: boolean | undefined;
   view?: string | undefined;
   theme?: string | undefined;
   preview?: boolean | undefined;
@@ -68,6 +71,7 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
         hour: values.hour === undefined ? undefined : Number(values.hour),
         date: values.date,
         weather: values.weather as Weather,
+        unheard: values.unheard,
       },
       view: values.view,
     });

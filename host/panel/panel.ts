@@ -12,7 +12,14 @@ export type PanelOptions = {
 };
 
 type Choices = readonly (readonly [value: string, label: string])[];
-type ClockSettings = { hour?: number; date?: string; weather?: string; speed?: number; marked?: boolean };
+type ClockSettings = {
+  hour?: number;
+  date?: string;
+  weather?: string;
+  speed?: number;
+  marked?: boolean;
+  unheard?: boolean;
+};
 
 const NARROW_PX = 900;
 const HIDDEN_KEY = 'host:panel-hidden';
@@ -51,6 +58,10 @@ const HOURS: Choices = [
 const MARKS: Choices = [
   ['', '無標記'],
   ['marked', '標記為模擬資料'],
+];
+const RECEIVERS: Choices = [
+  ['', '正常接收'],
+  ['unheard', '收不到（播放班表）'],
 ];
 const BAR_STYLES = { DARK: '深色', LIGHT: '淺色', DEFAULT: '預設' } satisfies Record<DeviceState['statusBar'], string>;
 
@@ -158,12 +169,14 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   const hour = select('時間', HOURS, () => void setClock());
   const weather = select('天氣', WEATHERS, () => void setClock());
   const mark = select('航機位置', MARKS, () => void setClock());
+  const receivers = select('臺中接收站', RECEIVERS, () => void setClock());
   let clock: ClockSettings = {};
   function showClock(next: ClockSettings): void {
     clock = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
     weather.input.value = next.weather && next.weather !== 'day' ? next.weather : '';
     mark.input.value = next.marked ? 'marked' : '';
+    receivers.input.value = next.unheard ? 'unheard' : '';
   }
   /** The host's clock belongs to its server; pages take it over when they load. */
   async function setClock(): Promise<void> {
@@ -173,6 +186,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
       ...(clock.date ? { date: clock.date } : {}),
       ...(clock.speed ? { speed: clock.speed } : {}),
       ...(mark.input.value ? { marked: true } : {}),
+      ...(receivers.input.value ? { unheard: true } : {}),
     };
     const response = await fetcher('/__host/clock', {
       method: 'PUT',
@@ -217,6 +231,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     hour.label,
     weather.label,
     mark.label,
+    receivers.label,
     load.label,
     lowPower.label,
     background.label,

@@ -6,8 +6,8 @@ import type { HostAnswer, HostRequest } from './router';
 export function createApi(clock: HostClock) {
   return async ({ method, path, query, headers, body }: Omit<HostRequest, 'params'>): Promise<HostAnswer> => {
     try {
-      const { weather, marked } = clock;
-      return await answerApi({ method, path, query, headers, body, now: clock.now(), weather, marked });
+      const { weather, marked, unheard } = clock;
+      return await answerApi({ method, path, query, headers, body, now: clock.now(), weather, marked, unheard });
     } catch (error) {
       console.error(`${method} ${path}:`, error);
       return { status: 500, json: { status: 'unavailable', error: 'the host could not answer' } };

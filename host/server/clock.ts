@@ -17,6 +17,8 @@ export type ClockSettings = {
   speed?: number | undefined;
   /** Positions carry the marks by which the pages recognise simulated data, to try out what they do then. */
   marked?: boolean | undefined;
+  /** Taichung's receivers hear nothing, so that its page plays the board's flights. */
+  unheard?: boolean | undefined;
 };
 
 const HOUR_MS = 3_600_000;
@@ -38,7 +40,7 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
 
   /** Takes the whole record: what it leaves out is real again. Throws on a value that makes no sense. */
   function set(next: ClockSettings): void {
-    const { hour, date, weather, speed, marked } = next;
+    const { hour, date, weather, speed, marked, unheard } = next;
     const chosenMidnight = date === undefined ? undefined : Date.parse(`${date}T00:00:00+08:00`);
     if (Number.isNaN(chosenMidnight)) throw new Error(`a date is written 2028-01-01, not ${date}`);
     if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
@@ -46,7 +48,7 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
       throw new Error(`a speed lies between 0 and 600, not ${speed}`);
     if (weather !== undefined && !WEATHERS.includes(weather))
       throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
-    settings = { hour, date, weather, speed, marked: marked === true };
+    settings = { hour, date, weather, speed, marked: marked === true, unheard: unheard === true };
     startReal = realNow();
     const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
     startHost = (chosenMidnight ?? taipeiMidnight) + (hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS);
@@ -64,6 +66,9 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
     },
     get marked(): boolean {
       return settings.marked ?? false;
+    },
+    get unheard(): boolean {
+      return settings.unheard ?? false;
     },
     /** What a page needs to run on the same clock. */
     get start() {

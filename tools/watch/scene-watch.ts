@@ -99,10 +99,10 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
       if (time - comparedAt < NEIGHBOURS_S) return;
       comparedAt = time;
       compare(models, note);
-      const { shownTime } = group.userData;
       for (const { userData, position } of models) {
         // A faint one says itself that it is no longer where it is drawn.
         if (!userData['flightId'] || userData['visualLastPosition']) continue;
+        const shownTime = userData['shownTime'] ?? group.userData['shownTime']; // at Taichung each has its own
         drawn.push({ address: userData['flightId'], shownTime, x: position.x, z: position.z });
       }
     },

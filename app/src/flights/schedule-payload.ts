@@ -124,8 +124,11 @@ export type OfficialDisplayRow = Pick<
   | 'baggage_claim'
   | 'airport'
   | 'date'
+  | 'estimated'
+  | 'actual'
 > & {
   flight_display: string;
+  airline_display?: string;
   direction: ScheduleKind;
   expected_or_actual_clock?: string;
   status_display?: string;

@@ -105,6 +105,7 @@ export const readScheduleRow = recordOf(ROW);
 
 const displayRow = recordOf<Partial<OfficialDisplayRow>>({
   ...ROW,
+  airline_display: text,
   expected_or_actual_clock: text,
   status_display: text,
   boarding_gate_display: text,

@@ -34,9 +34,9 @@ const ANSWERS: Record<string, Handler> = {
     if (view && view !== 'scene') throw new Refusal('unknown view');
     return scheduleAnswer(icao, seconds, view === 'scene');
   },
-  'GET /api/flights': ({ query, seconds, marked }) => {
+  'GET /api/flights': ({ query, seconds, marked, unheard }) => {
     const icao = sceneAirport(query);
-    const answer = icao === 'RCMQ' ? taichungAnswer(seconds) : sceneAnswer(icao, seconds);
+    const answer = icao === 'RCMQ' ? taichungAnswer(seconds, unheard) : sceneAnswer(icao, seconds);
     return marked ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
   },
   'GET /api/island-flights': ({ seconds }) => islandAnswer(seconds),

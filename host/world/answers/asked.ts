@@ -15,6 +15,8 @@ export type ApiRequest = {
   weather: Weather;
   /** The host's setting to mark positions as simulated. */
   marked?: boolean;
+  /** Its setting that Taichung's receivers hear nothing. */
+  unheard?: boolean;
 };
 
 /** A request with the host's time in whole Unix seconds. */

@@ -190,9 +190,9 @@ function candidatesOf(icao: AirportCode, transponder: Transponder, now: number) 
 const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
 
 /** GET /api/flights for Taichung, whose page shows received positions only. */
-export function taichungAnswer(now: number) {
+export function taichungAnswer(now: number, unheard = false) {
   const { elevation } = airfieldOf('RCMQ');
-  const rows = nearAirport('RCMQ', now)
+  const rows = (unheard ? [] : nearAirport('RCMQ', now))
     .filter(({ fixes: [latest] }) => {
       const { latitude, longitude } = place(latest);
       return (

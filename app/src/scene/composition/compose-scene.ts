@@ -179,7 +179,7 @@ async function bindTransportPanels(context: SceneContext): Promise<void> {
   const { airport, capabilities, busNetwork, busStops, taichung, layers, selection } = context;
   if (airport === 'RCMQ' && capabilities.ready.includes('flight-board')) {
     const { bindFlightBoard } = await import('../../traffic/panels/official-board');
-    layers.flightBoard = bindFlightBoard({ panel: document.getElementById('flight-list') });
+    layers.flightBoard = bindFlightBoard({ panel: document.getElementById('flight-list')! });
   }
   const tools = document.querySelector<HTMLElement>('.scene-tools');
   bindBusPanel({

@@ -1,4 +1,4 @@
-import type { OfficialBoardSnapshot } from '../../traffic/panels/official-board';
+import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 import { followCallbacks } from './follows';
@@ -81,8 +81,10 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
 const WITHOUT_ROWS = ['loading', 'unavailable'];
 
 /** Of the boards that have rows, the one that was fetched last. */
-export function latestBoard(boards: readonly (OfficialBoardSnapshot | undefined)[]): OfficialBoardSnapshot | undefined {
-  let latest: OfficialBoardSnapshot | undefined;
+export function latestBoard(
+  boards: readonly (OfficialDisplaySchedule | undefined)[],
+): OfficialDisplaySchedule | undefined {
+  let latest: OfficialDisplaySchedule | undefined;
   for (const board of boards) {
     if (!board || WITHOUT_ROWS.includes(board.status ?? '')) continue;
     if (!latest || fetchedAt(board) > fetchedAt(latest)) latest = board;
@@ -90,4 +92,4 @@ export function latestBoard(boards: readonly (OfficialBoardSnapshot | undefined)
   return latest;
 }
 
-const fetchedAt = ({ fetched_at: time }: OfficialBoardSnapshot): number => Date.parse(time ?? '') || 0;
+const fetchedAt = ({ fetched_at: time }: OfficialDisplaySchedule): number => Date.parse(time ?? '') || 0;

@@ -1,64 +1,310 @@
-// Not built yet: observed aircraft around Taichung. None appear.
-import type { Camera, Object3D, Points, Vector3 } from 'three';
+import { type Camera, MathUtils, type Object3D, Vector3 } from 'three';
+import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
+import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
+import { showDetail } from '../../runtime/page/panel-registry';
+import { appFetch } from '../../runtime/requests/app-fetch';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
-import type { SearchItem } from '../../scene/selection/search-dialog';
-import type { OperationsSimulation, OperationsSnapshot } from '../../traffic/panels/operations-bar';
-import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
+import {
+  type ObservationRow,
+  readObservationRow,
+  type TaichungObservations,
+} from '../../traffic/feed/taichung-observations';
+import { createObservedAirframes } from './airframes';
+import { createObservationCard } from './card';
+import { type FeedState, isSynthetic, MOST_ENTRIES, type ObservationEntry, type ObservationView } from './entry';
+import { createObservationFeed } from './feed';
+import { createObservationLabels } from './labels';
+import { type ActivitySource, bindObservationList } from './list';
+import { createObservationMarkers } from './markers';
+import { AGE_S, displayName, illustrativePosition, isCurrentObservation, isFresh } from './rows';
+import { observedCandidates, observedOperations, observedSearchItems } from './summaries';
+import { createObservationTracker } from './tracker';
 
-export type Observation = { id: string; [member: string]: unknown };
+/** Copies of an observed aircraft's row and place, for those who keep out of its way. */
+export type ObservationPosition = { row: ObservationRow; position: ScenePoint | null };
 
-export type ObservationPreview = {
-  points?: Points;
-  airframes?: { models: Map<string, Object3D> };
-  /** `shown`: flight labels are. */
-  update(shown: boolean): void;
-  syncFollow(): void;
-  operationsSnapshot(): OperationsSnapshot | undefined;
-  followCandidates(): FollowCandidate[];
-  snapshot(): Observation[];
-  followPosition(id: string): Vector3 | null;
-  select(id: string): void;
-  selectIndex(index: number): void;
-  name(id: string): string | undefined;
-  search(): SearchItem[];
-  dispose(): void;
-};
+export type ObservationPreview = ReturnType<typeof createObservationPreview>;
 
 export type ObservationPreviewOptions = {
-  data: AirportSceneData;
-  context: unknown;
+  /** Without both of these, only aircraft high in the air have a place. */
+  data?: AirportSceneData;
+  context?: Pick<TaichungSurroundingsData, 'taxiways'>;
   group: Object3D;
   camera: Camera;
   tools: HTMLElement | null;
-  panel: HTMLElement | null;
   terrainHeight: GroundHeight | undefined;
   /** Nothing of the scene stands higher, metres. */
   roofCeiling: number;
-  autoStart: boolean;
-  showTool: boolean;
-  activity: (OperationsSimulation & { refresh(): void }) | undefined;
   viewport(): { width: number; height: number };
-  isNight(): boolean;
-  isLightingEnabled(): boolean;
-  isFollowing(id: string): boolean;
-  onSelect(observation: Observation, follow: boolean): void;
+  onSelect(row: ObservationRow, hasPosition: boolean): void;
   onFollow(id: string): void;
-  onLocate(point: readonly [number, number, number]): void;
+  onLocate?(point: ScenePoint): void;
+  isFollowing(id: string): boolean;
+  fetcher?: typeof fetch;
+  doc?: Document;
+  events?: EventTarget;
+  autoStart?: boolean;
+  showTool?: boolean;
+  panel?: HTMLElement | null;
+  activity?: ActivitySource;
+  isNight?(): boolean;
+  isLightingEnabled?(): boolean;
 };
 
-export function createObservationPreview(_options: ObservationPreviewOptions): ObservationPreview {
+type Entry = ObservationEntry & { place: Vector3; copy: ObservationPosition; copiedPlace: ScenePoint };
+
+const LOOK_AGAIN_S = 1;
+
+/** The aircraft that receivers hear around Taichung: points, models, labels, a list and a card. */
+export function createObservationPreview(options: ObservationPreviewOptions) {
+  const {
+    data,
+    context,
+    group,
+    roofCeiling,
+    terrainHeight = () => 0,
+    onSelect,
+    onLocate = () => {},
+    activity,
+  } = options;
+  const { fetcher = appFetch, doc = document, events = window, panel = null, showTool = true } = options;
+  const tracker = data && context ? createObservationTracker({ data, context, terrainHeight }) : null;
+  const entries = new Map<string, Entry>();
+  const copies: ObservationPosition[] = [];
+  let feedState: FeedState | undefined;
+  let selected: string | null = null;
+  let enabled = true;
+  let disposed = false;
+  let clockOffset = 0;
+  let visibilityDeadline = Infinity;
+  let listedAt = -Infinity;
+
+  const now = () => Date.now() / 1000 + clockOffset;
+  /** Everything but its age was checked when the row came. */
+  const isCurrent = ({ row }: ObservationEntry) =>
+    isFresh(row.observed_at, now()) || tracker?.retain(row.id, now()) === true;
+
+  const airframes = createObservedAirframes(group, options);
+  const markers = createObservationMarkers(group);
+  const view: ObservationView = {
+    entries,
+    now,
+    isCurrent,
+    followPosition,
+    select,
+    feed: () => feedState,
+    hasAirframe: (id) => airframes.models.has(id),
+  };
+  const feed = createObservationFeed({ fetcher, doc, isWanted: () => enabled && !disposed, onAnswer, onFailure });
+  const labels = createObservationLabels({ ...options, doc, onPress: select });
+  const card = createObservationCard({ ...options, doc, view, onLocate, selected: () => selected });
+  const tools = showTool ? options.tools : null;
+  const list = bindObservationList({ doc, view, panel, tools, activity, onAsk: feed.start, onSwitch });
+
+  // ── Answers ──
+
+  function store(row: ObservationRow, time: number): void {
+    let entry = entries.get(row.id);
+    if (entry && entry.row.observed_at > row.observed_at && isFresh(entry.row.observed_at, time)) return;
+    if (tracker && !tracker.ingest(row, time)) return;
+    if (!entry) {
+      const copy = { row, position: null };
+      entry = { row, position: null, motion: null, visible: false, place: new Vector3(), copy, copiedPlace: [0, 0, 0] };
+      entries.set(row.id, entry);
+      labels.add(entry);
+    }
+    const candidate = illustrativePosition(row, { terrainHeight, roofCeiling }, time);
+    entry.row = row;
+    entry.copy.row = { ...row };
+    entry.position = candidate && entry.place.fromArray(candidate);
+  }
+
+  function onAnswer({ rows, status, server_time, sample_kind }: TaichungObservations): void {
+    clockOffset = MathUtils.clamp(server_time - Date.now() / 1000, -AGE_S.ahead, AGE_S.ahead);
+    feedState = { status, server_time, sample_kind };
+    const time = now();
+    const seen = new Set<string>();
+    for (const row of rows.map(readObservationRow)) {
+      if (!isCurrentObservation(row, time) || seen.has(row.id)) continue;
+      seen.add(row.id);
+      store(row, time);
+    }
+    showFeed();
+    card.refresh();
+  }
+
+  /** Made-up aircraft keep their mark for as long as they stay on the screen. */
+  function onFailure(): void {
+    feedState = { ...feedState, status: 'unavailable' };
+    showFeed();
+    card.close();
+  }
+
+  function showFeed(): void {
+    evict();
+    followTracker();
+    passVisibility();
+    renderList();
+  }
+
+  function remove(id: string): void {
+    entries.delete(id);
+    labels.remove(id);
+    tracker?.forget(id);
+  }
+
+  function evict(): void {
+    for (const [id, entry] of entries) if (!isCurrent(entry)) remove(id);
+    const oldestFirst = [...entries.values()]
+      .map(({ row }) => row)
+      .filter(({ id }) => id !== selected)
+      .sort((a, b) => a.observed_at - b.observed_at);
+    for (const { id } of oldestFirst.slice(0, Math.max(0, entries.size - MOST_ENTRIES))) remove(id);
+  }
+
+  // ── Frames ──
+
+  /** True when an aircraft has come into view or gone. */
+  function draw(): boolean {
+    let changed = false;
+    for (const entry of entries.values()) {
+      const visible = enabled && entry.position !== null && isCurrent(entry);
+      changed ||= visible !== entry.visible;
+      entry.visible = visible;
+    }
+    markers.write(entries);
+    labels.write(isSynthetic(feedState));
+    return changed;
+  }
+
+  function followTracker(): void {
+    if (!tracker) return;
+    tracker.update(now());
+    for (const entry of entries.values()) {
+      entry.motion = tracker.sample(entry.row.id);
+      entry.position = entry.motion && entry.place.fromArray(entry.motion.position);
+    }
+    if (draw()) airframes.sync(entries, selected);
+  }
+
+  function passVisibility(): void {
+    draw();
+    const time = now();
+    visibilityDeadline = Infinity;
+    for (const { visible, row } of entries.values()) {
+      const until = tracker?.retain(row.id, time) ? time + LOOK_AGAIN_S : row.observed_at + AGE_S.current;
+      if (visible) visibilityDeadline = Math.min(visibilityDeadline, until);
+    }
+    airframes.sync(entries, selected);
+  }
+
+  function renderList(): void {
+    listedAt = now();
+    list.render();
+  }
+
+  function update(showLabels = true): void {
+    if (disposed) return;
+    followTracker();
+    const time = now();
+    airframes.update(time);
+    const isDue = time >= visibilityDeadline;
+    if (isDue) {
+      passVisibility();
+      card.refresh();
+    }
+    const isListed = panel?.hidden === false;
+    if (activity ? isListed && time - listedAt >= LOOK_AGAIN_S : isDue) renderList();
+    labels.place(showLabels);
+  }
+
+  // ── The user ──
+
+  function followPosition(id: string): Vector3 | null {
+    const entry = entries.get(id);
+    const isThere = entry?.visible && enabled && group.visible && !entry.motion?.lastObserved && isCurrent(entry);
+    return isThere ? entry.position : null;
+  }
+
+  function select(id: string): void {
+    const entry = entries.get(id);
+    if (!entry || !isCurrent(entry)) return;
+    selected = id;
+    passVisibility();
+    list.closeDialog();
+    showDetail();
+    onSelect(entry.row, followPosition(id) !== null);
+    card.open(entry);
+  }
+
+  function onSwitch(next: boolean): void {
+    enabled = next;
+    passVisibility();
+    card.refresh();
+    if (enabled) void feed.poll();
+    else feed.pause();
+  }
+
+  /** Asked in every frame: the list and its records are written again by the next call. */
+  function snapshot(): readonly ObservationPosition[] {
+    let count = 0;
+    for (const entry of entries.values()) {
+      if (!isCurrent(entry)) continue;
+      entry.copy.position = entry.position?.toArray(entry.copiedPlace) ?? null;
+      copies[count++] = entry.copy;
+    }
+    copies.length = count;
+    return copies;
+  }
+
+  // ── The page ──
+
+  const listening = new AbortController();
+  const { signal } = listening;
+
+  function followVisibility(): void {
+    if (!feed.isSeen()) return feed.pause();
+    tracker?.resume(now());
+    void feed.poll();
+  }
+
+  function dispose(): void {
+    if (disposed) return;
+    disposed = true;
+    feed.pause();
+    listening.abort();
+    for (const id of entries.keys()) remove(id);
+    for (const part of [list, airframes, tracker, markers]) part?.dispose();
+  }
+
+  const isKept = (event: Event) => (event as PageTransitionEvent).persisted;
+  doc.addEventListener('visibilitychange', followVisibility, { signal });
+  doc.addEventListener('airport-app-visibility', followVisibility, { signal });
+  events.addEventListener('pagehide', (event) => (isKept(event) ? feed.pause() : dispose()), { signal });
+  events.addEventListener('pageshow', (event) => isKept(event) && feed.poll(), { signal });
+  if (options.autoStart) {
+    list.showSection(true);
+    void feed.start();
+  }
+
   return {
-    update() {},
-    syncFollow() {},
-    operationsSnapshot: () => undefined,
-    followCandidates: () => [],
-    snapshot: () => [],
-    followPosition: () => null,
-    select() {},
-    selectIndex() {},
-    name: () => undefined,
-    search: () => [],
-    dispose() {},
+    syncFollow: card.syncFollow,
+    operationsSnapshot: () => observedOperations(group.visible ? entries.values() : []),
+    followCandidates: () => observedCandidates(view),
+    snapshot,
+    update,
+    followPosition,
+    /** By the number of its point. */
+    selectIndex: (index: number) => select(markers.idAt(index) ?? ''),
+    name(id: string): string {
+      const entry = entries.get(id);
+      return entry ? displayName(entry.row) : id;
+    },
+    search: () => observedSearchItems(view),
+    select,
+    dispose,
+    points: markers.points,
+    airframes,
   };
 }

@@ -1,8 +1,8 @@
 // Not built yet: the timetable behind Taichung's simulated day.
-import type { OfficialBoardSnapshot } from '../../traffic/panels/official-board';
+import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 
 export type SimulationScheduleContext = {
-  snapshot(): OfficialBoardSnapshot | undefined;
+  snapshot(): OfficialDisplaySchedule | undefined;
   refresh(): void;
   dispose(): void;
 };

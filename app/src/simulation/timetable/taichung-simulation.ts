@@ -1,10 +1,10 @@
 // Not built yet: Taichung's day from its timetable. No aircraft appear.
 import type { Camera, Object3D, Vector3 } from 'three';
+import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { OfficialBoardSnapshot } from '../../traffic/panels/official-board';
 import type { OperationsSnapshot } from '../../traffic/panels/operations-bar';
 import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
-import type { Observation } from '../observations/preview';
+import type { ObservationPosition } from '../observations/preview';
 
 export type TaichungSimulation = {
   model?: Object3D;
@@ -26,8 +26,8 @@ export type TaichungSimulationOptions = {
   group: Object3D;
   camera: Camera;
   panel: HTMLElement | null;
-  getBoard(): OfficialBoardSnapshot | undefined;
-  getObserved(): Observation[];
+  getBoard(): OfficialDisplaySchedule | undefined;
+  getObserved(): readonly ObservationPosition[];
   isNight(): boolean;
   isLightingEnabled(): boolean;
   isFollowing(): boolean;

@@ -12,7 +12,7 @@ export type {
 export { parseTrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
 export { type TrafficVisibility, trafficVisibility } from '../fleet/visibility';
 export { type TrafficCapabilities, trafficCapabilitiesOf } from '../traffic-capabilities';
-export { acceptTaichungObservations, type ObservationRow, type TaichungObservations } from './taichung-observations';
+export { acceptObservationPayload, type ObservationRow, type TaichungObservations } from './taichung-observations';
 
 const REQUEST_MS = 30_000;
 

@@ -1,9 +1,11 @@
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { isNumber } from '../../aircraft/motion/motion-units';
+import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
 import type { PositionFeedStatus } from '../../aircraft/motion/track/position-snapshot';
-import { isRecord } from '../../core/shape';
+import { flag, isRecord, listOf, number, type Reader, recordOf, text } from '../../core/shape';
 import { POSITION_SOURCES } from '../../core/sources';
 import type { ObservedIdentity } from '../../flights/flight-identity';
+import { readOfficialDisplayRow } from '../../flights/schedule-reader';
 import type { PlanPoint } from '../../scene/contracts/scene-data';
 
 /** One received aircraft near Taichung, whose height in the scene is an illustration. */
@@ -21,19 +23,25 @@ export type ObservationRow = Pick<
   /** Used where `horizontal_position` is absent. */
   candidate_position?: ScenePoint;
   on_ground?: boolean;
-  heading?: number | null;
-  track?: number | null;
-  speed_kmh?: number | null;
-  vertical_rate?: number | null;
-  height_illustration: true;
-  height_verified: false;
-  reported_altitude_reference?: '氣壓高度 AMSL' | '幾何高度 AMSL';
-  reported_altitude_m?: number | null;
+  heading?: number;
+  track?: number;
+  speed_kmh?: number;
+  /** ft/min */
+  vertical_rate?: number;
+  /** Earlier fixes, with heights like that of `candidate_position`. */
+  samples?: ObservationSample[];
+  height_illustration?: boolean;
+  height_verified?: boolean;
+  reported_altitude_reference?: string;
+  reported_altitude_m?: number;
   nominal_origin_m?: number;
   /** Null when the aircraft may be drawn. */
   unplaced_reason?: string | null;
   model?: string;
+  model_source?: string;
   registration?: string;
+  operator_icao?: string;
+  operator_status?: string;
   source?: string;
 };
 
@@ -43,7 +51,8 @@ export type TaichungObservations = {
   observed_only: true;
   height_illustration: true;
   server_time: number;
-  rows: ObservationRow[];
+  /** Each is read by itself, with `readObservationRow`. */
+  rows: unknown[];
   status: PositionFeedStatus;
   source: { name: string; url?: string };
   /** "synthetic-fixture" marks test data. */
@@ -61,7 +70,7 @@ const STATES: readonly unknown[] = ['live', 'delayed', 'empty', 'unavailable'] s
 const SAMPLE_KINDS: readonly unknown[] = ['shared-observation', 'synthetic-fixture'];
 
 /** Refuses anything but an answer that says of itself that its heights are illustrations. */
-export function acceptTaichungObservations(body: unknown): TaichungObservations {
+export function acceptObservationPayload(body: unknown): TaichungObservations {
   const answer = isRecord(body) ? body : {};
   const { airport, observed_only, height_illustration, server_time, rows, status, source, sample_kind } = answer;
   const accepted =
@@ -79,3 +88,49 @@ export function acceptTaichungObservations(body: unknown): TaichungObservations 
   if (!accepted) throw new Error('觀測資料不符');
   return answer as TaichungObservations;
 }
+
+const pointOf =
+  <Point>(size: number): Reader<Point> =>
+  (value) =>
+    Array.isArray(value) && value.length === size && value.every(isNumber) ? (value as Point) : undefined;
+
+const MOTION = {
+  observed_at: number,
+  on_ground: flag,
+  heading: number,
+  track: number,
+  speed_kmh: number,
+  vertical_rate: number,
+  source: text,
+};
+const readFix = recordOf<ObservationSample>({ ...MOTION, position: pointOf<ScenePoint>(3), roll: number });
+
+/** Whether its address, time and place are there and of use, the layer checks. */
+export const readObservationRow = recordOf<ObservationRow>({
+  ...MOTION,
+  id: text,
+  latitude: number,
+  longitude: number,
+  horizontal_position: pointOf<PlanPoint>(2),
+  candidate_position: pointOf<ScenePoint>(3),
+  samples: listOf((value) => {
+    const fix = readFix(value);
+    return fix?.position && fix.observed_at ? fix : undefined;
+  }),
+  height_illustration: flag,
+  height_verified: flag,
+  reported_altitude_reference: text,
+  reported_altitude_m: number,
+  nominal_origin_m: number,
+  unplaced_reason: (value) => (value === null ? null : text(value)),
+  model: text,
+  model_source: text,
+  registration: text,
+  callsign: text,
+  flight_code: text,
+  operator_iata: text,
+  operator_icao: text,
+  operator_status: text,
+  identity_status: text,
+  board_match: readOfficialDisplayRow,
+});

@@ -16,10 +16,12 @@ export function createFlightLabels({
   camera,
   group,
   liftM = LIFT_M,
+  viewport = () => viewportSize,
 }: {
   camera: Camera;
   group: Object3D;
   liftM?: number;
+  viewport?(): { width: number; height: number };
 }) {
   const anchor = new Vector3();
   const written = new WeakMap<HTMLElement, Written>();
@@ -40,11 +42,11 @@ export function createFlightLabels({
     label.style.display = 'none';
   }
 
-  function place({ object, label }: Labelled): void {
-    anchor.copy(object.position);
+  function placeOver(label: HTMLElement, position: Vector3): void {
+    anchor.copy(position);
     anchor.y += liftM;
     anchor.project(camera);
-    const { width, height } = viewportSize;
+    const { width, height } = viewport();
     const x = Math.round((anchor.x * 0.5 + 0.5) * width * 2) / 2; // half pixels move smoothly enough
     const y = Math.round((-anchor.y * 0.5 + 0.5) * height * 2) / 2;
     if (!(Math.abs(anchor.z) < 1 && x > 0 && x < width && y > 0 && y < height)) {
@@ -64,6 +66,7 @@ export function createFlightLabels({
 
   return {
     hide,
+    placeOver,
     fade(label: HTMLElement, opacity: number): void {
       const last = lastOf(label);
       const rounded = Math.round(opacity * 50) / 50;
@@ -73,7 +76,7 @@ export function createFlightLabels({
     },
     update(flights: Iterable<Labelled>, show: boolean): void {
       for (const aircraft of flights) {
-        if (show && aircraft.object.visible && group.visible) place(aircraft);
+        if (show && aircraft.object.visible && group.visible) placeOver(aircraft.label, aircraft.object.position);
         else hide(aircraft.label);
       }
     },

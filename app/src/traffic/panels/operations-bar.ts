@@ -20,6 +20,8 @@ export type OperationsEntry = {
   location?: string;
   route?: string;
   model?: string;
+  /** It is in the scene now, and not only the next to come. */
+  active?: boolean;
   observed?: boolean;
   estimated?: boolean;
   cancelled?: boolean;

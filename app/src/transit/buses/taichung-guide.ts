@@ -1,6 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { iconButton } from '../../runtime/page/markup';
 import { togglePanel } from '../../runtime/page/panel-registry';
+import { addStyleSheet } from '../../runtime/page/style-sheet';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { onRowPressed } from '../kit/cards/live-card';
 import { busArrivalsMarkup } from './arrivals';
@@ -43,7 +44,7 @@ export function bindTransportGuide({
   panel.innerHTML = `<header class="panel-heading"><h2>${TITLE}</h2>${iconButton('close-metro', '關閉公車資訊', 'close')}</header>
     <div class="transport-content" aria-live="polite"></div>`;
   const content = panel.querySelector('.transport-content')!;
-  document.head.append(Object.assign(document.createElement('link'), { rel: 'stylesheet', href: STYLE_SHEET }));
+  addStyleSheet(document, STYLE_SHEET);
   let state: 'empty' | 'loading' | 'shown' = 'empty';
   let bay = 0;
 

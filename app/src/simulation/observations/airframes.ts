@@ -1,0 +1,187 @@
+import { type BufferGeometry, MathUtils, type Mesh, type Object3D } from 'three';
+import { updateAircraftLights } from '../../aircraft/aircraft-lights';
+import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
+import { updateAircraftEngines } from '../../aircraft/engines/fans';
+import { applyTailLivery } from '../../aircraft/livery/tail-livery';
+import { yawOfCourse } from '../../aircraft/motion/motion-units';
+import { attitudeProfileFor, observedPitch } from '../../aircraft/motion/track/attitude';
+import { setLastPositionGhost } from '../../aircraft/motion/track/last-position-ghost';
+import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
+import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
+import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
+import { clampStep } from '../../ground/vehicles/motion';
+import { markForPicking, PAVING_M, stripLights, turnModel } from '../overlay-aircraft';
+import type { ObservationEntry } from './entry';
+import { PARKED_PHASE } from './tracked-aircraft';
+
+export type OverlayCost = { bytes: number; triangles: number; meshes: number };
+
+export type ObservedAirframesOptions = { bearing?: number; isNight?(): boolean; isLightingEnabled?(): boolean };
+export type ObservedAirframes = ReturnType<typeof createObservedAirframes>;
+
+const MOST_MODELS = 8;
+const BUDGET: OverlayCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
+const SETTLES_BELOW_M = 10;
+const STANDING_KMH = 1;
+const CLIMB_DEG_PER_M = 0.1;
+
+export function measureOverlayCost(model: Object3D): OverlayCost {
+  const cost = { bytes: 0, triangles: 0, meshes: 0 };
+  const counted = new Set<BufferGeometry>();
+  model.traverse((part) => {
+    const { isMesh, geometry } = part as Mesh;
+    if (isMesh) cost.meshes++;
+    if (!geometry || counted.has(geometry)) return;
+    counted.add(geometry);
+    const { index, attributes } = geometry;
+    for (const buffer of [index, ...Object.values(attributes)]) cost.bytes += buffer?.array.byteLength ?? 0;
+    if (isMesh) cost.triangles += ((index ?? attributes['position'])?.count ?? 0) / 3;
+  });
+  return cost;
+}
+
+const isOnRunway = ({ motion }: ObservationEntry) => motion?.mode === 'arrival' || motion?.mode === 'departure';
+
+/** Those that can be turned the right way, the most wanted first. */
+function candidatesOf(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): ObservationEntry[] {
+  const rank = (entry: ObservationEntry) =>
+    4 * Number(entry.row.id === selected) + 2 * Number(entry.motion?.ground === true) + Number(isOnRunway(entry));
+  return [...entries.values()]
+    .filter(({ visible, motion, row }) => visible && (motion?.ground || (row.heading ?? row.track) !== undefined))
+    .sort((a, b) => rank(b) - rank(a) || b.row.observed_at - a.row.observed_at || (a.row.id < b.row.id ? -1 : 1))
+    .slice(0, MOST_MODELS);
+}
+
+/** Full models for as many observed aircraft as the budgets allow; the others stay points. */
+export function createObservedAirframes(
+  group: Object3D,
+  {
+    bearing = TAICHUNG_FRAME.bearing,
+    isNight = () => false,
+    isLightingEnabled = () => true,
+  }: ObservedAirframesOptions = {},
+) {
+  const models = new Map<string, AircraftModel>();
+  const knownCosts = new Map<AircraftFamily, OverlayCost>();
+  let updatedAt: number | undefined;
+  let disposed = false;
+
+  function remove(id: string): void {
+    const model = models.get(id);
+    if (!model) return;
+    models.delete(id);
+    model.removeFromParent();
+    disposeAircraftModel(model);
+  }
+
+  const fits = (cost: OverlayCost): boolean =>
+    (['bytes', 'triangles', 'meshes'] as const).every(
+      (kind) =>
+        [...models.values()].reduce((sum, { userData }) => sum + userData['overlayCost'][kind], cost[kind]) <=
+        BUDGET[kind],
+    );
+
+  function build(id: string, type: string, family: AircraftFamily): AircraftModel | undefined {
+    const known = knownCosts.get(family);
+    if (known && !fits(known)) return undefined;
+    const model = buildAircraftModel(type);
+    stripLights(model);
+    const overlayCost = measureOverlayCost(model);
+    knownCosts.set(family, overlayCost);
+    if (!fits(overlayCost)) {
+      disposeAircraftModel(model);
+      return undefined;
+    }
+    model.name = `Observed aircraft ${id}`;
+    Object.assign(model.userData, { overlayCost, flightId: id });
+    markForPicking(model, 'taichungObservationId', id);
+    group.add(model);
+    models.set(id, model);
+    return model;
+  }
+
+  function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
+    if (disposed) return;
+    const kept = candidatesOf(entries, selected);
+    const needsRoom = selected !== null && kept[0]?.row.id === selected && !models.has(selected);
+    for (const id of models.keys()) if (needsRoom || !kept.some(({ row }) => row.id === id)) remove(id);
+    for (const entry of kept) {
+      const { row } = entry;
+      const type = resolveAircraftType(row.model, row);
+      const family = aircraftFamilyOf(type);
+      if (models.get(row.id)?.userData.family !== family) remove(row.id);
+      const model = models.get(row.id) ?? build(row.id, type, family);
+      if (!model) continue;
+      Object.assign(model.userData, { observation: row, observationEntry: entry });
+      applyTailLivery(model, row);
+      model.visible = true;
+      place(model, entry, 0);
+    }
+  }
+
+  // Filled anew for each aircraft, so that a frame allocates nothing
+  const flying = { on_ground: false, vertical_rate: 0 as number | undefined, speed_kmh: 0 as number | undefined };
+  const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: true, paused: false };
+  const lights = { enabled: true, night: false, ground: true, speed: 0, height: 0, phase: '', time: 0, project: false };
+
+  const heightOf = ({ motion, position }: ObservationEntry) => motion?.height ?? position?.y ?? 0;
+
+  function pitchOf({ motion, row }: ObservationEntry, type: string): number {
+    if (motion && Number.isFinite(motion.pitch)) return motion.pitch;
+    if (motion?.ground) return 0;
+    if (motion?.estimated && motion.mode === 'departure') {
+      const { nearGround, climb } = attitudeProfileFor(type);
+      return MathUtils.degToRad(Math.min(nearGround + motion.height * CLIMB_DEG_PER_M, climb));
+    }
+    flying.vertical_rate = row.vertical_rate;
+    flying.speed_kmh = row.speed_kmh;
+    return observedPitch(flying, type);
+  }
+
+  function place(model: AircraftModel, entry: ObservationEntry, dt: number): void {
+    const { position, motion, row } = entry;
+    if (!position) return;
+    model.position.copy(position);
+    model.userData['shownTime'] = motion?.time; // each has a clock of its own; for whoever watches from outside
+    const yaw = motion?.yaw ?? yawOfCourse(row.heading ?? row.track ?? 0, bearing);
+    turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
+    if (motion?.ground) settleAircraftOnGround(model, PAVING_M + position.y);
+    else if (heightOf(entry) < SETTLES_BELOW_M) settleAircraftOnGround(model, PAVING_M);
+  }
+
+  function update(now: number): void {
+    const dt = clampStep(now - (updatedAt ?? now));
+    updatedAt = now;
+    if (disposed || !group.visible) return;
+    for (const model of models.values()) {
+      const entry: ObservationEntry = model.userData['observationEntry'];
+      const { motion, row } = entry;
+      const fading = motion?.lastObserved === true;
+      setLastPositionGhost(model, fading, motion?.opacity);
+      model.visible = entry.visible;
+      if (!model.visible) continue;
+      place(model, entry, dt);
+
+      engines.ground = lights.ground = motion?.ground === true;
+      engines.speed = lights.speed = motion?.speed ?? row.speed_kmh ?? 0;
+      engines.dt = dt;
+      engines.inferredParked = engines.ground && engines.speed < STANDING_KMH;
+      engines.engineRunning = motion?.phase !== PARKED_PHASE;
+      engines.paused = fading;
+      updateAircraftEngines(model, engines);
+      lights.enabled = isLightingEnabled() && !fading;
+      lights.night = isNight();
+      lights.height = heightOf(entry);
+      lights.phase = motion?.phase ?? '';
+      lights.time = now;
+      updateAircraftLights(model, lights);
+    }
+  }
+
+  function dispose(): void {
+    disposed = true;
+    for (const id of models.keys()) remove(id);
+  }
+
+  return { sync, update, dispose, models };
+}

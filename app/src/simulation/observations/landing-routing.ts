@@ -1,0 +1,99 @@
+import { filletPolyline, taxiTurnRadius } from '../../aircraft/motion/ground/path-fillets';
+import type { RouteStation } from '../../aircraft/motion/ground/planner';
+import {
+  brakeTowardsEnd,
+  curvatureAt,
+  curveLimit,
+  directionAt,
+  distanceOf,
+  locateOnRoute,
+  stationAfter,
+  yawOfDirection,
+} from '../../aircraft/motion/ground/route-stations';
+import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
+import { SLOWEST_LANDING_MS } from '../../aircraft/motion/runway/exit-routes';
+import type { LandingRouting } from '../../aircraft/motion/runway/phases';
+import { planDistance } from '../../ground/vehicles/motion';
+import type { PlanPoint } from '../../scene/contracts/scene-data';
+import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
+import type { SurfaceAt } from './surfaces';
+
+export type TaichungLandingRoutingOptions = {
+  routes: RunwayPaths;
+  surface: SurfaceAt;
+  profileFor(model: string): { length: number; span: number };
+};
+
+const BRAKE_MS2 = 1.25;
+const EXIT = { speedMs: 6, leastM: 80, slowBeforeM: 30 };
+const YAW_RATE = 0.2; // rad/s
+const SAME_DIRECTION = 0.99; // cosine
+const APART_M = 3;
+const SHORTEST_BEND_M = 0.01;
+const SAME_STATION_M = 0.001;
+
+/** Takes a landed aircraft whose reports have ended off the runway and to the apron, on the reviewed taxiways. */
+export function createTaichungLandingRouting({
+  routes,
+  surface,
+  profileFor,
+}: TaichungLandingRoutingOptions): LandingRouting {
+  function radiusOf(model: string): number {
+    const { length, span } = profileFor(model);
+    return Math.hypot(length, span) / 2;
+  }
+
+  function stationsOf(points: readonly PlanPoint[], speed: number, exitDistance: number): RouteStation[] | null {
+    const stations: RouteStation[] = [];
+    let distance = 0;
+    for (const [index, point] of points.entries()) {
+      if (!surface(point)) return null;
+      if (index) distance += distanceOf(points[index - 1], point);
+      if (index && distance - stations[stations.length - 1].distance < SAME_STATION_M) continue;
+      const bend = index && index < points.length - 1 ? curvatureAt(points, index, SHORTEST_BEND_M) : 0;
+      const limit = Math.min(
+        distance < exitDistance - EXIT.slowBeforeM ? speed : EXIT.speedMs,
+        curveLimit(bend, YAW_RATE),
+      );
+      stations.push({ point, distance, yaw: yawOfDirection(directionAt(points, index)), limit });
+    }
+    if (stations.length < 3) return null;
+    brakeTowardsEnd(stations, BRAKE_MS2);
+    return stations;
+  }
+
+  return {
+    locate(route, distance) {
+      const { stations } = route;
+      const place = locateOnRoute(route, distance);
+      const index = stationAfter(stations, distance);
+      if (distance > 0) place.limit = Math.min(stations[index - 1].limit, stations[index].limit);
+      return place;
+    },
+
+    clearLanding(model, point, _yaw, occupied = []) {
+      if (!surface(point)) return false;
+      const reach = radiusOf(model) + APART_M;
+      for (const other of occupied) if (planDistance(other.center, point) < reach + radiusOf(other.model)) return false;
+      return true;
+    },
+
+    landingExitRoute({ position: [x, , z], speed: kmh, ground }, { u, runway }, model) {
+      const speed = kmh / KMH_PER_MS;
+      const path = RUNWAY_REFS.map((ref) => routes[ref]).find(
+        (one) => one.u[0] * u[0] + one.u[1] * u[1] > SAME_DIRECTION,
+      );
+      if (!path || !ground || speed < SLOWEST_LANDING_MS) return null;
+      const exitDistance = path.exitAt - ((x - path.a[0]) * path.u[0] + (z - path.a[1]) * path.u[1]);
+      if (exitDistance < Math.max(EXIT.leastM, (speed ** 2 - EXIT.speedMs ** 2) / (2 * BRAKE_MS2))) return null;
+
+      const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
+      const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });
+      const stations = points && stationsOf(points, speed, exitDistance);
+      if (!stations || stations[0].limit + 0.01 < speed) return null;
+      const { point: center, yaw, distance: length } = stations[stations.length - 1];
+      const layout = { center, yaw };
+      return { stations, length, initialSpeed: speed, airLength: 0, exitDistance, model, layout, runway: runway.name };
+    },
+  };
+}

@@ -1,0 +1,86 @@
+import { escapeHtml } from '../../core/text';
+import {
+  codeshareLine,
+  flightTailBadge,
+  observationTailBadge,
+  operatorAirlineName,
+  parseFlightDisplay,
+  routePlaceMarkup,
+} from '../../flights/flight-identity';
+import { directionName, routePrefix } from '../../flights/official-display';
+import type { OfficialDisplayRow } from '../../flights/schedule-payload';
+import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
+import { type FeedState, isSynthetic, type ObservationEntry } from './entry';
+import { clockText, displayName, USUAL_SOURCE } from './rows';
+
+const TROUBLES: Partial<Record<string, string>> = {
+  unavailable: '更新失敗，請按更新重試。',
+  delayed: '航機位置更新延遲。',
+};
+
+export const emptyNote = (text: string): string => `<p class="live-empty">${escapeHtml(text)}</p>`;
+
+export function feedNotes(feed: FeedState | undefined): string {
+  const warning = isSynthetic(feed) ? '<p role="status"><strong>合成驗證資料，不是真實航班</strong></p>' : '';
+  const trouble = TROUBLES[feed?.status ?? ''];
+  return trouble ? `${warning}<p>${trouble}</p>` : warning;
+}
+
+const placeOf = (row: OfficialDisplayRow) => routePlaceMarkup(row, { prefix: routePrefix(row) });
+
+type Row = {
+  attributes: string;
+  badge: string;
+  name: string;
+  airline: string;
+  more: string;
+  state: string;
+  note: string;
+};
+
+const rowMarkup = ({ attributes, badge, name, airline, more, state, note }: Row): string =>
+  `<button type="button" class="flight-row observation-row" ${attributes}>${badge}
+    <span class="flight-row-main observation-flight-info"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(airline)}</small>${more}</span>
+    <span class="flight-state">${escapeHtml(state)}<small>${escapeHtml(note)}</small></span></button>`;
+
+/** `owner` keeps the ids of the panel's rows and the dialog's apart. */
+export function observationRow({ row, motion }: ObservationEntry, owner: string): string {
+  const { id, board_match, registration, model, on_ground, speed_kmh, source, observed_at } = row;
+  const airframe = `${registration || '註冊編號未提供'} · ${model || '機型未提供'}`;
+  const speed = speed_kmh === undefined ? '航行中' : `${Math.round(speed_kmh)} km/h`;
+  return rowMarkup({
+    attributes: `id="${owner}-${escapeHtml(id)}" data-observation="${escapeHtml(id)}"`,
+    badge: observationTailBadge(row),
+    name: displayName(row),
+    airline: operatorAirlineName(row),
+    more: `${board_match ? placeOf(board_match) : ''}<small>${escapeHtml(airframe)}</small>`,
+    state: motion?.phase || (on_ground ? '地面' : speed),
+    note: `${motion?.estimated ? '位置銜接推估 · ' : ''}${source || USUAL_SOURCE} · ${clockText(observed_at)}`,
+  });
+}
+
+function simulatedRow({ key, code, row, state, location = '' }: OperationsEntry): string {
+  const flight = row as OfficialDisplayRow;
+  return rowMarkup({
+    attributes: `id="activity-${escapeHtml(key)}" data-activity="${escapeHtml(key)}"`,
+    badge: flightTailBadge(flight.flight_display),
+    name: code,
+    airline: parseFlightDisplay(flight.flight_display).airline,
+    more: codeshareLine(flight.flight_display, { compact: true }) + placeOf(flight),
+    state,
+    note: `模擬 · ${location}`,
+  });
+}
+
+export const simulatedRows = (entries: readonly OperationsEntry[]): string =>
+  `<section id="taichung-activity-list" aria-label="模擬航機">${entries.map(simulatedRow).join('')}</section>`;
+
+/** What the simulation waits for while it has nothing to list. */
+export function simulationNote(snapshot: OperationsSnapshot): string {
+  const coming = (['departure', 'arrival'] as const).flatMap((direction) =>
+    snapshot[direction]
+      .filter(({ active }) => !active)
+      .map(({ code, location }) => `${code} ${directionName(direction)} · ${location}`),
+  );
+  return emptyNote(`班表模擬：${coming.join('；') || snapshot.message || '目前無可模擬航班'}。`);
+}

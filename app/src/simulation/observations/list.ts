@@ -1,0 +1,135 @@
+import { morphHTML } from '../../runtime/page/morph-html';
+import { setText } from '../../runtime/page/page-utilities';
+import { addStyleSheet } from '../../runtime/page/style-sheet';
+import type { OperationsEntry, OperationsSimulation, OperationsSnapshot } from '../../traffic/panels/operations-bar';
+import { onRowPressed } from '../../transit/kit/cards/live-card';
+import { isOnGround, type ObservationView } from './entry';
+import { emptyNote, feedNotes, observationRow, simulatedRows, simulationNote } from './list-markup';
+import { clockText, isCurrentObservation } from './rows';
+
+/** The timetable simulation, whose flights stand beside the observed ones. */
+export type ActivitySource = OperationsSimulation & { refresh(): void };
+
+export type ObservationListOptions = {
+  doc: Document;
+  view: ObservationView;
+  panel: HTMLElement | null;
+  /** Null: no button opens the dialog. */
+  tools: HTMLElement | null;
+  activity: ActivitySource | undefined;
+  /** Somebody wants to see the newest positions. */
+  onAsk(): void;
+  onSwitch(enabled: boolean): void;
+};
+
+const STYLE_SHEET = '/static/airports/RCMQ/runtime/observations.css?v=2.11.157';
+const ACTIVE = 'taichung-positions-active';
+const TOOL_NAME = '航機觀測（高度示意）';
+const NOTHING_OBSERVED = '目前沒有可顯示的觀測。';
+const STATUS_TEXTS: Partial<Record<string, string>> = { unavailable: '更新失敗', delayed: '更新延遲' };
+
+const DIALOG = `<header><h2>航機觀測</h2><button type="button" class="small-icon" aria-label="關閉航機觀測">×</button></header>
+  <p class="note">航機位置來自 ADS-B，高度為示意。</p>
+  <label><input type="checkbox" checked> 顯示航機與觀測點</label>
+  <button type="button" class="button observation-refresh">更新觀測</button>
+  <div class="observation-content" aria-live="polite"></div>`;
+
+/** The observed aircraft as a list: in the flight panel's position tabs, and in a dialog of their own. */
+export function bindObservationList({ doc, view, panel, tools, activity, onAsk, onSwitch }: ObservationListOptions) {
+  const listening = new AbortController();
+  const on = (element: Element | null | undefined, event: string, listener: () => void) =>
+    element?.addEventListener(event, listener, { signal: listening.signal });
+  const styleSheet = addStyleSheet(doc, STYLE_SHEET);
+  const dialog = Object.assign(doc.createElement('dialog'), { id: 'taichung-observations', innerHTML: DIALOG });
+  doc.body.append(dialog);
+  const content = dialog.querySelector('.observation-content')!;
+  const checkbox = dialog.querySelector('input')!;
+  const tool = Object.assign(doc.createElement('button'), { type: 'button', title: TOOL_NAME, textContent: '◎' });
+  tool.setAttribute('aria-label', TOOL_NAME);
+  tools?.querySelector('#flights-button')?.after(tool);
+  const section = Object.assign(doc.createElement('section'), { id: 'taichung-received-list', hidden: true });
+  panel?.append(section);
+  let groundOnly = false;
+
+  function writeStatus(active: number): void {
+    const feed = view.feed();
+    const failed = feed?.status === 'unavailable';
+    const entries = [...view.entries.values()];
+    const observed = failed ? '—' : entries.filter(({ row }) => isCurrentObservation(row, view.now())).length;
+    const estimated = active + entries.filter(({ visible, motion }) => visible && motion?.estimated).length;
+    const part = (selector: string) => panel?.querySelector(selector);
+    part('.traffic-meta')?.removeAttribute('hidden');
+    setText(part('#flight-count'), activity ? `${observed} 架觀測 · ${estimated} 架推估` : `${observed} 架航機`);
+    setText(part('#traffic-status'), STATUS_TEXTS[feed?.status ?? ''] ?? 'ADS-B · 每 15 秒更新／緩衝 30 秒');
+    setText(part('#traffic-updated'), feed?.server_time ? `更新於 ${clockText(feed.server_time)}` : '等待更新');
+    part('#traffic-dot')?.classList.toggle('offline', !feed || failed);
+    part('#traffic-dot')?.classList.toggle('live', Boolean(feed) && !failed);
+  }
+
+  const currentEntries = () => [...view.entries.values()].filter(view.isCurrent);
+
+  function sectionMarkup(snapshot: OperationsSnapshot | undefined, simulated: readonly OperationsEntry[]): string {
+    const entries = currentEntries();
+    const listed = groundOnly ? entries.filter(isOnGround) : entries;
+    const rows = listed.map((entry) => observationRow(entry, 'observed')).join('');
+    if (simulated.length) return rows + simulatedRows(simulated);
+    const none = emptyNote(entries.length ? '目前無地面航機資料。' : NOTHING_OBSERVED);
+    return (rows || none) + (snapshot ? simulationNote(snapshot) : '');
+  }
+
+  function render(): void {
+    if (panel?.classList.contains('flight-board-active') && !dialog.open) return;
+    const notes = feedNotes(view.feed());
+    if (dialog.open) {
+      const rows = currentEntries().map((entry) => observationRow(entry, 'observation'));
+      morphHTML(content, notes + (rows.join('') || emptyNote(NOTHING_OBSERVED)));
+    }
+    if (!panel) return;
+    const snapshot = activity?.snapshot();
+    const active = snapshot ? [...snapshot.departure, ...snapshot.arrival].filter((entry) => entry.active) : [];
+    writeStatus(active.length);
+    morphHTML(section, notes + sectionMarkup(snapshot, groundOnly ? (snapshot?.ground ?? []) : active));
+  }
+
+  function showSection(shown: boolean): void {
+    panel?.classList.toggle(ACTIVE, shown);
+    section.hidden = !shown;
+  }
+
+  function openTab(name: string | undefined): void {
+    groundOnly = name === 'stands';
+    showSection(groundOnly || name === 'positions');
+    if (section.hidden) return;
+    render();
+    onAsk();
+  }
+
+  on(tool, 'click', () => {
+    dialog.showModal();
+    render();
+    onAsk();
+  });
+  on(dialog.querySelector('header button'), 'click', () => dialog.close());
+  on(dialog.querySelector('.observation-refresh'), 'click', onAsk);
+  on(checkbox, 'change', () => onSwitch(checkbox.checked));
+  on(panel?.querySelector('#traffic-refresh'), 'click', () => {
+    activity?.refresh();
+    onAsk();
+  });
+  for (const tab of panel?.querySelectorAll<HTMLElement>('[data-traffic-tab]') ?? []) {
+    on(tab, 'click', () => openTab(tab.dataset['trafficTab']));
+  }
+  for (const list of [content, section]) onRowPressed(list, 'data-observation', view.select);
+  onRowPressed(section, 'data-activity', (key) => activity?.select(key));
+
+  return {
+    render,
+    showSection,
+    closeDialog: () => dialog.open && dialog.close(),
+    dispose(): void {
+      listening.abort();
+      showSection(false);
+      for (const element of [section, tool, dialog, styleSheet]) element.remove();
+    },
+  };
+}

@@ -1,0 +1,54 @@
+import { BufferAttribute, BufferGeometry, DynamicDrawUsage, type Object3D, Points, PointsMaterial } from 'three';
+import { MOST_ENTRIES, type ObservationEntry } from './entry';
+
+const LOOK = { color: 0x1acde2, size: 7, sizeAttenuation: false, transparent: true };
+
+/** A point for every observed aircraft that has a place, all in one draw. */
+export function createObservationMarkers(group: Object3D) {
+  const places = new BufferAttribute(new Float32Array(MOST_ENTRIES * 3), 3).setUsage(DynamicDrawUsage);
+  const opacities = new BufferAttribute(new Float32Array(MOST_ENTRIES).fill(1), 1).setUsage(DynamicDrawUsage);
+  const geometry = new BufferGeometry().setAttribute('position', places).setAttribute('markerOpacity', opacities);
+  geometry.setDrawRange(0, 0);
+  // A tap is first tested against this sphere, which would otherwise stay where the first points were.
+  geometry.computeBoundingSphere();
+  geometry.boundingSphere!.radius = Infinity;
+  const material = new PointsMaterial(LOOK);
+  material.onBeforeCompile = (shader) => {
+    shader.vertexShader =
+      `attribute float markerOpacity;\nvarying float vMarkerOpacity;\n${shader.vertexShader}`.replace(
+        '#include <begin_vertex>',
+        '$&\nvMarkerOpacity = markerOpacity;',
+      );
+    shader.fragmentShader = `varying float vMarkerOpacity;\n${shader.fragmentShader}`.replace(
+      '#include <color_fragment>',
+      '$&\ndiffuseColor.a *= vMarkerOpacity;',
+    );
+  };
+  const points = new Points(geometry, material);
+  points.name = 'Received positions with illustrative height';
+  points.frustumCulled = points.visible = false;
+  Object.assign(points.userData, { runtimeOverlay: true, taichungObservedPoints: true });
+  group.add(points);
+  const order: string[] = [];
+
+  return {
+    points,
+    idAt: (index: number): string | undefined => (index < geometry.drawRange.count ? order[index] : undefined),
+    write(entries: ReadonlyMap<string, ObservationEntry>): void {
+      let count = 0;
+      for (const { visible, position, motion, row } of entries.values()) {
+        if (!visible || !position) continue;
+        places.setXYZ(count, position.x, position.y, position.z);
+        opacities.setX(count, motion?.opacity ?? 1);
+        order[count++] = row.id;
+      }
+      geometry.setDrawRange(0, count);
+      points.visible = places.needsUpdate = opacities.needsUpdate = count > 0;
+    },
+    dispose(): void {
+      points.removeFromParent();
+      geometry.dispose();
+      material.dispose();
+    },
+  };
+}

@@ -1,0 +1,62 @@
+import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
+import { isFiniteNumber, isRecord } from '../../core/shape';
+import { taipeiClockFormat } from '../../core/taipei-time';
+import type { GroundHeight } from '../../scene/contracts/scene-model';
+import type { ObservationRow } from '../../traffic/feed/taichung-observations';
+
+/** How far a report may be ahead of the clock, and how long it counts. */
+export const AGE_S = { ahead: 15, current: 60 };
+export const PRESSURE_ALTITUDE = '氣壓高度 AMSL';
+export const HIGHEST_M = 16_000;
+/** The receiver network of a report that names none. */
+export const USUAL_SOURCE = 'OpenSky';
+
+const BOX = { south: 24.05, north: 24.5, west: 120.35, east: 120.85 };
+const ADDRESS = /^[0-9a-f]{6}$/;
+const FLIGHT_CODE = /^[A-Z0-9]{2}\d{1,4}[A-Z]?$/;
+const FARTHEST_M = 100_000;
+const ABOVE_ROOFS_M = 30;
+
+export const isFresh = (observedAt: number, now: number): boolean =>
+  now - observedAt >= -AGE_S.ahead && now - observedAt < AGE_S.current;
+
+export function isCurrentObservation(row: ObservationRow | undefined, now: number): row is ObservationRow {
+  if (!isRecord(row)) return false;
+  const { id, observed_at, latitude, longitude } = row;
+  const isNear = latitude > BOX.south && latitude < BOX.north && longitude > BOX.west && longitude < BOX.east;
+  return isNear && isFresh(observed_at, now) && typeof id === 'string' && ADDRESS.test(id);
+}
+
+export type Skyline = {
+  terrainHeight: GroundHeight;
+  /** Nothing of the scene stands higher, metres. */
+  roofCeiling: number;
+};
+
+/** The server's place for an aircraft in the air, where that is surely above everything. */
+export function illustrativePosition(
+  row: ObservationRow,
+  { terrainHeight, roofCeiling }: Skyline,
+  now: number,
+): ScenePoint | null {
+  if (!isCurrentObservation(row, now) || row.on_ground !== false || !row.candidate_position) return null;
+  const isIllustration = row.height_illustration === true && row.height_verified === false;
+  if (!isIllustration || row.reported_altitude_reference !== PRESSURE_ALTITUDE || row.unplaced_reason !== null)
+    return null;
+  const [x, y, z] = row.candidate_position;
+  if (!(Math.max(Math.abs(x), Math.abs(z)) <= FARTHEST_M && y <= HIGHEST_M && roofCeiling >= 0)) return null;
+  return y > terrainHeight(x, z) + roofCeiling + ABOVE_ROOFS_M ? [x, y, z] : null;
+}
+
+export const isBoardMatched = (row: ObservationRow): boolean => row.identity_status === 'official_board_match';
+
+export function displayName(row: ObservationRow): string {
+  const { flight_code: code = '', callsign, id } = row;
+  return isBoardMatched(row) && FLIGHT_CODE.test(code) ? code : callsign || id;
+}
+
+/** Of Unix seconds; a feed may send a time that no calendar has. */
+export const clockText = (seconds: number | undefined): string =>
+  isFiniteNumber(seconds) && new Date(seconds * 1000).getUTCFullYear() < 9999
+    ? taipeiClockFormat.format(seconds * 1000)
+    : '—';

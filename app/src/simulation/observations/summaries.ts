@@ -1,0 +1,70 @@
+import { routeText } from '../../flights/official-display';
+import type { FollowCandidate, FollowState } from '../../scene/contracts/follow-candidate';
+import type { SearchItem } from '../../scene/selection/search-dialog';
+import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
+import { TAXIES_ABOVE_KMH } from '../overlay-aircraft';
+import type { ObservationEntry, ObservationView } from './entry';
+import { clockText, displayName } from './rows';
+import type { ObservationState } from './tracked-aircraft';
+
+// What the bar of operations, the tour and the search learn of the observed aircraft.
+
+function operationsEntry({ row }: ObservationEntry, { phase = '', estimated }: ObservationState): OperationsEntry {
+  const code = displayName(row);
+  return {
+    key: `observed:${row.id}`,
+    code,
+    row: { ...row.board_match, ...row, code, airline_code: row.operator_iata },
+    state: phase,
+    location: estimated ? '最後位置銜接' : `觀測 ${clockText(row.observed_at)}`,
+    route: row.board_match ? routeText(row.board_match) : 'ADS-B 航機位置',
+    model: row.model || 'Unknown',
+    active: true,
+    observed: true,
+    estimated,
+  };
+}
+
+export function observedOperations(entries: Iterable<ObservationEntry>): OperationsSnapshot {
+  const snapshot: OperationsSnapshot = {
+    departure: [],
+    arrival: [],
+    ground: [],
+    message: '等待機場周圍的低空或地面航機位置',
+  };
+  for (const entry of entries) {
+    const { visible, motion } = entry;
+    if (!visible || !motion) continue;
+    const listed = operationsEntry(entry, motion);
+    if (motion.mode === 'arrival' || motion.mode === 'departure') snapshot[motion.mode].push(listed);
+    if (motion.ground) snapshot.ground.push(listed);
+  }
+  return snapshot;
+}
+
+function followStateOf(motion: ObservationState | null): FollowState {
+  if (motion?.mode === 'arrival') return 'arrival';
+  if (!motion?.ground) return 'airborne';
+  return motion.speed > TAXIES_ABOVE_KMH ? 'taxi' : 'stationary';
+}
+
+export const observedCandidates = (view: ObservationView): FollowCandidate[] =>
+  [...view.entries].map(([id, { row, motion, position }]) => ({
+    kind: 'observation',
+    id,
+    label: displayName(row) + (motion?.estimated ? ' · 模型推估' : ' · 觀測'),
+    available: view.followPosition(id) !== null && !motion?.waiting && view.hasAirframe(id),
+    state: followStateOf(motion),
+    ground: motion?.ground,
+    speed: motion?.speed,
+    phase: motion?.phase,
+    runwayPhase: motion?.runwayPhase,
+    order: position ? Math.hypot(position.x, position.z) : Infinity,
+  }));
+
+export const observedSearchItems = (view: ObservationView): SearchItem[] =>
+  [...view.entries.values()].filter(view.isCurrent).map(({ row }) => {
+    const { id, callsign, board_match: match } = row;
+    const keywords = [match?.origin_display, match?.destination_display, match?.airline_display].filter(Boolean);
+    return { id, type: 'observation', title: displayName(row), code: callsign || id, keywords: keywords.join(' ') };
+  });

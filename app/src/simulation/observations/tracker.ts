@@ -1,0 +1,309 @@
+import { MathUtils } from 'three';
+import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
+import { MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
+import { applyAttitude } from '../../aircraft/motion/track/attitude';
+import {
+  appendObservation,
+  createObservationDeduper,
+  OBSERVATION_DISPLAY_DELAY,
+  type ObservationSample,
+  observedMotionPose,
+} from '../../aircraft/motion/track/observed-track';
+import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
+import { clampStep } from '../../ground/vehicles/motion';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { GroundHeight } from '../../scene/contracts/scene-model';
+import type { ObservationRow } from '../../traffic/feed/taichung-observations';
+import { buildRunwayPaths } from '../timetable/runway-paths';
+import { createTaichungLandingRouting } from './landing-routing';
+import { createPlacement, reportedPlace } from './placement';
+import { AGE_S, isFresh } from './rows';
+import { createSurfaceIndex } from './surfaces';
+import {
+  airMode,
+  groundMode,
+  type ObservationState,
+  observedPhase,
+  type TrackedAircraft,
+  trendOf,
+} from './tracked-aircraft';
+
+export type ObservationTrackerOptions = {
+  data: AirportSceneData;
+  context: Pick<TaichungSurroundingsData, 'taxiways'>;
+  terrainHeight?: GroundHeight;
+};
+
+export type ObservationTracker = ReturnType<typeof createObservationTracker>;
+
+export const LAST_POSITION = '最後位置';
+const FADE_S = 100;
+/** An aircraft's clock makes up what it is off within about `settlesS`, at these shares of real time. */
+const CLOCK = { slowest: 0.75, fastest: 1.25, settlesS: 60 };
+const WAITS_AFTER_S = 16;
+/** Each answer sets the clock by a time in whole seconds: a step back of that size is no other time. */
+const BACKWARDS_S = 2;
+
+/**
+ * Turns Taichung's reports into states to draw, half a minute late. Tracks and the runway model keep positions
+ * `POSE_GROUND_Y` above the ground; that goes on with each report and comes off with each state.
+ */
+export function createObservationTracker({ data, context, terrainHeight = () => 0 }: ObservationTrackerOptions) {
+  const { bearing } = data.meta;
+  const routes = buildRunwayPaths(data, context);
+  const surface = createSurfaceIndex(data, context);
+  const placement = createPlacement(routes, surface, terrainHeight);
+  const deduper = createObservationDeduper();
+  const lifecycle = createRunwayLifecycle({
+    data: { ...data, taxiways: context.taxiways },
+    routing: createTaichungLandingRouting({ routes, surface, profileFor: aircraftProfileFor }),
+    profileFor: aircraftProfileFor,
+    groundHeight: (x, z) => terrainHeight(x, z) + POSE_GROUND_Y,
+    surface: (point) => surface(point) !== null,
+  });
+  const entries = new Map<string, TrackedAircraft>();
+  let updatedAt: number | undefined;
+
+  // ── Reports ──
+
+  function placed(fix: ObservationSample, usualYaw: number): ObservationSample | null {
+    const course = fix.heading ?? fix.track;
+    const yaw = typeof course === 'number' ? yawOfCourse(course, bearing) : usualYaw;
+    const place = placement.placeFix(fix.position, yaw, fix.on_ground === true);
+    return (
+      place && { ...fix, track: fix.track ?? fix.heading, position: [place[0], place[1] + POSE_GROUND_Y, place[2]] }
+    );
+  }
+
+  /** Adds what is believable of a row to the track; false when that is nothing. */
+  function append({ row, trajectory, vr, state, hasState }: TrackedAircraft): boolean {
+    const usualYaw = hasState || row.on_ground ? state.yaw : 0;
+    const position = reportedPlace(row, data.meta);
+    const report = placed({ ...row, position, vertical_rate: vr && vr / MS_PER_FPM }, usualYaw);
+    if (!report) return false;
+    // Earlier fixes have heights of the server's own, as the row's candidate has.
+    const lift = position[1] - (row.candidate_position?.[1] ?? Number.NaN);
+    const samples = (row.samples ?? []).flatMap((fix) => {
+      const [x, y, z] = fix.position;
+      return placed({ ...fix, position: [x, y + lift, z] }, usualYaw) ?? [];
+    });
+    appendObservation(trajectory, { ...report, id: row.id, samples }, { resetOnDiscontinuity: true });
+    return true;
+  }
+
+  function createEntry(row: ObservationRow, now: number): TrackedAircraft {
+    const { parkingYaw: yaw } = routes['18'];
+    return {
+      ...trendOf(row, undefined),
+      row,
+      trajectory: { id: row.id, observed_at: row.observed_at, position: [0, 0, 0], history: [] },
+      state: Object.assign(createPose(), { yaw, height: 0, mode: 'ground' as const, estimated: false, opacity: 1 }),
+      hasState: false,
+      clock: Math.min(now, row.observed_at),
+      clockAt: now,
+      lastPositionSince: undefined,
+      resetHistory: false,
+    };
+  }
+
+  function ingest(row: ObservationRow, now: number): boolean {
+    const previous = entries.get(row.id);
+    if (!deduper.accept({ ...row, position: row.candidate_position ?? reportedPlace(row, data.meta) }, now))
+      return false;
+    if (previous && previous.row.observed_at >= row.observed_at) return false;
+    const entry = previous ?? createEntry(row, now);
+    if (entry.resetHistory) entry.trajectory.history = [];
+    Object.assign(entry, trendOf(row, previous), { row, clockAt: now, resetHistory: false });
+    const { id, callsign, flight_code, board_match, model, observed_at, on_ground } = row;
+    Object.assign(entry.trajectory, { callsign, flight_code, board_match, model, observed_at, on_ground });
+    if (isFresh(observed_at, now) && append(entry)) {
+      entry.lastPositionSince = undefined;
+      // With earlier fixes at hand it need not be drawn ahead of its reports while its delay builds up.
+      const earliest = Math.max(entry.trajectory.history[0].observed_at, now - OBSERVATION_DISPLAY_DELAY);
+      if (!previous) entry.clock = Math.min(entry.clock, earliest);
+    }
+    entries.set(id, entry);
+    return true;
+  }
+
+  // ── Frames: these records are filled anew for each aircraft ──
+
+  const tracked = createPose();
+  const posed = createPose();
+  let current: TrackedAircraft;
+  const step = { time: 0, dt: 0, occupied: occupiedGround };
+  const attitude = { model: '' as string | undefined, time: 0, dt: 0, lost: false, into: posed };
+
+  function occupiedGround(): Footprint[] {
+    const occupied: Footprint[] = [];
+    for (const other of entries.values()) {
+      const { position, yaw, ground, lastObserved } = other.state;
+      if (other === current || !other.hasState || !ground || lastObserved) continue;
+      occupied.push(
+        aircraftFootprint(other.row.model ?? '', [position[0], position[2]], [Math.cos(yaw), -Math.sin(yaw)]),
+      );
+    }
+    return occupied;
+  }
+
+  function advanceClock(entry: TrackedAircraft, now: number): void {
+    const late = now - OBSERVATION_DISPLAY_DELAY - entry.clock;
+    entry.clock +=
+      clampStep(now - entry.clockAt) * MathUtils.clamp(1 + late / CLOCK.settlesS, CLOCK.slowest, CLOCK.fastest);
+    entry.clockAt = now;
+  }
+
+  /** The track's pose where it can be; `observedGroundHold` when the aircraft has to wait where it stands. */
+  function poseFromTrack(entry: TrackedAircraft, now: number): AircraftPose | null {
+    const { trajectory, state, row } = entry;
+    const newest = trajectory.history.at(-1);
+    if (!newest || now - newest.observed_at >= AGE_S.current || row.observed_at - now > AGE_S.ahead) return null;
+    advanceClock(entry, now);
+    const pose = observedMotionPose(trajectory, entry.clock, bearing, tracked);
+    if (!pose) return null;
+    const { position } = pose;
+    pose.yaw ??= state.yaw;
+    pose.waiting &&= entry.clock - newest.observed_at >= WAITS_AFTER_S;
+    const height = pose.ground
+      ? terrainHeight(position[0], position[2])
+      : placement.flyingHeight(position[0], position[1] - POSE_GROUND_Y, position[2], pose.yaw);
+    if (!Number.isFinite(height)) return null;
+    position[1] = height + POSE_GROUND_Y;
+    pose.time = entry.clock;
+    if (!pose.ground) return pose;
+
+    const stood = entry.hasState && state.ground;
+    if (placement.isPavedWay(stood ? state.position : newest.position, position)) return pose;
+    if (!stood) return null;
+    copyPose(state, pose).position[1] += POSE_GROUND_Y;
+    pose.time = entry.clock;
+    pose.speed = 0;
+    pose.waiting = pose.predicted = pose.observedGroundHold = true;
+    pose.lastObserved = pose.runwayControlled = false;
+    return pose;
+  }
+
+  function show(entry: TrackedAircraft, pose: AircraftPose): void {
+    const { state, trajectory } = entry;
+    const { yaw, position } = state;
+    trajectory.renderState = copyPose(pose, trajectory.renderState);
+    copyPose(pose, state);
+    position[1] -= POSE_GROUND_Y;
+    state.yaw = pose.yaw ?? yaw;
+    state.height = Math.max(0, position[1] - terrainHeight(position[0], position[2]));
+    state.estimated = pose.runwayControlled === true;
+    state.opacity = 1;
+    entry.hasState = true;
+  }
+
+  function showTracked(entry: TrackedAircraft, pose: AircraftPose, now: number): void {
+    show(entry, pose);
+    const { state } = entry;
+    if (pose.observedGroundHold) {
+      state.phase = '等待地面位置更新';
+      return;
+    }
+    const { position, ground, yaw } = state;
+    const under = ground ? placement.surfaceAt(position[0], position[2]) : null;
+    state.mode = ground
+      ? groundMode(entry, under, now)
+      : airMode(entry, placement.alongRunway(position[0], position[2], yaw));
+    state.phase = observedPhase(state, under);
+  }
+
+  function showModelled(entry: TrackedAircraft, modelled: AircraftPose): void {
+    const { trajectory, state, clock } = entry;
+    attitude.model = entry.row.model;
+    attitude.time = clock;
+    attitude.dt = step.dt;
+    attitude.lost = modelled.lastObserved === true;
+    const pose = applyAttitude(trajectory, modelled, attitude);
+    show(entry, pose);
+    state.mode = pose.transitionKind ?? state.mode;
+    if (!pose.runwayControlled) return;
+    trajectory.motionOutput = copyPose(pose, trajectory.motionOutput);
+    trajectory.motionTime = clock;
+  }
+
+  function fade(entry: TrackedAircraft, now: number): void {
+    const { state } = entry;
+    entry.lastPositionSince ??= now;
+    state.opacity = 1 - (now - entry.lastPositionSince) / FADE_S;
+    entry.hasState = state.opacity > 0;
+    state.speed = 0;
+    state.lastObserved = true;
+    state.estimated = state.predicted = false;
+    state.phase = LAST_POSITION;
+  }
+
+  function advance(entry: TrackedAircraft, now: number): void {
+    const { clock } = entry;
+    const pose = poseFromTrack(entry, now);
+    if (entry.clock === clock && !pose) {
+      entry.clock += step.dt;
+      entry.clockAt = now;
+    }
+    current = entry;
+    step.time = entry.clock;
+    const modelled = lifecycle.sample(entry.trajectory, pose, step);
+    if (modelled) showModelled(entry, modelled);
+    else if (pose) showTracked(entry, pose, now);
+    else if (entry.hasState) fade(entry, now);
+    if (modelled || pose) entry.lastPositionSince = undefined;
+
+    const isOld = now - entry.row.observed_at >= AGE_S.current;
+    if (!entry.hasState && isOld && !lifecycle.retain(entry.trajectory, entry.clock)) forget(entry.row.id);
+  }
+
+  function update(now: number): void {
+    if (updatedAt !== undefined && now < updatedAt - BACKWARDS_S) resume(now);
+    step.dt = clampStep(now - (updatedAt ?? now));
+    updatedAt = now;
+    for (const entry of entries.values()) advance(entry, now);
+  }
+
+  /** The page was away until now. */
+  function resume(now: number): void {
+    lifecycle.resume(
+      [...entries.values()].map(({ trajectory }) => trajectory),
+      now,
+    );
+    for (const entry of entries.values()) {
+      entry.resetHistory = true;
+      entry.clockAt = now;
+      entry.clock = Math.max(entry.clock, now - OBSERVATION_DISPLAY_DELAY);
+    }
+    updatedAt = now;
+  }
+
+  function forget(id: string): void {
+    const entry = entries.get(id);
+    if (entry) lifecycle.forget(entry.trajectory);
+    entries.delete(id);
+  }
+
+  return {
+    /** False when the row is refused. */
+    ingest,
+    update,
+    resume,
+    forget,
+    sample(id: string): ObservationState | null {
+      const entry = entries.get(id);
+      return entry?.hasState ? entry.state : null;
+    },
+    /** Whether there is still something to draw of an aircraft, however old its last row is. */
+    retain(id: string, now: number): boolean {
+      const entry = entries.get(id);
+      if (!entry) return false;
+      const fadesFrom = entry.lastPositionSince ?? entry.row.observed_at + AGE_S.current;
+      return lifecycle.retain(entry.trajectory, entry.clock) || (entry.hasState && now < fadesFrom + FADE_S);
+    },
+    dispose(): void {
+      for (const id of entries.keys()) forget(id);
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { type Light, MathUtils, type Mesh, type Object3D, type SpotLight } from 'three';
+import { attitudeProfileFor } from '../aircraft/motion/track/attitude-profiles';
+
+// What the observed aircraft and the simulated one have in common.
+
+/** Wheels and feet stand this high: just above Taichung's paving. */
+export const PAVING_M = 0.055;
+/** A follow candidate that is no faster stands. */
+export const TAXIES_ABOVE_KMH = 4;
+
+/** Real lights would cost every surface of the scene. */
+export function stripLights(model: Object3D): void {
+  for (const light of model.getObjectsByProperty('isLight', true) as Light[]) {
+    (light as SpotLight).target?.removeFromParent();
+    light.removeFromParent();
+  }
+}
+
+/** Lets a tap on any part find the aircraft. */
+export function markForPicking(model: Object3D, key: string, value: unknown): void {
+  model.userData['runtimeOverlay'] = true;
+  model.traverse((part) => {
+    if (part === model || (part as Mesh).isMesh) part.userData[key] = value;
+  });
+}
+
+/** Turns a model to a yaw, and its nose towards a pitch as fast as its type can; a new model has it at once. */
+export function turnModel(model: Object3D, yaw: number, pitch: number, dt: number): void {
+  const { userData, rotation } = model;
+  const most = userData['poseReady'] ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt : Infinity;
+  userData['poseReady'] = true;
+  rotation.set(0, yaw, rotation.z + MathUtils.clamp(pitch - rotation.z, -most, most), 'YZX');
+}

@@ -1,0 +1,91 @@
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { distanceOf } from '../../aircraft/motion/ground/route-stations';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import { headingTo, newPose } from '../../ground/vehicles/motion';
+import type { PlanPoint } from '../../scene/contracts/scene-data';
+
+export type MeasuredPath = {
+  points: PlanPoint[];
+  /** `start`: metres along the path to `a`. */
+  segments: { a: PlanPoint; b: PlanPoint; start: number; length: number }[];
+  length: number;
+  startYaw?: number;
+  endYaw?: number;
+};
+
+const SAME_POINT_M = 0.001;
+/** The yaw is that of the chord from this far behind to this far ahead. */
+const CHORD_M = 2.5;
+const CORNER = { shortestLegM: 0.01, longestCutM: 25, points: 8 };
+
+export function measurePath(points: PlanPoint[]): MeasuredPath {
+  const path: MeasuredPath = { points, segments: [], length: 0 };
+  for (let index = 1; index < points.length; index++) {
+    const [a, b] = [points[index - 1], points[index]];
+    const length = distanceOf(a, b);
+    if (length <= SAME_POINT_M) continue;
+    path.segments.push({ a, b, start: path.length, length });
+    path.length += length;
+  }
+  return path;
+}
+
+export function pointAlongPath({ segments }: MeasuredPath, distance: number, into: PlanPoint = [0, 0]): PlanPoint {
+  let low = 0;
+  let high = segments.length - 1;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (segments[middle + 1].start < distance) low = middle + 1;
+    else high = middle;
+  }
+  const { a, b, start, length } = segments[low];
+  const share = Math.min(1, Math.max(0, (distance - start) / length));
+  into[0] = a[0] + (b[0] - a[0]) * share;
+  into[1] = a[1] + (b[1] - a[1]) * share;
+  return into;
+}
+
+const behind: PlanPoint = [0, 0];
+const ahead: PlanPoint = [0, 0];
+
+export function pathYaw(path: MeasuredPath, distance: number): number {
+  const { length, startYaw, endYaw } = path;
+  pointAlongPath(path, Math.max(0, distance - CHORD_M), behind);
+  pointAlongPath(path, Math.min(length, distance + CHORD_M), ahead);
+  let yaw = headingTo(behind, ahead);
+  const left = length - distance;
+  if (startYaw !== undefined && distance < CHORD_M) yaw += wrapAngle(startYaw - yaw) * (1 - distance / CHORD_M);
+  if (endYaw !== undefined && left < CHORD_M) yaw += wrapAngle(endYaw - yaw) * (1 - left / CHORD_M);
+  return yaw;
+}
+
+export function pathPose(path: MeasuredPath, distance: number, into = newPose()): GroundPose {
+  pointAlongPath(path, distance, into.point);
+  into.yaw = pathYaw(path, distance);
+  return into;
+}
+
+/** The point at `t` of the Bézier curve with these control points. */
+export function bezierPoint(controls: readonly PlanPoint[], t: number): PlanPoint {
+  if (controls.length === 1) return controls[0];
+  const fewer = controls.slice(1).map((to, index): PlanPoint => {
+    const [x, z] = controls[index];
+    return [x + (to[0] - x) * t, z + (to[1] - z) * t];
+  });
+  return bezierPoint(fewer, t);
+}
+
+/** Rounds every corner of a line. */
+export function smoothTaxiPath(line: readonly PlanPoint[]): PlanPoint[] {
+  const points = [line[0]];
+  for (let index = 1; index < line.length - 1; index++) {
+    const [before, corner, after] = line.slice(index - 1, index + 2);
+    const [came, follows] = [distanceOf(before, corner), distanceOf(corner, after)];
+    if (Math.min(came, follows) < CORNER.shortestLegM) continue;
+    const cut = Math.min(CORNER.longestCutM, came / 3, follows / 3);
+    const curve = [bezierPoint([corner, before], cut / came), corner, bezierPoint([corner, after], cut / follows)];
+    for (let step = 0; step <= CORNER.points; step++) points.push(bezierPoint(curve, step / CORNER.points));
+  }
+  points.push(line[line.length - 1]);
+  return points.filter((point, index) => index === 0 || distanceOf(points[index - 1], point) > SAME_POINT_M);
+}

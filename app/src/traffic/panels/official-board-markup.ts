@@ -1,0 +1,77 @@
+import { isCalendarDate, parseTaipeiTime, taipeiClockFormat } from '../../core/taipei-time';
+import { escapeHtml } from '../../core/text';
+import {
+  codeshareLine,
+  flightTailBadge,
+  flightTailBadgeWithAirline,
+  parseFlightDisplay,
+  routePlaceMarkup,
+} from '../../flights/flight-identity';
+import { checkOfficialDisplay, directionName, routePrefix } from '../../flights/official-display';
+import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../flights/schedule-payload';
+import { detailCloseButton, detailGrid } from '../../scene/selection/detail-card';
+
+/** A board of one direction or route type may leave these out of its rows. */
+type Board = OfficialDisplaySchedule & Partial<Pick<OfficialDisplayRow, 'direction' | 'route_type'>>;
+
+const WITHOUT_ROWS: Partial<Record<string, string>> = {
+  loading: '正在讀取班表，稍後自動更新。',
+  empty: '目前沒有公告航班。',
+};
+
+export function boardMarkup(board: Board): string {
+  checkOfficialDisplay(board);
+  const { rows, message, status = '' } = board;
+  if (rows.length === 0) {
+    const text = message || WITHOUT_ROWS[status] || '班表更新失敗，請按更新重試。';
+    return `${metaLine(board)}<p class="live-empty">${escapeHtml(text)}</p>`;
+  }
+  const notice = message ? `<p class="board-notice" role="status">${escapeHtml(message)}</p>` : '';
+  return metaLine(board) + notice + rows.map(rowMarkup).join('');
+}
+
+function metaLine({ service_date: date, rows, status, complete, fetched_at }: Board): string {
+  const count = rows.length || status === 'empty' || complete ? ` · ${rows.length} 筆航班` : '';
+  const fetched = parseTaipeiTime(fetched_at);
+  const updated = Number.isFinite(fetched) ? `<br>更新於 ${taipeiClockFormat.format(fetched * 1000)}` : '';
+  return `<p class="board-meta">${isCalendarDate(date) ? date : '日期未提供'}${count}${updated}</p>`;
+}
+
+function rowMarkup(row: OfficialDisplayRow, index: number): string {
+  const { code, airline } = parseFlightDisplay(row.flight_display);
+  const gate = row.boarding_gate_display ? `<small>登機門 ${escapeHtml(row.boarding_gate_display)}</small>` : '';
+  const status =
+    (row.status_display || row.remark || '狀態未提供') + (row.source_status === 'stale' ? ' · 更新延遲' : '');
+  return `<button type="button" class="flight-row board-row" data-board-row="${index}">${flightTailBadge(row.flight_display)}
+    <span class="flight-row-main"><strong>${escapeHtml(code)}</strong>${routePlaceMarkup(row, { prefix: routePrefix(row) })}
+      <small>${escapeHtml(airline)}</small>${codeshareLine(row.flight_display, { compact: true })}${gate}
+      <span class="board-status">${escapeHtml(status)}</span></span>
+    <span class="board-times"><small>表訂</small><b>${escapeHtml(row.scheduled_clock || '—')}</b>
+      <small>預計／實際</small><b>${escapeHtml(row.expected_or_actual_clock || '—')}</b></span></button>`;
+}
+
+type Fact = [label: string, value: string];
+
+/** How a flight stands and when it goes; `more` comes between the two. */
+export const boardFacts = (row: OfficialDisplayRow, date: string | undefined, more: Fact[] = []): Fact[] => [
+  ['航班狀態', row.status_display || row.remark || '—'],
+  ...optionalFact('登機門', row.boarding_gate_display),
+  ...more,
+  ['表定時間', row.scheduled_clock || '—'],
+  ['預計／實際', row.expected_or_actual_clock || '—'],
+  ['公告日期', date || '—'],
+];
+
+const optionalFact = (label: string, value: string | undefined): Fact[] => (value ? [[label, value]] : []);
+
+export function boardDetailMarkup(row: OfficialDisplayRow, board: Board): string {
+  const direction = row.direction ?? board.direction;
+  const routeType = (row.route_type ?? board.route_type) === 'domestic' ? '國內線' : '國際線';
+  const facts = boardFacts(row, board.service_date, optionalFact('行李轉盤', row.baggage_claim));
+  return `${detailCloseButton()}<p class="eyebrow">航班資訊</p>
+  <h2 class="detail-heading">${escapeHtml(parseFlightDisplay(row.flight_display).code)} <span class="tag">航班資訊</span></h2>
+  <p class="flight-airline">${flightTailBadgeWithAirline(row.flight_display)}</p>${codeshareLine(row.flight_display)}
+  ${routePlaceMarkup(row, { prefix: routePrefix({ direction }) })}
+  ${detailGrid([...facts, ['航線', `${routeType} · ${directionName(direction)}`]])}
+  <p class="note">暫無航機位置</p>`;
+}
