@@ -1,7 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readGrounds } from '../../airports/grounds';
+import { buildTaichungData } from '../../airports/taichung/taichung';
 import { REPOSITORY } from '../../lib/sources';
+import { joinAprons } from './apron-join';
 import { planFrontage } from './frontage';
 import { outlineGolfCourse } from './golf';
 import { patchRoads } from './road-patch';
@@ -30,6 +32,13 @@ write(
   'FrontageGeometry',
   './street',
   planFrontage(prepareStreet(roads)).geometry,
+);
+write(
+  '../../simulation/timetable/apron-join.ts',
+  'apronJoinPolygons',
+  'EstimatedPaving',
+  './estimated-paving',
+  joinAprons(buildTaichungData().data),
 );
 
 function write(file: string, name: string, type: string, typeModule: string, table: object): void {

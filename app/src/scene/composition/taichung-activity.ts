@@ -1,4 +1,5 @@
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
+import { finishInSlices } from '../blocks/geometry/build-steps';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 import { followCallbacks } from './follows';
@@ -55,9 +56,9 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   const { registerServiceStructures } = await import('../../ground/routing/static-collision');
   registerServiceStructures(data, model.groups.buildings);
   const { createSimulationScheduleContext } = await import('../../simulation/timetable/schedule-context');
+  const { createTaichungSimulation } = await import('../../simulation/timetable/taichung-simulation');
   const schedule = createSimulationScheduleContext();
   refreshSchedule = schedule.refresh;
-  const { createTaichungSimulation } = await import('../../simulation/timetable/taichung-simulation');
   layers.simulation = createTaichungSimulation({
     data,
     context: surroundings,
@@ -76,13 +77,14 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
       motion.updateFollowStatus();
     },
   });
+  await finishInSlices(layers.simulation.prepareSteps());
 }
 
 const WITHOUT_ROWS = ['loading', 'unavailable'];
 
 /** Of the boards that have rows, the one that was fetched last. */
 export function latestBoard(
-  boards: readonly (OfficialDisplaySchedule | undefined)[],
+  boards: readonly (OfficialDisplaySchedule | null | undefined)[],
 ): OfficialDisplaySchedule | undefined {
   let latest: OfficialDisplaySchedule | undefined;
   for (const board of boards) {

@@ -264,7 +264,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   const { signal } = listening;
 
   function followVisibility(): void {
-    if (!feed.isSeen()) return feed.pause();
+    if (!feed.isSeen()) return void feed.pause();
     tracker?.resume(now());
     void feed.poll();
   }

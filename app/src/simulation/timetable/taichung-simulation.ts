@@ -1,52 +1,222 @@
-// Not built yet: Taichung's day from its timetable. No aircraft appear.
-import type { Camera, Object3D, Vector3 } from 'three';
-import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
+import { type Camera, Group, type Object3D } from 'three';
+import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
+import type { ObservedCodes } from '../../flights/observed-codes';
+import type { Clock } from '../../ground/routing/search';
+import { clampStep } from '../../ground/vehicles/motion';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { OperationsSnapshot } from '../../traffic/panels/operations-bar';
-import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
 import type { ObservationPosition } from '../observations/preview';
+import { createSimulationCrew, isObservedNear } from './crew';
+import { ESTIMATED } from './crew-members';
+import { createFlightPlans, type FlightPlan, timetableElapsed } from './flight-plans';
+import { activityFlights, flightCodesOf } from './flights';
+import { bindSimulationPanels, type SimulationPanelCallbacks } from './panels';
+import { buildRunwayPaths } from './runway-paths';
+import { buildSimulatedAircraft, drawSimulatedAircraft, type Performance } from './simulated-aircraft';
+import { createSimulationState } from './simulation-state';
+import { taxiSpeedProfile } from './taxi';
+import { flightSimulationState } from './timeline';
 
-export type TaichungSimulation = {
-  model?: Object3D;
-  select(key?: string): void;
-  update(dt: number): void;
-  updateLabels(show: boolean): void;
-  syncFollow(): void;
-  operationsSnapshot(): OperationsSnapshot;
-  followCandidates(): FollowCandidate[];
-  /** None while hidden. */
-  followPosition(): Vector3 | null;
-  name(): string;
-  dispose(): void;
-};
-
-export type TaichungSimulationOptions = {
+export type TaichungSimulationOptions = SimulationPanelCallbacks & {
   data: AirportSceneData;
-  context: unknown;
+  context: Pick<TaichungSurroundingsData, 'aprons' | 'taxiways'>;
+  /** The layer of all aircraft. */
   group: Object3D;
   camera: Camera;
   panel: HTMLElement | null;
-  getBoard(): OfficialDisplaySchedule | undefined;
-  getObserved(): readonly ObservationPosition[];
-  isNight(): boolean;
-  isLightingEnabled(): boolean;
-  isFollowing(): boolean;
-  onLocate(point: readonly [number, number, number]): void;
-  onSelect(point: readonly [number, number, number]): void;
-  onFollow(): void;
-  onUnavailable(): void;
+  getObserved?(): readonly ObservationPosition[];
+  isNight?(): boolean;
+  isLightingEnabled?(): boolean;
+  /** The simulated aircraft has been removed. */
+  onUnavailable?(): void;
+  /** Unix seconds. */
+  now?(): number;
+  /** Limits the time that the crew's searches take in a frame. */
+  clock?: Clock;
+  doc?: Document;
+  events?: EventTarget;
 };
 
-export function createTaichungSimulation(_options: TaichungSimulationOptions): TaichungSimulation {
+export type TaichungSimulation = ReturnType<typeof createTaichungSimulation>;
+
+const REBUILD_S = 1;
+const BETWEEN_FLIGHTS_S = 3;
+const CONFLICT = { apartM: 200, heightM: 100 };
+const HELD_PHASE = '地勤動線待確認（模型推估）';
+/** One of each size that flies here. */
+const USUAL_TYPES = ['A320', 'A20N', 'B738', 'B38M', 'AT76', 'E190'];
+const NOBODY: readonly ObservationPosition[] = [];
+
+const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
+  ...row,
+  matchedRows: flightCodesOf(row.board_match?.flight_display).map((code) => ({ code })),
+});
+
+/** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
+export function createTaichungSimulation(options: TaichungSimulationOptions) {
+  const { data, context, group, getBoard, getObserved = () => NOBODY, onUnavailable, clock } = options;
+  const { isNight = () => false, isLightingEnabled = () => true, now = () => Date.now() / 1000 } = options;
+  const { doc = document, events = window } = options;
+  const path = buildRunwayPaths(data, context)['18'];
+  const root = Object.assign(new Group(), { name: 'Taichung automatic airport activity · simulated' });
+  Object.assign(root.userData, ESTIMATED);
+  group.add(root);
+  const crew = createSimulationCrew(root, { aprons: data.aprons, data, context, getObserved, clock });
+  const plans = createFlightPlans(path, crew);
+  const frame = { dt: 0, time: 0, night: false, enabled: true };
+  let shown: Performance | null = null;
+  let rebuiltAt = -Infinity;
+  let pauseS = 0;
+  let lastDirection: string | null = null;
+  /** Of the flight that is due but could not start, because its crew was not ready. */
+  let heldKey: string | null = null;
+  let disposed = false;
+  const panels = bindSimulationPanels({
+    ...options,
+    doc,
+    root,
+    plans,
+    now,
+    shown: () => shown,
+    isAwaitingCrew: () => heldKey !== null,
+  });
+
+  function removeAircraft(): void {
+    if (!shown) return;
+    crew.reset();
+    panels.flightRemoved();
+    shown.model.removeFromParent();
+    disposeAircraftModel(shown.model);
+    shown = null;
+    onUnavailable?.();
+  }
+
+  function startFlight(plan: FlightPlan): void {
+    const { key, direction } = plan.flight;
+    removeAircraft();
+    if (!plans.isRouted(plan) || !crew.ready) {
+      heldKey = key;
+      return;
+    }
+    const elapsed = direction === 'departure' && heldKey === key ? 0 : timetableElapsed(plan, now());
+    const model = buildSimulatedAircraft(plan);
+    root.add(model);
+    shown = { plan, model, elapsed, state: createSimulationState(), phase: '', inConflict: false, isHeld: false };
+    lastDirection = direction;
+    heldKey = null;
+    pauseS = 0;
+    panels.flightStarted();
+    perform(shown, 0);
+  }
+
+  /** A flight that receivers begin to hear leaves the list here, and with it the scene. */
+  function rebuildFlights(): void {
+    rebuiltAt = now();
+    plans.setFlights(activityFlights(getBoard(), rebuiltAt, getObserved().map(codesOf)));
+    if (!shown) return;
+    const { flight } = shown.plan;
+    const renewed = plans.find(flight.key);
+    const isSame =
+      renewed?.flight.scene_epoch === flight.scene_epoch && renewed.equipment.model === shown.plan.equipment.model;
+    if (!isSame || shown.elapsed > renewed.duration) return void removeAircraft();
+    shown.plan = renewed;
+    if (renewed.flight.status_display !== flight.status_display) panels.flightChanged(renewed);
+  }
+
+  function sample({ plan, state }: Performance, elapsed: number): void {
+    flightSimulationState(path, plan.flight.direction, elapsed, plan.options, state);
+  }
+
+  function perform(current: Performance, dt: number): void {
+    const { plan, model, state } = current;
+    const { position } = state;
+    sample(current, current.elapsed + dt);
+    const inConflict = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
+    const changes = inConflict !== current.inConflict;
+    current.inConflict = inConflict;
+    model.visible = crew.root.visible = !inConflict;
+    if (changes) panels.members.syncFollow();
+    if (inConflict) return void panels.hideLabel();
+
+    current.isHeld = plan.flight.direction === 'departure' && !crew.canAdvance(state, plan.options.profile, path);
+    if (current.isHeld) sample(current, current.elapsed);
+    else current.elapsed += dt;
+    current.phase = current.isHeld ? HELD_PHASE : state.phase;
+    panels.showPhase(current.phase);
+
+    frame.dt = dt;
+    frame.time = now();
+    frame.night = isNight();
+    frame.enabled = isLightingEnabled();
+    drawSimulatedAircraft(current, frame);
+    crew.update(state, plan.options.profile, path, current.elapsed, frame.night && frame.enabled, frame.enabled);
+    if (!state.finished) return;
+    plans.finish(plan.flight);
+    removeAircraft();
+    pauseS = BETWEEN_FLIGHTS_S;
+  }
+
+  function update(dt: number): void {
+    if (!disposed) crew.tick(dt);
+    root.visible = !disposed && !doc.hidden && group.visible;
+    if (!root.visible) return void panels.hideLabel();
+    if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
+      rebuildFlights();
+      const busy = shown && !plans.isBusyAt(shown.plan, rebuiltAt) && plans.firstBusy(rebuiltAt);
+      if (busy) return void startFlight(busy);
+    }
+    if (shown) return void perform(shown, clampStep(dt));
+    pauseS -= clampStep(dt);
+    if (pauseS > 0) return;
+    const due = plans.choose(now(), lastDirection);
+    if (due) startFlight(due);
+    else heldKey = null;
+  }
+
+  /**
+   * Work for the time while the page loads, in steps. Without it the first departure would always have to wait for its
+   * crew's ways, and so start from its beginning instead of where the timetable has it.
+   */
+  function* prepareSteps(): Generator<void> {
+    yield void taxiSpeedProfile(path.arrival, true);
+    yield void taxiSpeedProfile(path.departure);
+    for (const type of USUAL_TYPES) crew.departureDispatch(path, aircraftProfileFor(type));
+    while (!disposed && crew.dispatchStatus().some(({ status }) => status === 'pending')) yield crew.tick(0);
+  }
+
+  function dispose(): void {
+    if (disposed) return;
+    disposed = true;
+    removeAircraft();
+    crew.dispose();
+    root.removeFromParent();
+    panels.dispose();
+    events.removeEventListener('pagehide', leave);
+  }
+
+  function leave(event: Event): void {
+    if (!(event as PageTransitionEvent).persisted) dispose();
+  }
+
+  events.addEventListener('pagehide', leave);
+  update(0);
+
   return {
-    select() {},
-    update() {},
-    updateLabels() {},
-    syncFollow() {},
-    operationsSnapshot: () => ({ departure: [], arrival: [], ground: [], message: '' }),
-    followCandidates: () => [],
-    followPosition: () => null,
-    name: () => '班表航班 · 模擬',
-    dispose() {},
+    ...panels.members,
+    root,
+    update,
+    prepareSteps,
+    dispose,
+    services: crew,
+    get model() {
+      return shown?.model ?? null;
+    },
+    get elapsed() {
+      return shown?.elapsed ?? 0;
+    },
+    get flight() {
+      return shown?.plan.flight ?? null;
+    },
   };
 }

@@ -1,0 +1,57 @@
+import { taichungChartTaxiways } from '../../airports/taichung/airfield/chart-taxiways';
+import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
+import { boxCorners, newBox, serviceFootprint, writeBox } from '../../ground/routing/boxes';
+import { createPavementMap } from '../../ground/routing/pavement-map';
+import { serviceStructuresFor } from '../../ground/routing/static-collision';
+import { headingTo, planDistance } from '../../ground/vehicles/motion';
+import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { apronJoinPolygons } from './apron-join';
+
+export type CrewKind = keyof typeof HEIGHT_M;
+
+export type CrewGroundOptions = {
+  aprons: AirportSceneData['aprons'];
+  data: AirportSceneData;
+  context: Pick<TaichungSurroundingsData, 'aprons' | 'taxiways'>;
+};
+
+/** `strict`: not under a roof either, however high; nobody may come into view there. */
+export type StandTest = (point: PlanPoint, yaw: number, kind: CrewKind, margin?: number, strict?: boolean) => boolean;
+
+/** What must fit under a structure. */
+const HEIGHT_M = { tug: 1.5, fuel: 3.7, baggage: 2.5, marshal: 2.1 };
+export const MARGIN_M = 0.2;
+const USUAL_TAXIWAY_M = 18;
+
+const stripsOf = ({ points, width = USUAL_TAXIWAY_M }: { points: Polyline; width?: number }) =>
+  points.slice(1).map((to, index) => {
+    const from = points[index];
+    const half = planDistance(from, to) / 2;
+    return { points: boxCorners(writeBox(newBox(), from, headingTo(from, to), half, width / 2, half)) };
+  });
+
+/** Where the simulated crew may be: on any paving, and clear of what is built. */
+export function createCrewGround({ aprons, data, context }: CrewGroundOptions): StandTest {
+  const pavement = createPavementMap({
+    ...data,
+    features: serviceStructuresFor(data) ? [] : data.features,
+    aprons: [
+      ...aprons,
+      ...context.aprons.map(([points, ...holes]) => ({ points, holes })),
+      ...apronJoinPolygons.polygons.map(([points]) => ({ points })),
+      ...[...data.taxiways, ...context.taxiways, ...taichungChartTaxiways.paths].flatMap(stripsOf),
+    ],
+  });
+  const box = newBox();
+
+  // Neither test allocates, and both are quicker than making a key for a cache would be.
+  return function crewCanStand(point, yaw, kind, margin = 0, strict = false) {
+    const facing = kind === 'marshal' ? 0 : yaw;
+    if (!pavement.pose(point, facing, kind, margin)) return false;
+    const structures = serviceStructuresFor(data);
+    if (!structures) return true;
+    serviceFootprint(point, facing, kind, margin, box);
+    return structures.clear(box, HEIGHT_M[kind]) && (!strict || structures.clear(box, Infinity, true));
+  };
+}

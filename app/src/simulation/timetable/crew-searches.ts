@@ -1,0 +1,113 @@
+import {
+  type GroundDispatchPlan,
+  type GroundPose,
+  sampleGroundDispatch,
+} from '../../aircraft/motion/ground/pushback-crew';
+import { type AircraftExtent, distanceToAircraft } from '../../ground/routing/aircraft-clearance';
+import { createDispatchRouting, type DispatchRouting } from '../../ground/routing/dispatch-routing';
+import { createEscapeSearch } from '../../ground/routing/escape-search';
+import { type Clock, createTurns, type MoveTest, type SearchStatus } from '../../ground/routing/search';
+import { createSteeringSearch } from '../../ground/routing/steering-search';
+import { copyPose } from '../../ground/vehicles/motion';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { type CrewKind, MARGIN_M, type StandTest } from './crew-ground';
+import { type CrewMember, isNear } from './crew-members';
+import type { RunwayPath } from './runway-paths';
+import { isSameSize, planSimulationDispatch } from './timeline';
+
+type Search = { status: SearchStatus; step(iterations: number): unknown };
+type Dispatch = {
+  path: RunwayPath;
+  profile: AircraftExtent;
+  routing: DispatchRouting;
+  plan: GroundDispatchPlan | null;
+};
+
+/** How far each reaches beyond its reference point. */
+const EXTENT_M = { marshal: 0.4, baggage: 12, fuel: 5, tug: 2.5 } satisfies Record<CrewKind, number>;
+
+/** The ways out of the crew: of each member before it comes, and of those who push back. Searched a little a frame. */
+export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
+  const pending = new Set<Search>();
+  const nextInTurn = createTurns<Search>(() => true);
+  const dispatches: Dispatch[] = [];
+
+  function dropExit(member: CrewMember): void {
+    if (member.exit) pending.delete(member.exit.search);
+    member.exit = null;
+  }
+
+  /** A search holds for poses near its own: a flight that waits for it asks with slightly different ones each frame. */
+  function crewExitReady(
+    member: CrewMember,
+    target: GroundPose,
+    aircraft: GroundPose,
+    profile: AircraftExtent,
+  ): boolean {
+    const { exit, kind, person } = member;
+    if (exit && isNear(exit.from, target) && isNear(exit.aircraft, aircraft) && isSameSize(exit.profile, profile)) {
+      return exit.search.status === 'ready';
+    }
+    dropExit(member);
+    const [from, reference] = [copyPose(target), copyPose(aircraft)];
+    const clearance = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
+    const canMove: MoveTest = (point, yaw) => canStand(point, yaw, kind, MARGIN_M);
+    const search = person
+      ? createEscapeSearch({ point: from.point, clearance, canMove, clock })
+      : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' }); // carts fold up
+    member.exit = { search, from, aircraft: reference, profile };
+    pending.add(search);
+    return false;
+  }
+
+  function startDispatch(path: RunwayPath, profile: AircraftExtent): void {
+    const plan = planSimulationDispatch(path, profile);
+    const { tug, marshal, wing } = sampleGroundDispatch(plan, 0).actors;
+    const routing = createDispatchRouting({
+      starts: { tug: copyPose(tug!), marshal: copyPose(marshal!), wing: copyPose(wing!) },
+      reference: plan.origin,
+      profile,
+      refuge: path.parking,
+      canMove: (point, yaw, role) => canStand(point, yaw, role === 'tug' ? 'tug' : 'marshal', MARGIN_M),
+      clock,
+    });
+    dispatches.push({ path, profile, routing, plan: null });
+    pending.add(routing);
+  }
+
+  /** Null until its routes are found, and for good when there are none. */
+  function departureDispatch(path: RunwayPath, profile: AircraftExtent): GroundDispatchPlan | null {
+    for (const dispatch of dispatches) {
+      if (dispatch.path !== path || !isSameSize(dispatch.profile, profile)) continue;
+      if (dispatch.routing.status === 'ready')
+        dispatch.plan ??= planSimulationDispatch(path, profile, dispatch.routing.routes);
+      return dispatch.plan;
+    }
+    startDispatch(path, profile);
+    return null;
+  }
+
+  return {
+    crewExitReady,
+    dropExit,
+    departureDispatch,
+    dispatchStatus: () =>
+      dispatches.map(({ path, profile, routing: { status, progress } }) => ({
+        key: [path.ref, profile.length, profile.span].join('|'),
+        status,
+        progress,
+      })),
+    isPending: () => pending.size > 0,
+    /** Gives the iterations to one search, each in its turn. */
+    step(iterations: number): void {
+      const search = iterations > 0 && nextInTurn(pending);
+      if (!search) return;
+      search.step(iterations);
+      if (search.status !== 'pending') pending.delete(search);
+    },
+    clear(): void {
+      pending.clear();
+      dispatches.length = 0;
+    },
+  };
+}

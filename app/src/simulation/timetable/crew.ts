@@ -1,0 +1,224 @@
+import { Group, type Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { createWithdrawalManager } from '../../ground/fleet/withdrawal';
+import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
+import { type Clock, FRAME_ITERATIONS } from '../../ground/routing/search';
+import { resetBaggageTrain } from '../../ground/vehicles/baggage-train';
+import { flashServiceBeacons } from '../../ground/vehicles/beacons';
+import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../ground/vehicles/motion';
+import { placeTowBar } from '../../ground/vehicles/service-models';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { ObservationPosition } from '../observations/preview';
+import { type CrewGroundOptions, type CrewKind, createCrewGround, MARGIN_M } from './crew-ground';
+import {
+  buildCrewProps,
+  type CrewMember,
+  createCrewMember,
+  ESTIMATED,
+  placeMember,
+  setNightGlow,
+  walkMember,
+} from './crew-members';
+import { createCrewSearches } from './crew-searches';
+import { CREW_KEYS, type CrewKey, createCrewTargets, crewTargets } from './crew-targets';
+import type { RunwayPath } from './runway-paths';
+import type { SimulationState } from './simulation-state';
+import { PUSHBACK_CREW } from './timeline';
+
+export type SimulationCrewOptions = CrewGroundOptions & {
+  getObserved?(): readonly ObservationPosition[];
+  /** Limits the time that searches take in a frame. */
+  clock?: Clock;
+};
+
+export type SimulationCrew = ReturnType<typeof createSimulationCrew>;
+
+/** Those who leave keep this far from a real aircraft that is no higher. */
+const REAL_AIRCRAFT = { apartM: 45, heightM: 100 };
+/** Of a frame's iterations, what those who leave must let the crew's own searches have. */
+const OWN_ITERATIONS = 8;
+const HITCH_M = 2.2;
+
+/** Whether an observed aircraft is within a distance of a place, and less than a height above or below it. */
+export function isObservedNear(
+  observed: readonly ObservationPosition[],
+  x: number,
+  y: number,
+  z: number,
+  { apartM, heightM }: typeof REAL_AIRCRAFT,
+): boolean {
+  for (const { position } of observed) {
+    if (position && Math.abs(position[1] - y) < heightM && Math.hypot(position[0] - x, position[2] - z) <= apartM)
+      return true;
+  }
+  return false;
+}
+
+/** Tug, fuel truck, baggage train, marshal and wing walkers of the simulated flight. Nobody comes without a way out. */
+export function createSimulationCrew(group: Object3D, options: SimulationCrewOptions) {
+  const { getObserved = () => [], clock } = options;
+  const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
+  Object.assign(root.userData, ESTIMATED);
+  const members = CREW_KEYS.map(createCrewMember);
+  const [tug] = members;
+  group.add(root.add(...members.map(({ object }) => object)));
+  const props = buildCrewProps(root, group);
+  const canStand = createCrewGround(options);
+  const searches = createCrewSearches(canStand, clock);
+  /** As of this frame: a search asks thousands of times. */
+  let observed: readonly ObservationPosition[] = [];
+  const retirement = createWithdrawalManager(group, {
+    clock,
+    reroute: true,
+    getObstacleVersion: () => observed.map(({ row, position }) => `${row.id}:${position?.map(Math.round)}`).join('|'),
+    canMove: (point: PlanPoint, yaw, { kind }, strict) =>
+      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) &&
+      !isObservedNear(observed, point[0], 0, point[1], REAL_AIRCRAFT),
+  });
+
+  const targets = createCrewTargets();
+  const towed: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
+  const towedNext: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
+  const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
+  /** A new record for each flight: those who are still leaving keep the last pose of their own aircraft. */
+  let served: { pose: GroundPose; profile: AircraftExtent } | null = null;
+  let isTowing = false;
+  let glows = false;
+  let disposed = false;
+
+  /** Back along its trail to where it came into view, and on from there as it was proven then. */
+  function wayOut({ object, trail, exit }: CrewMember): GroundPose[] | null {
+    const path = exit?.search.path;
+    return path ? [poseOf(object), ...trail.slice(0, Math.max(1, trail.length - 1)).reverse(), ...path.slice(1)] : null;
+  }
+
+  function withdraw(member: CrewMember): void {
+    const { object, person, kind } = member;
+    member.walkedAt = Number.NaN;
+    if (!member.active) return;
+    resetBaggageTrain(object); // it has gone only straight
+    const onComplete = () => {
+      object.visible = false;
+      root.add(object);
+    };
+    const leaving =
+      served &&
+      retirement.retire(object, served.pose, served.profile, {
+        person,
+        kind,
+        route: wayOut(member),
+        reuseSource: true,
+        onComplete,
+      });
+    if (!leaving) object.visible = false;
+    member.active = false;
+    member.trail = [];
+  }
+
+  /** On its bar the tug swings behind the nose like a trailer. */
+  function tugPose(into: TowPose): GroundPose {
+    if (!targets.coupled) return targets.tug;
+    const { tugDistance, tugFacingOffset } = PUSHBACK_CREW;
+    const { point, yaw } = targets.nose;
+    return targets.tug.actor ?? followTowPose(isTowing ? towed : null, point, yaw, tugDistance, tugFacingOffset, into);
+  }
+
+  const mayStand = ({ kind, person, active }: CrewMember, { point, yaw }: GroundPose) =>
+    canStand(point, yaw, kind, person ? 0 : MARGIN_M, !active);
+
+  function updateMember(member: CrewMember, profile: AircraftExtent, time: number): void {
+    const target = targets[member.key];
+    if (retirement.isRetiring(member.object)) return;
+    if (!target.wanted) return void withdraw(member);
+    const pose = member === tug ? tugPose(towed) : target;
+    if (!mayStand(member, pose)) return void withdraw(member);
+    if (!member.active) {
+      if (!searches.crewExitReady(member, pose, targets.aircraft, profile)) return;
+      retirement.resume(member.object);
+      resetBaggageTrain(member.object);
+    }
+    placeMember(member, pose);
+    if (member.person) walkMember(member, target, time);
+  }
+
+  function update(
+    state: SimulationState,
+    profile: AircraftExtent,
+    path: RunwayPath,
+    time: number,
+    night = false,
+    lit = true,
+  ): void {
+    frame.enabled = lit;
+    flashServiceBeacons(root, time, frame);
+    if (disposed) return;
+    served ??= { pose: newPose(), profile };
+    served.profile = profile;
+    writePose(served.pose, state.position[0], state.position[2], state.yaw);
+    crewTargets(state, profile, path, targets);
+    root.visible = true;
+    for (const member of members) {
+      if (night !== glows) setNightGlow(member, night);
+      updateMember(member, profile, time);
+    }
+    glows = night;
+    isTowing = props.tow.visible = targets.coupled && tug.active;
+    if (isTowing) placeTowBar(props.tow, targets.nose.point, tug.object, HITCH_M);
+  }
+
+  /** Whether a departure may go on to this state. */
+  function canAdvance(state: SimulationState, profile: AircraftExtent, path: RunwayPath): boolean {
+    crewTargets(state, profile, path, targets);
+    if (state.groundDispatch) {
+      for (const { key, kind } of members) {
+        const { wanted, point, yaw } = targets[key];
+        if (wanted && !canStand(point, yaw, kind, MARGIN_M)) return false;
+      }
+      return true;
+    }
+    if (!targets.tug.wanted) return true;
+    if (retirement.isRetiring(tug.object)) return false;
+    const pose = tugPose(towedNext);
+    return mayStand(tug, pose) && (tug.active || searches.crewExitReady(tug, pose, targets.aircraft, profile));
+  }
+
+  function reset(): void {
+    for (const member of members) {
+      withdraw(member);
+      searches.dropExit(member);
+    }
+    served = null;
+    isTowing = root.visible = false;
+  }
+
+  return {
+    root,
+    objects: Object.fromEntries(members.map(({ key, object }) => [key, object])) as Record<CrewKey, Object3D>,
+    tow: props.tow,
+    retirement,
+    update,
+    reset,
+    canAdvance,
+    departureDispatch: searches.departureDispatch,
+    dispatchStatus: searches.dispatchStatus,
+    /** Nobody is still on the way out. */
+    get ready(): boolean {
+      return retirement.records.size === 0;
+    },
+    /** The searches and withdrawals of one frame, also while nothing is shown. */
+    tick(dt: number): void {
+      if (retirement.records.size) observed = getObserved();
+      frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? OWN_ITERATIONS : 0);
+      searches.step(Math.min(OWN_ITERATIONS, FRAME_ITERATIONS - retirement.update(dt, frame)));
+    },
+    dispose(): void {
+      if (disposed) return;
+      disposed = true;
+      retirement.dispose();
+      root.removeFromParent();
+      for (const { fade } of members) fade.dispose();
+      props.dispose();
+      searches.clear();
+    },
+  };
+}

@@ -1,0 +1,171 @@
+import { isRecord } from '../../core/shape';
+import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
+import { airlineBrands } from '../../flights/brand-table';
+import { compactCode, flightSeenInObservations, type ObservedCodes } from '../../flights/observed-codes';
+import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
+import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
+
+type Board = OfficialDisplaySchedule | null | undefined;
+
+/** A row of the board that can be played. */
+export type TimetableFlight = OfficialDisplayRow & {
+  key: string;
+  /** The first of its codes, and all of them. */
+  code: string;
+  aliases: string[];
+  cancelled: boolean;
+  playback: boolean;
+  scheduled_clock: string;
+  service_date: string;
+  source_fetched_at: string;
+};
+
+/** With the moment of its touchdown or lift-off in the scene. */
+export type ActivityFlight = TimetableFlight & {
+  scene_clock: string;
+  scene_time_basis: 'reported' | 'estimated' | 'scheduled';
+  /** Unix seconds. */
+  scene_epoch: number;
+  reported_completed: boolean;
+};
+
+export type TimetableOptions = {
+  /** The whole day of a board, also of an old one; otherwise only what is about to happen. */
+  replay?: boolean;
+  includeCancelled?: boolean;
+  observed?: readonly ObservedCodes[];
+};
+
+const BOARD_AGE_S = { ahead: 30, live: 300, played: 1800, replay: 86_400 };
+const SOON_MINUTES = { past: 15, ahead: 90 };
+const LONGEST_DISPLAY = 200;
+const CODES = /[A-Z0-9]{2}\s*\d{1,4}[A-Z]?/g;
+const DATE = /^\d{4}-\d{2}-\d{2}$/;
+const ZONED = /(Z|[+-]\d{2}:\d{2})$/;
+const STATUS = {
+  cancelled: /取消|cancel/i,
+  gone: /離站|抵達|已飛|已到|到站|起飛/,
+  completed: /^(已飛|已到|已抵達|已起飛|已離站|已到站|抵達|到站|離站|起飛|出發|arrived|departed)$/i,
+  delayed: /延誤|延後|delay/i,
+  newTime: /(?:預計|預估|延至)\s*((?:[01]\d|2[0-3]):[0-5]\d)/,
+};
+
+export const flightCodesOf = (display = ''): string[] => (display.toUpperCase().match(CODES) ?? []).map(compactCode);
+
+export const isCancelled = ({ status_display = '' }: OfficialDisplayRow): boolean =>
+  STATUS.cancelled.test(status_display);
+
+/** Whether receivers hear the flight, under one of its codes or the call sign that belongs to one. */
+export function seenInObservations({ code, aliases }: TimetableFlight, observed: readonly ObservedCodes[]): boolean {
+  if (observed.length === 0) return false;
+  const callSigns = aliases.flatMap((alias) => {
+    const icao = airlineBrands.find(({ iata }) => alias.startsWith(iata))?.icao;
+    return icao ? icao + alias.slice(2) : [];
+  });
+  return flightSeenInObservations({ code, aliases: [...aliases, ...callSigns] }, observed);
+}
+
+function isUsable(board: Board, now: number, replay: boolean): board is OfficialDisplaySchedule {
+  if (!board || !Number.isFinite(now)) return false;
+  const { airport, contract, service_date: date = '', rows, fetched_at, status } = board;
+  if (airport !== 'RCMQ' || contract !== OFFICIAL_DISPLAY_CONTRACT || !DATE.test(date)) return false;
+  if (!Array.isArray(rows) || rows.length > MOST_DISPLAY_ROWS || status === 'loading' || status === 'unavailable')
+    return false;
+  const age = now - parseTaipeiTime(fetched_at);
+  if (!(age >= -BOARD_AGE_S.ahead && age <= BOARD_AGE_S[replay ? 'replay' : 'live'])) return false;
+  return replay || (date === taipeiDate(now * 1000) && status !== 'stale');
+}
+
+const hasVerifiedDate = (row: OfficialDisplayRow) => row.source === 'tdx' && row.service_date_verified === true;
+
+function isRowOf(date: string, row: OfficialDisplayRow): row is OfficialDisplayRow & { scheduled_clock: string } {
+  if (!isRecord(row) || typeof row.flight_display !== 'string' || row.flight_display.length > LONGEST_DISPLAY)
+    return false;
+  if ((row.airport || 'RCMQ') !== 'RCMQ' || (row.direction !== 'arrival' && row.direction !== 'departure'))
+    return false;
+  return isClockText(row.scheduled_clock) && (row.service_date || (hasVerifiedDate(row) && row.date)) === date;
+}
+
+const minuteOf = (clock: string): number => Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3));
+
+function isComing({ scheduled_clock, status_display = '', source_status }: TimetableFlight, now: number): boolean {
+  const minutes = minuteOf(scheduled_clock) - minuteOf(taipeiTimeFormat.format(now * 1000));
+  const isSoon = minutes >= -SOON_MINUTES.past && minutes <= SOON_MINUTES.ahead;
+  return isSoon && source_status !== 'stale' && !STATUS.gone.test(status_display);
+}
+
+const inTextOrder = (a: string, b: string): number => Number(a > b) - Number(a < b);
+
+/** `now` in Unix seconds. */
+export function timetableFlights(
+  board: Board,
+  now: number,
+  { replay = false, includeCancelled = false, observed = [] }: TimetableOptions = {},
+): TimetableFlight[] {
+  if (!isUsable(board, now, replay)) return [];
+  const { service_date = '', fetched_at = '' } = board;
+  const flights = new Map<string, TimetableFlight>();
+  for (const row of board.rows) {
+    if (!isRowOf(service_date, row)) continue;
+    const aliases = flightCodesOf(row.flight_display);
+    const key = [service_date, row.direction, row.route_type, row.scheduled_clock, ...aliases].join('|');
+    const cancelled = isCancelled(row);
+    const flight = {
+      ...row,
+      key,
+      code: aliases[0],
+      aliases,
+      cancelled,
+      playback: replay,
+      service_date,
+      source_fetched_at: fetched_at,
+    };
+    if (!flight.code || flights.has(key) || (cancelled && !(replay && includeCancelled))) continue;
+    if ((replay || isComing(flight, now)) && !seenInObservations(flight, observed)) flights.set(key, flight);
+  }
+  return [...flights.values()].sort(
+    (a, b) => inTextOrder(a.scheduled_clock, b.scheduled_clock) || inTextOrder(a.key, b.key),
+  );
+}
+
+/** The next flight of a direction that a fresh board announces. */
+export const simulationCandidate = (
+  board: Board,
+  direction: ScheduleKind,
+  now: number,
+  observed?: readonly ObservedCodes[],
+): TimetableFlight | null =>
+  timetableFlights(board, now, { observed }).find((flight) => flight.direction === direction) ?? null;
+
+/** The Taipei clock of a full time, where the source vouches for its date. */
+function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
+  const { service_date: date } = flight;
+  const ms = hasVerifiedDate(flight) && time.startsWith(`${date}T`) && ZONED.test(time) ? Date.parse(time) : Number.NaN;
+  return Number.isFinite(ms) && taipeiDate(ms) === date ? taipeiTimeFormat.format(ms) : undefined;
+}
+
+/** Null for a flight that has left, and for one of which nobody knows when it comes. */
+function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
+  const { status_display: status = '', expected_or_actual_clock: displayed, direction } = flight;
+  const completed = flight.completed === true || STATUS.completed.test(status.trim());
+  const expected = isClockText(displayed) ? displayed : undefined;
+  const newTime = reportedClock(flight, flight.estimated) ?? expected ?? STATUS.newTime.exec(status)?.[1];
+  const clock = completed ? (reportedClock(flight, flight.actual) ?? expected) : (newTime ?? flight.scheduled_clock);
+  if (!clock || (completed && direction === 'departure') || (STATUS.delayed.test(status) && !newTime)) return null;
+  return {
+    ...flight,
+    scene_clock: clock,
+    scene_time_basis: completed ? 'reported' : newTime ? 'estimated' : 'scheduled',
+    scene_epoch: parseTaipeiTime(`${flight.service_date}T${clock}:00+08:00`),
+    reported_completed: completed,
+  };
+}
+
+/** What today's board, if it is recent, leaves for the scene to play, in the order of the day. */
+export function activityFlights(board: Board, now: number, observed?: readonly ObservedCodes[]): ActivityFlight[] {
+  if (!Number.isFinite(now) || board?.service_date !== taipeiDate(now * 1000)) return [];
+  if (now - parseTaipeiTime(board.fetched_at) > BOARD_AGE_S.played) return [];
+  return timetableFlights(board, now, { replay: true, observed })
+    .flatMap((flight) => withSceneTime(flight) ?? [])
+    .sort((a, b) => a.scene_epoch - b.scene_epoch || inTextOrder(a.key, b.key));
+}

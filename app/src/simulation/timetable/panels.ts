@@ -1,0 +1,221 @@
+import type { Camera, Object3D, Vector3 } from 'three';
+import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
+import { escapeHtml } from '../../core/text';
+import { codeshareLine, flightTailBadgeWithAirline, parseFlightDisplay } from '../../flights/flight-identity';
+import { directionName, routeText } from '../../flights/official-display';
+import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
+import { setText } from '../../runtime/page/page-utilities';
+import { showDetail } from '../../runtime/page/panel-registry';
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
+import { detailCloseButton, detailGrid, fillDetail } from '../../scene/selection/detail-card';
+import { createFlightLabels } from '../../traffic/fleet/flight-labels';
+import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
+import { followButtonsMarkup, syncFollowButtons } from '../follow-buttons';
+import { TAXIES_ABOVE_KMH } from '../overlay-aircraft';
+import type { FlightPlan, FlightPlans } from './flight-plans';
+import { isCancelled } from './flights';
+import type { Performance } from './simulated-aircraft';
+
+export type SimulationPanelCallbacks = {
+  getBoard(): OfficialDisplaySchedule | null | undefined;
+  onSelect?(position: ScenePoint): void;
+  onFollow?(): void;
+  onLocate?(position: ScenePoint): void;
+  isFollowing?(): boolean;
+};
+
+export type SimulationPanelsOptions = SimulationPanelCallbacks & {
+  doc: Document;
+  camera: Camera;
+  /** The layer of all aircraft, and the simulation's own group in it. */
+  group: Object3D;
+  root: Object3D;
+  panel: HTMLElement | null;
+  plans: FlightPlans;
+  shown(): Performance | null;
+  /** A flight is due, and waits for its crew. */
+  isAwaitingCrew(): boolean;
+  now(): number;
+};
+
+const BUTTONS = 'sim';
+const LABEL_LIFT_M = 20;
+const NOT_YET = { arrival: '等待進場', departure: '準備出發' };
+const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
+
+const codeOf = ({ flight }: FlightPlan): string => parseFlightDisplay(flight.flight_display).code;
+
+function cardMarkup(plan: FlightPlan, onDisplay: Performance | null): string {
+  const { direction, flight_display: display, scheduled_clock, scene_clock, boarding_gate_display: gate } = plan.flight;
+  const times = `表定 ${scheduled_clock}${scene_clock === scheduled_clock ? '' : ` · 預計 ${scene_clock}`}`;
+  return `${detailCloseButton()}<p class="eyebrow">${escapeHtml(plan.flight.service_date)} · ${directionName(direction)}</p>
+  <h2 class="detail-heading">${escapeHtml(codeOf(plan))} <span class="tag">模擬</span></h2>
+  <p class="flight-airline">${flightTailBadgeWithAirline(display)}</p>${codeshareLine(display)}
+  <p data-sim-phase>${escapeHtml(onDisplay?.phase ?? NOT_YET[direction])}</p>
+  <p>${escapeHtml(`${routeText(plan.flight)} · ${times}`)}</p>
+  <p>官方狀態：${escapeHtml(plan.flight.status_display || '—')}</p>
+  ${gate ? detailGrid([['登機門（TDX）', gate]]) : ''}
+  <p class="note">依班表模擬動作與停靠位置；${escapeHtml(plan.equipment.basis)}；非實際機位配對。</p>
+  ${onDisplay ? followButtonsMarkup(BUTTONS) : ''}`;
+}
+
+function operationsEntry(plan: FlightPlan, onDisplay: Performance | null): OperationsEntry {
+  const { flight, equipment } = plan;
+  const identity = parseFlightDisplay(flight.flight_display);
+  return {
+    key: flight.key,
+    code: identity.code,
+    row: { ...flight, ...identity },
+    model: equipment.model,
+    state: onDisplay?.phase ?? NOT_YET[flight.direction],
+    location: `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`,
+    route: routeText(flight, '臺中'),
+    cancelled: flight.cancelled,
+    active: onDisplay !== null,
+  };
+}
+
+/** The simulated flight outside the scene: its label, its card, and its place in the bar and the tour. */
+export function bindSimulationPanels(options: SimulationPanelsOptions) {
+  const { doc, camera, group, root, panel, plans, shown, now, onSelect, onFollow, onLocate, isFollowing } = options;
+  const detail = doc.getElementById('detail');
+  const placer = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
+  const label = Object.assign(doc.createElement('button'), { type: 'button', onclick: () => select() });
+  label.className = 'map-label flight inferred-arrival';
+  label.style.display = 'none';
+  doc.getElementById('labels')?.append(label);
+  /** Of the card of the flight on display. Any other card takes it out of the page. */
+  let phaseLine: Element | null = null;
+  let writtenPhase = '';
+
+  const showsCard = () => phaseLine?.isConnected === true;
+
+  function followPosition(): Vector3 | null {
+    const model = shown()?.model;
+    return model?.visible && root.visible && group.visible ? model.position : null;
+  }
+
+  function name(): string {
+    const plan = shown()?.plan;
+    return `${plan ? codeOf(plan) : '班表航班'} · 模擬`;
+  }
+
+  function syncFollow(): void {
+    syncFollowButtons(detail, BUTTONS, isFollowing?.() ?? false, showsCard() && followPosition() !== null);
+  }
+
+  function closeCard(): void {
+    detail?.toggleAttribute('hidden', true);
+    phaseLine = null;
+  }
+
+  const displayOf = ({ flight }: FlightPlan) => (shown()?.plan.flight.key === flight.key ? shown() : null);
+
+  function renderDetail(plan: FlightPlan): void {
+    const onDisplay = displayOf(plan);
+    fillDetail(cardMarkup(plan, onDisplay), {
+      'close-detail': closeCard,
+      [`${BUTTONS}-follow`]() {
+        onFollow?.();
+        syncFollow();
+      },
+      [`${BUTTONS}-focus`]() {
+        const position = followPosition();
+        if (position) onLocate?.(position.toArray());
+      },
+    });
+    detail?.classList.add('flight-detail');
+    phaseLine = onDisplay && detail ? detail.querySelector('[data-sim-phase]') : null;
+    syncFollow();
+  }
+
+  function select(key = shown()?.plan.flight.key): void {
+    const plan = plans.find(key) ?? (key === shown()?.plan.flight.key ? shown()?.plan : undefined);
+    if (!plan) return;
+    showDetail();
+    const model = displayOf(plan)?.model;
+    if (model?.visible) onSelect?.(model.position.toArray());
+    panel?.toggleAttribute('hidden', true);
+    detail?.removeAttribute('hidden');
+    renderDetail(plan);
+  }
+
+  function message(): string {
+    if (!group.visible) return '航機圖層已關閉';
+    if (options.isAwaitingCrew()) return '地勤路徑準備／返場待命';
+    if (shown()?.isHeld) return '地勤動線待確認';
+    if (shown()?.inConflict) return '實際航機通行中';
+    if (!plans.isEmpty()) return '等待公告時段';
+    const rows = options.getBoard()?.rows;
+    return rows?.length && rows.every(isCancelled) ? '目前公告班次皆取消' : '目前無可模擬航班';
+  }
+
+  function operationsSnapshot(): OperationsSnapshot {
+    const snapshot: OperationsSnapshot = {
+      departure: [],
+      arrival: [],
+      ground: [],
+      message: message(),
+      timetable: true,
+    };
+    const current = shown();
+    if (!group.visible || !root.visible || doc.hidden || current?.inConflict) return snapshot;
+    for (const direction of ['departure', 'arrival'] as const) {
+      const plan = current?.plan.flight.direction === direction ? current.plan : plans.next(direction, now());
+      if (plan) snapshot[direction].push(operationsEntry(plan, displayOf(plan)));
+    }
+    if (current?.state.ground) snapshot.ground.push(operationsEntry(current.plan, current));
+    return snapshot;
+  }
+
+  function followCandidates(): FollowCandidate[] {
+    const current = shown();
+    if (!current) return [];
+    const { ground, speed, finished, phase } = current.state;
+    const { x, z } = current.model.position;
+    const onGround = speed > TAXIES_ABOVE_KMH ? 'taxi' : 'parked';
+    const state = ground ? onGround : current.plan.flight.direction;
+    const available = followPosition() !== null && !finished;
+    return [
+      {
+        kind: 'taichung-simulation',
+        id: 'RCMQ-SIM',
+        label: name(),
+        available,
+        state,
+        ground,
+        speed,
+        phase,
+        order: Math.hypot(x, z),
+      },
+    ];
+  }
+
+  return {
+    members: {
+      select,
+      syncFollow,
+      operationsSnapshot,
+      followCandidates,
+      followPosition,
+      name,
+      updateLabels(show: boolean): void {
+        const position = show && followPosition();
+        if (position) placer.placeOver(label, position);
+        else placer.hide(label);
+      },
+    },
+    hideLabel: () => placer.hide(label),
+    flightStarted: () => setText(label, name()),
+    flightChanged: (plan: FlightPlan) => showsCard() && renderDetail(plan),
+    showPhase(phase: string): void {
+      if (phase !== writtenPhase) setText(phaseLine, phase);
+      writtenPhase = phase;
+    },
+    flightRemoved(): void {
+      if (showsCard()) closeCard();
+      placer.hide(label);
+    },
+    dispose: () => label.remove(),
+  };
+}

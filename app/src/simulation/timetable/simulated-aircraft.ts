@@ -1,0 +1,76 @@
+import { updateAircraftLights } from '../../aircraft/aircraft-lights';
+import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
+import { updateAircraftEngines } from '../../aircraft/engines/fans';
+import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';
+import { markForPicking, PAVING_M, stripLights, turnModel } from '../overlay-aircraft';
+import type { FlightPlan } from './flight-plans';
+import { areEnginesRunning, isStanding, type SimulationState } from './simulation-state';
+import { simulationPitch } from './timeline';
+
+/** The flight on display. */
+export type Performance = {
+  plan: FlightPlan;
+  model: AircraftModel;
+  /** Seconds of its timeline; it falls behind the timetable while it has to wait. */
+  elapsed: number;
+  state: SimulationState;
+  /** As the cards say it. */
+  phase: string;
+  /** Hidden and stopped for a real aircraft. */
+  inConflict: boolean;
+  /** Stopped for its crew. */
+  isHeld: boolean;
+};
+
+/** Seconds, and the environment's switches. */
+export type AircraftFrame = { dt: number; time: number; night: boolean; enabled: boolean };
+
+const FIN_COLOR = 0x64879c; // no airline's: nobody has seen this aircraft
+
+export function buildSimulatedAircraft({
+  flight: { key, code, service_date: date },
+  equipment,
+}: FlightPlan): AircraftModel {
+  const model = buildAircraftModel(equipment.model, FIN_COLOR, { inferred: true });
+  stripLights(model);
+  markForPicking(model, 'taichungSimulation', true);
+  const timetableFlight = { key, code, date, equipment_basis: equipment.basis };
+  Object.assign(model.userData, { positionKind: 'model_estimated', timetableFlight });
+  return model;
+}
+
+// Filled anew in each frame
+const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: false };
+const lights = {
+  enabled: true,
+  night: false,
+  ground: true,
+  speed: 0,
+  height: 0,
+  engineRunning: false,
+  phase: '',
+  groundDispatch: null as object | null,
+  time: 0,
+  project: false,
+};
+
+export function drawSimulatedAircraft({ model, plan, state, elapsed }: Performance, frame: AircraftFrame): void {
+  turnModel(model, state.yaw, simulationPitch(state, plan.flight.direction, plan.equipment.model, elapsed), frame.dt);
+  model.position.set(state.position[0], 0, state.position[2]);
+  settleAircraftOnGround(model, PAVING_M);
+  model.position.y += state.height;
+
+  engines.ground = lights.ground = state.ground;
+  engines.speed = lights.speed = state.speed;
+  engines.engineRunning = lights.engineRunning = areEnginesRunning(state);
+  engines.inferredParked = isStanding(state);
+  engines.dt = frame.dt;
+  updateAircraftEngines(model, engines);
+  lights.enabled = frame.enabled;
+  lights.night = frame.night;
+  lights.time = frame.time;
+  lights.height = state.height;
+  lights.phase = state.phase;
+  lights.groundDispatch = state.groundDispatch;
+  updateAircraftLights(model, lights);
+}

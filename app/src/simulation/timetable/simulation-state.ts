@@ -1,0 +1,76 @@
+import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
+import type { GroundDispatchState } from '../../aircraft/motion/ground/pushback-crew';
+
+export type SimulationService = 'turnaround' | 'tugIn' | 'hook' | 'pushback' | 'dispatch' | 'marshal' | 'arrivalWork';
+
+/** A simulated flight at one moment of its timeline. Scene metres, radians, km/h, seconds. */
+export type SimulationState = {
+  position: ScenePoint;
+  yaw: number;
+  height: number;
+  speed: number;
+  ground: boolean;
+  phase: string;
+  finished: boolean;
+  /** Of the whole taxi, while it taxies. */
+  duration: number;
+  /** What its crew does, and for how long it has. */
+  service: SimulationService | null;
+  serviceTime: number;
+  groundDispatch: GroundDispatchState | null;
+};
+
+export const PHASE = {
+  waiting: '機坪停靠・等待出發',
+  turnaround: '地勤整備・裝卸行李',
+  tugIn: '牽引車接近',
+  hook: '連接拖桿',
+  pushback: '後推・翼尖監護',
+  taxiOut: '機坪滑行・前往跑道',
+  hold: '跑道等待',
+  roll: '起飛滑跑',
+  climb: '離地爬升',
+  approach: '降落進場',
+  rollout: '落地減速',
+  taxiIn: '離開跑道・滑行至機坪',
+  arrivalWork: '機坪停妥・到站地勤',
+  parked: '機坪停靠',
+} as const;
+
+const ON_GROUND_M = 0.01;
+const MOVES_ABOVE_KMH = 0.1;
+const ENGINES_OFF = new Set<string>([PHASE.waiting, PHASE.turnaround, PHASE.tugIn, PHASE.arrivalWork, PHASE.parked]);
+
+export const createSimulationState = (): SimulationState =>
+  writeState({ position: [0, 0, 0] } as SimulationState, 0, 0, 0, PHASE.parked);
+
+/** Writes all of a state: an aircraft that has no crew at work. */
+export function writeState(
+  into: SimulationState,
+  x: number,
+  z: number,
+  yaw: number,
+  phase: string,
+  speed = 0,
+  height = 0,
+) {
+  into.position[0] = x;
+  into.position[1] = into.height = height;
+  into.position[2] = z;
+  into.yaw = yaw;
+  into.speed = speed;
+  into.ground = height < ON_GROUND_M;
+  into.phase = phase;
+  into.finished = false;
+  into.duration = into.serviceTime = 0;
+  into.service = into.groundDispatch = null;
+  return into;
+}
+
+export const isStanding = ({ ground, speed }: SimulationState): boolean => ground && speed <= MOVES_ABOVE_KMH;
+
+/** Worth showing rather than an aircraft that only waits or has arrived. */
+export const isBusy = (state: SimulationState): boolean =>
+  !isStanding(state) || (state.service !== null && state.service !== 'arrivalWork');
+
+export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF.has(phase);

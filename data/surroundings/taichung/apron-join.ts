@@ -1,0 +1,24 @@
+import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import { common, grow, merge, ribbons, without } from '../../lib/offset';
+import { ringArea } from '../../lib/plan';
+
+/** Round the northern end of the terminal apron, where the map lets it stop short of its neighbour and of taxiway W. */
+// biome-ignore format: corners
+const WINDOW: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1991]];
+/** A gap that is less than twice as wide is taken for paved. */
+const CLOSES_M = 45;
+
+/** The gap between the mapped pavements there. An estimate: nothing but their outlines speaks for it. */
+export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
+  const paved = merge(
+    aprons.map(({ points }) => [points]),
+    ribbons(taxiways),
+  );
+  const built = features.flatMap(({ kind, points }) =>
+    points && (kind === 'terminal' || kind === 'building') ? [[points]] : [],
+  );
+  const near = common(paved, grow([[WINDOW]], 3 * CLOSES_M));
+  const gaps = without(common(grow(grow(near, CLOSES_M), -CLOSES_M), [[WINDOW]]), near, merge(built));
+  const [largest] = gaps.sort((a, b) => Math.abs(ringArea(b[0])) - Math.abs(ringArea(a[0])));
+  return { status: 'visual-estimate', operational: false, polygons: [largest] };
+}
