@@ -101,6 +101,7 @@ function* showTownOnGroundSteps(
     ...contextReviewLights.flatMap((network) => network.lamps.map(({ center }) => center)),
     ...city.buildings.map(({ center: [x, z] }) => [x, 0, z] as const),
   ];
+  yield;
   const around = { bounds: workingBounds(city), water: [city.waterSurface], lamps, cellM: GROUND_PICTURE_CELL_M };
   groundLook.showSurroundings(yield* pictureAroundSteps(airport, around));
 }

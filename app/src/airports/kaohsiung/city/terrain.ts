@@ -97,6 +97,7 @@ export function* createTerrainSteps(
   const [minX, maxX, minZ, maxZ] = bounds;
   const grid: PlanGrid = { left: minX, top: minZ, step, columns, rows };
   const table = yield* calibrationSteps(source);
+  yield;
   const isLevel = new Uint8Array(table.length);
   markInside(isLevel, grid, [...waterSurface, [airportRing]]);
   for (let row = 0, i = 0; row < rows; row++) {

@@ -64,6 +64,7 @@ export function* pictureAroundSteps(
   for (const { points, tunnel } of roads) {
     if (!tunnel) walk(points, AIRPORT_ROAD.everyM, (x, z) => addAt(streets, grid, x, z, AIRPORT_ROAD.glow * thinned));
   }
+  yield;
   spread(streets, grid, AROUND.streetM);
   for (let i = 0; i < streets.length; i++) streets[i] = 1 - Math.exp(-streets[i]!);
   yield;

@@ -42,9 +42,9 @@ export function markInside(marks: Uint8Array | Float32Array, grid: PlanGrid, pol
     const z = firstZ + row * step;
     crossings.length = 0;
     for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-      const [xi, zi] = ring[i]!;
-      const [xj, zj] = ring[j]!;
-      if (zi > z !== zj > z) crossings.push(((xj - xi) * (z - zi)) / (zj - zi) + xi);
+      const zi = ring[i][1]; // taking the corners apart would cost most of the time
+      const zj = ring[j][1];
+      if (zi > z !== zj > z) crossings.push(((ring[j][0] - ring[i][0]) * (z - zi)) / (zj - zi) + ring[i][0]);
     }
     crossings.sort((a, b) => a - b);
     for (let pair = 0; pair + 1 < crossings.length; pair += 2) {

@@ -44,7 +44,7 @@ type Airport = { meta: Partial<Pick<AirportSceneData['meta'], 'airport_boundary'
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
 const POOL_LIFT_M = 0.1;
 const LEGACY = { pavementY: 0.095, belowPavementM: 0.04, roadWidthM: 12, road: 'legacy-mapped-road' };
-const ROADS_PER_STEP = 200;
+const ROADS_PER_STEP = 25;
 
 export function convertLegacyStreetLights(records: readonly MappedLampRecord[]): RoadLampSite[] {
   return records.map((record) => {
