@@ -17,6 +17,8 @@ import { buildKaohsiungLightRailModel } from '../../app/src/transit/kaohsiung-me
 import { buildKaohsiungMetroTrainModel } from '../../app/src/transit/kaohsiung-metro/metro-train-model';
 import { createAirportMrtTrain } from '../../app/src/transit/kit/airport-line/train-models';
 import { buildApmTrain } from '../../app/src/transit/people-mover/train';
+import { buildHighCapacityTrain } from '../../app/src/transit/taipei-metro/high-capacity-model';
+import { buildWenhuTrain } from '../../app/src/transit/taipei-metro/wenhu-model';
 
 const CARS = 12; // enough for both types
 const ALIGNMENT = 4; // bytes: the widest numbers
@@ -45,6 +47,8 @@ export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer }
     for (const type of ['commuter', 'express'] as const) createAirportMrtTrain(type);
     buildKaohsiungMetroTrainModel();
     buildKaohsiungLightRailModel();
+    buildWenhuTrain();
+    buildHighCapacityTrain();
     buildApmTrain();
     for (const { model } of Object.values(SERVICE_KINDS)) buildServiceTemplate(model);
   } finally {

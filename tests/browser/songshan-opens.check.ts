@@ -49,6 +49,11 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('#search-results [data-result]');
   const card = await (await page.waitForSelector('.app-map-detail-shell:not([hidden])')).textContent();
   expectThat(card?.includes('中正紀念堂') && card.includes('CITY LANDMARK'), `the landmark's card opens, not ${card}`);
+  await page.dispatchEvent('#metro-button', 'click');
+  await page.locator('[data-wenhu-train^="WENHU-ARRIVAL-"]').first().waitFor({ state: 'attached' });
+  await page.dispatchEvent('[data-metro-station="BR13"]', 'click');
+  expectThat((await page.locator('#detail [data-wenhu-exit]').count()) === 3, "BR13's card lists its three exits");
+  await page.dispatchEvent('#close-detail', 'click');
 
   await page.click('#day-night');
   await page.click('#night-preview');

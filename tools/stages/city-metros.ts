@@ -1,9 +1,11 @@
 import { Group } from 'three';
 import { buildKaohsiungLightRailModel } from '../../app/src/transit/kaohsiung-metro/light-rail-model';
 import { buildKaohsiungMetroTrainModel } from '../../app/src/transit/kaohsiung-metro/metro-train-model';
+import { buildHighCapacityTrain } from '../../app/src/transit/taipei-metro/high-capacity-model';
+import { buildWenhuTrain } from '../../app/src/transit/taipei-metro/wenhu-model';
 import type { StageScene } from '../model-picture/page';
 
-const TRAINS = [buildKaohsiungMetroTrainModel, buildKaohsiungLightRailModel];
+const TRAINS = [buildKaohsiungMetroTrainModel, buildKaohsiungLightRailModel, buildWenhuTrain, buildHighCapacityTrain];
 const APART_M = 7;
 
 /** The trains of Kaohsiung and Taipei side by side, their fronts in a row. */

@@ -1,12 +1,17 @@
+import { Box3, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import { guideMarkup } from '../../../app/src/transit/buses/taichung-guide-markup';
 import { kaohsiungLinePaths as committedPaths } from '../../../app/src/transit/kaohsiung-metro/line-paths';
+import { buildKaohsiungMetroNetwork } from '../../../app/src/transit/kaohsiung-metro/network';
+import { expandKaohsiungMetroData } from '../../../app/src/transit/kaohsiung-metro/rail-data';
 import { buildMetroNetwork } from '../../../app/src/transit/kit/network/metro-network';
 import { orientTrackPair } from '../../../app/src/transit/kit/network/orientation';
 import { createTrackPath } from '../../../app/src/transit/kit/track-path';
+import { createTaipeiNetwork } from '../../../app/src/transit/taipei-metro/network';
+import type { TaipeiMetroData } from '../../../app/src/transit/taipei-metro/rail-data';
 import { taichungGuide } from '../../bus/taichung-guide';
 import { distance, nearestOnLine } from '../../lib/plan';
-import { kaohsiungLinePaths, kaohsiungMetroNetwork } from './kaohsiung';
+import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './kaohsiung';
 import { kaohsiungTimetable } from './kaohsiung-timetable';
 import { railwayStationsRound, railwaysRound } from './railways';
 import { songshanMetroNetwork } from './songshan';
@@ -44,6 +49,23 @@ test("Taipei's other stations stand on their lines, and A1's islands fit between
   for (const prefix of ['A-', 'A-C-'])
     expect(distance(placeOn(`${prefix}S`, 'A1'), placeOn(`${prefix}N`, 'A1'))).toBeCloseTo(11.1, 1);
   expect(buildings).not.toEqual([]);
+});
+
+test("Taipei's and Kaohsiung's files build, with every station where the data have it", () => {
+  const [wenhu, regional] = [songshanMetroNetwork(), taipeiRegionalRail()];
+  const taipei = { ...wenhu, regional, stations: [...wenhu.stations, ...regional.stations] } as TaipeiMetroData;
+  const city = { meta: { airport: 'RCKH' }, transit: kaohsiungTransit(), sources: [] };
+  const kaohsiung = { ...expandKaohsiungMetroData(kaohsiungMetroNetwork(), city), timetable: kaohsiungTimetable() };
+  const built = [
+    [taipei.stations, createTaipeiNetwork(taipei)],
+    [kaohsiung.stations, buildKaohsiungMetroNetwork(kaohsiung)],
+  ] as const;
+  for (const [stations, { stationObjects }] of built) {
+    for (const { id, position } of stations) {
+      const middle = new Box3().setFromObject(stationObjects.get(id)!).getCenter(new Vector3());
+      expect(distance(flat(middle.toArray()), flat(position)), id).toBeLessThan(50);
+    }
+  }
 });
 
 test("Kaohsiung's scene carries the paths that the records give", () => {

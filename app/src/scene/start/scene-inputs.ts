@@ -3,19 +3,19 @@ import type { LandmarkSite } from '../../airports/songshan/scene-data';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { TaoyuanSurroundingsData } from '../../airports/taoyuan/surroundings/surroundings';
 import { ATC_STREAMS } from '../../audio/tower/streams';
-import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
+import type { AirportCode, SceneCapabilities } from '../../core/capabilities';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { type BusNetwork, readBusNetwork } from '../../transit/buses/network';
 import { type BusStopFeature, busStopFeatures } from '../../transit/buses/stops';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
-import type { MetroNetworkData, MetroStation } from '../../transit/kit/network-data';
+import type { MetroNetworkData } from '../../transit/kit/network-data';
 import type { NationalRailData } from '../../transit/national-rail/layer';
+import type { TaipeiRegionalRail } from '../../transit/taipei-metro/rail-data';
 import { applyBuildingReview, type BuildingReview, setBuildingReview } from '../blocks/buildings/review';
 import { type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import {
   type AirportSceneData,
   loadAirportSceneData,
-  type PlanPoint,
   type SceneDataLoader,
   type SceneFeature,
 } from '../contracts/scene-data';
@@ -25,11 +25,6 @@ const REQUIRED_MS = 15_000;
 const BUS_MS = 3_000;
 const TOWER_SOUND_MS = 5_000;
 
-export type TaipeiRailData = {
-  stations: MetroStation[];
-  buildings: { id: string; name: string; points: PlanPoint[] }[];
-  sources: SourceLink[];
-};
 export type KaohsiungCityFiles = KaohsiungCityRecords & {
   timetable: unknown;
   groundCycle: unknown;
@@ -45,7 +40,7 @@ export type SceneInputs = {
   busStops: BusStopFeature[];
   buildingReview: BuildingReview | undefined;
   towerSound: Awaited<ReturnType<typeof loadTowerSound>>;
-  songshan?: { landmarkSites: LandmarkSite[] | undefined; rail: TaipeiRailData | undefined };
+  songshan?: { landmarkSites: LandmarkSite[] | undefined; rail: TaipeiRegionalRail | undefined };
   kaohsiung?: Awaited<ReturnType<typeof loadKaohsiungModules>> & { files: KaohsiungCityFiles | undefined };
   taichung?: Awaited<ReturnType<typeof loadTaichungModules>> & {
     guide: TransportGuideData | undefined;
@@ -96,7 +91,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
     absentUnless(isSongshan, () =>
       Promise.all([
         optionalFile<{ sites: LandmarkSite[] }>('/static/data/taipei-landmark-sites.json'),
-        optionalFile<TaipeiRailData>('/static/data/taipei-rail.json'),
+        optionalFile<TaipeiRegionalRail>('/static/data/taipei-rail.json'),
       ]),
     ),
     absentUnless(isKaohsiung, () =>
@@ -255,7 +250,7 @@ async function loadTowerSound(airport: AirportCode) {
   }
 }
 
-function joinTaipeiRail({ data, metroData }: SceneInputs, rail: TaipeiRailData): void {
+function joinTaipeiRail({ data, metroData }: SceneInputs, rail: TaipeiRegionalRail): void {
   const known = new Set(metroData.stations.map(({ id }) => id));
   metroData['regional'] = rail;
   metroData.stations.push(...rail.stations.filter(({ id }) => !known.has(id)));

@@ -41,7 +41,7 @@ type Course = { path: TrackPath; offsets: number[]; underground: boolean; bridge
 const VIADUCT = { fromM: 2, deckBelowM: 0.35, beamM: 0.5, rampM: 90, heightM: 5, supportEveryM: 35 };
 const NIGHT_GLOW = 0.18;
 const TRAM_PLATFORM_Z = 4.15; // its edge and its canopy clear a tram on the track
-const STATION_DOT_PX = 5;
+const STATION_DOT_PX = 6;
 
 const lineColour = (line: KaohsiungLine) => Number(railIdentity('kaohsiung', line).color.replace('#', '0x'));
 
@@ -263,7 +263,7 @@ function buildStation({ id, name }: KaohsiungStation, line: KaohsiungLine, platf
   return group;
 }
 
-/** From high above tracks and platforms are thinner than a pixel: a hairline and dots stand for them then. */
+/** From high above tracks and platforms are thinner than a pixel: a line and dots stand for them then. */
 function buildFarView(
   line: KaohsiungLine,
   paths: TrackPath[],
@@ -271,7 +271,7 @@ function buildFarView(
   terrainHeight: GroundHeight,
 ): Object3D {
   const color = lineColour(line);
-  const hairlines = paths.map((path) =>
+  const courses = paths.map((path) =>
     Object.assign(buildFarLine(createTrackPath({ points: thinTrack(path) }), color, terrainHeight), { visible: true }),
   );
   const places = stations.map(({ position: [x, , z] }) => new Vector3(x, terrainHeight(x, z), z));
@@ -279,15 +279,14 @@ function buildFarView(
     color,
     size: STATION_DOT_PX,
     sizeAttenuation: false,
+    depthTest: false,
+    transparent: true,
     fog: false,
     toneMapped: false,
   });
   const view = namedGroup(`${kaohsiungLineNames[line]} from afar`).add(
-    ...hairlines,
+    ...courses,
     new Points(new BufferGeometry().setFromPoints(places), paint),
   );
-  for (const part of view.children as Points[]) {
-    (part.material as Material).setValues({ depthTest: false, transparent: true }); // depth is too coarse from up there
-  }
   return Object.assign(view, { visible: false });
 }

@@ -1,7 +1,175 @@
-// Not built yet: the Taipei metro in the scene. No stations and no trains appear.
-import { createNullMetroLayer } from '../../scene/contracts/providers';
+import { appFetch } from '../../runtime/requests/app-fetch';
+import { type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
+import type { SearchItem } from '../../scene/selection/search-dialog';
+import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
+import { nameView } from '../kit/cards/metro-panel';
+import { stationTitle } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
+import { createStationAudio } from '../kit/sound/station-audio';
+import { taipeiStationClips } from '../kit/sound/station-clips';
+import { createTrainDisplay } from '../kit/trains/train-display';
+import { createA1Feed } from './a1-feed';
+import { createCityTrains } from './city-trains';
+import { startTaipeiFeeds } from './feeds';
+import { buildHighCapacityTrain } from './high-capacity-model';
+import { createTaipeiLabels, isLabelledStation } from './labels';
+import { createTaipeiNetworkSteps } from './network';
+import { bindTaipeiPanel } from './panel';
+import { exitTitle } from './place-cards';
+import { identityOf, type TaipeiMetroData, WENHU } from './rail-data';
+import { createTaipeiSelection, EXIT_PREFIX, type StationPlayers } from './selection';
+import { createTrainEntries } from './train-entries';
+import { buildWenhuTrain } from './wenhu-model';
 
-export function createWenhuMetroLayer(_options: MetroLayerOptions): MetroLayer {
-  return createNullMetroLayer();
+export type WenhuMetroOptions = MetroLayerOptions & {
+  fetcher?: typeof fetch;
+  /** Unix seconds. */
+  clock?(): number;
+  players?: StationPlayers;
+};
+
+const OVERVIEW = { point: [400, 0, 1400], distance: 12_500, name: '臺北捷運與機場捷運A1' } as const;
+const FAR_ABOVE_M = 2500;
+const ALL_LABELS = { stations: true, trains: true };
+
+/** The first train of a kind shapes its cars; no frame should have to. */
+function* prepareTrainSteps(): BuildSteps<void> {
+  for (const build of [buildWenhuTrain, buildHighCapacityTrain]) yield build().dispose?.();
+  yield* prepareAirportMrtCarSteps();
+}
+
+/** All of Taipei's metro lines in Songshan's scene, and the airport line at its terminus A1. */
+export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
+  const { scene, camera, moveCamera, isNight, airportFeatures, onClose } = options;
+  const { fetcher = appFetch, clock = () => Date.now() / 1000 } = options;
+  const data: TaipeiMetroData = options.data;
+  const network = await finishInSlices(createTaipeiNetworkSteps(data));
+  await finishInSlices(prepareTrainSteps());
+  scene.add(network.root);
+  const { stations } = network;
+  const exits = data.entrances ?? [];
+  for (const { id, existing_feature = '' } of exits) {
+    const built = airportFeatures.get(existing_feature);
+    if (!built) continue;
+    built.userData['metroEntrance'] = id;
+    network.entrances.set(id, built);
+    network.pickables.push(built); // else the concourse under it would take its taps
+  }
+
+  const players = options.players ?? {
+    airportLine: createStationAudio(),
+    taipei: createStationAudio({ config: taipeiStationClips }),
+  };
+  const labels = createTaipeiLabels(camera, network);
+  const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
+  const entries = createTrainEntries({ camera, labels, onPress: (id) => selection.selectTrain(id) });
+  const { trains } = entries;
+  const cityTrains = createCityTrains(network, entries);
+  const a1 = createA1Feed({ network, entries, clock });
+  let night = false;
+  /** When panel, card and sounds were last brought up to date. */
+  let lastTick = 0;
+  const onPolled = () => {
+    lastTick = 0;
+  };
+  const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled });
+  const selection = createTaipeiSelection({ ...options, stations, exits, trains, feeds, a1, players });
+  const { selectStation, selectEntrance, selectTrain, clearSelection, syncFollow } = selection;
+
+  for (const { id, name, line = WENHU, position, underground = false } of stations.filter(isLabelledStation)) {
+    labels.addPlace({ text: `${id} ${name}`, line, position, underground, onPress: () => selectStation(id) });
+  }
+  for (const exit of exits) {
+    labels.addPlace({
+      text: exitTitle(exit),
+      line: WENHU,
+      position: exit.position,
+      underground: false,
+      onPress: () => selectEntrance(exit.id),
+    });
+  }
+
+  const renderPanel = bindTaipeiPanel({
+    network,
+    stations,
+    exits,
+    feeds,
+    a1,
+    cityTrains,
+    selectStation,
+    selectEntrance,
+    selectTrain,
+    onOpen: onClose,
+    onRefresh: feeds.refresh,
+    onHidden: () => selection.id && onClose(),
+    onOverview() {
+      moveCamera(OVERVIEW.point, OVERVIEW.distance);
+      nameView(OVERVIEW.name);
+    },
+  });
+
+  function update(dt: number): void {
+    if (isNight() !== night) {
+      night = !night;
+      network.setNight(night);
+    }
+    network.farLines.visible = camera.position.y > FAR_ABOVE_M;
+    entries.beginFrame(night);
+    a1.update(dt);
+    cityTrains.update(feeds.now(), dt);
+    if (Math.abs(clock() - lastTick) < 1) return;
+    lastTick = clock();
+    selection.tick(cityTrains.sweep(feeds.now()), network.visible);
+    renderPanel();
+  }
+
+  const search = (): SearchItem[] => [
+    ...stations.map(
+      ({ id, name, line }): SearchItem => ({
+        id,
+        title: stationTitle(name),
+        code: `${id} ${identityOf(line).title}`,
+        type: 'metro',
+      }),
+    ),
+    ...exits.map(
+      (exit): SearchItem => ({
+        id: EXIT_PREFIX + exit.id,
+        title: `松山機場站 ${exit.ref}號出口 · ${exit.destination}`,
+        code: exitTitle(exit),
+        type: 'metro',
+      }),
+    ),
+  ];
+
+  function dispose(): void {
+    feeds.dispose();
+    players.airportLine.dispose();
+    players.taipei.dispose();
+  }
+  window.addEventListener('pagehide', dispose, { once: true });
+
+  const layer = {
+    network,
+    trains,
+    get pickables() {
+      return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
+    },
+    search,
+    syncFollow,
+    clearSelection,
+    selectStation,
+    selectEntrance,
+    selectTrain,
+    update,
+    drawTrains(): void {
+      trains.forEach(display.show);
+      display.commit();
+    },
+    updateLabels(show: boolean, categories = ALL_LABELS): void {
+      labels.placeStations(show && categories.stations);
+      labels.placeTrains(show && categories.trains, trains, selection.id);
+    },
+  };
+  return layer satisfies MetroLayer;
 }

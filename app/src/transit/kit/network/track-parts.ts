@@ -5,14 +5,15 @@ import {
   Float32BufferAttribute,
   Group,
   InstancedMesh,
-  Line,
-  LineBasicMaterial,
   LineSegments,
   type Material,
   MathUtils,
   Mesh,
   Object3D,
 } from 'three';
+import { Line2 } from 'three/addons/lines/Line2.js';
+import { LineGeometry } from 'three/addons/lines/LineGeometry.js';
+import { LineMaterial } from 'three/addons/lines/LineMaterial.js';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../network-data';
 import { createTrackPath, type TrackPath, type TrackRecord, trackYaw } from '../track-path';
@@ -35,7 +36,7 @@ const TUNNEL_PROFILE = [
   [2.5, 4.3],
   [2.5, 0],
 ];
-const FAR_LINE_LIFT_M = 12; // clear of the houses
+const FAR_LINE = { liftM: 12, widthPx: 2.5 };
 const INNER_TRACK = { leavesOverM: 140, stepM: 2 };
 
 /** A path whose heights were given above the local ground. What is underground is judged before it is lifted. */
@@ -171,14 +172,25 @@ export function instancePiers(piers: readonly Pier[], material: Material): Insta
   return mesh;
 }
 
-/** From kilometres away a track is narrower than a pixel: this hairline stands for it then. It starts hidden. */
-export function buildFarLine(path: TrackPath, color: ColorRepresentation, terrainHeight: GroundHeight = () => 0): Line {
+/** From kilometres away a track is narrower than a pixel: this line stands for it then. It starts hidden. */
+export function buildFarLine(
+  path: TrackPath,
+  color: ColorRepresentation,
+  terrainHeight: GroundHeight = () => 0,
+): Object3D {
   const [start, end] = path.visible_range ?? [0, path.length];
   const corners = path.points
     .filter((_, i) => path.distances[i] >= start && path.distances[i] <= end)
-    .flatMap(([x, y, z]) => [x, Math.max(y, terrainHeight(x, z)) + FAR_LINE_LIFT_M, z]);
-  const shape = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
-  const line = new Line(shape, new LineBasicMaterial({ color, fog: false, toneMapped: false }));
+    .flatMap(([x, y, z]) => [x, Math.max(y, terrainHeight(x, z)) + FAR_LINE.liftM, z]);
+  // From so far away depth is too coarse to keep it above the ground.
+  const paint = new LineMaterial({
+    color,
+    linewidth: FAR_LINE.widthPx,
+    depthTest: false,
+    transparent: true,
+    toneMapped: false,
+  });
+  const line = new Line2(new LineGeometry().setPositions(corners), paint);
   return Object.assign(line, { name: 'Line from afar', visible: false });
 }
 

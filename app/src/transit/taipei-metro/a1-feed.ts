@@ -1,0 +1,136 @@
+import { isTrainReportValid, type MetroReport, type MetroTrainReport } from '../kit/airport-line/report';
+import { trainLabelText } from '../kit/airport-line/report-texts';
+import type { TrainEstimate } from '../kit/airport-line/train-estimate';
+import { createAirportMrtTrain } from '../kit/airport-line/train-models';
+import { guidedMotionProfiles, sampleWithSpeed, stepGuidedMotion } from '../kit/guided-motion';
+import { directionSign } from '../kit/network-data';
+import type { TrackPath } from '../kit/track-path';
+import type { CityTrainModel } from '../kit/trains/city-train';
+import { setTrainCabinLights } from '../kit/trains/train-model';
+import { estimateNearTerminus, refreshSegmentTiming, type SegmentTiming } from './a1-estimate';
+import type { TaipeiNetwork } from './network';
+import { AIRPORT_LINE } from './rail-data';
+import type { AirportLineTrain, TrainEntries } from './train-entries';
+
+export type A1FeedOptions = {
+  network: Pick<TaipeiNetwork, 'paths' | 'visible'>;
+  entries: TrainEntries;
+  /** The device's clock, Unix seconds. */
+  clock(): number;
+};
+
+const KEPT_OUTSIDE_M = 120;
+
+/** Metres by which a place lies outside the drawn part of its track; negative inside. */
+const outside = ({ visible_range: range, length }: TrackPath, distance: number) =>
+  Math.max((range?.[0] ?? 0) - distance, distance - (range?.[1] ?? length));
+
+function buildModel({ vehicle_type }: MetroTrainReport): CityTrainModel {
+  const model = createAirportMrtTrain(vehicle_type);
+  setTrainCabinLights(model, false);
+  return { ...model, night: (on) => setTrainCabinLights(model, on) };
+}
+
+/** The airport line's trains near A1, from the report that Taoyuan's scene uses. It has a clock of its own. */
+export function createA1Feed({ network, entries, clock }: A1FeedOptions) {
+  let feed: MetroReport | undefined;
+  let receivedAt = Number.NaN;
+  let clockOffset = 0;
+  let timings = new Map<string, SegmentTiming>();
+  let kept: AirportLineTrain[] = [];
+  const now = () => clock() + clockOffset;
+
+  function pathOf({ vehicle_type, direction }: MetroTrainReport): TrackPath | undefined {
+    return (
+      (vehicle_type === 'commuter' ? network.paths.get(`A-C-${direction}`) : undefined) ??
+      network.paths.get(`A-${direction}`)
+    );
+  }
+
+  function estimate(
+    report: MetroTrainReport,
+    time = now(),
+    path = pathOf(report),
+    into?: TrainEstimate,
+  ): TrainEstimate | null {
+    if (!feed || !path || !isTrainReportValid(report, feed, time, receivedAt, clock())) return null;
+    return estimateNearTerminus(report, path, timings.get(report.id), time, into);
+  }
+
+  function take(report: MetroTrainReport): AirportLineTrain[] {
+    const { id, direction, vehicle_type } = report;
+    const former = kept.find((train) => train.id === id);
+    if (former && former.report.observed_at > report.observed_at) return [former];
+    timings.set(id, refreshSegmentTiming(report, timings.get(id)));
+    const path = pathOf(report);
+    const place = estimate(report);
+    if (!path || !place || !(outside(path, place.distance) <= KEPT_OUTSIDE_M)) return [];
+    const facts = { kind: 'taoyuan-a1', report, path, direction, motionKey: `${direction}/${report.trip_id}` } as const;
+    const train = Object.assign(
+      former?.report.vehicle_type === vehicle_type
+        ? former
+        : entries.create(id, AIRPORT_LINE, direction, () => buildModel(report)),
+      facts,
+    );
+    train.label.textContent = trainLabelText({ ...report, service_type: vehicle_type }, now());
+    return [train];
+  }
+
+  /** Nothing, after a failed poll, removes every train. */
+  function ingest(report: MetroReport | undefined): void {
+    feed = report;
+    receivedAt = clock();
+    if (report && Number.isFinite(report.server_time)) clockOffset = report.server_time - receivedAt;
+    const reports = new Map(report?.trains.map((train) => [train.id, train]));
+    const taken = [...reports.values()].flatMap(take);
+    for (const train of kept) if (!taken.includes(train)) entries.remove(train);
+    for (const train of taken) entries.trains.set(train.id, train);
+    kept = taken;
+    timings = new Map([...timings].filter(([id]) => reports.has(id)));
+  }
+
+  const place = { distance: 0, state: '', next: '', speed: 0 };
+  const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
+  let moving: AirportLineTrain;
+  const placeAt = (time: number) => estimate(moving.report, time, moving.path, place);
+
+  /** Answers whether the train is on the drawn part of its track. */
+  function move(train: AirportLineTrain, dt: number): boolean {
+    moving = train;
+    target.sign = directionSign(train.direction);
+    if (!sampleWithSpeed(placeAt, target.now, target.sign)) return false;
+    target.distance = place.distance;
+    target.speed = place.speed;
+    target.key = train.motionKey;
+    target.end = target.sign > 0 ? train.path.length : 0;
+    const motion = stepGuidedMotion(train.motion, target, dt, guidedMotionProfiles.airportRail)!;
+    if (motion !== train.motion) motion.speed = Math.min(place.speed, guidedMotionProfiles.airportRail.maxSpeed); // it is under way
+    train.motion = motion;
+    return outside(train.path, motion.distance) < 0;
+  }
+
+  function update(dt: number): void {
+    target.now = now();
+    for (let i = 0; i < kept.length; i++) {
+      const train = kept[i];
+      if (move(train, dt) && network.visible)
+        entries.show(train, train.path, train.motion!.distance, train.motion!.distance);
+      else entries.hide(train);
+    }
+  }
+
+  return {
+    ingest,
+    update,
+    now,
+    estimate,
+    get feed() {
+      return feed;
+    },
+    get active() {
+      return kept.filter(({ report }) => estimate(report));
+    },
+  };
+}
+
+export type A1Feed = ReturnType<typeof createA1Feed>;

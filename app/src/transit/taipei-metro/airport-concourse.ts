@@ -1,0 +1,83 @@
+import type { Object3D } from 'three';
+import { matte, type NetworkMaterials } from '../kit/network/materials';
+import { namedBox, namedGroup } from '../kit/network/track-parts';
+import { AIRPORT_STATION, type TaipeiEntrance } from './rail-data';
+
+const FLOOR = { B1: -6, B2: -12 };
+const PASSAGE_M = 4.2;
+
+/** BR13's two floors, its passages and its exits: laid out as on the station's map, with illustrative sizes. */
+export function buildAirportConcourse(
+  station: Object3D,
+  exits: readonly TaipeiEntrance[],
+  materials: NetworkMaterials,
+) {
+  const { concrete } = materials;
+  const { x, z } = station.position;
+  const yaw = station.rotation.y;
+  const group = namedGroup('BR13 illustrative B2 concourse and exit corridors', { metroStation: AIRPORT_STATION });
+  group.add(namedBox('BR13 estimated B2 concourse', [60, 0.35, 12], [x, FLOOR.B2, z], concrete, yaw));
+
+  function addPassage(alongX: number, alongZ: number, middleX: number, middleZ: number): void {
+    group.add(
+      namedBox('BR13 B1 passage', [alongX, 0.25, alongZ], [middleX, FLOOR.B1, middleZ], concrete),
+      namedBox('BR13 B1 passage roof', [alongX, 0.2, alongZ], [middleX, -3.2, middleZ], concrete),
+    );
+  }
+  const [one, two, three] = ['1', '2', '3'].map((number) => exits.find(({ ref }) => ref === number)?.position);
+  if (one && two && three) {
+    const across = (one[2] + two[2]) / 2;
+    addPassage(Math.abs(one[0] - two[0]), PASSAGE_M, (one[0] + two[0]) / 2, across);
+    addPassage(PASSAGE_M, Math.abs(three[2] - across), three[0], (three[2] + across) / 2);
+    for (const exit of [one, two]) addPassage(PASSAGE_M, Math.abs(exit[2] - across), exit[0], (exit[2] + across) / 2); // to its shaft
+    group.add(
+      namedBox('BR13 B1 hall', [60, 0.3, 12], [x, FLOOR.B1, z], concrete, yaw),
+      namedBox(
+        'BR13 B2 to B1 connection',
+        [PASSAGE_M, FLOOR.B1 - FLOOR.B2, PASSAGE_M],
+        [three[0], (FLOOR.B1 + FLOOR.B2) / 2, z],
+        concrete,
+      ),
+    );
+  }
+
+  const entrances = new Map<string, Object3D>();
+  for (const exit of exits) {
+    const { id, ref, position } = exit;
+    const shaft = namedBox(
+      `BR13 B1 exit shaft ${ref}`,
+      [2.8, -FLOOR.B1, 2.8],
+      [position[0], FLOOR.B1 / 2, position[2]],
+      concrete,
+    );
+    shaft.userData['metroEntrance'] = id;
+    const built = buildExit(exit, materials);
+    group.add(shaft, built);
+    entrances.set(id, built);
+  }
+  return { group, entrances };
+}
+
+/** Empty for an exit that the airport's model has already. */
+function buildExit(
+  { id, ref, position, source_node, existing_feature, accuracy }: TaipeiEntrance,
+  { glass, concrete, lamp }: NetworkMaterials,
+): Object3D {
+  const exit = namedGroup(`BR13 exit ${ref}`, {
+    metroEntrance: id,
+    sourceNode: source_node,
+    existingFeature: existing_feature,
+    accuracy,
+  });
+  exit.position.fromArray(position);
+  if (existing_feature) return exit;
+  return exit.add(
+    namedBox('exit-canopy', [5.4, 0.2, 3.4], [0, 2.8, 0], glass),
+    ...[-2.5, 2.5].flatMap((x) =>
+      [-1.5, 1.5].map((z) => namedBox('exit-post', [0.16, 2.8, 0.16], [x, 1.4, z], concrete)),
+    ),
+    namedBox('exit-stairs', [3.8, 0.3, 2.4], [0, 0.15, 0], matte(0x252c30)),
+    namedBox('exit-sign', [2.1, 0.6, 0.1], [0, 2.25, 1.6], matte(0x1768b3)),
+    namedBox('exit-light', [4.6, 0.08, 0.2], [0, 2.65, 0], lamp),
+  );
+}

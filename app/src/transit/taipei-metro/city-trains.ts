@@ -1,0 +1,123 @@
+import { serviceHeadline } from '../kit/cards/identity';
+import { guidedMotionProfiles, sampleWithSpeed, stepTimedRun } from '../kit/guided-motion';
+import { directionSign } from '../kit/network-data';
+import type { TaipeiArrivalEstimate } from '../kit/next-trains';
+import { buildHighCapacityTrain } from './high-capacity-model';
+import type { TaipeiNetwork } from './network';
+import { identityOf, WENHU } from './rail-data';
+import type { DemonstrationTrain, EstimatedTrain, TrainEntries } from './train-entries';
+import { createWenhuDemoLoop, interpolateArrivalEstimate, stationDistance } from './train-motion';
+import { buildWenhuTrain, WENHU_TRAIN_M } from './wenhu-model';
+
+const DEMONSTRATIONS = [
+  { direction: 'S', destination: '南港展覽館', aheadS: 45 },
+  { direction: 'N', destination: '動物園', aheadS: 100 },
+];
+const HEAD_M = WENHU_TRAIN_M / 2;
+
+export const estimatedTrainId = ({ id }: TaipeiArrivalEstimate): string => `WENHU-ARRIVAL-${id}`;
+
+/** Taipei's own trains: one for each arrival estimate, and two Wenhu models that loop while the user wants them to. */
+export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) {
+  const { trains } = entries;
+  let estimated: EstimatedTrain[] = [];
+  let demonstrationClock = 0;
+  let listed = new Set<string>();
+
+  const demonstrations = DEMONSTRATIONS.flatMap(({ direction, destination, aheadS }) => {
+    const path = network.paths.get(direction);
+    if (!path) return [];
+    const report = { line: WENHU, vehicle_no: identityOf(WENHU, destination).title };
+    const train: DemonstrationTrain = {
+      ...entries.create(`WENHU-DEMO-${direction}`, WENHU, direction, buildWenhuTrain),
+      kind: 'demonstration',
+      report,
+      destination,
+    };
+    train.label.textContent = serviceHeadline(destination);
+    trains.set(train.id, train);
+    return [{ train, path, aheadS, headAt: createWenhuDemoLoop(path, direction) }];
+  });
+
+  function take(entry: TaipeiArrivalEstimate): void {
+    const { line = WENHU, direction, destination } = entry;
+    const id = estimatedTrainId(entry);
+    let train = trains.get(id) as EstimatedTrain | undefined;
+    if (train && train.entry.observed_at > entry.observed_at) return;
+    const path =
+      network.paths.get(`${line}-${direction}`) ?? (line === WENHU ? network.paths.get(direction) : undefined);
+    const facts = {
+      entry,
+      path,
+      direction,
+      report: { line, vehicle_no: destination },
+      motionKey: `${line}/${direction}/${entry.id}`,
+    };
+    if (!train) {
+      train = {
+        ...entries.create(id, line, direction, line === WENHU ? buildWenhuTrain : buildHighCapacityTrain),
+        kind: 'estimate',
+        ...facts,
+      };
+      trains.set(id, train);
+      estimated.push(train);
+    }
+    Object.assign(train, facts).label.textContent = serviceHeadline(destination);
+  }
+
+  const place = { distance: 0, phase: '', speed: 0 };
+  const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
+  let moving: EstimatedTrain;
+  const placeAt = (time: number) => interpolateArrivalEstimate(moving.entry, moving.path!, time, place);
+
+  function advanceTaipeiTrain(train: EstimatedTrain, now: number, dt: number): void {
+    const { entry, path, direction } = train;
+    moving = train;
+    target.sign = directionSign(direction);
+    if (!path || !sampleWithSpeed(placeAt, now, target.sign)) {
+      entries.hide(train);
+      return;
+    }
+    target.distance = place.distance;
+    target.speed = place.speed;
+    target.key = train.motionKey;
+    target.now = now;
+    target.end = stationDistance(path, entry.next_station);
+    const wayM = Math.abs(target.end - stationDistance(path, entry.station));
+    train.motion = stepTimedRun(train.motion, target, dt, guidedMotionProfiles.metro, wayM, entry.run_seconds);
+    const centre = train.motion.distance;
+    if (network.visible) entries.show(train, path, centre, centre + target.sign * HEAD_M);
+    else entries.hide(train);
+  }
+
+  const set = {
+    demonstrations: demonstrations.map(({ train }) => train),
+    isDemonstrating: false,
+    accept(estimates: readonly TaipeiArrivalEstimate[]): void {
+      listed = new Set(estimates.map(({ id }) => id));
+      estimates.forEach(take);
+    },
+    /** Removes the trains whose estimate has expired or left the feed, and answers with their ids. */
+    sweep(now: number): string[] {
+      const gone = estimated.filter(({ entry }) => !(now < entry.expires_at && listed.has(entry.id)));
+      gone.forEach(entries.remove);
+      estimated = estimated.filter(({ id }) => trains.has(id));
+      return gone.map(({ id }) => id);
+    },
+    update(now: number, dt: number): void {
+      for (let i = 0; i < estimated.length; i++) advanceTaipeiTrain(estimated[i], now, dt);
+      if (set.isDemonstrating) demonstrationClock += dt;
+      for (let i = 0; i < demonstrations.length; i++) {
+        const { train, path, aheadS, headAt } = demonstrations[i];
+        const head = headAt(demonstrationClock + aheadS);
+        const centre = head - directionSign(train.direction) * HEAD_M;
+        const isOnLine = centre > -HEAD_M && centre < path.length + HEAD_M;
+        if (set.isDemonstrating && network.visible && isOnLine) entries.show(train, path, centre, head);
+        else entries.hide(train);
+      }
+    },
+  };
+  return set;
+}
+
+export type CityTrains = ReturnType<typeof createCityTrains>;

@@ -1,0 +1,60 @@
+import { type Camera, Vector3 } from 'three';
+import { applyRailIdentity } from '../kit/cards/identity';
+import { CLEAR_OF_TOP_BAR, createLabelRoom, createTransitLabel, type TransitLabel } from '../kit/cards/labels';
+import type { TrackPoint } from '../kit/network-data';
+import { AIRPORT_LINE, AIRPORT_STATION, systemOf, type TaipeiStation } from './rail-data';
+
+type LabelledTrain = { id: string; mapLabel: TransitLabel; position: Vector3; visible: boolean; underground: boolean };
+type Place = { text: string; line: string; position: TrackPoint; underground: boolean; onPress(): void };
+
+const ABOVE_PLACE_M = 12;
+const APART_PX = { x: 75, y: 22 };
+
+export const isLabelledStation = ({ id, line, transfer }: TaipeiStation): boolean =>
+  line === AIRPORT_LINE || id === AIRPORT_STATION || transfer === true;
+
+/** The labels of stations, exits and trains. Stations keep apart from each other, and so do trains. */
+export function createTaipeiLabels(camera: Camera, network: { readonly visible: boolean; readonly xray: boolean }) {
+  const places: { label: TransitLabel; anchor: Vector3; underground: boolean }[] = [];
+  const room = createLabelRoom();
+  const fits = (x: number, y: number) => room.take(x, y, APART_PX.x, APART_PX.y);
+  let showsTrains = false;
+  let chosen: LabelledTrain | undefined;
+
+  function createLabel(line: string, onPress: () => void): TransitLabel {
+    const label = createTransitLabel({ className: 'metro-train', camera, margins: CLEAR_OF_TOP_BAR, onPress, fits });
+    applyRailIdentity(label.element, systemOf(line), line);
+    return label;
+  }
+
+  function placeTrainLabel({ mapLabel, position, visible, underground }: LabelledTrain): void {
+    mapLabel.place(position, showsTrains && visible && (!underground || network.xray));
+  }
+  const placeUnlessChosen = (train: LabelledTrain) => train !== chosen && placeTrainLabel(train);
+
+  return {
+    createTrainLabel: createLabel,
+    addPlace({ text, line, position: [x, y, z], underground, onPress }: Place): void {
+      const label = createLabel(line, onPress);
+      label.element.textContent = text;
+      places.push({ label, anchor: new Vector3(x, Math.max(0, y) + ABOVE_PLACE_M, z), underground });
+    },
+    placeStations(show: boolean): void {
+      room.clear();
+      for (let i = 0; i < places.length; i++) {
+        const { label, anchor, underground } = places[i];
+        label.place(anchor, show && network.visible && (!underground || network.xray));
+      }
+    },
+    /** The label of the train `first` gives way to none. */
+    placeTrains(show: boolean, trains: ReadonlyMap<string, LabelledTrain>, first = ''): void {
+      room.clear();
+      showsTrains = show;
+      chosen = trains.get(first);
+      if (chosen) placeTrainLabel(chosen);
+      trains.forEach(placeUnlessChosen);
+    },
+  };
+}
+
+export type TaipeiLabels = ReturnType<typeof createTaipeiLabels>;

@@ -1,0 +1,212 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { songshanMetroNetwork } from '../../../../data/rail/scene/songshan';
+import { taipeiRegionalRail } from '../../../../data/rail/scene/taipei-lines';
+import { airportMrtAnswer } from '../../../../host/transit/live/airport-mrt';
+import { taipeiMetroAnswer } from '../../../../host/transit/live/taipei-metro';
+import { readMetroReport } from '../kit/airport-line/read-report';
+import { createTestSound } from '../kit/sound/sound.fixture';
+import { createStationAudio } from '../kit/sound/station-audio';
+import { taipeiStationClips } from '../kit/sound/station-clips';
+import { createTrackPath } from '../kit/track-path';
+import { flipSwitch, openMetro, taipeiSeconds } from '../metro.fixture';
+import { find, settle, textOf } from '../page.fixture';
+import { estimateNearTerminus, refreshSegmentTiming } from './a1-estimate';
+import { createWenhuMetroLayer } from './layer';
+import { stationDistance } from './train-motion';
+
+// In a simulated page, a module's address is no file's.
+vi.mock('../../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
+
+const MORNING = taipeiSeconds('2026-12-23T08:00:00');
+const wenhu = songshanMetroNetwork();
+const regional = taipeiRegionalRail();
+const whole = { ...wenhu, regional, stations: [...wenhu.stations, ...regional.stations] };
+const host = (url: string, now: number) => (url.endsWith('TSA') ? taipeiMetroAnswer(now) : airportMrtAnswer(now));
+
+async function open(data: unknown = whole) {
+  const sound = createTestSound();
+  const players = {
+    airportLine: createStationAudio(sound.surroundings),
+    taipei: createStationAudio({ ...sound.surroundings, config: taipeiStationClips }),
+  };
+  const page = await openMetro({ icao: 'RCSS', data, now: MORNING, answer: host }, (options) =>
+    createWenhuMetroLayer({ ...options, players }),
+  );
+  /** Polls as the page does. */
+  async function play(seconds: number, dt: number, look = () => {}): Promise<void> {
+    for (let frame = 1; frame <= seconds / dt; frame++) {
+      if (frame % (30 / dt) === 0) await page.poll();
+      page.step(dt);
+      look();
+    }
+  }
+  const shown = () => [...page.layer.trains.values()].filter(({ visible }) => visible);
+  return Object.assign(page, { sound, play, shown });
+}
+
+afterEach(() => window.dispatchEvent(new Event('pagehide')));
+
+test("the host's morning: trains on every line, none jumps or passes its next station, and all reach BR13 on time", async () => {
+  const page = await open();
+  const last = new Map<string, number>();
+  const [lines, faults, atAirport, atTerminus] = [new Set(), new Set(), new Set(), new Set()];
+  await page.play(1200, 0.25, () => {
+    for (const train of page.shown()) {
+      const { distance, sign, speed } = train.motion!;
+      const moved = (distance - (last.get(train.id) ?? distance)) * sign;
+      last.set(train.id, distance);
+      if (train.kind === 'taoyuan-a1' && speed < 1 && Math.abs(distance - train.path.anchor('A1')!) < 30) {
+        atTerminus.add(
+          `${train.report.vehicle_type} ${train.path === page.layer.network.paths.get(`A-${train.direction}`) ? 'main' : 'side'}`,
+        );
+      }
+      if (train.kind !== 'estimate') continue;
+      const { line, next_station, estimated_arrival_at } = train.entry;
+      const left = (stationDistance(train.path!, next_station) - distance) * sign;
+      lines.add(line);
+      if (moved < 0 || moved > 6) faults.add(`${train.id} jumps`);
+      if (left < -0.01) faults.add(`${train.id} passes ${next_station}`);
+      if (next_station !== 'BR13' || page.now < estimated_arrival_at + 3) continue;
+      if (left > 15) faults.add(`${train.id} is late`);
+      atAirport.add(train.direction);
+    }
+  });
+  expect([...faults]).toEqual([]);
+  expect([lines.size, atAirport.size]).toEqual([5, 2]);
+  expect(atTerminus).toEqual(new Set(['express main', 'commuter side']));
+});
+
+test('each station has its own sounds', async () => {
+  const { layer, play, sound } = await open();
+  for (const [station, clips] of Object.entries({
+    BR13: ['taipei-departure'],
+    BL12: ['taipei-bl-arrival', 'taipei-departure'],
+    A1: ['taoyuan-arrival', 'taoyuan-door-closing'],
+  })) {
+    layer.selectStation(station);
+    await settle();
+    sound.started.length = 0;
+    await play(600, 2, () => sound.endClip());
+    expect([...new Set(sound.started)].sort(), station).toEqual(clips);
+  }
+});
+
+test('exits, reports and demonstration trains have cards', async () => {
+  const { layer, step } = await open();
+  layer.selectStation('BR13');
+  find('#detail [data-wenhu-exit="BR13-3"]').click();
+  expect(textOf('#detail')).toContain('BR13 出口 3');
+  layer.selectStation(layer.search().at(-3)!.id);
+  expect(textOf('#detail')).toContain('BR13 出口 1');
+  layer.selectStation('A1');
+  find('[data-a1-report]').click();
+  expect(textOf('#detail')).toContain('車輛編組');
+  find('#metro-button').click();
+  flipSwitch('#wenhu-animation', true);
+  step();
+  expect(textOf('#metro-train-count')).toContain(' · 2 列展示');
+  find('[data-wenhu-train="WENHU-DEMO-N"]').click();
+  expect([layer.trains.get('WENHU-DEMO-N')!.visible, textOf('#detail').includes('非實際班次')]).toEqual([true, true]);
+});
+
+test("a failed Taipei poll lets the trains run out; an expired train closes its card and releases no other's shapes", async () => {
+  const page = await open();
+  const train = page.shown().find(({ kind }) => kind === 'estimate')!;
+  page.camera.position.copy(train.position);
+  page.camera.updateMatrixWorld();
+  for (let frame = 0; frame < 20; frame++) page.step();
+  const released = vi.fn();
+  for (const { geometry } of train.meshes!) geometry.addEventListener('dispose', released);
+  find('#metro-button').click();
+  page.answer = (url, now) => (url.endsWith('TSA') ? null : host(url, now));
+  await page.play(30, 1);
+  expect(textOf('#metro-status')).toBe('官方到站紀錄 · 位置推估 · 更新暫中斷');
+  expect(page.shown().length).toBeGreaterThan(20);
+  page.layer.selectTrain(train.id);
+  await page.play(450, 1);
+  expect([find('#detail').hidden, page.shown().some(({ kind }) => kind === 'estimate')]).toEqual([true, false]);
+  expect(released).not.toHaveBeenCalled();
+  find('#metro-button').click();
+  expect(textOf('#metro-status')).toBe('到站資料暫無有效紀錄');
+  page.layer.selectStation('BR13');
+  expect(textOf('#detail')).toContain('暫無到站時間');
+});
+
+test("a failed airport-line poll removes only that line's trains, and leaves A1's card", async () => {
+  const page = await open();
+  page.layer.selectTrain(page.shown().find(({ kind }) => kind === 'taoyuan-a1')!.id);
+  page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : {});
+  await page.poll();
+  page.step();
+  expect(new Set(page.shown().map(({ kind }) => kind))).toEqual(new Set(['estimate']));
+  expect(textOf('#detail')).toContain('目前沒有有效的A1附近列車區間回報');
+});
+
+const [sample] = taipeiMetroAnswer(MORNING).estimates;
+test.each([
+  ['an unknown station', { estimates: [{ ...sample, next_station: 'X9' }] }],
+  ['an unknown line', { estimates: [{ ...sample, line: 'Y' }, null] }],
+  ['no lists', { estimates: 'none', regional_estimates: undefined }],
+  [
+    'absurd times',
+    { server_time: 1e300, fetched_at: -1, estimates: [{ ...sample, observed_at: 1e300, estimated_arrival_at: 1e99 }] },
+  ],
+  [
+    'markup',
+    { timing_note: '<img src=x>', estimates: [{ ...sample, destination: '<img src=x>', station_name: '<img src=x>' }] },
+  ],
+  ['script addresses', { source_url: 'javascript:alert(1)', timing_source: 'javascript:alert(1)' }],
+])('an answer with %s stops nothing and adds nothing to the page', async (_, fault) => {
+  const page = await open({
+    ...wenhu,
+    entrances: wenhu.entrances.map((exit) => ({ ...exit, official_source: 'javascript:alert(1)' })),
+  });
+  page.answer = (url, now) => ({ ...host(url, now), ...(url.endsWith('TSA') && fault) });
+  await page.poll();
+  page.step();
+  find('#metro-button').click();
+  for (const id of [`WENHU-ARRIVAL-${sample.id}`, 'EXIT-BR13-1', 'BR13']) {
+    page.layer.selectTrain(id);
+    page.layer.selectStation(id);
+    page.step(1);
+    expect(document.querySelector('img[src="x"], [href^="javascript"]')).toBeNull();
+  }
+  expect(textOf('#detail')).toContain('下一班車');
+});
+
+test.each([
+  ['an arrival alone', { timeline: [{ station: 'A1', arrival: 1400 }] }, 1250, 1600, '行駛中'],
+  ['no times', {}, 1000, 1600, '行駛中'],
+  ['an arrival long past', {}, 1166, 115, '等候區間更新'],
+  [
+    'a station beyond the scene',
+    {
+      position_basis: 'timetable',
+      segment: ['A3', 'A1'],
+      timeline: [
+        { station: 'A3', departure: 500 },
+        { station: 'A1', arrival: 1020 },
+      ],
+    },
+    1000,
+    540,
+    '進站中',
+  ],
+])('a train towards A1 with %s', (_, fields, time, distance, state) => {
+  const path = createTrackPath({
+    points: [
+      [0, 0, 0],
+      [4000, 0, 0],
+    ],
+    stations: { A1: { distance: 100 }, A2: { distance: 3100 } },
+  });
+  const [report] = readMetroReport({
+    trains: [{ id: '1', vehicle_type: 'express', direction: 'N', segment: ['A2', 'A1'], observed_at: 1000, ...fields }],
+  }).trains;
+  expect(estimateNearTerminus(report, path, refreshSegmentTiming(report), time)).toEqual({
+    distance,
+    state,
+    next: 'A1',
+  });
+});

@@ -1,0 +1,93 @@
+import { Group, type Mesh, type Object3D } from 'three';
+import { atOnce } from '../../scene/blocks/geometry/build-steps';
+import { createNetworkMaterials } from '../kit/network/materials';
+import { orientMetroNetwork } from '../kit/network/orientation';
+import { batchStillMeshSteps } from '../kit/network/still-batches';
+import { buildFarLine } from '../kit/network/track-parts';
+import { createNetworkFrame, createStationGhosts } from '../kit/network/underground-view';
+import { createTrackPath, thinTrack } from '../kit/track-path';
+import { buildAirportConcourse } from './airport-concourse';
+import { buildPortals } from './portals';
+import { AIRPORT_STATION, identityOf, type TaipeiMetroData, WENHU } from './rail-data';
+import { buildRegionalLineSteps } from './regional-lines';
+import { buildGuideway, buildWenhuStation } from './wenhu-line';
+
+const NIGHT_GLOW = { glass: 0.8, platform: 0.5 };
+
+const ghostOpacity = ({ name }: Mesh) => (name === 'platform' ? 0.55 : 0.23);
+
+/** The Wenhu line in detail and, with the regional file, Taipei's other lines. Its `stations` stand where they are built. */
+export const createTaipeiNetwork = atOnce(createTaipeiNetworkSteps);
+export type TaipeiNetwork = ReturnType<typeof createTaipeiNetwork>;
+
+export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
+  const { tracks, stations: records, entrances: exits = [], portals = [], regional } = orientMetroNetwork(data);
+  const frame = createNetworkFrame('Taipei metro');
+  const { ghostStructure } = frame;
+  const structure = new Group();
+  const materials = createNetworkMaterials();
+  const ghosts = createStationGhosts();
+  const paths = new Map(tracks.map((track) => [track.id, createTrackPath(track)]));
+  const pair = ['S', 'N'].flatMap((id) => paths.get(id) ?? []);
+  const stationObjects = new Map<string, Object3D>();
+  const pickables: Object3D[] = [];
+
+  function addGhost(original: Object3D): void {
+    const ghost = ghosts.copy(original, ghostOpacity);
+    ghostStructure.add(ghost);
+    pickables.push(ghost);
+  }
+
+  for (const path of pair) {
+    const { solids, ghost } = buildGuideway(path, materials);
+    structure.add(...solids);
+    yield ghostStructure.add(ghost);
+  }
+  for (const portal of buildPortals(portals, materials.concrete)) structure.add(portal);
+  const stations = records.map((record) => ({ ...record }));
+  for (const station of stations.filter(({ id }) => pair.length === 2 && pair.every((path) => id in path.stations))) {
+    const group = buildWenhuStation(station, pair, materials);
+    station.position = group.position.toArray();
+    stationObjects.set(station.id, group);
+    pickables.push(group);
+    if (station.underground) addGhost(group);
+    yield structure.add(group);
+  }
+
+  const airportStation = stationObjects.get(AIRPORT_STATION);
+  const concourse = airportStation && buildAirportConcourse(airportStation, exits, materials);
+  if (concourse) {
+    structure.add(concourse.group);
+    pickables.push(...concourse.entrances.values());
+    addGhost(concourse.group);
+  }
+  const lines = regional && (yield* buildRegionalLineSteps(regional, { paths, stationObjects, pickables, materials }));
+  if (lines) {
+    structure.add(lines.root);
+    ghostStructure.add(lines.ghost);
+  }
+  structure.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
+  for (const group of [structure, ghostStructure]) yield* batchStillMeshSteps(group);
+
+  const farLines = new Group();
+  for (const [id, path] of paths) {
+    const line = id === 'S' ? WENHU : /^(\w+)-S$/.exec(id)?.[1];
+    if (line)
+      farLines.add(
+        Object.assign(buildFarLine(createTrackPath({ points: thinTrack(path) }), identityOf(line).color), {
+          visible: true,
+        }),
+      );
+  }
+  frame.root.add(structure, Object.assign(farLines, { visible: false }));
+
+  function setNight(on: boolean): void {
+    materials.glass.emissiveIntensity = on ? NIGHT_GLOW.glass : 0;
+    materials.platform.emissiveIntensity = on ? NIGHT_GLOW.platform : 0;
+    materials.lamp.visible = on;
+    ghosts.followSources();
+    lines?.regionalNight(on);
+  }
+  const entrances = concourse?.entrances ?? new Map<string, Object3D>();
+  return Object.assign(frame, { paths, stations, stationObjects, entrances, pickables, farLines, setNight });
+}

@@ -1,0 +1,73 @@
+// In a portal's frame z points into the tunnel.
+import { DoubleSide, ExtrudeGeometry, type Material, type Object3D, Shape, ShapeGeometry, Vector2 } from 'three';
+import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import { unlit } from '../kit/network/materials';
+import { namedBox, namedGroup, namedMesh } from '../kit/network/track-parts';
+import type { TunnelPortal } from './rail-data';
+
+const FLOOR = { outer: -0.65, opening: -0.6 };
+const LINED_M = 22;
+const VAULT_STEPS = 14;
+const HEADWALL = { half: 6, top: 6, depth: 8 };
+
+/** Up the right wall, over the vault and down the left wall. */
+function archProfile({ width, height }: TunnelPortal, wider: number, floor: number, x = 0): Vector2[] {
+  const radius = width / 2 + wider;
+  const spring = height - width / 2;
+  const vault = Array.from({ length: VAULT_STEPS + 1 }, (_, i) => {
+    const angle = (Math.PI * i) / VAULT_STEPS;
+    return new Vector2(x + radius * Math.cos(angle), spring + radius * Math.sin(angle));
+  });
+  return [new Vector2(x + radius, floor), ...vault, new Vector2(x - radius, floor)];
+}
+
+function wallWithOpenings(outline: Vector2[], openings: Vector2[][], depth: number): ExtrudeGeometry {
+  const wall = new Shape(outline);
+  wall.holes.push(...openings.map((opening) => new Shape(opening)));
+  return new ExtrudeGeometry(wall, { depth, bevelEnabled: false });
+}
+
+function buildPortal(portal: TunnelPortal, concrete: Material): Object3D {
+  const { track, position, outward, width } = portal;
+  const group = namedGroup(`Fuzhou rail tunnel north portal · ${track}`, { tunnelPortal: portal });
+  group.position.fromArray(position);
+  group.rotation.y = Math.atan2(-outward[0], -outward[1]);
+  const [lining, shade] = [0x24292b, 0x07090a].map((color) => Object.assign(unlit(color), { side: DoubleSide }));
+  const shapes = createMergedShapes(group);
+  archProfile(portal, -0.03, FLOOR.opening).forEach((to, i, profile) => {
+    const from = profile[i - 1];
+    if (from)
+      shapes.quad([from.x, from.y, 0.05], [from.x, from.y, LINED_M], [to.x, to.y, LINED_M], [to.x, to.y, 0.05], lining);
+  });
+  shapes.finish()[0].name = 'Tunnel interior lining';
+  const opening = archProfile(portal, 0, FLOOR.opening);
+  return group.add(
+    namedMesh('Portal concrete arch', wallWithOpenings(archProfile(portal, 0.55, FLOOR.outer), [opening], 3), concrete),
+    namedBox('Tunnel floor', [width - 0.06, 0.05, LINED_M], [0, -0.58, LINED_M / 2], lining),
+    namedMesh('Tunnel depth shade', new ShapeGeometry(new Shape(opening)).translate(0, 0, LINED_M - 1), shade),
+  );
+}
+
+function buildHeadwall([first, second]: readonly TunnelPortal[], concrete: Material): Object3D {
+  const [x, z] = [0, 2].map((axis) => (first.position[axis] + second.position[axis]) / 2);
+  const { half, top, depth } = HEADWALL;
+  const outline = [
+    new Vector2(-half, FLOOR.outer),
+    new Vector2(half, FLOOR.outer),
+    new Vector2(half, top),
+    new Vector2(-half, top),
+  ];
+  const openings = [first, second].map((portal) => archProfile(portal, 0, FLOOR.opening, portal.position[0] - x));
+  const wall = namedMesh(
+    'Fuzhou twin-bore portal headwall · illustrative',
+    wallWithOpenings(outline, openings, depth),
+    concrete,
+  );
+  wall.position.set(x, first.position[1], Math.floor(z / 4) * 4 - 0.2); // where the terrain's cutting ends
+  return wall;
+}
+
+export const buildPortals = (portals: readonly TunnelPortal[], concrete: Material): Object3D[] => [
+  ...portals.map((portal) => buildPortal(portal, concrete)),
+  ...(portals.length === 2 ? [buildHeadwall(portals, concrete)] : []),
+];

@@ -1,0 +1,171 @@
+import { DoubleSide, ExtrudeGeometry, type Material, Mesh, MeshStandardMaterial, type Object3D, Shape } from 'three';
+import { ringCorners } from '../../scene/blocks/geometry/surface-geometry';
+import { matte, type NetworkMaterials, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
+import { plainColour } from '../kit/network/still-batches';
+import { namedBox, namedGroup, namedMesh } from '../kit/network/track-parts';
+import { buildTrackRibbon } from '../kit/network/track-ribbon';
+import { GHOST_ORDER } from '../kit/network/underground-view';
+import type { MetroTrack, TrackPoint } from '../kit/network-data';
+import { createTrackPath, lerpPoint, type TrackPath, trackYaw } from '../kit/track-path';
+import { AIRPORT_LINE, type TaipeiRegionalRail, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
+import { DECK_BEAM_M, ELEVATED_FROM_M } from './wenhu-line';
+
+type Paths = Map<string, TrackPath<MetroTrack>>;
+export type RegionalSite = {
+  paths: Paths;
+  stationObjects: Map<string, Object3D>;
+  pickables: Object3D[];
+  materials: NetworkMaterials;
+};
+
+const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 }; // from there on they are the main tracks
+const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
+const USUAL_PLATFORM_M = 145;
+const ISLAND = { length: 160, width: 7.8, stepM: 2 };
+const OUT_OF_SIGHT_M = -8; // only the underground view shows what lies deeper
+const NIGHT_GLOW = 0.16;
+
+/** Taipei's other lines and the end of the airport line. Their paths, stations and pickables join the site's. */
+export function* buildRegionalLineSteps(
+  { tracks, stations, buildings }: TaipeiRegionalRail,
+  { paths, stationObjects, pickables, materials }: RegionalSite,
+) {
+  const root = namedGroup('Taipei regional rail');
+  const ghost = namedGroup('Taipei regional underground infrastructure');
+  const concrete = new MeshStandardMaterial({
+    color: 0xbfc6c4,
+    roughness: 0.85,
+    emissive: 0xffddaa,
+    emissiveIntensity: 0,
+    side: DoubleSide,
+  });
+  const xray = plainColour(seeThrough(0x7fd0dc, 0.25));
+
+  function addTrack(path: TrackPath<MetroTrack>): void {
+    const [from, to] = path.visible_range ?? [0, path.length];
+    const most = path.id.startsWith(COMMUTER_TRACKS.prefix)
+      ? (path.anchor(TERMINUS) ?? 0) + COMMUTER_TRACKS.beyondTerminusM
+      : to;
+    const drawn: TrackPath = { ...path, visible_range: [from, Math.min(to, most)] };
+    const ribbon = (width: number, offset: number, lift: number, lowest: number, highest = Infinity, skirt = 0) =>
+      buildTrackRibbon(drawn, width, offset, lift, false, skirt, (distance) => {
+        const [, y] = path.sample(distance);
+        return y > lowest && y < highest;
+      });
+    root.add(
+      namedMesh('Mapped Taipei neutral rail beds', ribbon(3.5, 0, 0, OUT_OF_SIGHT_M), materials.bed),
+      ...[-1, 1].map((side) =>
+        namedMesh('Taipei running rails', ribbon(0.09, side * RAIL_OFFSET_M, 0.09, OUT_OF_SIGHT_M), materials.rail),
+      ),
+      namedMesh(
+        'Taipei elevated rail decks',
+        ribbon(3.9, 0, -0.4, ELEVATED_FROM_M, Infinity, DECK_BEAM_M),
+        materials.concrete,
+      ),
+    );
+    ghost.add(namedMesh('Taipei underground rail xray', ribbon(3.8, 0, 0.1, -Infinity, 0), xray, GHOST_ORDER.track));
+  }
+
+  function addPickable(group: Object3D, underground = false): void {
+    root.add(group);
+    pickables.push(group);
+    if (!underground) return;
+    const copy = group.clone();
+    copy.traverse((part) => {
+      if (!(part instanceof Mesh)) return;
+      part.material = part.userData['keepsColour'] ? plainColour(seeThrough(part.material.color, 0.9)) : xray;
+      part.renderOrder = GHOST_ORDER.station;
+    });
+    ghost.add(copy);
+    pickables.push(copy);
+  }
+
+  for (const track of tracks) {
+    paths.set(track.id, createTrackPath(track));
+    yield addTrack(paths.get(track.id)!);
+  }
+  for (const station of stations.filter(({ id }) => !stationObjects.has(id))) {
+    const group = buildStation(station, paths, concrete);
+    stationObjects.set(station.id, group);
+    yield addPickable(group, station.underground);
+  }
+  for (const { name, points } of buildings.filter(({ underground }) => underground)) {
+    const hall = new ExtrudeGeometry(new Shape(ringCorners(points)), { depth: 8, bevelEnabled: false })
+      .rotateX(-Math.PI / 2)
+      .translate(0, -16, 0);
+    addPickable(namedGroup(name, { metroStation: TERMINUS }).add(new Mesh(hall, concrete)), true);
+  }
+
+  function regionalNight(on: boolean): void {
+    concrete.emissiveIntensity = on ? NIGHT_GLOW : 0;
+  }
+  return { root, ghost, regionalNight };
+}
+
+function buildStation(station: TaipeiStation, paths: Paths, concrete: Material): Object3D {
+  const { id, name, line = WENHU, underground } = station;
+  const track = paths.get(`${line}-S`);
+  const distance = track?.stations[id]?.distance;
+  const [x, y, z] = track && distance !== undefined ? track.sample(distance) : station.position;
+  const yaw = track ? trackYaw(track, distance ?? 0, 10) : 0;
+  const length = PLATFORM_M[line] ?? USUAL_PLATFORM_M;
+  const group = namedGroup(`${id} ${name}`, {
+    metroStation: id,
+    line,
+    accuracy: 'OSM horizontal position; platform and depth illustrative',
+  });
+  if (id === TERMINUS && String(station.platform_layout) === 'service-twin-island') {
+    addTwinIslands(group, station, paths, concrete);
+    return group.add(namedBox('A1雙島式月台層頂板', [length, 0.25, 45], [x, y + 4.7, z], concrete, yaw));
+  }
+  group.position.set(x, y, z);
+  group.rotation.y = yaw;
+  return group.add(
+    ...[-5.1, 5.1].map((across) => namedBox('platform', [length, 0.45, 2.6], [0, 0.2, across], concrete)),
+    namedBox('station-roof', [length, 0.25, 15], [0, 4.7, 0], concrete),
+    ...(underground ? [] : [-1, 0, 1]).map((third) =>
+      namedBox('station-support', [1, y, 1], [(third * length) / 3, -y / 2, 0], concrete),
+    ),
+    ...(underground ? [] : [-1, 0, 1]).flatMap((third) =>
+      [-5.1, 5.1].map((across) =>
+        namedBox('roof-post', [0.35, 4.4, 0.35], [(third * length) / 2.4, 2.5, across], concrete),
+      ),
+    ),
+  );
+}
+
+/** In the scene's frame: the islands bend as their tracks do. */
+function addTwinIslands(
+  group: Object3D,
+  { platform_services = [], platform_source }: TaipeiStation,
+  paths: Paths,
+  concrete: Material,
+): void {
+  let platformCount = 0;
+  for (const { name, service, tracks } of platform_services) {
+    const [first, second] = tracks.map((id) => paths.get(id));
+    if (!first || !second) continue;
+    const points = Array.from({ length: ISLAND.length / ISLAND.stepM + 1 }, (_, k): TrackPoint => {
+      const [a, b] = [first, second].map((path) =>
+        path.sample((path.anchor(TERMINUS) ?? 0) - ISLAND.length / 2 + ISLAND.stepM * k),
+      );
+      return lerpPoint(a, b, 0.5);
+    });
+    const middle = createTrackPath({ points });
+    const platform = namedMesh(name, buildTrackRibbon(middle, ISLAND.width, 0, 0.45), concrete);
+    platform.userData = { service, tracks, platformWidth: ISLAND.width, platformLength: ISLAND.length };
+    const paint = matte(service === 'express' ? 0x854795 : 0x2686b6);
+    const lines = [-3.65, 3.65].map((aside) =>
+      namedMesh(`${name}安全線`, buildTrackRibbon(middle, 0.18, aside, 0.465), paint),
+    );
+    for (const line of lines) line.userData['keepsColour'] = true; // the underground view is the only one that shows them
+    group.add(platform, ...lines);
+    platformCount++;
+  }
+  Object.assign(group.userData, {
+    platformLayout: 'service-twin-island',
+    platformCount,
+    platformSource: platform_source,
+    accuracy: 'Two service islands/four tracks from Taipei DORT; dimensions and depth illustrative',
+  });
+}

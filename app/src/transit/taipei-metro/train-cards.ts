@@ -1,0 +1,107 @@
+import { taipeiClockFormat } from '../../core/taipei-time';
+import { isTimetableBased, type MetroTrainReport, nextStop, timetableSegment } from '../kit/airport-line/report';
+import { clockText, departureText } from '../kit/airport-line/report-texts';
+import { metroDetailMarkup } from '../kit/cards/train-card';
+import type { A1Feed } from './a1-feed';
+import { taoyuanLink } from './place-cards';
+import { AIRPORT_LINE, TERMINUS, WENHU } from './rail-data';
+import type { AirportLineTrain, DemonstrationTrain, EstimatedTrain } from './train-entries';
+import { interpolateArrivalEstimate } from './train-motion';
+
+const BY_TIMETABLE = '班次時刻推定 · 非即時回報';
+const NOTES = {
+  timetable: '；位置依有日期的班次時刻與場景軌道推定，非即時車號、位置或車門狀態確認。',
+  live: '。依官方區間、時刻與OSM軌道推估行駛，非GPS定位；缺少區間端點時刻時以5分鐘區間估算；終端配線、月台及高程為示意。即時區間超過90秒改依有效班次時刻推定，沒有有效時刻則停止顯示。',
+  report: '。此班列車目前不在臺北場景顯示範圍或資料已逾時；保留官方區間資訊，並非GPS定位。',
+  estimate: '；以資料更新時間與站間時分推估至下一站，非精確進站時刻或即時定位。沒有確認車號。',
+  demonstration: '車身參考龐巴迪車型，單節長 13.78 公尺；動畫用於查看模型與軌道，非實際列車位置。',
+};
+
+/** Unix seconds as Taipei's 08:05:30. */
+export const secondsText = (seconds: number): string =>
+  Number.isFinite(seconds) ? taipeiClockFormat.format(seconds * 1000) : '—';
+
+function airportLineFields(report: MetroTrainReport, { feed, now }: A1Feed) {
+  const current = timetableSegment(report, now()) ?? report;
+  return {
+    system: 'taoyuan',
+    line: AIRPORT_LINE,
+    destination: report.destination_name,
+    formation: report.vehicle_type === 'express' ? '5 節 · 直達車型' : '4 節 · 普通車型',
+    direction: report.direction === 'N' ? '往台北' : '往機場／中壢',
+    departure: departureText(current, now(), feed?.station_names),
+    segment: current.segment.join(' → '),
+    extra: `<div class="actions">${taoyuanLink()}</div>`,
+  } as const;
+}
+
+export function airportLineTrainCard({ report, visible }: AirportLineTrain, a1: A1Feed, following: boolean): string {
+  const estimate = a1.estimate(report);
+  const stop = nextStop(report, estimate, a1.now());
+  const firstStop = report.vehicle_type === 'commuter' ? 'A2' : '';
+  const next = stop?.station ?? estimate?.next ?? (report.direction === 'N' ? TERMINUS : firstStop);
+  const isScheduled = isTimetableBased(report);
+  return metroDetailMarkup({
+    ...airportLineFields(report, a1),
+    status: estimate?.state ?? '等候資料更新',
+    next: `${next} ${a1.feed?.station_names[next] ?? ''}`.trim(),
+    arrival: clockText(stop?.arrival, ''),
+    quality: isScheduled ? BY_TIMETABLE : '官方區間與時刻 · 位置推估',
+    footnote: isScheduled
+      ? `班次時刻擷取 ${secondsText(report.timetable_fetched_at)}${NOTES.timetable}`
+      : `來源 ${secondsText(report.observed_at)}${NOTES.live}`,
+    following,
+    disabled: !visible,
+  });
+}
+
+/** For a reported train that is not drawn. */
+export function a1ReportCard(report: MetroTrainReport, a1: A1Feed): string {
+  const isScheduled = isTimetableBased(report);
+  return metroDetailMarkup({
+    ...airportLineFields(report, a1),
+    status: isScheduled ? '班次時刻推定' : '官方區間回報',
+    next: report.timeline.find(({ arrival }) => arrival >= a1.now())?.station,
+    quality: isScheduled ? BY_TIMETABLE : '官方列車區間 · 非GPS定位',
+    footnote: `來源 ${secondsText(report.observed_at)}${NOTES.report}`,
+    focusText: '移至A1車站',
+    disabled: true,
+  });
+}
+
+const cityFields = (line: string, destination: string, following: boolean) =>
+  ({
+    system: 'taipei',
+    line,
+    destination,
+    formation: line === WENHU ? '4 節 · 膠輪車型' : '6 節 · 高運量車型',
+    direction: `往${destination}`,
+    focusId: 'wenhu-entry-focus',
+    following,
+  }) as const;
+
+export function estimatedTrainCard(
+  { entry, path, report }: EstimatedTrain,
+  now: number,
+  timingNote: string,
+  following: boolean,
+): string {
+  const arrival = clockText(entry.estimated_arrival_at, '');
+  return metroDetailMarkup({
+    ...cityFields(report.line, entry.destination, following),
+    status: (path && interpolateArrivalEstimate(entry, path, now)?.phase) ?? '到站紀錄推估',
+    next: entry.next_station_name,
+    arrival: arrival && `${arrival}（推估）`,
+    quality: '官方到站紀錄 · 位置推估',
+    segment: `${entry.station_name} → ${entry.next_station_name}`,
+    footnote: `來源 ${secondsText(entry.observed_at)}${NOTES.estimate}${timingNote}`,
+  });
+}
+
+export const demonstrationCard = ({ destination }: DemonstrationTrain, following: boolean): string =>
+  metroDetailMarkup({
+    ...cityFields(WENHU, destination, following),
+    status: '模型展示',
+    quality: '模型展示 · 非實際班次',
+    footnote: NOTES.demonstration,
+  });

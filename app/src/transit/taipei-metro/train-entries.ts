@@ -1,0 +1,104 @@
+import { type Camera, Frustum, Matrix4, Sphere, Vector3 } from 'three';
+import type { MetroTrainReport } from '../kit/airport-line/report';
+import type { TransitLabel } from '../kit/cards/labels';
+import type { GuidedMotionState } from '../kit/guided-motion';
+import type { TrackPoint } from '../kit/network-data';
+import type { TaipeiArrivalEstimate } from '../kit/next-trains';
+import type { TrackPath } from '../kit/track-path';
+import { placeTrain } from '../kit/trains/car-poses';
+import {
+  type CityTrainModel,
+  embodyTrain,
+  lightTrain,
+  releaseTrain,
+  showTrain,
+  type TrainBody,
+} from '../kit/trains/city-train';
+import type { TaipeiLabels } from './labels';
+
+type Entry = TrainBody & {
+  id: string;
+  direction: string;
+  position: Vector3;
+  visible: boolean;
+  underground: boolean;
+  label: HTMLElement;
+  mapLabel: TransitLabel;
+  motion: GuidedMotionState | undefined;
+  /** Names the trip for the motion. */
+  motionKey: string;
+  buildModel(): CityTrainModel;
+};
+type Report = { line: string; vehicle_no: string };
+
+export type EstimatedTrain = Entry & {
+  kind: 'estimate';
+  report: Report;
+  entry: TaipeiArrivalEstimate;
+  path: TrackPath | undefined;
+};
+export type DemonstrationTrain = Entry & { kind: 'demonstration'; report: Report; destination: string };
+export type AirportLineTrain = Entry & { kind: 'taoyuan-a1'; report: MetroTrainReport; path: TrackPath };
+export type TaipeiTrain = EstimatedTrain | DemonstrationTrain | AirportLineTrain;
+
+const ABOVE_TRAIN_M = 6;
+const SEEN = { withinM: 9000, aroundM: 260 }; // around its label: a whole train, and what the camera turns in a frame
+const NEW_MODELS_A_FRAME = 2;
+
+export type TrainEntryOptions = { camera: Camera; labels: TaipeiLabels; onPress(id: string): void };
+
+/** The layer's trains of all three kinds. Those out of sight rest: their cars are neither built nor placed. */
+export function createTrainEntries({ camera, labels, onPress }: TrainEntryOptions) {
+  const trains = new Map<string, TaipeiTrain>();
+  const view = new Frustum();
+  const projection = new Matrix4();
+  const around = new Sphere(new Vector3(), SEEN.aroundM);
+  const point: TrackPoint = [0, 0, 0];
+  const sighting = { inScene: false, underground: false };
+  let night = false;
+  let mayBuild = 0;
+
+  function isInSight({ position }: Entry): boolean {
+    around.center.copy(position);
+    return position.distanceTo(camera.position) < SEEN.withinM && view.intersectsSphere(around);
+  }
+
+  return {
+    trains,
+    /** What every train has; its maker adds the rest and puts it into `trains`. */
+    create(id: string, line: string, direction: string, buildModel: () => CityTrainModel): Entry {
+      const mapLabel = labels.createTrainLabel(line, () => onPress(id));
+      const state = { position: new Vector3(), visible: false, underground: false, motion: undefined, motionKey: '' };
+      return { id, direction, buildModel, mapLabel, label: mapLabel.element, ...state };
+    },
+    remove(train: TaipeiTrain): void {
+      trains.delete(train.id);
+      train.label.remove();
+      releaseTrain(train);
+    },
+    beginFrame(isNight: boolean): void {
+      night = isNight;
+      mayBuild = NEW_MODELS_A_FRAME;
+      view.setFromProjectionMatrix(projection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse));
+    },
+    hide(train: Entry): void {
+      train.visible = false;
+      showTrain(train, false);
+    },
+    /** Shows a train with its middle at `centre` and its label at `anchor`, both along the path. */
+    show(train: Entry, path: TrackPath, centre: number, anchor: number): void {
+      train.visible = true;
+      train.position.fromArray(path.sample(anchor, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
+      train.underground = path.isUnderground(centre);
+      const isSeen = isInSight(train);
+      if (isSeen && !train.model && mayBuild-- > 0) embodyTrain(train, train.id, train.buildModel());
+      if (isSeen && train.model) {
+        train.underground = placeTrain(train.model, train.ghost, path, centre, train.direction, sighting).underground;
+        lightTrain(train, night || train.underground);
+      }
+      showTrain(train, isSeen, train.underground);
+    },
+  };
+}
+
+export type TrainEntries = ReturnType<typeof createTrainEntries>;

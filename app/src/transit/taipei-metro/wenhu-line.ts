@@ -1,0 +1,93 @@
+import { ExtrudeGeometry, type Object3D, Shape } from 'three';
+import { buildRibbonGeometry, ringCorners } from '../../scene/blocks/geometry/surface-geometry';
+import { matte, type NetworkMaterials, seeThrough } from '../kit/network/materials';
+import { layoutStationPlatforms, type Platform } from '../kit/network/platform-layout';
+import { every } from '../kit/network/station-site';
+import { buildStationStructure } from '../kit/network/station-structure';
+import { plainColour } from '../kit/network/still-batches';
+import { instancePiers, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
+import { buildTrackRibbon } from '../kit/network/track-ribbon';
+import { GHOST_ORDER } from '../kit/network/underground-view';
+import type { MetroStation, MetroTrack } from '../kit/network-data';
+import { lerpPoint, type TrackPath, trackYaw } from '../kit/track-path';
+
+export const ELEVATED_FROM_M = 2;
+export const DECK_BEAM_M = 0.7;
+const TYRE_OFFSET_M = 0.94;
+const PIER_SPACING_M = 45;
+const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
+
+/** A guideway for tyres: running surfaces in place of rails. `ghost` is its covered part in the underground view. */
+export function buildGuideway(path: TrackPath, { concrete }: NetworkMaterials) {
+  const isRaised = (distance: number) => path.sample(distance)[1] > ELEVATED_FROM_M && !path.isUnderground(distance);
+  const piers = every(PIER_SPACING_M, 0, path.length)
+    .filter(isRaised)
+    .flatMap((distance): Pier[] => {
+      const [x, y, z] = path.sample(distance);
+      const yaw = trackYaw(path, distance);
+      const top = y - 0.3;
+      return [
+        { size: [1.4, top, 1.4], position: [x, top / 2, z], yaw },
+        { size: [4, 0.45, 3.7], position: [x, top, z], yaw },
+      ];
+    });
+  const running = matte(0xc9cbc4);
+  const solids = [
+    namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1)),
+    ...[-1, 1].map((side) =>
+      namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), running),
+    ),
+    namedMesh('Elevated deck', buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, isRaised), concrete),
+    instancePiers(piers, concrete),
+  ];
+  const cover = plainColour(seeThrough(0xd9a866, 0.5));
+  return {
+    solids,
+    ghost: namedMesh('Covered railway xray', buildTrackRibbon(path, 3.8, 0, 0.1, true), cover, GHOST_ORDER.track),
+  };
+}
+
+/** It stands between its two tracks. Its frame: x along the line, z across it, y up from the running surface. */
+export function buildWenhuStation(
+  record: MetroStation,
+  pair: readonly TrackPath<MetroTrack>[],
+  materials: NetworkMaterials,
+): Object3D {
+  const { id, name, underground, structure } = record;
+  const stops = pair.map((path) => path.stations[id].distance);
+  const [south, north] = pair.map((path, i) => path.sample(stops[i]));
+  const station = { ...record, position: lerpPoint(south, north, 0.5) };
+  const length = structure?.length ?? PLATFORM.usualLength;
+  const group = namedGroup(`${id} ${name}`, { metroStation: id });
+  group.position.fromArray(station.position);
+  group.rotation.y = trackYaw(pair[0], stops[0], 15);
+  const layout = layoutStationPlatforms({ ...station, structure: { ...structure, length } }, pair, group.rotation.y);
+  for (const platform of layout.platforms) addPlatform(group, platform, length, underground === true, materials);
+  group.add(namedBox('station-base', [length + 4, 0.45, layout.width], [0, -0.55, 0], materials.concrete));
+  if (underground)
+    group.add(namedBox('station-ceiling', [length + 5, 0.35, layout.width + 1], [0, 4.8, 0], materials.glass));
+  else buildStationStructure(group, layout, station, materials);
+  return group;
+}
+
+function addPlatform(
+  station: Object3D,
+  { type, z, edges, points }: Platform,
+  length: number,
+  underground: boolean,
+  materials: NetworkMaterials,
+): void {
+  const shape = new ExtrudeGeometry(new Shape(ringCorners(points)), { depth: PLATFORM.thickness, bevelEnabled: false })
+    .rotateX(-Math.PI / 2)
+    .translate(0, PLATFORM.top - PLATFORM.thickness, 0);
+  station.add(
+    Object.assign(namedMesh('platform', shape, materials.platform), {
+      userData: { platform: true, platformType: type },
+    }),
+    ...edges.map((edge) => namedMesh('platform-edge', buildRibbonGeometry(edge.points, 0.18, 0.52), materials.yellow)),
+    namedBox('platform-light', [length - 4, 0.12, 0.24], [0, 4.45, z], materials.lamp),
+    ...(underground ? every(9, -27, 27) : []).map((x) =>
+      namedBox('platform-column', [0.3, 4.4, 0.3], [x, 2.5, z], materials.concrete),
+    ),
+  );
+}

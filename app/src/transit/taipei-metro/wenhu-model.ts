@@ -1,0 +1,172 @@
+// The Wenhu line's rubber-tyred train. Its cars' length, width and height are published; the rest is by eye.
+import {
+  BufferGeometry,
+  Float32BufferAttribute,
+  type Material,
+  type Object3D,
+  RingGeometry,
+  ShapeGeometry,
+  ShapeUtils,
+} from 'three';
+import { toCreasedNormals } from 'three/addons/utils/BufferGeometryUtils.js';
+import { every } from '../kit/network/station-site';
+import { namedGroup } from '../kit/network/track-parts';
+import {
+  BOTH_SIDES,
+  type CarParts,
+  carLamp,
+  carPaint,
+  createCarParts,
+  roundedRectShape,
+} from '../kit/trains/car-parts';
+import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit/trains/city-train';
+
+const CAR = { length: 13.78, gap: 0.12, width: 2.54, height: 3.53 };
+/** Of each car: +1 has its cab at +x. */
+const CAB_SIDES = [1, 0, 0, -1];
+export const WENHU_TRAIN_M = CAB_SIDES.length * (CAR.length + CAR.gap);
+const BODY = { height: 2.83, middle: 2.06, corner: 0.24 };
+/** x, then the shares of the section's width and height. */
+const PLAIN_LOFT = [
+  [-6.65, 1, 1],
+  [6.65, 1, 1],
+];
+const CAB_LOFT = [
+  [-6.65, 1, 1],
+  [6.2, 1, 1],
+  [6.6, 0.95, 0.98],
+  [6.85, 0.88, 0.92],
+];
+const CAB_X = 6.87;
+const DOORS = [-3.2, 3.2];
+const WINDOWS = [-5.27, -1.27, 1.27, 5.27];
+const [WHITE, BLUE, DARK_GLASS] = [0xeceeea, 0x1f6fb8, 0x172d38];
+
+const createPaints = () => ({
+  body: carPaint('body', WHITE, { roughness: 0.45, metalness: 0.1 }),
+  metal: carPaint('metal', 0xa9b2b6, { roughness: 0.5, metalness: 0.4 }),
+  blue: carPaint('blue', BLUE, { roughness: 0.4 }),
+  green: carPaint('green', 0x3fa55a, { roughness: 0.4 }),
+  dark: carPaint('dark', 0x1d2327, { roughness: 0.8 }),
+  glass: carPaint('glass', DARK_GLASS, { roughness: 0.2, emissive: 0xffe6b2, emissiveIntensity: 0 }),
+  head: carLamp('head-light', 0xfff6dc),
+  tail: carLamp('tail-light', 0xff3b36),
+});
+type Paints = ReturnType<typeof createPaints>;
+
+const WENHU_TRAIN: CityTrainKind = {
+  key: 'metro:wenhu',
+  spec: { cars: CAB_SIDES.map(() => CAR.length), gap: CAR.gap, length: WENHU_TRAIN_M, hasRearCab: true },
+  look: { width: CAR.width, height: CAR.height, body: WHITE, stripe: BLUE },
+  windows: { dark: DARK_GLASS, lit: 0xffe6b2, glow: 0.8 },
+  nightLamps: ['head-light', 'tail-light'],
+  buildPattern() {
+    const paints = createPaints();
+    return namedGroup('文湖線列車').add(...CAB_SIDES.map((cab, i) => buildCar(i + 1, cab, paints)));
+  },
+};
+
+export const buildWenhuTrain = (): CityTrainModel => createCityTrain(WENHU_TRAIN);
+
+/** A rounded section, swept along the car and narrowed towards a cab. */
+export function buildWenhuCarBody(cabSide: number): BufferGeometry {
+  const section = roundedRectShape(CAR.width, BODY.height, BODY.corner).getPoints(5).slice(0, -1);
+  const mirrored = CAB_LOFT.map(([x, ...shares]) => [-x, ...shares]).reverse();
+  const loft = [mirrored, PLAIN_LOFT, CAB_LOFT][cabSide + 1];
+  const positions = loft.flatMap(([x, wide, high]) =>
+    section.flatMap((point) => [x, BODY.middle + point.y * high, point.x * wide]),
+  );
+  const ring = section.length;
+  const last = ring * (loft.length - 1);
+  const index: number[] = [];
+  for (let here = 0; here < last; here++) {
+    const next = here % ring === ring - 1 ? here + 1 - ring : here + 1;
+    index.push(here, next + ring, next, here, here + ring, next + ring);
+  }
+  for (const [a, b, c] of ShapeUtils.triangulateShape(section, [])) index.push(a, b, c, last + a, last + c, last + b);
+  return toCreasedNormals(
+    new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3)).setIndex(index),
+    0.8,
+  );
+}
+
+const roundedPanel = (width: number, height: number, radius: number) =>
+  new ShapeGeometry(roundedRectShape(width, height, radius), 3);
+
+function buildCar(number: number, cabSide: number, paints: Paints): Object3D {
+  const { body, metal, dark } = paints;
+  const car = namedGroup(`Wenhu car ${number}`, {
+    doors: 2 * DOORS.length,
+    windows: 2 * WINDOWS.length,
+    cab: cabSide !== 0,
+  });
+  const parts = createCarParts(car);
+  parts.add('body', body, buildWenhuCarBody(cabSide));
+  parts.box('roof-skin', metal, [11.3, 0.17, 2.12], [0, 3.53, 0]);
+  parts.box('roof-equipment', metal, [3.3, 0.16, 1.55], [-1.5, 3.69, 0]);
+  parts.box('underframe', dark, [10.8, 0.4, 1.92], [0, 0.6, 0]);
+  for (const side of BOTH_SIDES) addSide(parts, side, paints);
+  for (const end of BOTH_SIDES) {
+    if (end === cabSide) {
+      addCab(parts, end, paints);
+      continue;
+    }
+    parts.box('gangway', dark, [0.21, 2.3, 1.72], [end * 6.73, 1.95, 0]);
+    for (const x of every(0.065, 6.66, 6.86)) parts.box('bellows', dark, [0.025, 2.34, 1.79], [end * x, 1.95, 0]);
+  }
+  parts.finish();
+  return car;
+}
+
+function addSide(parts: CarParts, side: number, { body, metal, blue, green, dark, glass }: Paints): void {
+  /** `layer` counts outwards from the body. */
+  function panel(
+    part: string,
+    paint: Material,
+    [width, height, radius = 0.005]: number[],
+    x: number,
+    y: number,
+    layer: number,
+  ): void {
+    const shape = roundedPanel(width, height, radius).rotateY(side < 0 ? Math.PI : 0);
+    parts.add(part, paint, shape.translate(x, y, side * (CAR.width / 2 + 0.015 * layer)));
+  }
+  function bands(width: number, x: number, layer: number): void {
+    panel('blue-band', blue, [width, 0.53], x, 1.03, layer);
+    panel('green-line', green, [width, 0.055], x, 1.57, layer);
+  }
+  bands(12.4, 0, 1);
+  panel('metal-line', metal, [12.4, 0.045], 0, 0.75, 2);
+  for (const x of DOORS) {
+    panel('door-frame', dark, [1.58, 2.26, 0.06], x, 1.9, 2);
+    for (const leaf of [x - 0.38, x + 0.38]) {
+      panel('door-leaf', body, [0.74, 2.2, 0.03], leaf, 1.9, 3);
+      bands(0.74, leaf, 4);
+      panel('door-window', glass, [0.54, 1.12, 0.07], leaf, 2.33, 4);
+    }
+  }
+  for (const x of WINDOWS) {
+    panel('window-frame', dark, [1.52, 1.16, 0.09], x, 2.45, 1);
+    panel('window', glass, [1.39, 1.04, 0.07], x, 2.45, 2);
+  }
+  for (const bogie of [-4.35, 4.35]) {
+    parts.box('bogie-frame', metal, [1.72, 0.29, 0.12], [bogie, 0.42, side * 1.15]);
+    for (const axle of [-0.5, 0.5]) parts.wheel('tyre', dark, 0.35, 0.28, [bogie + axle, 0.4, side * 0.94]);
+  }
+}
+
+function addCab(parts: CarParts, end: number, { metal, blue, green, dark, glass, head, tail }: Paints): void {
+  const onFace = (shape: BufferGeometry, y: number, proud = 0) =>
+    shape.rotateY((end * Math.PI) / 2).translate(end * (CAB_X + proud), y, 0);
+  parts.add('cab-glass', glass, onFace(roundedPanel(1.96, 1.3, 0.19), 2.6));
+  parts.add('blue-band', blue, onFace(roundedPanel(2.2, 0.53, 0.1), 1.08));
+  parts.add('green-line', green, onFace(roundedPanel(2.2, 0.055, 0.01), 1.57));
+  parts.add('emblem', blue, onFace(new RingGeometry(0.07, 0.12, 16), 1.78));
+  for (const z of [-0.78, -0.43, 0.43, 0.78]) {
+    parts.disc('lamp-housing', dark, 0.11, [end * CAB_X, 1.78, z]);
+    parts.disc('lamp', end > 0 ? head : tail, 0.075, [end * (CAB_X + 0.02), 1.78, z]);
+  }
+  parts.box('wiper', dark, [0.03, 0.7, 0.03], [end * (CAB_X + 0.02), 2.3, 0.25]);
+  parts.box('apron', metal, [0.3, 0.36, 2], [end * 6.68, 0.6, 0]);
+  parts.box('coupler', dark, [0.4, 0.2, 0.34], [end * 6.9, 0.58, 0]);
+}
