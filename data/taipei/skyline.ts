@@ -19,6 +19,8 @@ const CROWN_101 = [
   [492, 508, 0.06],
 ] as const;
 
+/** The glass roofs rise west of the main block's roof glass, which they would bury. */
+const ATRIUM_101: [number, number, number, number] = [1150, 1208, 3920, 4000];
 const NOTCH_M = 2.8;
 
 /** The map has a plain square; the tower's corners have two notches each. It starts at a tooth, as the lit corners do. */
@@ -58,11 +60,12 @@ export function taipeiSkylineRecords(): CityLandmarkRecord[] {
   const [mappedTower, mall, wing] = outlinesOf('taipei-101').map(({ points }) => points);
   const tower = notchedOutline(mappedTower);
   // The heights of the mall and the steps of its glass roofs are by eye.
+  const atrium = partInside(wing, ATRIUM_101);
   const podium = [
     { points: setBack(mall, 0), base: 0, top: 30 },
     { points: setBack(wing, 0), base: 0, top: 25 },
-    { points: setBack(wing, 4), base: 25, top: 33 },
-    { points: setBack(wing, 9), base: 33, top: 42 },
+    { points: setBack(atrium, 4), base: 25, top: 33 },
+    { points: setBack(atrium, 9), base: 33, top: 42 },
   ];
   const crown = CROWN_101.map(([base, top, share]) => ({ points: scaleRing(tower, share).map(roundPoint), base, top }));
   const [shinkong] = outlinesOf('shinkong');

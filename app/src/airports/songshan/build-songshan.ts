@@ -92,7 +92,8 @@ export function* buildSongshanSteps(
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
-  const parks = buildCityParksAndPaths(groups.terrain, { ...data, city_parks: lawns }, height, look.dress);
+  const builtOn = landmarkSites.flatMap(({ rings }) => rings.map((ring) => [ring]));
+  const parks = buildCityParksAndPaths(groups.terrain, { ...data, city_parks: lawns }, height, look.dress, builtOn);
 
   const skyline = yield* buildTaipeiSkylineSteps(groups.buildings, skylineRecords(data), height);
   const landmarks = yield* buildTaipeiLandmarkSteps(groups.buildings, landmarkSites, height);

@@ -16,6 +16,8 @@ const SELF_SIZED_M: Partial<Record<string, number>> = { bus: 320, facility: 150,
 const ROAD_CONTEXT_M = 1800;
 const LANDMARK_M = 90;
 const LANDMARK_FILL = 0.6; // of the view's width
+/** From so far a tower is seen from foot to top. On an upright screen its card takes nearly half the height. */
+const DIAGONALS_AWAY = { upright: 2.7, wide: 1.65 };
 
 /** From how far the camera looks at a feature, metres. */
 export function focusDistance(feature: SceneFeature, cameraAspect: number): number {
@@ -23,20 +25,23 @@ export function focusDistance(feature: SceneFeature, cameraAspect: number): numb
   if (kind === 'river' || kind === 'parking') return BY_KIND_M[kind]!;
   if (kind === 'landmark') {
     const distance = focus_distance ?? LANDMARK_M;
-    return city_landmark ? Math.max(distance, widthOf(feature) / (LANDMARK_FILL * cameraAspect)) : distance;
+    if (!city_landmark) return distance;
+    const [width, depth] = [extentOf(feature, 0), extentOf(feature, 1)];
+    const whole = Math.hypot(width, depth, feature.height ?? 0) * DIAGONALS_AWAY[cameraAspect < 1 ? 'upright' : 'wide'];
+    return Math.max(distance, whole, width / (LANDMARK_FILL * cameraAspect));
   }
   if (road_context) return focus_distance ?? ROAD_CONTEXT_M;
   if (kind in SELF_SIZED_M) return focus_distance ?? SELF_SIZED_M[kind]!;
   return id === 'T3' ? T3_M : (BY_KIND_M[kind] ?? USUAL_M);
 }
 
-/** Along x, over the outline and all parts. */
-function widthOf({ points = [], parts = [] }: SceneFeature): number {
+/** Along x (0) or z (1), over the outline and all parts. */
+function extentOf({ points = [], parts = [] }: SceneFeature, axis: 0 | 1): number {
   let least = Infinity;
   let most = -Infinity;
-  const measure = ([x]: PlanPoint) => {
-    least = Math.min(least, x);
-    most = Math.max(most, x);
+  const measure = (point: PlanPoint) => {
+    least = Math.min(least, point[axis]);
+    most = Math.max(most, point[axis]);
   };
   points.forEach(measure);
   for (const part of parts) part.points.forEach(measure);

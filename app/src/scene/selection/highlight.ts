@@ -1,7 +1,13 @@
 import { Group, type InstancedMesh, type Mesh, MeshBasicMaterial, type Object3D, type Scene } from 'three';
+import { addShaderPatch } from '../blocks/geometry/shader-patch';
 
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
 const AFTER_THE_SCENE = 10;
+// Logarithmic depth knows no polygon offset, and a pooled mesh is rounded otherwise than its copy: without this, blotches.
+const IN_FRONT = /* glsl */ `
+#ifdef USE_LOGARITHMIC_DEPTH_BUFFER
+  gl_FragDepth -= 0.00002;
+#endif`;
 
 export type SelectionHighlight = {
   /** Tints what is visible of the object now; nothing clears the tint. */
@@ -24,6 +30,9 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     polygonOffset: true,
     polygonOffsetFactor: -2,
     polygonOffsetUnits: -2,
+  });
+  addShaderPatch(material, 'selection-tint-in-front', (shader) => {
+    shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${IN_FRONT}`);
   });
   let source: Object3D | undefined;
 

@@ -34,6 +34,8 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   function render(): void {
     const query = queryNow();
     const found = items().filter((item) => (query ? matches(item, query) : item.type === 'feature'));
+    const isNamed = ({ title }: SearchItem) => Number(title.toLowerCase() === query);
+    found.sort((a, b) => isNamed(b) - isNamed(a)); // 台北101 before its mall
     shown = found.slice(0, query ? MOST_RESULTS : SUGGESTIONS);
     count.textContent = query ? countText(found.length) : '搜尋航班、航廈、捷運站或客運路線';
 

@@ -140,6 +140,18 @@ test.each<[Partial<SceneFeature> & { kind: string }, number]>([
   [{ kind: 'road', road_context: true }, 1800],
   [{ kind: 'landmark' }, 90],
   [{ kind: 'landmark', city_landmark: true, points: [[-100, 0]], parts: [{ points: [[500, 9]] }] }, 1000],
+  [
+    {
+      kind: 'landmark',
+      city_landmark: true,
+      points: [
+        [0, 0],
+        [300, 0],
+      ],
+      height: 400,
+    },
+    825,
+  ],
   [{ kind: 'river', focus_distance: 100 }, 9000],
   [{ kind: 'parking', focus_distance: 100 }, 450],
 ])('%o is looked at from %i m', (more, distance) => {

@@ -1,7 +1,7 @@
 import { type Group, IcosahedronGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
-import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import type { PlanPoint, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface, every } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';
@@ -16,11 +16,13 @@ const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, most: 1801 };
 
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
+/** No tree grows on what is `builtOn`. */
 export function buildCityParksAndPaths(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
   dress: GroundLook['dress'] = (material) => material,
+  builtOn: PolygonSet = [],
 ): CityParks {
   const { city_parks: parks = [], waterfront_paths: paths = [], waterSurface: water = [] } = data;
   const root = addGroup(terrain, 'Mapped city parks and Dadaocheng paths');
@@ -29,7 +31,8 @@ export function buildCityParksAndPaths(
     const outlines = parks.map(({ points }) => [points]);
     addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
   }
-  addTrees(root, parks.flatMap(planTrees).slice(0, TREES.most), height);
+  const trees = parks.flatMap(planTrees).filter(({ place }) => !pointInPolygonSet(builtOn, ...place));
+  addTrees(root, trees.slice(0, TREES.most), height);
   return { root, lighting: buildRiversidePaths(root, paths, water, height) };
 }
 
