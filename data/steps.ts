@@ -7,6 +7,7 @@ import type { DataStep } from './lib/steps';
 import { modelExportStep } from './models/model-export-step';
 import { offlineNetworkStep } from './rail/offline-network';
 import { railStep } from './rail/rail-step';
+import { soundsStep } from './sounds/sounds-step';
 import { streetsStep } from './streets/streets-step';
 import { airportFilesStep } from './surroundings/airport-files-step';
 import { taichungSurroundingsStep } from './surroundings/taichung/step';
@@ -27,6 +28,7 @@ export const steps: readonly DataStep[] = [
   groundCycleStep,
   streetsStep,
   busStep,
+  soundsStep,
   homeMapStep,
   modelExportStep,
   vehiclesStep,

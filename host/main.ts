@@ -1,5 +1,5 @@
 import { parseArgs } from 'node:util';
-import type { Weather } from './server/clock';
+import type { Sound, Weather } from './server/clock';
 import { startHost } from './server/host';
 
 const DEFAULT_PORT = 5170;
@@ -11,6 +11,7 @@ const { values } = parseArgs({
     hour: { type: 'string' },
     date: { type: 'string' },
     weather: { type: 'string' },
+    sound: { type: 'string' }, // scene, live or web
     speed: { type: 'string' },
     marked: { type: 'boolean' }, // positions say that they are simulated, so that pages treat them as such
     unheard: { type: 'boolean' }, // Taichung's receivers hear nothing
@@ -28,6 +29,7 @@ const host = await startHost({
     hour: number(values.hour),
     date: values.date,
     speed: number(values.speed),
+    sound: values.sound as Sound | undefined,
     weather: values.weather as Weather | undefined,
     marked: values.marked,
     unheard: values.unheard,

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { WEATHERS, type Weather } from '../host/server/clock';
+import { SOUNDS, type Sound, WEATHERS, type Weather } from '../host/server/clock';
 import { startHost } from '../host/server/host';
 import { launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
@@ -15,6 +15,7 @@ export const SESSION_OPTIONS = {
   hour: { type: 'string' },
   date: { type: 'string' },
   weather: { type: 'string' },
+  sound: { type: 'string' },
   unheard: { type: 'boolean' },
   view: { type: 'string' },
   theme: { type: 'string' },
@@ -28,6 +29,7 @@ export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path suc
 --hour 21        Taipei time of the page and of its data (21.5 is half past nine)
 --date 2028-01-01  its Taipei date; by default today
 --weather rain   ${WEATHERS.join(', ')}
+--sound live     ${SOUNDS.join(', ')}
 --unheard        Taichung's receivers hear nothing, so its page plays the board's flights
 --view NAME      the camera view that the airport scene starts with
 --theme dark     dark or light; by default the page decides
@@ -39,6 +41,7 @@ type SessionValues = {
   hour?: string | undefined;
   date?: string | undefined;
   weather?: string | undefined;
+  sound?: string | undefined;
   unheard?: boolean | undefined;
   view?: string | undefined;
   theme?: string | undefined;
@@ -71,6 +74,7 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
         hour: values.hour === undefined ? undefined : Number(values.hour),
         date: values.date,
         weather: values.weather as Weather,
+        sound: values.sound as Sound,
         unheard: values.unheard,
       },
       view: values.view,

@@ -59,8 +59,13 @@ const appIcon = `<svg xmlns="http://www.w3.org/2000/svg" width="512" height="512
   <rect width="512" height="512" fill="url(#sky)"/>
   <g transform="translate(36 34) scale(4.3)">${symbol('#fff', '#8fd0f5')}</g></svg>`;
 
+// The name of the service that collects the towers' radio, as a plain word in a grey that reads on light and dark.
+const radioCredit = `<svg xmlns="http://www.w3.org/2000/svg" width="1280" height="302" viewBox="0 0 1280 302">
+  <text x="10" y="236" textLength="1260" lengthAdjust="spacingAndGlyphs" font-family="sans-serif" font-size="236" font-weight="700" fill="#6f8794">Ferrowind</text></svg>\n`;
+
 export async function drawBrand(log: (line: string) => void): Promise<void> {
   writeStatic('brand/quillbay-stacked-white.svg', stackedLogo());
   writeStatic('brand/app-icon-20261030-512.png', await sharp(Buffer.from(appIcon)).png({ palette: true }).toBuffer());
+  writeStatic('brand/ferrowind-logo.svg', radioCredit);
   log('brand: logo and app icon');
 }

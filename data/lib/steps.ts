@@ -26,7 +26,7 @@ export type StepOutput = {
     path: string,
     apiPath: string | null,
     content: Content,
-    revision?: { engineRevision: string },
+    more?: Pick<WrittenFile, 'engineRevision' | 'audio'>,
   ): void;
   /** A file below build/host/, which only the desktop host and later steps read. */
   hostFile(path: string, content: Content): void;
@@ -44,6 +44,8 @@ type WrittenFile = {
   icao?: PackageName;
   apiPath?: string;
   engineRevision?: string;
+  /** Lists the file among the package's sounds; `resource` is the static path that it stands for. */
+  audio?: { id: string; resource?: string; mime: string };
 };
 type StepRecord = { inputs: string; files: WrittenFile[] };
 
@@ -106,8 +108,8 @@ function collectOutput(log: (line: string) => void) {
   }
   const output: StepOutput = {
     staticFile: (path, content) => add(`build/static/${path}`, content),
-    packageFile: (icao, path, apiPath, content, revision) =>
-      add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }), ...revision }),
+    packageFile: (icao, path, apiPath, content, more) =>
+      add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }), ...more }),
     hostFile: (path, content) => add(`${HOST_FILES}/${path}`, content),
     note: (text) => log(`  ${text}`),
   };
@@ -122,7 +124,13 @@ function writeManifests(root: string, records: readonly StepRecord[]): void {
     const own = packaged.filter((file) => file.icao === icao);
     const engineRevision = own.find((file) => file.engineRevision)?.engineRevision;
     const files = own
-      .map(({ path, apiPath, bytes, sha256 }) => ({ path: path.slice(folder.length), apiPath, bytes, sha256 }))
+      .map(({ path, apiPath, bytes, sha256, audio }) => ({
+        path: path.slice(folder.length),
+        apiPath,
+        bytes,
+        sha256,
+        audio,
+      }))
       .sort((left, right) => (left.path < right.path ? -1 : 1));
     const rendererContract = RENDERER_CONTRACTS[icao];
     const packageVersion = `v1-${sha256(JSON.stringify([rendererContract, files])).slice(0, 16)}`;

@@ -59,7 +59,8 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
   };
 }
 
-async function localPath(url: unknown, params: unknown, apiBaseUrl: string): Promise<string> {
+/** The host's own address for one of the API server. */
+export async function localPath(url: unknown, params: unknown, apiBaseUrl: string): Promise<string> {
   if (typeof url !== 'string' || !URL.canParse(url)) throw nativeError(`Invalid URL: ${url}`, 'MalformedURLException');
   const target = new URL(url);
   if (target.origin !== new URL(apiBaseUrl).origin)

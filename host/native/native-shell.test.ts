@@ -92,8 +92,9 @@ describe.each<[name: string, method: string, options: Options | undefined, expec
   ['FlightJourneys', 'state', undefined, { accountScoped: true }],
   ['FlightJourneys', 'ingest', { payload: null }, /機場/],
   ['NativeTransportMap', 'renderTransportPage', {}, { presented: false }],
-  ['POVAudio', 'play', { owner: 'a' }, /沒有/],
-  ['AirportMusic', 'play', { owner: 'a' }, /沒有/],
+  ['POVAudio', 'play', { owner: 'a', url: 'https://elsewhere.test/live.m3u8' }, /reaches only/],
+  ['AirportMusic', 'play', { owner: 'a' }, /沒有可播放/],
+  ['AirportMusic', 'status', { owner: 'a' }, { owner: 'a', state: 'stopped' }],
 ])('%s %s(%j)', (name, method, options, expected) => {
   test(`answers ${JSON.stringify(expected) ?? expected}`, async () => {
     const call = plugin(name)[method]!(options);

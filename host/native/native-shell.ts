@@ -22,6 +22,8 @@ import { createDeviceFiles } from './packages/device-files';
 import { createMapPackages } from './packages/map-packages';
 import { onPanelCommand } from './panel-commands';
 import { createShare } from './share';
+import { createAirportMusic } from './sound/airport-music';
+import { createPovAudio } from './sound/pov-audio';
 import { createSystemBars } from './system-bars';
 
 export type NativeShellOptions = { page: Window; fetcher: typeof fetch; autoInstall: boolean };
@@ -55,12 +57,14 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
       createAppLaunch(page.sessionStorage),
       createAppLocation({ device, source }),
       createAppPlaces({ host, device, dialogs }),
+      createAirportMusic({ page, device, apiBaseUrl }),
       createBrandAssets({ caches: page.caches, fetcher, device, files }),
       createDeviceLoad(device),
       createHttpBridge({ fetcher, device, apiBaseUrl }),
       createLocationPermission({ device, dialogs }),
       createMapPackages({ page, host, device, dialogs, files, storage, apiBaseUrl, autoInstall }),
       createMembers({ host, screens }),
+      createPovAudio({ page, device, apiBaseUrl }),
       createShare({ page, dialogs, files, fetcher, apiBaseUrl }),
       createSystemBars(device),
       ...createUnavailablePlugins(),

@@ -6,11 +6,6 @@ const UNAVAILABLE: Readonly<Record<string, { methods: readonly string[]; message
     methods: ['positionTransportMap', 'headingTransportMap', 'closeTransportPage'],
     message: '桌面版沒有原生地圖。',
   },
-  POVAudio: { methods: ['play', 'pause', 'stop'], message: '桌面版目前沒有機上聲音。' },
-  AirportMusic: {
-    methods: ['play', 'pause', 'stop', 'next', 'previous', 'configure', 'status'],
-    message: '桌面版目前沒有機場音樂。',
-  },
 };
 
 export function createUnavailablePlugins(): StandIn[] {

@@ -16,6 +16,7 @@ type ClockSettings = {
   hour?: number;
   date?: string;
   weather?: string;
+  sound?: string;
   speed?: number;
   marked?: boolean;
   unheard?: boolean;
@@ -50,6 +51,11 @@ const WEATHERS: Choices = [
   ['rain', '雨'],
   ['storm', '雷雨'],
   ['fog', '霧'],
+];
+const SOUNDS: Choices = [
+  ['', '場景音效'],
+  ['live', '直播（App）'],
+  ['web', '直播（網頁）'],
 ];
 const HOURS: Choices = [
   ['', '實際時間'],
@@ -167,6 +173,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   });
 
   const hour = select('時間', HOURS, () => void setClock());
+  const sound = select('聲音', SOUNDS, () => void setClock());
   const weather = select('天氣', WEATHERS, () => void setClock());
   const mark = select('航機位置', MARKS, () => void setClock());
   const receivers = select('臺中接收站', RECEIVERS, () => void setClock());
@@ -174,6 +181,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   function showClock(next: ClockSettings): void {
     clock = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
+    sound.input.value = next.sound && next.sound !== 'scene' ? next.sound : '';
     weather.input.value = next.weather && next.weather !== 'day' ? next.weather : '';
     mark.input.value = next.marked ? 'marked' : '';
     receivers.input.value = next.unheard ? 'unheard' : '';
@@ -183,6 +191,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     const wanted: ClockSettings = {
       ...(hour.input.value ? { hour: Number(hour.input.value) } : {}),
       ...(weather.input.value ? { weather: weather.input.value } : {}),
+      ...(sound.input.value ? { sound: sound.input.value } : {}),
       ...(clock.date ? { date: clock.date } : {}),
       ...(clock.speed ? { speed: clock.speed } : {}),
       ...(mark.input.value ? { marked: true } : {}),
@@ -230,6 +239,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     button('‹ 返回鍵', press('back')),
     hour.label,
     weather.label,
+    sound.label,
     mark.label,
     receivers.label,
     load.label,

@@ -5,6 +5,7 @@ import type { HostClock } from './clock';
 
 const BRIDGE = resolve(import.meta.dirname, '../native/bridge.ts');
 const SHIFTED_CLOCK = resolve(import.meta.dirname, '../page/shifted-clock.ts');
+const OUTSIDE_THE_APP = resolve(import.meta.dirname, '../page/outside-the-app.ts');
 
 export const BRIDGE_TAG = '<script src="/__host/bridge.js"></script>';
 
@@ -33,10 +34,11 @@ export function createBridgeScript({ clock, page, fresh }: { clock: HostClock; p
       __hostPanel: page.panel,
       __hostClock: ownClock ? clock.start : undefined,
     };
-    const [shiftedClock, bridge] = await Promise.all([
+    const scripts = await Promise.all([
       ownClock ? bundle(SHIFTED_CLOCK, 'hostShiftedClock') : '',
+      clock.sound === 'web' ? bundle(OUTSIDE_THE_APP, 'hostOutsideTheApp') : '',
       bundle(BRIDGE, 'hostBridge'),
     ]);
-    return [`Object.assign(window, ${JSON.stringify(settings)});`, shiftedClock, bridge].join('\n');
+    return [`Object.assign(window, ${JSON.stringify(settings)});`, ...scripts].join('\n');
   };
 }

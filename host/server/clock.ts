@@ -7,12 +7,20 @@ import type { HostRouter } from './router';
 export const WEATHERS = ['day', 'clear', 'partial', 'cloudy', 'rain', 'storm', 'fog'] as const;
 export type Weather = (typeof WEATHERS)[number];
 
+/**
+ * "scene": each page makes its own sounds. "live": the host offers its live stream, which the app plays natively.
+ * "web": the same stream, to pages that behave as they do outside the app.
+ */
+export const SOUNDS = ['scene', 'live', 'web'] as const;
+export type Sound = (typeof SOUNDS)[number];
+
 export type ClockSettings = {
   /** Taipei hour at which the host's day starts, 0 to 24 with fractions; absent: the real time. */
   hour?: number | undefined;
   /** The Taipei date of the host's day, written 2028-01-01; absent: today. */
   date?: string | undefined;
   weather?: Weather | undefined;
+  sound?: Sound | undefined;
   /** Host seconds in a real second. */
   speed?: number | undefined;
   /** Positions carry the marks by which the pages recognise simulated data, to try out what they do then. */
@@ -40,7 +48,7 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
 
   /** Takes the whole record: what it leaves out is real again. Throws on a value that makes no sense. */
   function set(next: ClockSettings): void {
-    const { hour, date, weather, speed, marked, unheard } = next;
+    const { hour, date, weather, sound, speed, marked, unheard } = next;
     const chosenMidnight = date === undefined ? undefined : Date.parse(`${date}T00:00:00+08:00`);
     if (Number.isNaN(chosenMidnight)) throw new Error(`a date is written 2028-01-01, not ${date}`);
     if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
@@ -48,7 +56,9 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
       throw new Error(`a speed lies between 0 and 600, not ${speed}`);
     if (weather !== undefined && !WEATHERS.includes(weather))
       throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
-    settings = { hour, date, weather, speed, marked: marked === true, unheard: unheard === true };
+    if (sound !== undefined && !SOUNDS.includes(sound))
+      throw new Error(`sound is one of ${SOUNDS.join(', ')}, not ${sound}`);
+    settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
     startReal = realNow();
     const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
     startHost = (chosenMidnight ?? taipeiMidnight) + (hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS);
@@ -63,6 +73,9 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
     },
     get weather(): Weather {
       return settings.weather ?? 'day';
+    },
+    get sound(): Sound {
+      return settings.sound ?? 'scene';
     },
     get marked(): boolean {
       return settings.marked ?? false;

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { type AddressInfo, isIP } from 'node:net';
 import { join, resolve } from 'node:path';
+import { mountPlayers } from '../sound/players';
 import { timeZonesByAirport } from '../world/places';
 import { createApi } from './api';
 import { buildAppConfig } from './app-config';
@@ -44,6 +45,7 @@ export async function startHost(options: HostOptions) {
   const { router, answer: answerService } = createRouter({ folders, clock });
   await mountNativeServices(router);
   mountClock(router);
+  mountPlayers(router);
   router.get('/__host/packages', () => ({ status: 200, json: { packages: listPackages() } }));
   const answerApi = createApi(clock);
   const bridgeScript = createBridgeScript({ clock, page: { view: options.view, panel }, fresh: fromSource });

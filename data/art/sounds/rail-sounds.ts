@@ -58,12 +58,12 @@ const WARNINGS: Record<string, { tonesHz: number[]; everyS: number; holdS: numbe
   'metro/taipei-departure': { tonesHz: [1319, 988], everyS: 0.16, holdS: 0.14, count: 24 },
 };
 
-function hzOf(tone: string): number {
+export function hzOf(tone: string): number {
   const semitone = SEMITONES.indexOf(tone[0]) + Number(tone.includes('#')) + 12 * Number(tone.at(-1));
   return 440 * 2 ** ((semitone - 57) / 12);
 }
 
-function notesOf(voice: string, beatS: number, gain: number): Note[] {
+export function notesOf(voice: string, beatS: number, gain: number): Note[] {
   const beats = voice.split(' ');
   return beats.flatMap((beat, index) => {
     if (beat === '-' || beat === '.') return [];

@@ -74,8 +74,7 @@ export async function answerApi(request: ApiRequest): Promise<ApiAnswer> {
     if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
     return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
   } catch (error) {
-    if (error instanceof Refusal)
-      return { status: error.status, json: { status: 'unavailable', error: error.message, reason: error.message } };
+    if (error instanceof Refusal) return error.answer;
     throw error;
   }
 }

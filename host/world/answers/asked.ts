@@ -33,6 +33,10 @@ export class Refusal extends Error {
   ) {
     super(reason);
   }
+
+  get answer() {
+    return { status: this.status, json: { status: 'unavailable', error: this.message, reason: this.message } };
+  }
 }
 
 export const isSceneAirport = (icao: string): icao is AirportCode => (AIRPORTS as readonly string[]).includes(icao);

@@ -1,7 +1,7 @@
 import { type AnnouncementSpec, announcementChineseText } from '../../../app/src/traffic/boarding/announcement-text';
-import { CHINESE, ENGLISH, speak, VOICE_ENGINE } from '../../speech/synthesiser';
+import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthesiser';
 
-const HEADER_BYTES = 44; // of the WAV files that the synthesiser writes
+const HEADER_BYTES = WAVE.headerBytes;
 const PAUSE_S = 0.5;
 
 /** GET /api/voice */
@@ -25,7 +25,7 @@ export async function announcementAudio(spec: AnnouncementSpec): Promise<Uint8Ar
   return joinWaves(parts.map(({ wave }) => wave));
 }
 
-function englishText(spec: AnnouncementSpec): string {
+export function englishText(spec: AnnouncementSpec): string {
   const { code, airline_en, destination_en, stage, gate, lounge_en } = spec;
   const flight = `${airline_en ?? ''} flight ${[...code.replace(/^[A-Z0-9]{2}/, '')].join(' ')}`;
   const place = gate ? `gate ${gate}` : `the ${lounge_en || 'waiting area'}`;

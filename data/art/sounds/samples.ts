@@ -1,0 +1,59 @@
+/** Sound as numbers between −1 and 1. Plain loops: the host works on these while it has other answers to give. */
+
+const LOUDNESS_DB = -20; // of the loudest 400 ms, the same for every sound
+const LOUDNESS_WINDOW_S = 0.4;
+const PEAK = 0.89; // −1 dB
+const FULL_SCALE = 32_767;
+
+/** The root mean square of the loudest 400 ms, or of all of a shorter sound, and the highest sample. */
+export function measure(samples: Float32Array, rateHz: number): { loudness: number; peak: number } {
+  const window = Math.min(Math.round(LOUDNESS_WINDOW_S * rateHz), samples.length);
+  let [power, most, peak] = [0, 0, 0];
+  for (let i = 0; i < samples.length; i++) {
+    power += samples[i] ** 2 - (i >= window ? samples[i - window] ** 2 : 0);
+    if (power > most) most = power;
+    if (Math.abs(samples[i]) > peak) peak = Math.abs(samples[i]);
+  }
+  return { loudness: Math.sqrt(most / window), peak };
+}
+
+/** Brings the loudest moment to the common loudness, as long as no peak is cut. */
+export function level(samples: Float32Array, rateHz: number): Float32Array {
+  const { loudness, peak } = measure(samples, rateHz);
+  const gain = Math.min(10 ** (LOUDNESS_DB / 20) / loudness, PEAK / peak);
+  const levelled = new Float32Array(samples.length);
+  for (let i = 0; i < samples.length; i++) levelled[i] = samples[i] * gain;
+  return levelled;
+}
+
+export type Placing = { at: number; step?: number; gain?: number };
+
+/** Adds a sound that begins at sample `at`, which may lie outside. `step` is its rate divided by that of the mix. */
+export function mixIn(mix: Float32Array, sound: Float32Array, { at, step = 1, gain = 1 }: Placing): void {
+  const end = Math.min(mix.length, at + Math.floor((sound.length - 1) / step));
+  for (let i = Math.max(0, at); i < end; i++) {
+    const place = (i - at) * step;
+    const before = Math.floor(place);
+    mix[i] += gain * (sound[before] + (sound[before + 1] - sound[before]) * (place - before));
+  }
+}
+
+export function resample(samples: Float32Array, fromHz: number, toHz: number): Float32Array {
+  const resampled = new Float32Array(Math.floor((samples.length * toHz) / fromHz));
+  mixIn(resampled, samples, { at: 0, step: fromHz / toHz });
+  return resampled;
+}
+
+export function toPcm(samples: Float32Array): Int16Array<ArrayBuffer> {
+  const pcm = new Int16Array(samples.length);
+  for (let i = 0; i < samples.length; i++) pcm[i] = Math.round(Math.max(-1, Math.min(1, samples[i])) * FULL_SCALE);
+  return pcm;
+}
+
+/** Of 16-bit samples, little-endian. */
+export function fromPcm(bytes: Uint8Array): Float32Array {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const samples = new Float32Array(bytes.length >> 1);
+  for (let i = 0; i < samples.length; i++) samples[i] = view.getInt16(2 * i, true) / FULL_SCALE;
+  return samples;
+}

@@ -1,0 +1,20 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { LIST_NAME } from '../../sounds/made-sounds';
+import { ROOT } from '../files';
+
+export const sha256 = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
+
+/** Replaces a folder's sounds, and lists each with its digest. */
+export function writeSoundFolder(
+  folder: string,
+  extension: string,
+  sounds: readonly { id: string; bytes: Uint8Array }[],
+): void {
+  rmSync(join(ROOT, folder), { recursive: true, force: true });
+  mkdirSync(join(ROOT, folder), { recursive: true });
+  for (const { id, bytes } of sounds) writeFileSync(join(ROOT, folder, `${id}.${extension}`), bytes);
+  const list = sounds.map(({ bytes, ...record }) => ({ ...record, sha256: sha256(bytes) }));
+  writeFileSync(join(ROOT, folder, LIST_NAME), `${JSON.stringify(list, null, 2)}\n`);
+}

@@ -1,0 +1,103 @@
+import type Hls from 'hls.js';
+import { localPath } from '../http-bridge';
+import { createPluginEvents, nativeError, type Options, type StandIn } from '../stand-in';
+import type { SoundPluginOptions } from './airport-music';
+
+const PLAYER_SCRIPT = '/__host/stream-player.js';
+const WATCH_MS = 500;
+/** A stream that is allowed to sound and stands still for so long is broken. */
+const STALLED_MS = 20_000;
+const GESTURES = ['pointerup', 'keydown'];
+
+type State = 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
+/** `end` gives back whatever its playing holds. */
+type Stream = { owner: unknown; url: unknown; state?: State; end?: (() => void) | undefined };
+
+/** The native player of the live stream. It says "playing" only while its clock advances. */
+export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions): StandIn {
+  const events = createPluginEvents();
+  let current: Stream | undefined;
+  let library: Promise<typeof Hls> | undefined;
+
+  function loadPlayer(): Promise<typeof Hls> {
+    library ??= new Promise((resolve, reject) => {
+      const script = Object.assign(page.document.createElement('script'), { src: PLAYER_SCRIPT });
+      script.onload = () => resolve((page as Window & { Hls?: typeof Hls }).Hls!);
+      script.onerror = () => {
+        library = undefined;
+        reject(nativeError('桌面主機沒有回應，請確認它仍在執行。', 'HOST_UNREACHABLE'));
+      };
+      page.document.head.append(script);
+    });
+    return library;
+  }
+
+  function report(stream: Stream, state: State, reason?: string): void {
+    if (stream.state === state) return;
+    stream.state = state;
+    events.emit('playback', { owner: stream.owner, url: stream.url, state, reason });
+  }
+
+  function finish(state: State, reason?: string): void {
+    const stream = current;
+    current = undefined;
+    stream?.end?.();
+    if (stream) report(stream, state, reason);
+  }
+
+  function attach(stream: Stream, Player: typeof Hls, path: string): void {
+    const audio = Object.assign(page.document.createElement('audio'), { id: 'host-pov-audio', hidden: true });
+    const player = new Player({ backBufferLength: 0, liveSyncDurationCount: 3, liveMaxLatencyDurationCount: 6 });
+    let lastTime: number | undefined;
+    let stalledMs = 0;
+
+    // Before the first gesture a browser refuses: the stream then waits for one.
+    const play = () => void (audio.paused && audio.play().catch(() => undefined));
+    const watch = setInterval(() => {
+      const time =
+        audio.paused || audio.seeking || audio.readyState <= audio.HAVE_CURRENT_DATA ? undefined : audio.currentTime;
+      const advances = time !== undefined && lastTime !== undefined && time > lastTime;
+      lastTime = time;
+      stalledMs = advances || audio.paused ? 0 : stalledMs + WATCH_MS;
+      if (stalledMs > STALLED_MS) finish('error');
+      else report(stream, advances ? 'playing' : 'starting');
+    }, WATCH_MS);
+    stream.end = () => {
+      clearInterval(watch);
+      for (const type of GESTURES) page.removeEventListener(type, play, true);
+      player.destroy();
+      audio.remove();
+    };
+
+    for (const type of GESTURES) page.addEventListener(type, play, true);
+    audio.addEventListener('pause', () => current === stream && finish('paused')); // by the system's media keys
+    player.on(Player.Events.ERROR, (_, { fatal }) => fatal && finish('error'));
+    page.document.body.append(audio);
+    player.loadSource(path);
+    player.attachMedia(audio);
+    play();
+  }
+
+  device.subscribe(({ network }) => network === 'offline' && finish('error'));
+  const isOwner = ({ owner }: Options) => current?.owner === owner;
+
+  return {
+    name: 'POVAudio',
+    events,
+    methods: {
+      async play({ owner, url }) {
+        if (device.state.network === 'offline') throw nativeError('目前沒有可用網路。', 'OFFLINE');
+        const stream: Stream = { owner, url };
+        current?.end?.();
+        current = stream;
+        const path = await localPath(url, undefined, await apiBaseUrl());
+        const Player = await loadPlayer();
+        if (current !== stream) return;
+        report(stream, 'starting');
+        attach(stream, Player, path);
+      },
+      pause: (options) => void (isOwner(options) && finish('paused', options['preview'] ? 'preview' : undefined)),
+      stop: (options) => void (isOwner(options) && finish('stopped')),
+    },
+  };
+}

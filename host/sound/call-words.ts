@@ -1,0 +1,66 @@
+import {
+  type AnnouncementSpec,
+  airlineName,
+  announcementChineseText,
+} from '../../app/src/traffic/boarding/announcement-text';
+import type { Language } from '../../data/sounds/made-sounds';
+import { englishText } from '../world/answers/voice';
+
+export const CALLING_AIRPORTS = ['RCTP', 'RCSS', 'RCKH'] as const;
+
+export type Word = { language: Language; text: string };
+
+const NUMERALS = '零一二三四五六七八九';
+const LETTERS = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
+const PHRASES = {
+  zh: '最後登機廣播 搭乘 航空 公司 班機 點 分 往 旅客 請由 請立刻由 請至 第 號門 內 候機室 登機 十'.split(' '),
+  en: 'This is the final boarding call for|Now boarding|flight|to|Please proceed to|gate|the waiting area'.split('|'),
+};
+const PAUSES_S = { word: 0.05, comma: 0.25, stop: 0.5 };
+
+const inLanguage = (language: Language, texts: readonly string[]): Word[] => texts.map((text) => ({ language, text }));
+
+/** What calls are made of, apart from names. Letters sound English in both languages. */
+export const COMMON_WORDS: readonly Word[] = [
+  ...inLanguage('zh', [...PHRASES.zh, ...NUMERALS]),
+  ...inLanguage('en', [...PHRASES.en, ...'0123456789', ...LETTERS]),
+];
+
+/** The airline's name and the destination's, each in both languages. */
+export function namesOfCall(spec: AnnouncementSpec): Word[][] {
+  const both = (chinese: string, english = '') => [...inLanguage('zh', [chinese]), ...inLanguage('en', [english])];
+  return [
+    both(airlineName(spec).replace(/航空(?:公司)?$/, ''), spec.airline_en),
+    both(spec.destination, spec.destination_en),
+  ];
+}
+
+/** Gates, hours and minutes are said as numbers; a flight's number digit by digit. */
+const withNumerals = (sentence: string): string =>
+  sentence
+    .replace(
+      /(?<!\d)([1-9])(\d)(?=[A-Z]? ?[號點分])/g,
+      (_, tens, ones) => `${tens > 1 ? tens : ''}十${ones > 0 ? ones : ''}`,
+    )
+    .replace(/\d/g, (digit) => NUMERALS[Number(digit)]);
+
+/** Both sentences of a call as known words, each with the pause after it; none when a word is not known. */
+export function wordsOfCall<Known extends Word>(spec: AnnouncementSpec, known: readonly Known[]) {
+  const chinese = announcementChineseText(spec);
+  if (!chinese || !spec.airline_en || !spec.destination_en) return undefined;
+  const longestFirst = known.toSorted((left, right) => right.text.length - left.text.length);
+  const spoken: { word: Known; pauseS: number }[] = [];
+
+  for (const [language, sentence] of [['zh', withNumerals(chinese)] as const, ['en', englishText(spec)] as const]) {
+    const words = longestFirst.filter((word) => word.language === language || LETTERS.includes(word.text));
+    for (let rest = sentence.trim(); rest; ) {
+      // "to" is not the beginning of "town", nor "N" that of "Naha"
+      const word = words.find(({ text }) => rest.startsWith(text) && !/^[a-z]/.test(rest.slice(text.length)));
+      if (!word) return undefined;
+      const [marks] = /^[\s，,。.-]*/.exec(rest.slice(word.text.length))!;
+      spoken.push({ word, pauseS: PAUSES_S[/[。.]/.test(marks) ? 'stop' : /[，,]/.test(marks) ? 'comma' : 'word'] });
+      rest = rest.slice(word.text.length + marks.length);
+    }
+  }
+  return spoken;
+}

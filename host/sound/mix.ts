@@ -1,0 +1,56 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { StreamChoice } from '../../app/src/audio/pov/stream';
+import { fromPcm, mixIn } from '../../data/art/sounds/samples';
+import { oncePer } from '../../data/lib/once';
+import { REPOSITORY } from '../../data/lib/sources';
+import { HOST_FILES } from '../../data/lib/steps';
+import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '../../data/sounds/stream-parts';
+import { WAVE } from '../speech/synthesiser';
+import { chance, seedOf } from '../world/random';
+import { type Call, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+
+/** Of the common loudness; chosen so that a call stands well above them. */
+const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
+/** A train comes in at every place so often, each at a moment of its own. */
+const ARRIVAL_EVERY_S = { metro: 120, apm: 90 };
+
+const part = oncePer((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(fromPcm));
+
+/**
+ * What is heard at a place from sample `first` on, counted from 1970. Every part has its fixed place in time, so
+ * stretches that are mixed apart fit together.
+ */
+export async function mixStream(
+  { airport, scope, level, boarding, metro, ambience }: StreamChoice,
+  { first, length }: { first: number; length: number },
+  callOf: (turn: number) => Promise<Call | undefined>,
+): Promise<Float32Array> {
+  const mix = new Float32Array(length);
+  const [fromS, toS] = [first / STREAM_RATE_HZ, (first + length) / STREAM_RATE_HZ];
+  const sampleAt = (seconds: number) => Math.round(seconds * STREAM_RATE_HZ) - first;
+
+  function addLoop(loop: Float32Array, gain: number): void {
+    const offset = first % loop.length;
+    for (let i = 0; i < length; i++) mix[i] += gain * loop[(offset + i) % loop.length];
+  }
+  addLoop(await part('hall'), GAINS.hall);
+  if (ambience) addLoop(await part('murmur'), GAINS.murmur + level * GAINS.murmurPerLevel);
+
+  for (let turn = turnAt(fromS); boarding && turn <= turnAt(toS); turn++) {
+    const call = await callOf(turn);
+    if (!call) continue;
+    const at = sampleAt(turn * TURN_S + VOICE_AFTER_S);
+    mixIn(mix, await part('boarding-chime'), { at: sampleAt(turn * TURN_S) });
+    if (at < length) mixIn(mix, await call.voice(), { at, step: WAVE.rateHz / STREAM_RATE_HZ });
+  }
+
+  if (metro && scope !== 'airport') {
+    const tune = await part(ARRIVAL_TUNES[airport]);
+    const everyS = ARRIVAL_EVERY_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
+    const offsetS = Math.floor(chance(seedOf(scope), 0) * everyS);
+    const latestS = Math.floor((toS - offsetS) / everyS) * everyS + offsetS;
+    for (const atS of [latestS - everyS, latestS]) mixIn(mix, tune, { at: sampleAt(atS), gain: GAINS.tune });
+  }
+  return mix;
+}

@@ -1,0 +1,29 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { AirportMusicCatalog } from '../../app/src/audio/music/catalog';
+import { once } from '../../data/lib/once';
+import { REPOSITORY } from '../../data/lib/sources';
+import { MUSIC_FOLDER, readMusicPieces } from '../../data/sounds/made-sounds';
+import { isSceneAirport, Refusal } from '../world/answers/asked';
+
+const ARTIST = 'Quillbay 示範音樂';
+const pieces = once(readMusicPieces);
+
+/** GET /api/airport-music: every airport has the same three pieces. */
+export function musicCatalog(airport: string): AirportMusicCatalog {
+  const tracks = pieces().map(({ id, title, sha256 }) => ({
+    id,
+    title,
+    artist: ARTIST,
+    audio_url: `/api/airport-music/${airport}/media/${sha256}`,
+    cover_url: null,
+  }));
+  const playlist = { id: 'demonstration', name: '示範歌單', track_ids: tracks.map(({ id }) => id) };
+  return { schema_version: 1, airport, playlists: [playlist], tracks };
+}
+
+export function musicFile(airport: string, digest: string): Promise<Buffer> {
+  const piece = pieces().find(({ sha256 }) => sha256 === digest);
+  if (!piece || !isSceneAirport(airport)) throw new Refusal('no such music', 404);
+  return readFile(join(REPOSITORY, MUSIC_FOLDER, `${piece.id}.mp3`));
+}

@@ -1,0 +1,29 @@
+import { type AnnouncementPlan, PLAN_CONTRACT } from '../../app/src/audio/speech/assembly';
+import { SPEECH_FORMAT } from '../../app/src/audio/speech/wav';
+import { fields } from '../../app/src/core/shape';
+import type { AnnouncementSpec } from '../../app/src/traffic/boarding/announcement-text';
+import { once } from '../../data/lib/once';
+import { readSpeechClips } from '../../data/sounds/made-sounds';
+import { isSceneAirport, Refusal } from '../world/answers/asked';
+import { wordsOfCall } from './call-words';
+
+const speechClips = once(readSpeechClips);
+
+/**
+ * POST /api/app-audio/announcement-plan. Each part names its clip's digest, by which a device with an older package
+ * sees whether it has the same one.
+ */
+export function planAnswer(body: unknown): AnnouncementPlan {
+  const texts = Object.entries(fields(body)).filter(([, value]) => typeof value === 'string');
+  const spec = Object.fromEntries(texts) as AnnouncementSpec & { version?: string };
+  const { airport, version } = spec;
+  if (!isSceneAirport(airport) || !version) throw new Refusal('no airport or no version');
+  const words = wordsOfCall(spec, speechClips());
+  if (!words) throw new Refusal('a word of this call has no clip', 422);
+  const parts = words.map(({ word: { id, sha256 }, pauseS }) => ({
+    id,
+    sha256,
+    silenceAfterFrames: Math.round(pauseS * SPEECH_FORMAT.sampleRate),
+  }));
+  return { contract: PLAN_CONTRACT, airport, version, ...SPEECH_FORMAT, parts };
+}

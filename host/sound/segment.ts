@@ -1,0 +1,39 @@
+import { toPcm } from '../../data/art/sounds/samples';
+import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
+import { createWorkerCalls } from '../server/worker-calls';
+
+const KBPS = 96; // at less, the encoder lowers the rate
+const FRAME = { samples: 1152, bytes: (144_000 * KBPS) / STREAM_RATE_HZ };
+const SEGMENT_FRAMES = 125;
+export const SEGMENT_S = (SEGMENT_FRAMES * FRAME.samples) / STREAM_RATE_HZ;
+/** A frame overlaps its neighbours: without these, encoded on both sides and dropped, every border clicks. */
+const SPARE_FRAMES = 4;
+const TIME_STAMP = { owner: 'com.apple.streaming.transportStreamTimestamp', ticksPerS: 90_000n, bits: 33 };
+
+const encode = createWorkerCalls<{ pcm: Int16Array; rateHz: number; kbps: number }, { mp3: Uint8Array }>(
+  new URL('./encoder-worker.mjs', import.meta.url),
+  'the MP3 encoder',
+);
+
+/** Segment `index` of a stream, counted from 1970, as packed MP3. The encoder lends no bits from frame to frame. */
+export async function encodeSegment(
+  index: number,
+  mix: (stretch: { first: number; length: number }) => Promise<Float32Array>,
+): Promise<Buffer> {
+  const samples = await mix({
+    first: (index * SEGMENT_FRAMES - SPARE_FRAMES) * FRAME.samples,
+    length: (SEGMENT_FRAMES + 2 * SPARE_FRAMES) * FRAME.samples,
+  });
+  const { mp3 } = await encode({ pcm: toPcm(samples), rateHz: STREAM_RATE_HZ, kbps: KBPS });
+  const frames = mp3.subarray(SPARE_FRAMES * FRAME.bytes, (SPARE_FRAMES + SEGMENT_FRAMES) * FRAME.bytes);
+  return Buffer.concat([timeStampTag(index * SEGMENT_S), frames]);
+}
+
+/** The ID3 tag by which a player places packed audio in time (RFC 8216, 3.4). Both sizes fit into their last byte. */
+function timeStampTag(seconds: number): Buffer {
+  const ticks = Buffer.alloc(8);
+  ticks.writeBigUInt64BE(BigInt.asUintN(TIME_STAMP.bits, BigInt(seconds) * TIME_STAMP.ticksPerS));
+  const content = Buffer.concat([Buffer.from(`${TIME_STAMP.owner}\0`), ticks]);
+  const frame = Buffer.concat([Buffer.from('PRIV'), Buffer.of(0, 0, 0, content.length, 0, 0), content]);
+  return Buffer.concat([Buffer.from('ID3'), Buffer.of(4, 0, 0, 0, 0, 0, frame.length), frame]);
+}

@@ -1,0 +1,76 @@
+import { type StreamChoice, streamPath } from '../../app/src/audio/pov/stream';
+import { oncePer } from '../../data/lib/once';
+import { WAVE } from '../speech/synthesiser';
+import { Refusal } from '../world/answers/asked';
+import { CALLING_AIRPORTS } from './call-words';
+import { createCallOrder, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+import { mixStream } from './mix';
+import { encodeSegment, SEGMENT_S } from './segment';
+
+const LISTED_SEGMENTS = 8;
+/** A slow player still gets a segment for so long after the list has dropped it. */
+const SERVED_SEGMENTS = 40;
+const SCOPE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
+
+export function readStreamChoice(query: URLSearchParams): StreamChoice {
+  const airport = CALLING_AIRPORTS.find((icao) => icao === query.get('airport'));
+  const scope = query.get('scope') ?? 'airport';
+  const level = query.get('level') ?? '0';
+  if (!airport || !SCOPE.test(scope) || !/^[0-4]$/.test(level)) throw new Refusal('no such place to listen from');
+  const isOn = (name: string) => query.get(name) !== '0';
+  return {
+    airport,
+    scope,
+    level: Number(level),
+    boarding: isOn('boarding'),
+    metro: isOn('metro'),
+    ambience: isOn('ambience'),
+  };
+}
+
+/** The live sound of the simulated day, as HLS. `now` is the host's time in Unix seconds. */
+export function createLiveStream() {
+  const callOrder = oncePer(createCallOrder);
+  const newestSegment = (now: number) => Math.floor(now / SEGMENT_S) - 1;
+
+  function playlist(choice: StreamChoice, now: number): string {
+    const first = newestSegment(now) - LISTED_SEGMENTS + 1;
+    const [, query] = streamPath(choice).split('?');
+    const entries = Array.from({ length: LISTED_SEGMENTS }, (_, offset) => [
+      `#EXT-X-PROGRAM-DATE-TIME:${new Date((first + offset) * SEGMENT_S * 1000).toISOString()}`,
+      `#EXTINF:${SEGMENT_S.toFixed(3)},`,
+      `segments/${first + offset}.mp3?${query}`,
+    ]);
+    const head = [
+      '#EXTM3U',
+      '#EXT-X-VERSION:3',
+      `#EXT-X-TARGETDURATION:${SEGMENT_S}`,
+      `#EXT-X-MEDIA-SEQUENCE:${first}`,
+    ];
+    return `${[...head, ...entries.flat()].join('\n')}\n`;
+  }
+
+  function segment(choice: StreamChoice, index: number, now: number): Promise<Buffer> {
+    const age = newestSegment(now) - index;
+    if (age < 0 || age >= SERVED_SEGMENTS) throw new Refusal('the stream has no such segment now', 404);
+    return encodeSegment(index, (stretch) => mixStream(choice, stretch, callOrder(choice.airport)));
+  }
+
+  /** Of this turn and the one before, since a listener is some segments behind. */
+  async function captions({ airport, boarding }: StreamChoice, now: number) {
+    const turns = boarding ? [turnAt(now) - 1, turnAt(now)] : [];
+    const calls = (await Promise.all(turns.map(callOrder(airport)))).filter((call) => call !== undefined);
+    return Promise.all(
+      calls.map(async ({ turn, notice, spec, voice }) => ({
+        id: `${airport}-${turn}`,
+        start: turn * TURN_S,
+        end: turn * TURN_S + VOICE_AFTER_S + (await voice()).length / WAVE.rateHz,
+        spec,
+        row: { scheduled: notice.scheduled },
+        key: notice.key,
+      })),
+    );
+  }
+
+  return { playlist, segment, captions };
+}

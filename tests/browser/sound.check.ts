@@ -1,0 +1,23 @@
+import type { Page } from 'playwright-core';
+import { type CheckTools, expectThat } from './check';
+
+export const name = "Kaohsiung's music plays, and the live stream takes over the page's sound";
+
+const waitForText = (page: Page, id: string, text: RegExp) =>
+  page.waitForFunction(
+    ({ id, text }) => text.test(document.getElementById(id)?.textContent ?? ''),
+    { id, text },
+    { timeout: 90_000, polling: 250 },
+  );
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('RCKH', { clock: { hour: 10, sound: 'live' } });
+  await page.keyboard.press('Enter'); // a browser plays no sound before a true gesture
+  await page.locator('#airport-music-button').dispatchEvent('click');
+  await page.locator('#airport-music-play').dispatchEvent('click');
+  await waitForText(page, 'airport-music-time', /^00:(?!0[01])\d\d \/ 0[01]:\d\d$/);
+  expectThat(await page.locator('#airport-music-title').textContent(), 'the track has a title');
+  await picture(page, 'music');
+
+  await waitForText(page, 'pov-live-status', /^正在收聽目前 POV · 可鎖屏繼續$/);
+}
