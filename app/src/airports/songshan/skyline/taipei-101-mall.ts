@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { addGroup, everyUpTo } from '../build-tools';
 import {
   addFrameGroup,
@@ -26,7 +27,9 @@ const WINDOW_BANDS = [
 ];
 const STRING_COURSES = [0.237, 0.454, 0.643, 0.826, 0.975];
 
-export function buildTaipei101Mall(
+export const buildTaipei101Mall = atOnce(buildTaipei101MallSteps);
+
+export function* buildTaipei101MallSteps(
   parent: Object3D,
   parts: readonly { points: Ring; base: number; top: number }[],
   ground: number,
@@ -41,6 +44,7 @@ export function buildTaipei101Mall(
     else addStoneBlock(builder, frame, top - base);
     if (base <= 0 && top === MAIN_BLOCK_TOP_M) addRoofGlass(builder, frame, top - base);
     builder.flush(DETAIL_DISTANCE_M);
+    yield;
   }
   return { root, lighting: kit.lighting };
 }

@@ -10,7 +10,7 @@ import type { CityLandmarkRecord } from '../scene-data';
 import { createEdgeHalo, HALO_BRIGHTNESS } from './edge-halo';
 import { CROWN_RED, type SkylineMaterials } from './materials';
 import { extrudeTapered, mergeAlike, scaleAboutAverage } from './solids';
-import { buildTaipei101Mall } from './taipei-101-mall';
+import { buildTaipei101MallSteps } from './taipei-101-mall';
 
 // Heights in metres above the ground.
 const MALL_TOP_M = 42;
@@ -35,7 +35,7 @@ type Tower = {
   ground: number;
 };
 
-export function buildTaipei101(
+export function* buildTaipei101Steps(
   group: Object3D,
   record: CityLandmarkRecord,
   ground: number,
@@ -43,13 +43,14 @@ export function buildTaipei101(
 ) {
   const { parts = [], tower_points: outline = [] } = record;
   group.userData.featureId = 'TAIPEI101';
-  const mall = buildTaipei101Mall(
+  const mall = yield* buildTaipei101MallSteps(
     group,
     parts.filter(({ top }) => top <= MALL_TOP_M),
     ground,
   );
   const tower = { outline, parts, ground, pinnacle: parts.find(({ top }) => top === PINNACLE.topM)?.points };
   addBody(group, tower, materials);
+  yield;
   const edges = addEdgeLighting(group, tower, materials);
   const warning = addObstructionLights(group, tower);
 

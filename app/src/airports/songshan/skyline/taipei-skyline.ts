@@ -9,7 +9,7 @@ import { buildTaipeiMainStation } from './main-station';
 import { createSkylineMaterials } from './materials';
 import { buildNanshanPlaza } from './nanshan-plaza';
 import { buildSteppedTower } from './shinkong';
-import { buildTaipei101 } from './taipei-101';
+import { buildTaipei101Steps } from './taipei-101';
 import { buildPlannedTower } from './taipei-twins';
 
 type Lit = {
@@ -63,7 +63,7 @@ export function* buildTaipeiSkylineSteps(
     const ground = heightAt(...record.center);
     switch (record.kind) {
       case 'bamboo_tower': {
-        const tower = buildTaipei101(group, record, ground, materials);
+        const tower = yield* buildTaipei101Steps(group, record, ground, materials);
         skyline.taipei101 = group;
         skyline.taipei101Mall = tower.mall;
         lit.push(tower);
