@@ -36,6 +36,13 @@ const SCRIPT = /* js */ `if (location.pathname.startsWith('/airports/')) {
     for (let frame = 0; frame < 30 && draws === 0; frame++) await new Promise(requestAnimationFrame);
     isDrawing = false;
   };
+
+  // Whoever copies the scene, as sharing does, takes a picture too.
+  const { drawImage } = CanvasRenderingContext2D.prototype;
+  CanvasRenderingContext2D.prototype.drawImage = function (source, ...place) {
+    drawImage.call(this, source, ...place);
+    if (!isDrawing && source.closest?.('#viewport')) __drawOnePicture();
+  };
 }`;
 
 /**

@@ -44,11 +44,12 @@ async function waitForMap(page: Page): Promise<void> {
 
 async function expectLabels(page: Page, [least, most]: [number, number]): Promise<void> {
   const widths = await page.evaluate(() =>
-    [...document.querySelectorAll('.airport-label-bg')].map(
+    [...document.querySelectorAll(':not(.is-card-current) > .airport-label-bg')].map(
       (box) => (box as SVGGraphicsElement).getScreenCTM()!.a * Number(box.getAttribute('width')),
     ),
   );
-  expectThat(widths.length === 4, 'four airports have their names');
+  const tags = await page.locator('#airport-map-tag:visible').count(); // it names the airport whose card is in front
+  expectThat(widths.length + tags === 4, `four airports have their names, not ${widths.length} + ${tags}`);
   for (const width of widths)
     expectThat(width > least - 1 && width < most + 1, `${width} px lies in ${least} to ${most}`);
 }
