@@ -28,8 +28,10 @@ export function createSoundAnswers(clock: HostClock) {
     switch (asked) {
       case 'GET /api/airport-music':
         return json(musicCatalog(sceneAirport(query)));
-      case 'POST /api/app-audio/announcement-plan':
-        return json(planAnswer(body));
+      case 'POST /api/app-audio/announcement-plan': {
+        const plan = planAnswer(body);
+        return plan ? json(plan) : { status: 204 }; // a rare name is no fault: the device asks for the voice
+      }
       case 'GET /api/pov/status':
         return json({ enabled: isOffered() });
       case 'GET /api/pov/captions':

@@ -10,16 +10,16 @@ import { wordsOfCall } from './call-words';
 const speechClips = once(readSpeechClips);
 
 /**
- * POST /api/app-audio/announcement-plan. Each part names its clip's digest, by which a device with an older package
- * sees whether it has the same one.
+ * POST /api/app-audio/announcement-plan; none when a word has no clip. Each part names its clip's digest, by which a
+ * device with an older package sees whether it has the same one.
  */
-export function planAnswer(body: unknown): AnnouncementPlan {
+export function planAnswer(body: unknown): AnnouncementPlan | undefined {
   const texts = Object.entries(fields(body)).filter(([, value]) => typeof value === 'string');
   const spec = Object.fromEntries(texts) as AnnouncementSpec & { version?: string };
   const { airport, version } = spec;
   if (!isSceneAirport(airport) || !version) throw new Refusal('no airport or no version');
   const words = wordsOfCall(spec, speechClips());
-  if (!words) throw new Refusal('a word of this call has no clip', 422);
+  if (!words) return undefined;
   const parts = words.map(({ word: { id, sha256 }, pauseS }) => ({
     id,
     sha256,
