@@ -1,9 +1,8 @@
 import Flatbush from 'flatbush';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
-import type { TrackPoint } from '../../app/src/transit/kit/network-data';
+import type { MetroTrack } from '../../app/src/transit/kit/network-data';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { insideRing, nearestOnLine } from '../lib/plan';
-import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 
 const STEP_M = 4;
 /** From a track's middle: its deck; a platform with its roof and stairs. */
@@ -11,12 +10,12 @@ const ROOM_M = { line: 2.5, station: 9 };
 const STATION_HALF_LENGTH_M = 62;
 
 /**
- * Whether an outline stands where the scene builds the Airport MRT's viaducts and stations. The map has each station
+ * Whether an outline stands where the scene builds a metro's viaducts and stations. The map has each station
  * as a building, which would swallow the built one.
  */
-export function createMetroRoomTest(): (outline: readonly PlanPoint[]) => boolean {
-  const probes = taoyuanMetroNetwork().tracks.flatMap((track) => {
-    const path = createTrackPath({ points: track.points as TrackPoint[] });
+export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: readonly PlanPoint[]) => boolean {
+  const probes = tracks.flatMap((track) => {
+    const path = createTrackPath(track);
     const stops = Object.values(track.stations).map(({ distance }) => distance);
     return Array.from({ length: Math.floor(path.length / STEP_M) }, (_, i) => i * STEP_M)
       .filter((distance) => !path.isUnderground(distance))

@@ -14,6 +14,7 @@ import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
 import { once } from '../lib/once';
 import { insideRing } from '../lib/plan';
+import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { describeBuildings } from './context-buildings';
 import { housesAtDoors } from './houses';
 import { boxOf, createLandLookup, toLandPatch } from './land-use';
@@ -33,7 +34,7 @@ export type City = { mapped: readonly MappedBuilding[]; buildings: ContextBuildi
 /** Everything built outside the airport's grounds: what the map knows, and houses where only their numbers are known. */
 export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
-  const isOnMetro = createMetroRoomTest();
+  const isOnMetro = createMetroRoomTest(taoyuanMetroNetwork().tracks);
   const mapped = readTaoyuanBuildings().filter(
     ({ center, points }) => !insideRing(center, grounds) && !isOnMetro(points),
   );

@@ -5,9 +5,12 @@ import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildi
 import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
 import { grow } from '../lib/offset';
 import { ringCentre, roundPoint, simplifyRing } from '../lib/plan';
+import { wenhuTracks } from '../rail/scene/songshan';
+import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { chance } from '../surroundings/hash';
 import { boxOf, createLandLookup, indexRings, insidePolygon, toLandPatch } from '../surroundings/land-use';
+import { createMetroRoomTest } from '../surroundings/metro-room';
 import { taipeiLandmarkSites } from './landmark-sites';
 import { bareNumber, boxRing, CITY_BOUNDS, fromAirport, isWithin, outlinesOf } from './outlines';
 import { grandHotelOutline } from './skyline';
@@ -31,7 +34,7 @@ const TOUCHING_M = 1; // neighbours share their walls
 const THINNING = { wholeM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeFactor: 5 };
 const OUTLINES = { nearM: 0.7, perKm: 0.5 };
 
-/** The blocks of the city. None stands on `keptFree` or in a landmark, but for those that a landmark replaces. */
+/** The blocks of the city. None stands on `keptFree`, on a metro's viaduct or in a landmark, but for those that a landmark replaces. */
 export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
   const inCity = ({ points }: { points: PlanPoint[] }) => isWithin(points[0], CITY_BOUNDS);
   const surveyed = measureBuildings(
@@ -63,10 +66,11 @@ export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
   );
 
   const landAt = createLandLookup(readCityLand('RCSS').map(toLandPatch));
+  const isOnMetro = createMetroRoomTest([...wenhuTracks(), ...taipeiRegionalRail().tracks]);
   const blocks = describeBuildings('RCSS', standing, landAt)
     .filter((block, index) => isDrawn(block, standing[index].area))
     .map(thinOutline)
-    .filter((block) => replaced.has(String(block.id)) || !taken.meets(block));
+    .filter((block) => replaced.has(String(block.id)) || !(taken.meets(block) || isOnMetro(block.points)));
   return [
     ...blocks,
     { id: GRAND_HOTEL_ID, points: hotel, center: roundPoint(ringCentre(hotel)), height: GRAND_HOTEL_M },

@@ -12,7 +12,7 @@ export function buildAirportConcourse(
   exits: readonly TaipeiEntrance[],
   materials: NetworkMaterials,
 ) {
-  const { concrete } = materials;
+  const concrete = matte(0x0b7f8c); // seen only in the underground view, against the pale forecourt
   const { x, z } = station.position;
   const yaw = station.rotation.y;
   const group = namedGroup('BR13 illustrative B2 concourse and exit corridors', { metroStation: AIRPORT_STATION });
