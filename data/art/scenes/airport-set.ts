@@ -6,6 +6,8 @@ import type { Footprint } from '../../../app/src/aircraft/placement/footprints';
 import { createStandPlacer } from '../../../app/src/aircraft/placement/stand-placement';
 import { addKaohsiungAirportLighting } from '../../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
+import { attachKaohsiungCity } from '../../../app/src/airports/kaohsiung/city/city';
+import { readKaohsiungCityFiles } from '../../../app/src/airports/kaohsiung/city/files';
 import { attachKaohsiungSurroundings } from '../../../app/src/airports/kaohsiung/surroundings/surroundings';
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
 import type { LandmarkSite } from '../../../app/src/airports/songshan/scene-data';
@@ -35,6 +37,7 @@ export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & {
   if (icao === 'RCTP') await addTaoyuanSurroundings(model, data);
   if (icao === 'RCKH') {
     attachKaohsiungSurroundings(model, data);
+    await addKaohsiungCity(model, data);
     addKaohsiungAirportLighting(model, data);
   }
   model.scenario(data.capabilities.default_scenario);
@@ -89,6 +92,16 @@ async function addHouses(model: SceneModel, { context, features, parking, meta }
     (input) => houses.lighting(computeCityLighting(input)),
     (on) => houses.night?.(on),
   );
+}
+
+async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Promise<void> {
+  const file = (name: string) => read(`/build/static/data/kaohsiung-${name}.json`);
+  const { city, elevation, horizon } = readKaohsiungCityFiles(
+    await file('city'),
+    await file('city-elevation'),
+    await file('horizon'),
+  );
+  attachKaohsiungCity(model, data, city, elevation, horizon);
 }
 
 async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {

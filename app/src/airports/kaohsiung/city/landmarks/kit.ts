@@ -12,7 +12,7 @@ import { bare } from '../../../../scene/blocks/buildings/landmark-parts';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint, Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
+import { copyGeometry, type PlanPoint, type Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
 import { groupBy } from '../../../../scene/render/plain-meshes';
 import { addSolid } from '../../kit/meshes';
 import { edgesOf } from '../../kit/plan-lines';
@@ -21,7 +21,7 @@ import { edgesOf } from '../../kit/plan-lines';
 export type LandmarkPlan = { center: PlanPoint; points: Polyline; parts: readonly { points: Polyline }[] };
 
 const UP = new Vector3(0, 1, 0);
-const STRUT_SIDES = 6;
+const UNIT_STRUT = bare(new CylinderGeometry(1, 1, 1, 6));
 const SHORTEST_EDGE_M = 0.01;
 const SAME_AREA_M2 = 0.01;
 
@@ -77,7 +77,8 @@ export function addLandmarkBox(
 
 export function addLandmarkStrut(group: Object3D, material: Material, from: Point, to: Point, radius = 0.3): Mesh {
   const along = new Vector3(...to).sub(new Vector3(...from));
-  const strut = addLandmarkShape(group, material, new CylinderGeometry(radius, radius, along.length(), STRUT_SIDES));
+  const strut = addLandmarkShape(group, material, UNIT_STRUT);
+  strut.scale.set(radius, along.length(), radius);
   strut.position.set(...from).addScaledVector(along, 0.5);
   strut.quaternion.setFromUnitVectors(UP, along.normalize());
   return strut;
@@ -133,7 +134,7 @@ export function mergeChildrenByMaterial(group: Object3D): void {
     const shapes = alike.map((mesh) => {
       mesh.updateMatrix();
       mesh.removeFromParent();
-      return bare(mesh.geometry).applyMatrix4(mesh.matrix);
+      return bare(copyGeometry(mesh.geometry)).applyMatrix4(mesh.matrix);
     });
     addLandmarkShape(group, alike[0].material, mergeAndRelease(shapes));
   }
