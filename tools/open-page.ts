@@ -55,7 +55,7 @@ export async function openPage(options: PageOptions) {
     if (response.status() >= 400) faults.push(`request: ${response.status()} ${response.url()}`);
   });
 
-  if (preview) await openAsPreview(page, url);
+  if (preview) await openAsPreview(page);
   await prepare?.(page);
   const started = performance.now();
   await page.goto(url, { timeout: timeoutMs });

@@ -8,20 +8,18 @@ export const asPreview = <Record extends Pick<SceneCapabilities, 'preview' | 're
   ready: shipped.ready.filter((tag) => tag !== 'ground'),
 });
 
-const PAGE_RECORD = /(?<=<script type="application\/json" id="scene-capabilities">).*?(?=<\/script>)/s;
+const SCENE_DATA = /\/map-package-files\/.*\?path=airport\.json$/;
 
-/** Changes the page's own record and that of its scene data on their way to the browser: the two must agree. */
-export async function openAsPreview(page: Page, url: string): Promise<void> {
-  const { pathname } = new URL(url);
-  await page.route(
-    (asked) => asked.pathname === pathname,
-    async (route) => {
-      const response = await route.fetch();
-      const body = (await response.text()).replace(PAGE_RECORD, (json) => JSON.stringify(asPreview(JSON.parse(json))));
-      await route.fulfill({ response, body });
-    },
-  );
-  await page.route('**/airport.json', async (route) => {
+/**
+ * Changes the page's own record and that of its scene data on their way to the app: the two must agree. The page's is
+ * changed once it is parsed, because a document that was answered by the tools may not reach the host's sockets.
+ */
+export async function openAsPreview(page: Page): Promise<void> {
+  await page.addInitScript(`document.addEventListener('readystatechange', () => {
+    const record = document.getElementById('scene-capabilities');
+    if (record) record.textContent = JSON.stringify((${asPreview})(JSON.parse(record.textContent)));
+  }, { once: true });`);
+  await page.route(SCENE_DATA, async (route) => {
     const response = await route.fetch();
     const data = await response.json();
     await route.fulfill({ response, json: { ...data, capabilities: asPreview(data.capabilities) } });

@@ -2,6 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
+import { createGroundContinuation } from '../../app/src/ground/kaohsiung/hand-over/ground-continuation';
+import { buildKaohsiungApron } from '../../data/airports/kaohsiung/apron';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createTrafficLayer } from '../../app/src/traffic/traffic-layer';
 import { REPOSITORY } from '../../data/lib/sources';
@@ -16,6 +18,8 @@ export type TrafficOptions = {
   isLostOnGround?(id: string): boolean;
   /** Changes every answer on its way to the page. */
   spoil?(answer: unknown): unknown;
+  /** Kaohsiung's preview page, whose hand-over stands in for the ground model. */
+  preview?: boolean;
   /** Answers in place of the host; `now` in Unix seconds. */
   answers?(path: string, now: number): unknown;
 };
@@ -25,7 +29,7 @@ type Snapshot = { aircraft: Report[]; last_seen: Report[] };
 /** The page's traffic layer over the host's answers, without anything that draws. */
 export function openTraffic(
   icao: string,
-  { start, isLostOnGround = () => false, spoil = (answer) => answer, answers }: TrafficOptions,
+  { start, isLostOnGround = () => false, spoil = (answer) => answer, preview = false, answers }: TrafficOptions,
 ) {
   const window = new Window({ width: 1200, height: 800 });
   const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
@@ -34,7 +38,9 @@ export function openTraffic(
   document.body.innerHTML = '<div id="labels"></div><button id="traffic-refresh"></button>';
 
   const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
-  const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
+  const shipped: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
+  const apron = icao === 'RCKH' ? buildKaohsiungApron(shipped) : null;
+  const data = apron && preview ? apron.data : shipped;
   let now = start;
   const flown = new Map<string, 'flying' | 'landed'>();
   function loseLanded(snapshot: Snapshot): Snapshot {
@@ -54,6 +60,8 @@ export function openTraffic(
     data,
     group,
     camera,
+    standLayout: apron?.layout,
+    groundContinuation: apron && createGroundContinuation({ ...apron, data, preview }),
     async fetcher(asked) {
       const { pathname: path, searchParams: query } = new URL(String(asked), 'http://host');
       if (answers) return Response.json(answers(path, now));
@@ -73,6 +81,7 @@ export function openTraffic(
 
   return {
     data,
+    apron,
     group,
     camera,
     layer,

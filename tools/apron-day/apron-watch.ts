@@ -24,6 +24,9 @@ const HELD = /派遣中|撤離路徑|人車撤離|拖桿脫離|地勤確認/;
 type Served = { isDeparture: boolean; atGate: boolean; by: Set<ServiceRole> };
 type Departure = { name: string; phase: string; since: number; pushed: boolean; released: boolean };
 
+const countOf = (texts: readonly string[]): string[] =>
+  [...new Set(texts)].map((text) => `${text}: ${texts.filter((other) => other === text).length}`);
+
 /** Looks on while the ground services work, and measures with footprints of its own. */
 export function createApronWatch({
   data,
@@ -50,6 +53,8 @@ export function createApronWatch({
   const places = new WeakMap<Object3D, { at: string; since: number; touches: Set<unknown> }>();
   const lapPhases = new Map<string, string>();
   const emptySince = new Map<string, number>();
+  /** Why a departure has had no stand; null once it has had one. */
+  const unplaced = new Map<string, string | null>();
   let lookedAt = -Infinity;
 
   const fault = (text: string, time: number) => faults.has(text) || faults.set(text, time);
@@ -106,6 +111,13 @@ export function createApronWatch({
     for (const entry of services.entries.values()) if (object.parent === entry.root) return entry.aircraft;
     for (const record of services.retirement.records) if (record.object === object) return record.reference;
     return services.fleet?.units.find((unit) => unit.object === object)?.reference;
+  }
+
+  function notePlacements(): void {
+    for (const [key, { short }] of layer.parkingStates) {
+      if (layer.parked.has(key)) unplaced.set(key, null);
+      else if (unplaced.get(key) !== null) unplaced.set(key, short);
+    }
   }
 
   function lookForTouches(time: number): void {
@@ -177,6 +189,7 @@ export function createApronWatch({
       lookedAt = time;
       countServices();
       followDepartures(time);
+      notePlacements();
       lookForTouches(time);
       lookForStuck(time);
     },
@@ -197,6 +210,7 @@ export function createApronWatch({
         hasPatrolCar: services.patrol.car?.visible === true,
         waits: [...waits].map(([phase, { seconds, name }]) => `${phase}: ${Math.round(seconds)} s (${name})`),
         takenAway,
+        placements: countOf([...unplaced.values()].map((reason) => reason ?? 'at a stand')),
         rolledOver: [...rolledOver],
         faults: [...faults].map(([text, time]) => `${Math.round(time)} s: ${text}`),
       };
@@ -219,6 +233,7 @@ export function describeApronDay(day: ApronDay): string {
     `arrivals served: ${counts(day.arrivals)}`,
     `pushbacks ${day.pushbacks}, releases ${day.releases}, shuttle laps ${day.shuttleLaps}, patrol car ${day.hasPatrolCar ? 'there' : 'missing'}`,
     `jobs of the fleet: ${counts(day.jobs) || 'it has pools'}`,
+    ...list('departures of the schedule', day.placements),
     ...list('longest waits', day.waits),
     ...list('taken away while held', day.takenAway),
     ...list('reported aircraft that rolled over somebody', day.rolledOver),

@@ -30,7 +30,7 @@ import { createFlightList } from './panels/flight-list';
 import { createFlightPanel, type FlightSelectOptions } from './panels/flight-panel';
 import { flightSearchItems } from './panels/flight-search-items';
 import { createOperationsBar, type OperationsSimulation } from './panels/operations-bar';
-import type { ParkedAircraft } from './stands/boarding-stands';
+import type { BoardingStands, ParkedAircraft } from './stands/boarding-stands';
 import { createTrafficFollowing, type TrafficFollowing } from './tour/follow-candidates';
 import { trafficCapabilitiesOf } from './traffic-capabilities';
 import { createShownTime, createTrafficFrame } from './traffic-frame';
@@ -43,6 +43,8 @@ export type TrafficLayer = TrafficFollowing & {
   flights: Map<string, TrafficAircraft>;
   /** Aircraft that the schedule puts at their stands. */
   parked: Map<string, ParkedAircraft>;
+  /** For each departure, where it stands or why it has no place. */
+  parkingStates: BoardingStands['states'];
   /** Null at an airport without ground operations. */
   services: GroundServices | null;
   getSchedule(): SchedulePayload | undefined;
@@ -308,6 +310,7 @@ export function createTrafficLayer({
     ...following,
     flights,
     parked: parking.parked,
+    parkingStates: parking.states,
     services: partners.groundServices,
     getSchedule: schedule.current,
     select: panel.select,

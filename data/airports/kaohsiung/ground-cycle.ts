@@ -15,8 +15,8 @@ import { copyPose, offsetPose } from '../../../app/src/ground/vehicles/motion';
 import type { KaohsiungApron } from './apron';
 
 const MODEL = 'A320';
-/** A remote stand with a way in and a way out, open paving all round, and few flights of its own. */
-const STAND = '516';
+/** A remote stand with a way in and a way out, to which the timetable hardly ever sends a flight. */
+const STAND = '34';
 
 /** Metres ahead of the aircraft's middle; `side` is 1 on its right. Each faces the way of its trip out. */
 const LANES = {

@@ -53,7 +53,9 @@ export function bindContextSection(container: HTMLElement, onRow: (key: string) 
   element.id = 'khh-aircraft-presence';
   element.className = 'khh-controls';
   element.innerHTML = MARKUP;
-  container.insertBefore(element, container.querySelector('.traffic-tabs') ?? container.firstChild);
+  const tabs = container.querySelector('.traffic-tabs');
+  if (tabs) tabs.before(element);
+  else container.prepend(element);
   const part = <Part extends HTMLElement = HTMLInputElement>(name: string) =>
     element.querySelector<Part>(`#khh-${name}`)!;
   part('ground-speed').value = String(FIRST_CYCLE_SPEED);

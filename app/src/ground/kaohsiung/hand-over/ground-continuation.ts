@@ -105,14 +105,14 @@ function sampleOf(sample: GroundSample): GroundSample {
 }
 
 export function snapshotGroundObservation(flight: GroundObservation): GroundObservationSnapshot {
-  const { id, model, source_model, model_source } = flight;
+  const { id, model, source_model, model_source, lastAirborne } = flight;
   const history = (flight.history ?? []).filter(({ position }) => isScenePoint(position)).slice(-SAMPLES_KEPT);
   return {
     id: id.toLowerCase(),
     model,
     source_model,
     model_source,
-    ...sampleOf(flight),
+    lastAirborne, ...sampleOf(flight),
     history: history.map(sampleOf),
   };
 }

@@ -23,6 +23,8 @@ export type GroundObservation = GroundSample & {
   /** Only on aircraft that come from the schedule. */
   flight?: unknown;
   history: readonly GroundSample[];
+  /** Time of its last report from the air: with a fix every few seconds, the history does not reach back so far. */
+  lastAirborne?: number | undefined;
 };
 
 /** `speed` in km/h. */
@@ -166,7 +168,7 @@ export function evaluateObservedGround({
   }
 
   const [dx, dz] = [position[0] - previous.position[0], position[2] - previous.position[2]];
-  const mode = intentOf(history, observedAt, speed, (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / moved);
+  const mode = intentOf(flight, history, speed, (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / moved);
   if (!mode) return refuse('ambiguous-ground-intent');
   const sourceState: GroundState = { position: [...position], yaw, speed, ground: true };
   return { eligible: true, reason: null, id, model, mode, age, observedAt, sourceState };
@@ -189,9 +191,11 @@ const isSameReport = (sample: GroundSample, report: GroundSample, sampleYaw: num
   Math.abs(wrapAngle(sampleYaw - yaw)) <= SAME.yaw;
 
 /** `forward` is the cosine between the nose and the last move. Who rolls forward without having landed may go anywhere. */
-function intentOf(history: readonly GroundSample[], newest: number, speed: number, forward: number) {
+function intentOf(flight: GroundObservation, history: readonly GroundSample[], speed: number, forward: number) {
+  const { observed_at: newest, lastAirborne = -Infinity } = flight;
   const within = (seconds: number) => history.filter(({ observed_at }) => newest - observed_at <= seconds);
-  if (within(INTENT.landedWithinS).some(({ on_ground }) => on_ground === false)) {
+  const hasFlown = within(INTENT.landedWithinS).some(({ on_ground }) => on_ground === false);
+  if (hasFlown || newest - lastAirborne <= INTENT.landedWithinS) {
     return forward >= INTENT.alignment ? 'arrival' : null;
   }
   const hasStood = within(INTENT.stoodWithinS).some(

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
+import { observedGroundModels } from '../../app/src/ground/kaohsiung/hand-over/observed-ground';
+import { openTraffic } from './scene-traffic.fixture';
+import { midnightOf, nextDate } from './taipei';
+import { flightsOf } from './world';
+import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/stand-joins';
+
+const FIRST_DATE = '2026-12-28';
+const MOST_DAYS = 40;
+const STEP_S = 0.1;
+const SILENT_S = 560;
+const TAXI_KMH = [10, 29.8];
+const PUSH_KMH = [4, 6.4];
+const BESIDE_RUNWAY_Z = 175;
+
+type Fix = { observed_at: number; on_ground: boolean; speed_kmh: number | null; position: number[] };
+type Report = Fix & { id: string; model: string; samples: Fix[] };
+type Snapshot = { aircraft?: Report[]; last_seen?: Report[]; snapshot_at: number };
+
+/** Ends an aircraft's reports with the first fix of its pushback, or the first of its taxi in beside the runway. */
+function createSilence() {
+  const landed = new Set<string>();
+  const silent = new Map<string, number>();
+  function cutShort(report: Report): Report {
+    const { id, model, samples, on_ground, speed_kmh } = report;
+    const [least, most] = landed.has(id) ? TAXI_KMH : PUSH_KMH;
+    const isLast = (fix: Fix) =>
+      fix.on_ground && fix.position[2] > BESIDE_RUNWAY_Z && fix.speed_kmh! > least && fix.speed_kmh! < most;
+    const last = observedGroundModels.includes(model) ? [...samples, report].find(isLast) : undefined;
+    if (!on_ground) landed.add(id);
+    else if (speed_kmh === 0 || last) landed.delete(id);
+    if (!last) return report;
+    silent.set(id, last.observed_at);
+    return { ...report, ...last, samples: samples.filter(({ observed_at }) => observed_at < last.observed_at) };
+  }
+  return (answer: unknown): unknown => {
+    const { aircraft, last_seen = [], snapshot_at: now } = answer as Snapshot;
+    if (!aircraft) return answer;
+    const isHeard = ({ id }: Report) => now - (silent.get(id) ?? -Infinity) > SILENT_S;
+    return { ...(answer as object), aircraft: aircraft.filter(isHeard).map(cutShort), last_seen: last_seen.filter(isHeard) };
+  };
+}
+
+/** When a jet next leaves a stand that has a plan. The turboprops' stands are too near their lane for a gentle join. */
+function nextPlannedPushback(): number {
+  for (let day = 0, date = FIRST_DATE; day < MOST_DAYS; day++, date = nextDate(date)) {
+    for (const { aircraft, departure } of flightsOf(date)) {
+      if (departure?.airport !== 'RCKH' || aircraft.type === 'AT76') continue;
+      const isPlanned = kaohsiungDepartureStands.some(({ model, stand }) => model === aircraft.type && stand === departure.stand.ref);
+      if (isPlanned) return departure.blockTime;
+    }
+  }
+  throw new Error('No jet of the timetable leaves a stand with a departure plan');
+}
+
+/** Counts what became of the silent aircraft, by status or reason. */
+async function playSilences(start: number, seconds: number) {
+  const { layer, apron, play } = openTraffic('RCKH', { start, preview: true, spoil: createSilence() });
+  const outcomes = new Map<string, string>();
+  const drawn = new Map<string, [number, number]>();
+  const faults = new Set<string>();
+
+  await play(seconds, STEP_S, (time) => {
+    const onGround = [...layer.flights.values()].filter(({ object, renderState }) => object.visible && renderState?.ground);
+    for (const aircraft of onGround) {
+      const { id, object, observed_at, groundContinuation: state } = aircraft;
+      const { x, z } = object.position;
+      const [fromX, fromZ] = drawn.get(id) ?? [x, z];
+      drawn.set(id, [x, z]);
+      if (!state || state.status === 'observed') continue;
+      const key = `${id} ${observed_at}`;
+      const outcome = state.override ? `${state.mode} ${state.status}` : `${state.reason}`;
+      if (process.env.V && outcomes.get(key) !== outcome) console.log(Math.round(time), key, aircraft.model, outcome, state.standRef, Math.round(x), Math.round(z), aircraft.speed_kmh);
+      if (state.override || !outcomes.has(key) || state.reason === 'invalid-sampled-motion') outcomes.set(key, outcome);
+      if (!state.override) continue;
+      if (state.observedAt !== observed_at) faults.add(`${id} is not taken back by its new report`);
+      if (Math.hypot(x - fromX, z - fromZ) > 8.4 * STEP_S) faults.add(`${id} jumps`);
+      const others = onGround.filter((other) => other !== aircraft).map((other) => aircraftFootprintOf(other.object));
+      if (!apron!.layout.clear(aircraftFootprintOf(object), others)) faults.add(`${id} touches something`);
+    }
+  });
+
+  const counts: Record<string, number> = {};
+  for (const outcome of outcomes.values()) counts[outcome] = (counts[outcome] ?? 0) + 1;
+  console.log('Silent aircraft by what became of them', counts);
+  return { counts, faults: [...faults] };
+}
+
+test('aircraft that fall silent while they taxi in are parked, without a jump or a touch', async () => {
+  const { counts, faults } = await playSilences(midnightOf(FIRST_DATE) + 9 * 3600, 2.5 * 3600);
+  expect(faults).toEqual([]);
+  expect(counts).toHaveProperty(['arrival parked']);
+}, 600_000);
+
+test('an aircraft that falls silent in its pushback is taken to a hold, without a jump or a touch', async () => {
+  const { counts, faults } = await playSilences(nextPlannedPushback() - 180, 800);
+  expect(faults).toEqual([]);
+  expect(counts).toHaveProperty(['departure holding']);
+}, 600_000);
