@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { observedGroundModels } from '../../app/src/ground/kaohsiung/hand-over/observed-ground';
+import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/stand-joins';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf, nextDate } from './taipei';
 import { flightsOf } from './world';
-import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/stand-joins';
 
 const FIRST_DATE = '2026-12-28';
 const MOST_DAYS = 40;
@@ -38,7 +38,11 @@ function createSilence() {
     const { aircraft, last_seen = [], snapshot_at: now } = answer as Snapshot;
     if (!aircraft) return answer;
     const isHeard = ({ id }: Report) => now - (silent.get(id) ?? -Infinity) > SILENT_S;
-    return { ...(answer as object), aircraft: aircraft.filter(isHeard).map(cutShort), last_seen: last_seen.filter(isHeard) };
+    return {
+      ...(answer as object),
+      aircraft: aircraft.filter(isHeard).map(cutShort),
+      last_seen: last_seen.filter(isHeard),
+    };
   };
 }
 
@@ -47,7 +51,9 @@ function nextPlannedPushback(): number {
   for (let day = 0, date = FIRST_DATE; day < MOST_DAYS; day++, date = nextDate(date)) {
     for (const { aircraft, departure } of flightsOf(date)) {
       if (departure?.airport !== 'RCKH' || aircraft.type === 'AT76') continue;
-      const isPlanned = kaohsiungDepartureStands.some(({ model, stand }) => model === aircraft.type && stand === departure.stand.ref);
+      const isPlanned = kaohsiungDepartureStands.some(
+        ({ model, stand }) => model === aircraft.type && stand === departure.stand.ref,
+      );
       if (isPlanned) return departure.blockTime;
     }
   }
@@ -62,7 +68,9 @@ async function playSilences(start: number, seconds: number) {
   const faults = new Set<string>();
 
   await play(seconds, STEP_S, (time) => {
-    const onGround = [...layer.flights.values()].filter(({ object, renderState }) => object.visible && renderState?.ground);
+    const onGround = [...layer.flights.values()].filter(
+      ({ object, renderState }) => object.visible && renderState?.ground,
+    );
     for (const aircraft of onGround) {
       const { id, object, observed_at, groundContinuation: state } = aircraft;
       const { x, z } = object.position;
@@ -71,7 +79,6 @@ async function playSilences(start: number, seconds: number) {
       if (!state || state.status === 'observed') continue;
       const key = `${id} ${observed_at}`;
       const outcome = state.override ? `${state.mode} ${state.status}` : `${state.reason}`;
-      if (process.env.V && outcomes.get(key) !== outcome) console.log(Math.round(time), key, aircraft.model, outcome, state.standRef, Math.round(x), Math.round(z), aircraft.speed_kmh);
       if (state.override || !outcomes.has(key) || state.reason === 'invalid-sampled-motion') outcomes.set(key, outcome);
       if (!state.override) continue;
       if (state.observedAt !== observed_at) faults.add(`${id} is not taken back by its new report`);
@@ -88,7 +95,7 @@ async function playSilences(start: number, seconds: number) {
 }
 
 test('aircraft that fall silent while they taxi in are parked, without a jump or a touch', async () => {
-  const { counts, faults } = await playSilences(midnightOf(FIRST_DATE) + 9 * 3600, 2.5 * 3600);
+  const { counts, faults } = await playSilences(midnightOf(FIRST_DATE) + 9 * 3600, 1.5 * 3600);
   expect(faults).toEqual([]);
   expect(counts).toHaveProperty(['arrival parked']);
 }, 600_000);

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
 import { createGroundContinuation } from '../../app/src/ground/kaohsiung/hand-over/ground-continuation';
-import { buildKaohsiungApron } from '../../data/airports/kaohsiung/apron';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createTrafficLayer } from '../../app/src/traffic/traffic-layer';
+import { buildKaohsiungApron } from '../../data/airports/kaohsiung/apron';
 import { REPOSITORY } from '../../data/lib/sources';
 import { answerApi } from './answers/answers';
 

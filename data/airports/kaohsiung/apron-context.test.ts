@@ -90,23 +90,29 @@ function choose(selector: string, value: string | boolean): void {
 }
 
 describe('the ground cycle', () => {
-  test.each(['1', '3', '6'])('passes every stage of three laps at %s×, and no vehicle meets the aircraft', (speed) => {
-    const { context, play } = openPage();
-    const ground = context.ground!;
-    choose('#khh-ground-speed', speed);
-    const stages: string[] = [];
-    const met = new Set<string>();
-    const isDone = () => {
-      if (ground.stage !== 'recycle' && ground.stage !== stages.at(-1) && ground.round <= 3) stages.push(ground.stage);
-      const [aircraft, ...vehicles] = ground.occupied;
-      if (ground.object.visible && vehicles.some((vehicle) => footprintsTouch(vehicle, aircraft))) met.add(ground.stage);
-      return ground.round > 3;
-    };
-    expect(play(2400 / Number(speed), isDone, ground.update)).toBe(true);
-    const lap = Object.keys(groundCycleStageNames);
-    expect(stages).toEqual([...lap, ...lap, ...lap]);
-    expect([...met]).toEqual([]);
-  }, 120_000);
+  test.each(['1', '3', '6'])(
+    'passes every stage of three laps at %s×, and no vehicle meets the aircraft',
+    (speed) => {
+      const { context, play } = openPage();
+      const ground = context.ground!;
+      choose('#khh-ground-speed', speed);
+      const stages: string[] = [];
+      const met = new Set<string>();
+      const isDone = () => {
+        if (ground.stage !== 'recycle' && ground.stage !== stages.at(-1) && ground.round <= 3)
+          stages.push(ground.stage);
+        const [aircraft, ...vehicles] = ground.occupied;
+        if (ground.object.visible && vehicles.some((vehicle) => footprintsTouch(vehicle, aircraft)))
+          met.add(ground.stage);
+        return ground.round > 3;
+      };
+      expect(play(2400 / Number(speed), isDone, ground.update)).toBe(true);
+      const lap = Object.keys(groundCycleStageNames);
+      expect(stages).toEqual([...lap, ...lap, ...lap]);
+      expect([...met]).toEqual([]);
+    },
+    120_000,
+  );
 
   test('pauses unseen under an observed aircraft, and goes on from there', () => {
     const { world, context, play } = openPage();
@@ -149,10 +155,19 @@ describe('the context aircraft', () => {
   });
 
   test('stand for the next departures, three domestic ones at most, and show outside text as text', () => {
-    const domestic = [1, 2, 3, 4].map((n) => departure(`B7${n}`, `10:2${n}`, { model: 'AT76', route_type: 'domestic' }));
-    const { context } = openPage({ schedule: boardOf([...domestic, departure('CI1', '10:50', { airline: '<i>' })], 'stale') });
+    const domestic = [1, 2, 3, 4].map((n) =>
+      departure(`B7${n}`, `10:2${n}`, { model: 'AT76', route_type: 'domestic' }),
+    );
+    const { context } = openPage({
+      schedule: boardOf([...domestic, departure('CI1', '10:50', { airline: '<i>' })], 'stale'),
+    });
     const flights = [...context.aircraft.values()].filter(({ row }) => row);
-    expect(flights.map(({ row, stand }) => `${row!.code} ${stand.ref}`)).toEqual(['B71 D1', 'B72 D2', 'B73 D3', 'CI1 21']);
+    expect(flights.map(({ row, stand }) => `${row!.code} ${stand.ref}`)).toEqual([
+      'B71 D1',
+      'B72 D2',
+      'B73 D3',
+      'CI1 21',
+    ]);
     element('[data-khh-presence*=CI1]').click();
     expect(textOf('#detail')).toMatch(/<i>[\s\S]*班表來源目前較舊/);
     expect(context.operationsSnapshot!().ground).toHaveLength(7);
@@ -180,11 +195,17 @@ describe('the runway demonstration', () => {
     }
     expect([world.followed, sizes.at(-1)]).toEqual(['RUNWAY-DEMO', sizes[0]]);
     element('#khh-demo-stop').click();
-    expect([world.followed, element('#khh-auto-flights').checked, play(9, () => context.demo !== null)]).toEqual(['', false, false]);
+    expect([world.followed, element('#khh-auto-flights').checked, play(9, () => context.demo !== null)]).toEqual([
+      '',
+      false,
+      false,
+    ]);
   }, 120_000);
 
   test('waits for an observed aircraft nearby, and gives up a code that is observed', () => {
-    const { world, context, play } = openPage({ schedule: boardOf([departure('CI1', '10:05'), departure('CI2', '10:30')]) });
+    const { world, context, play } = openPage({
+      schedule: boardOf([departure('CI1', '10:05'), departure('CI2', '10:30')]),
+    });
     play(5);
     const { elapsed, row, object: flown } = context.demo!;
     const object = new Group();
@@ -200,7 +221,12 @@ describe('the runway demonstration', () => {
 });
 
 test('six flights at most get an estimate, with a card, until the schedule is old', () => {
-  const landed = departure('BR9', '09:50', { kind: 'arrival', completed: true, actual: '2026-12-30T09:55:00', gate: '26' });
+  const landed = departure('BR9', '09:50', {
+    kind: 'arrival',
+    completed: true,
+    actual: '2026-12-30T09:55:00',
+    gate: '26',
+  });
   const leaving = [1, 2, 3, 4, 5, 6].map((n) => departure(`CI${n}`, `10:2${n}`));
   const { world, shared } = openPage({ schedule: boardOf([...leaving, landed]) });
   const estimates = createScheduleApronEstimates(shared);
@@ -219,16 +245,20 @@ test.each([
   ['A320', '22', '34'],
   ['B738', '22', '34'],
   ['B77W', '31', '516'],
-])('the parking tool plays all three movements of an %s', (model, usual, pushed) => {
-  const { shared, play } = openPage({ groundCycle: null });
-  const preview = createKaohsiungParkingPreview(shared);
-  const ends = (action: string, text: string) => {
-    element(`[data-action=${action}]`).click();
-    return play(600, () => textOf('[data-role=status]') === text, preview.update);
-  };
-  choose('[data-role=model]', model);
-  expect(ends('play', `${usual} · 停妥（模型估算）`)).toBe(true);
-  expect(ends('taxi', `${usual} · 停妥（模型估算）`)).toBe(true);
-  choose('[data-role=stand]', pushed);
-  expect(ends('depart', `${pushed} · 等待點停止（模型估算）`)).toBe(true);
-}, 60_000);
+])(
+  'the parking tool plays all three movements of an %s',
+  (model, usual, pushed) => {
+    const { shared, play } = openPage({ groundCycle: null });
+    const preview = createKaohsiungParkingPreview(shared);
+    const ends = (action: string, text: string) => {
+      element(`[data-action=${action}]`).click();
+      return play(600, () => textOf('[data-role=status]') === text, preview.update);
+    };
+    choose('[data-role=model]', model);
+    expect(ends('play', `${usual} · 停妥（模型估算）`)).toBe(true);
+    expect(ends('taxi', `${usual} · 停妥（模型估算）`)).toBe(true);
+    choose('[data-role=stand]', pushed);
+    expect(ends('depart', `${pushed} · 等待點停止（模型估算）`)).toBe(true);
+  },
+  60_000,
+);

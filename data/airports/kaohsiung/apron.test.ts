@@ -33,7 +33,8 @@ describe('the stand layout', () => {
       const model = stand.max_aircraft!;
       const fits = [layout.place(model, stand), layout.docking(model, stand)?.pose];
       const isOnLine = fits.every(
-        (fit) => fit && distanceOf(fit.u, stand.stand_heading!) < 0.001 && distanceOf(fit.wheels[0], stand.center) < 0.01,
+        (fit) =>
+          fit && distanceOf(fit.u, stand.stand_heading!) < 0.001 && distanceOf(fit.wheels[0], stand.center) < 0.01,
       );
       return isOnLine ? [] : [stand.ref];
     });

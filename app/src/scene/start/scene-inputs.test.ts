@@ -1,8 +1,10 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
 import type { SceneDataLoader } from '../contracts/scene-data';
 import { indexSceneFeatures, loadSceneInputs } from './scene-inputs';
 
+// Translating so many modules must not count against the page's time limits.
+beforeAll(() => import('../../ground/kaohsiung').then(() => {}), 120_000);
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });

@@ -112,7 +112,8 @@ export function snapshotGroundObservation(flight: GroundObservation): GroundObse
     model,
     source_model,
     model_source,
-    lastAirborne, ...sampleOf(flight),
+    lastAirborne,
+    ...sampleOf(flight),
     history: history.map(sampleOf),
   };
 }
