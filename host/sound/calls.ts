@@ -73,7 +73,9 @@ function newCall(turn: number, notice: BoardingNotice): Call {
   async function speak(): Promise<Float32Array> {
     const samples = fromPcm((await announcementAudio(spec))?.subarray(WAVE.headerBytes) ?? new Uint8Array());
     await letOthersIn();
-    return level(samples.subarray(0, (TURN_S - VOICE_AFTER_S) * WAVE.rateHz), WAVE.rateHz);
+    const levelled = level(samples.subarray(0, (TURN_S - VOICE_AFTER_S) * WAVE.rateHz), WAVE.rateHz);
+    await letOthersIn();
+    return levelled;
   }
   return { turn, notice, spec, voice: () => (voice ??= speak()) };
 }

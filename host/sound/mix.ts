@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate as letOthersIn } from 'node:timers/promises';
 import type { StreamChoice } from '../../app/src/audio/pov/stream';
 import { fromPcm, mixIn } from '../../data/art/sounds/samples';
 import { oncePer } from '../../data/lib/once';
@@ -31,15 +32,19 @@ export async function mixStream(
   const sampleAt = (seconds: number) => Math.round(seconds * STREAM_RATE_HZ) - first;
 
   function addLoop(loop: Float32Array, gain: number): void {
-    const offset = first % loop.length;
-    for (let i = 0; i < length; i++) mix[i] += gain * loop[(offset + i) % loop.length];
+    for (let i = 0, at = (first % loop.length) | 0; i < length; i++, at++) {
+      if (at === loop.length) at = 0;
+      mix[i] += gain * loop[at];
+    }
   }
   addLoop(await part('hall'), GAINS.hall);
+  await letOthersIn();
   if (ambience) addLoop(await part('murmur'), GAINS.murmur + level * GAINS.murmurPerLevel);
 
   for (let turn = turnAt(fromS); boarding && turn <= turnAt(toS); turn++) {
     const call = await callOf(turn);
     if (!call) continue;
+    await letOthersIn();
     const at = sampleAt(turn * TURN_S + VOICE_AFTER_S);
     mixIn(mix, await part('boarding-chime'), { at: sampleAt(turn * TURN_S) });
     if (at < length) mixIn(mix, await call.voice(), { at, step: WAVE.rateHz / STREAM_RATE_HZ });
@@ -47,10 +52,12 @@ export async function mixStream(
 
   if (metro && scope !== 'airport') {
     const tune = await part(ARRIVAL_TUNES[airport]);
+    await letOthersIn();
     const everyS = ARRIVAL_EVERY_S[scope.startsWith('apm:') ? 'apm' : 'metro'];
     const offsetS = Math.floor(chance(seedOf(scope), 0) * everyS);
     const latestS = Math.floor((toS - offsetS) / everyS) * everyS + offsetS;
     for (const atS of [latestS - everyS, latestS]) mixIn(mix, tune, { at: sampleAt(atS), gain: GAINS.tune });
   }
+  await letOthersIn();
   return mix;
 }

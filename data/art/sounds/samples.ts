@@ -8,9 +8,12 @@ const FULL_SCALE = 32_767;
 /** The root mean square of the loudest 400 ms, or of all of a shorter sound, and the highest sample. */
 export function measure(samples: Float32Array, rateHz: number): { loudness: number; peak: number } {
   const window = Math.min(Math.round(LOUDNESS_WINDOW_S * rateHz), samples.length);
-  let [power, most, peak] = [0, 0, 0];
+  let power = 0;
+  let most = 0;
+  let peak = 0;
   for (let i = 0; i < samples.length; i++) {
-    power += samples[i] ** 2 - (i >= window ? samples[i - window] ** 2 : 0);
+    const leaving = i >= window ? samples[i - window] : 0;
+    power += samples[i] * samples[i] - leaving * leaving;
     if (power > most) most = power;
     if (Math.abs(samples[i]) > peak) peak = Math.abs(samples[i]);
   }

@@ -1,0 +1,173 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { freshSettings, pass, scriptedAudio, scriptedPlugin, setHidden, textOf } from '../playback.fixture';
+import { createNativePovBinding } from './binding';
+import { createPovCaptionPoller } from './captions';
+import { createPovLiveAudio } from './live-audio';
+import { isPovLivePlaying, previewPausePov, releasePovScope, setPovScope } from './state';
+
+const selection = {};
+const caption = (id: string, start = 100, end = 120) => ({ id, start, end, spec: {} });
+const retry = () => document.getElementById('pov-live-retry')!.click();
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  document.body.innerHTML = '<p id="pov-live-status"></p><button id="pov-live-retry"></button>';
+  setHidden(false);
+});
+afterEach(() => {
+  window.dispatchEvent(new Event('pagehide'));
+  releasePovScope(selection);
+  globalThis.airportAppRuntime = undefined;
+});
+
+describe('in the app', () => {
+  async function open() {
+    const { plugin, report } = scriptedPlugin();
+    globalThis.airportAppRuntime = {
+      fetch: async () => Response.json({ enabled: true }),
+      bindNativePOV: createNativePovBinding({ apiBaseUrl: 'https://api.test/' }, plugin as never),
+    } as never;
+    const live = createPovLiveAudio({ airport: 'RCTP', settings: freshSettings() });
+    await live.ready;
+    expect(isPovLivePlaying()).toBe(false);
+    report({ state: 'playing' });
+    expect(isPovLivePlaying()).toBe(true);
+    return { live, plugin, report };
+  }
+
+  test('quick changes of place start one new stream, and reports of the old one count no more', async () => {
+    const { live, plugin, report } = await open();
+    const [{ url }] = plugin.play.mock.lastCall!;
+    setPovScope('metro:A12', selection);
+    await pass(300);
+    setPovScope('metro:A13', selection);
+    await pass(1000);
+    expect(plugin.play).toHaveBeenCalledTimes(2);
+    expect(plugin.play.mock.lastCall![0]).toMatchObject({
+      title: '車站 A13 · 聲音直播',
+      url: 'https://api.test/api/pov/live.m3u8?airport=RCTP&scope=metro%3AA13&level=0&boarding=1&metro=1&ambience=0',
+    });
+    report({ state: 'playing', url });
+    expect(live.state).toBe('starting');
+  });
+
+  test.each([
+    ['preview', 2],
+    [undefined, 1],
+  ])('after a pause with the reason %s, a preview ends with %i starts', async (reason, starts) => {
+    const { plugin, report } = await open();
+    const resume = previewPausePov();
+    report({ state: 'paused', reason });
+    expect(isPovLivePlaying()).toBe(false);
+    resume();
+    resume();
+    expect(plugin.play).toHaveBeenCalledTimes(starts);
+  });
+
+  test('going offline gives the page its sounds back, and only the button starts again', async () => {
+    const { live } = await open();
+    for (const value of ['false', 'true']) {
+      localStorage.setItem('airport-app-online', value);
+      window.dispatchEvent(new StorageEvent('storage', { key: 'airport-app-online' }));
+    }
+    await pass(1000);
+    expect([textOf('pov-live-status'), isPovLivePlaying()]).toEqual(['POV 連線中斷，已恢復場景音效', false]);
+    retry();
+    expect(live.state).toBe('starting');
+  });
+});
+
+describe('outside the app', () => {
+  async function open(refusal?: string) {
+    const { audio, script, advance } = scriptedAudio();
+    const [attached, settings] = [[] as string[], freshSettings()];
+    script.refusal = refusal;
+    const live = createPovLiveAudio({
+      airport: 'RCTP',
+      settings,
+      makeAudio: () => audio,
+      read: async () => ({ enabled: true }),
+      readCaptions: async () => ({ captions: [caption('call')] }),
+      loadPlayer: async () => (url) => {
+        attached.push(url);
+        audio.src = 'blob:stream';
+        return { destroy() {}, startLoad() {}, stopLoad() {}, playingDate: new Date(110_000) };
+      },
+    });
+    await pass();
+    return { live, audio, script, advance, attached, settings };
+  }
+
+  test('other sounds are held once the clock has advanced, also during a pause; captions follow the switch', async () => {
+    const heard: unknown[] = [];
+    document.addEventListener('airport:pov-caption', (event) => heard.push((event as CustomEvent).detail?.id));
+    const { live, advance, settings } = await open();
+    expect([live.state, isPovLivePlaying()]).toEqual(['verifying', false]);
+    advance(0.3);
+    await pass();
+    settings.set('boarding', false);
+    expect(heard).toEqual(['call', undefined]);
+    live.pause();
+    await pass(20_000);
+    expect([live.state, isPovLivePlaying(), textOf('pov-live-retry')]).toEqual(['paused', true, '繼續收聽 POV']);
+    settings.set('background', false);
+    expect([live.state, isPovLivePlaying()]).toEqual(['off', false]);
+  });
+
+  test('a refused start waits for a gesture; one that never advances ends after 15 s', async () => {
+    const { live, script } = await open('NotAllowedError');
+    script.refusal = undefined;
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' }));
+    expect(live.state).toBe('blocked');
+    window.dispatchEvent(new Event('pointerup'));
+    await pass(14_900);
+    expect(live.state).toBe('verifying');
+    await pass(200);
+    expect(textOf('pov-live-status')).toBe('直播已中斷，已恢復一般音效');
+  });
+
+  test('a preview attaches afresh once; a pause by the system plays on only while hidden', async () => {
+    const { live, audio, advance, attached } = await open();
+    advance(1);
+    const resume = previewPausePov();
+    expect(isPovLivePlaying()).toBe(false);
+    resume();
+    resume();
+    for (const hidden of [true, false]) {
+      await pass(5);
+      advance(1);
+      expect(live.state).toBe('playing');
+      setHidden(hidden);
+      audio.pause();
+    }
+    await pass(5);
+    expect([live.state, attached.length]).toEqual(['error', 2]);
+  });
+});
+
+test('captions: the first valid one of the last 24, anew with a new generation, and for 15 s without news', async () => {
+  const heard: unknown[] = [];
+  const broken = [
+    caption('x'.repeat(65)),
+    caption('long', 0, 240.5),
+    caption('over', 90, 110),
+    { ...caption('bare'), spec: null },
+  ];
+  const captions = [caption('too old'), ...broken, ...Array(19).fill(caption('first')), caption('second')];
+  const feeds = [1, 1, 2].map((generation) => ({ generation, captions }));
+  const poller = createPovCaptionPoller({
+    getDate: () => 110,
+    getUrl: () => '',
+    onCaption: (one) => heard.push(one?.id),
+    read: async () => feeds.shift() ?? Promise.reject(new Error('offline')),
+  });
+  poller.setActive(true);
+  poller.setActive(true);
+  await pass(24_000);
+  expect(heard).toEqual(['first', undefined, 'first']);
+  await pass(2000);
+  expect(heard).toHaveLength(4);
+  poller.dispose();
+});

@@ -1,0 +1,165 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pass } from '../playback.fixture';
+import { atcSectionMarkup } from './markup';
+import { createATCLivePlayer, type LivePlayerOptions } from './player';
+import { createATCPreparationSession, waitForATCPreparation } from './preparation';
+import { bindATCPreparationSwitch, createATCPreparationSettings } from './preparation-setting';
+import { prepareATCEntry } from './prepared-player';
+import { loadYouTubeAPI, type PlayerEvents } from './service';
+
+vi.hoisted(() => {
+  vi.stubEnv('VITE_ATC_VIDEO_RCTP', 'test-stream');
+});
+
+const TOWER = { airport: 'RCTP', feature: { id: 'TOWER' } } as const;
+const status = () => document.querySelector('[data-atc-status]')!.textContent;
+
+function scriptedService() {
+  const calls: string[] = [];
+  const service = { calls, events: undefined as unknown as PlayerEvents, ready, report, loadAPI };
+  const noted = ['seekTo', 'mute', 'unMute', 'playVideo', 'pauseVideo', 'destroy'].map((name) => [
+    name,
+    (seconds = '') => calls.push(name + seconds),
+  ]);
+  const player = { getDuration: () => 500, isMuted: () => false, ...Object.fromEntries(noted) };
+  function Player(_frame: unknown, { events }: { events: PlayerEvents }) {
+    service.events = events;
+    return player;
+  }
+  async function loadAPI() {
+    return { Player } as never;
+  }
+  async function ready(): Promise<void> {
+    await pass();
+    service.events.onReady({ target: player });
+    await pass();
+  }
+  function report(data: number): void {
+    service.events.onStateChange({ data });
+  }
+  return service;
+}
+
+function open(options: Partial<LivePlayerOptions>) {
+  const view = { following: true };
+  const watched = {
+    measureVisibility: () => true,
+    observeVisibility: () => () => {},
+    isFollowing: () => view.following,
+  };
+  return { view, player: createATCLivePlayer({ ...TOWER, audioOnly: true, ...watched, ...options })! };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(HTMLIFrameElement.prototype, 'src', 'set').mockImplementation(() => {}); // nothing is to be loaded
+  localStorage.clear();
+  document.body.innerHTML = `<div id="detail">${atcSectionMarkup('RCTP', TOWER.feature)}</div><dialog></dialog>`;
+});
+afterEach(() => window.dispatchEvent(new Event('pagehide')));
+
+test('only a tower with a video has a section, a player and a preparation', () => {
+  expect([atcSectionMarkup('RCSS', TOWER.feature), atcSectionMarkup('RCTP', { id: 'T1' })]).toEqual(['', '']);
+  expect([open({ airport: 'RCMQ' }).player, createATCPreparationSession({ airport: 'RCMQ' })]).toEqual([null, null]);
+});
+
+test('it starts at the live edge, halts under a dialog without counting as paused, and stays ended', async () => {
+  const service = scriptedService();
+  const { player, view } = open({ loadAPI: service.loadAPI });
+  await service.ready();
+  service.report(1);
+  expect([status(), service.calls]).toEqual(['ATC 播放中', ['seekTo499', 'unMute', 'playVideo']]);
+
+  const dialog = document.querySelector('dialog')!;
+  for (const state of ['hidden', 'starting']) {
+    dialog.toggleAttribute('open');
+    player.refresh();
+    expect(player.state).toBe(state);
+    service.report(state === 'hidden' ? 2 : 1);
+  }
+  service.report(0);
+  for (const text of ['ATC 未播放', 'ATC 無法播放']) {
+    view.following = !view.following;
+    player.refresh();
+    expect(status()).toBe(text);
+  }
+  player.activate();
+  await pass(10_000);
+  expect(status()).toBe('ATC 播放受阻');
+  document.dispatchEvent(Object.defineProperty(new Event('pointerup'), 'isTrusted', { value: true }));
+  expect(player.state).toBe('starting');
+});
+
+test('with the card closed the same frame plays on in the dock; a player that never gets ready fails', async () => {
+  const service = scriptedService();
+  const onStopFollow = vi.fn();
+  const { player } = open({ loadAPI: service.loadAPI, audioOnly: false, zeroWhenFolded: false, onStopFollow });
+  await pass(15_001);
+  expect(status()).toBe('ATC 無法播放');
+  await service.ready();
+  service.report(1);
+  document.getElementById('detail')!.hidden = true;
+  player.refresh();
+  expect(document.querySelector('#atc-follow-player [data-atc-status]')!.textContent).toBe('ATC 播放中');
+  expect(document.querySelector('iframe')!.parentElement!.id).toBe('atc-live-player');
+  document.querySelector<HTMLElement>('[data-atc-stop]')!.click();
+  expect(onStopFollow).toHaveBeenCalledOnce();
+});
+
+test('a prepared player waits muted while the page is inert, is lent to the card, and follows its switch', async () => {
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<button id="atc-preparation"></button><p id="atc-preparation-status" inert></p>',
+  );
+  const [control, line] = ['atc-preparation', 'atc-preparation-status'].map((id) => document.getElementById(id)!);
+  const service = scriptedService();
+  const settings = createATCPreparationSettings({ events: new EventTarget() });
+  bindATCPreparationSwitch({ settings });
+  const prepare = () => prepareATCEntry({ airport: 'RCTP', loadAPI: service.loadAPI });
+  const session = createATCPreparationSession({ airport: 'RCTP', settings, prepare })!;
+  const waiting = waitForATCPreparation(session.prepared!);
+  expect(control.inert).toBe(true);
+  await service.ready();
+  expect([await waiting, control.inert, line.inert, settings.state.phase]).toEqual([true, false, true, 'ready']);
+
+  service.report(1); // by itself
+  expect(service.calls).toEqual(['mute', 'pauseVideo', 'pauseVideo']);
+  const { player } = open({ prepared: session.prepared });
+  service.report(1);
+  expect(status()).toBe('ATC 播放中');
+  player.dispose();
+  expect([service.calls.at(-1), session.prepared!.isReady]).toEqual(['pauseVideo', true]);
+
+  for (let click = 0; click < 3; click++) control.click();
+  await pass();
+  expect([line.textContent, document.querySelector('iframe')]).toEqual(['已關閉 ATC。開啟後會重新準備播放器。', null]);
+  control.click();
+  await pass(18_000);
+  expect(line.textContent).toBe('準備失敗，請先關閉再開啟。');
+});
+
+test("two loads share the service's script, and a failed one leaves none behind", async () => {
+  const scripts = new Set<object>();
+  const page = {
+    head: { append: (script: object) => scripts.add(script) },
+    createElement: () => ({
+      remove() {
+        scripts.delete(this);
+      },
+    }),
+  };
+  const globals: { YT?: object; onYouTubeIframeAPIReady?(): void } = {};
+  const load = () => loadYouTubeAPI({ window: globals, document: page as never });
+  const failed = expect(Promise.all([load(), load()])).rejects.toThrow('YouTube timed out');
+  expect(scripts.size).toBe(1);
+  await pass(15_000);
+  await failed;
+  expect(scripts.size).toBe(0);
+
+  const second = load();
+  globals.YT = { Player: class {} };
+  globals.onYouTubeIframeAPIReady!();
+  expect(await second).toBe(globals.YT);
+});

@@ -1,0 +1,159 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { parseAirportMusicCatalog } from '../../app/src/audio/music/catalog';
+import { type AnnouncementPlan, assembleAnnouncementWav } from '../../app/src/audio/speech/assembly';
+import { readSpeechPcm } from '../../app/src/audio/speech/wav';
+import { fromPcm, measure } from '../../data/art/sounds/samples';
+import { readMade } from '../../data/lib/made-files';
+import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
+import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
+import { createApi } from '../server/api';
+import { type ClockSettings, createHostClock } from '../server/clock';
+import { createCallOrder, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+import { mixStream } from './mix';
+
+const MORNING = { date: '2026-12-30', hour: 8 };
+const START_S = Date.parse('2026-12-30T08:00+08:00') / 1000;
+const COMMON_DB = -20;
+const decibels = (samples: Float32Array, rateHz: number) => 20 * Math.log10(measure(samples, rateHz).loudness);
+
+function open(settings: ClockSettings = {}) {
+  const api = createApi(createHostClock({ ...MORNING, ...settings }, () => 0));
+  return (address: string, body?: object) => {
+    const { pathname: path, searchParams: query } = new URL(address, 'http://host/api/pov/');
+    return api({ method: body ? 'POST' : 'GET', path, query, headers: {}, body });
+  };
+}
+
+const CALL = {
+  airport: 'RCTP',
+  version: 'v',
+  code: 'BR851',
+  airline: '長榮航空',
+  airline_en: 'EVA Air',
+  destination: '香港',
+  destination_en: 'Hong Kong',
+  gate: 'C10',
+  stage: 'final',
+};
+
+test.each([
+  [{}, '最後登機廣播搭乘長榮航空公司八五一班機往香港旅客請立刻由C十號門登機'],
+  [
+    { airport: 'RCKH', scheduled_time: '13:05', gate: '28', stage: 'boarding' },
+    '搭乘長榮航空公司八五一班機十三點零五分往香港旅客請由二十八號門登機',
+  ],
+  [
+    { airport: 'RCSS', scheduled_time: '09:20', gate: '3' },
+    '搭乘長榮航空BR八五一班機九點二十分往香港旅客請至第三號門登機',
+  ],
+])(
+  "a call with %j is joined from its package's clips, as long as planned and as loud as the chimes",
+  async (more, chinese) => {
+    const plan = (await open()('/api/app-audio/announcement-plan', { ...CALL, ...more })).json as AnnouncementPlan;
+    const clips = new Map(readSpeechClips().map((clip) => [clip.id, clip]));
+    const said = plan.parts.map(({ id }) => clips.get(id)!.text).join('');
+    expect(said).toMatch(new RegExp(`^${chinese}.*EVA Airflight851toHong KongPlease proceed togate`));
+
+    const { files } = JSON.parse(readMade(`build/packages/${plan.airport}/manifest.json`).toString());
+    const catalog = { ...plan, files: files.map((file: { audio?: object }) => ({ ...file, ...file.audio })) };
+    expect(JSON.stringify(files)).not.toContain('hsr-departure');
+    const wav = await assembleAnnouncementWav(plan, catalog, ({ id }) => readFile(`${SPEECH_FOLDER}/${id}.wav`));
+    const samples = fromPcm(readSpeechPcm(wav));
+    expect(samples.length).toBe(
+      plan.parts.reduce((sum, part) => sum + clips.get(part.id)!.frames + part.silenceAfterFrames!, 0),
+    );
+    expect(Math.abs(decibels(samples, plan.sampleRate) - COMMON_DB)).toBeLessThan(3);
+    expect(measure(samples, plan.sampleRate).peak).toBeLessThan(0.9);
+  },
+);
+
+test.each([{ destination: '維也納' }, { destination_en: 'Toronto' }, { airline_en: 7 }])(
+  'a call with %j gets no plan',
+  async (more) => {
+    expect(await open()('/api/app-audio/announcement-plan', { ...CALL, ...more })).toEqual({ status: 204 });
+  },
+);
+
+test('the app accepts the music, and each piece lies under its digest', async () => {
+  const ask = open();
+  const { tracks } = parseAirportMusicCatalog(
+    (await ask('/api/airport-music?airport=RCMQ')).json,
+    'RCMQ',
+    'https://api.test',
+  );
+  expect(tracks).toHaveLength(3);
+  for (const { audio_url: url } of tracks)
+    expect(
+      createHash('sha256')
+        .update((await ask(url)).bytes!)
+        .digest('hex'),
+    ).toBe(url.slice(-64));
+});
+
+test.each<[ClockSettings, boolean]>([
+  [{}, false],
+  [{ sound: 'live' }, true],
+  [{ sound: 'web', speed: 2 }, false],
+])('with %j the stream is offered: %s', async (settings, enabled) => {
+  const ask = open(settings);
+  expect((await ask('status')).json).toEqual({ enabled });
+  expect((await ask('live.m3u8?airport=RCTP')).status).toBe(enabled ? 200 : 503);
+});
+
+test("the list ends at the host's time, and a segment is its time stamp and 125 frames that stand alone", async () => {
+  const ask = open({ sound: 'live' });
+  const [date, , address] = (await ask('live.m3u8?airport=RCKH&boarding=0'))
+    .bytes!.toString()
+    .trim()
+    .split('\n')
+    .slice(-3);
+  expect(date).toBe('#EXT-X-PROGRAM-DATE-TIME:2026-12-29T23:59:57.000Z');
+  const bytes = Buffer.from((await ask(address)).bytes!);
+  const tagBytes = 10 + bytes[9];
+  expect(bytes.readBigUInt64BE(tagBytes - 8)).toBe((BigInt(START_S - 3) * 90_000n) % 2n ** 33n);
+  expect(bytes.length - tagBytes).toBe(125 * 288);
+  // 96 kbit/s at 48 kHz, and no bits lent from the frame before
+  for (let at = tagBytes; at < bytes.length; at += 288)
+    expect([...bytes.subarray(at, at + 3), bytes[at + 4]]).toEqual([0xff, 0xfb, 0x74, 0]);
+  expect((await ask(`segments/${START_S / 3}.mp3?airport=RCKH`)).status).toBe(404);
+});
+
+test('each flight is called once a stage, the voice lies inside its caption, and the switches leave parts out', async () => {
+  const callOf = createCallOrder('RCTP');
+  const calls = [];
+  for (let turn = turnAt(START_S); turn < turnAt(START_S + 1800); turn++) calls.push((await callOf(turn)) ?? []);
+  const called = calls.flat().map(({ spec }) => spec.code + spec.stage);
+  expect(called.length).toBeGreaterThan(10);
+  expect(new Set(called).size).toBe(called.length);
+
+  const startS = calls.flat()[0].turn * TURN_S;
+  const feed = await open({ sound: 'web', hour: 8 + (startS + 9 - START_S) / 3600 })('captions?airport=RCTP');
+  const { end } = (feed.json as { captions: { start: number; end: number }[] }).captions.find(
+    ({ start }) => start === startS,
+  )!;
+  const choice = { airport: 'RCTP', scope: 'airport', level: 0, boarding: true, metro: true, ambience: false };
+  const mix = (more: object, fromS: number, toS: number) =>
+    mixStream(
+      { ...choice, ...more },
+      { first: fromS * STREAM_RATE_HZ, length: (toS - fromS) * STREAM_RATE_HZ },
+      callOf,
+    );
+  const loudest = async (...stretch: Parameters<typeof mix>) => decibels(await mix(...stretch), STREAM_RATE_HZ);
+
+  expect(
+    Math.abs((await loudest({}, startS + Math.ceil(VOICE_AFTER_S + 1), Math.floor(end))) - COMMON_DB),
+  ).toBeLessThan(3);
+  const hall = await loudest({}, Math.ceil(end), startS + TURN_S);
+  expect(hall).toBeCloseTo(-45, -1);
+  expect(await loudest({ boarding: false, scope: 'metro:A13', metro: false }, startS, startS + 120)).toBeLessThan(-40);
+  expect(await loudest({ boarding: false, scope: 'metro:A13' }, startS, startS + 120)).toBeGreaterThan(-24);
+  expect(await loudest({ boarding: false, ambience: true, level: 4 }, startS, startS + 5)).toBeGreaterThan(hall + 6);
+  const whole = await mix({}, startS + 3, startS + 9);
+  expect(
+    Buffer.from((await mix({}, startS + 6, startS + 9)).buffer).equals(
+      Buffer.from(whole.slice(whole.length / 2).buffer),
+    ),
+  ).toBe(true);
+});
