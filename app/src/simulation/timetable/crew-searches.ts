@@ -25,6 +25,8 @@ type Dispatch = {
 
 /** How far each reaches beyond its reference point. */
 const EXTENT_M = { marshal: 0.4, baggage: 12, fuel: 5, tug: 2.5 } satisfies Record<CrewKind, number>;
+/** The tug leaves along the apron's edge, within this of the wing tip: farther in it would lose itself among the bridges. */
+const TUG_LANE_M = 14;
 
 /** The ways out of the crew: of each member before it comes, and of those who push back. Searched a little a frame. */
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
@@ -63,12 +65,19 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   function startDispatch(path: RunwayPath, profile: AircraftExtent): void {
     const plan = planSimulationDispatch(path, profile);
     const { tug, marshal, wing } = sampleGroundDispatch(plan, 0).actors;
+    const { point: origin, yaw: laneYaw } = plan.origin;
+    const isNearLane = (point: PlanPoint) =>
+      Math.abs((point[0] - origin[0]) * Math.sin(laneYaw) + (point[1] - origin[1]) * Math.cos(laneYaw)) <
+      profile.span / 2 + TUG_LANE_M;
     const routing = createDispatchRouting({
       starts: { tug: copyPose(tug!), marshal: copyPose(marshal!), wing: copyPose(wing!) },
       reference: plan.origin,
       profile,
       refuge: path.parking,
-      canMove: (point, yaw, role) => canStand(point, yaw, role === 'tug' ? 'tug' : 'marshal', MARGIN_M),
+      canMove: (point, yaw, role) =>
+        role === 'tug'
+          ? isNearLane(point) && canStand(point, yaw, role, MARGIN_M)
+          : canStand(point, yaw, 'marshal', MARGIN_M),
       clock,
     });
     dispatches.push({ path, profile, routing, plan: null });

@@ -39,6 +39,14 @@ const RELEASED_M = 16;
 /** Seconds of a service: a drive from and to, and when the vehicles are sent away. */
 const TIMES = { tugIn: [16, 24], loadedOut: [8, 16], arriveIn: [0, 12], arriveOut: [25, 42] } as const;
 const LEAVE_S = { turnaround: 13, arrivalWork: 39 };
+
+/** The moments of a departure at which members come into view. */
+export type Entrance = Pick<SimulationState, 'service' | 'serviceTime'>;
+export const ENTRANCES = {
+  turnaround: { service: 'turnaround', serviceTime: 0 },
+  tug: { service: 'tugIn', serviceTime: TIMES.tugIn[0] },
+} satisfies Record<string, Entrance>;
+
 const COMING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
 const GOING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
 

@@ -20,9 +20,9 @@ import {
   walkMember,
 } from './crew-members';
 import { createCrewSearches } from './crew-searches';
-import { CREW_KEYS, type CrewKey, createCrewTargets, crewTargets } from './crew-targets';
+import { CREW_KEYS, type CrewKey, createCrewTargets, crewTargets, ENTRANCES, type Entrance } from './crew-targets';
 import type { RunwayPath } from './runway-paths';
-import type { SimulationState } from './simulation-state';
+import { createSimulationState, PHASE, type SimulationState } from './simulation-state';
 import { PUSHBACK_CREW } from './timeline';
 
 export type SimulationCrewOptions = CrewGroundOptions & {
@@ -77,6 +77,8 @@ export function createSimulationCrew(group: Object3D, options: SimulationCrewOpt
   });
 
   const targets = createCrewTargets();
+  const later = createSimulationState();
+  const laterTargets = createCrewTargets();
   const towed: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
   const towedNext: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
@@ -87,7 +89,10 @@ export function createSimulationCrew(group: Object3D, options: SimulationCrewOpt
   let disposed = false;
 
   /** Back along its trail to where it came into view, and on from there as it was proven then. */
-  function wayOut({ object, trail, exit }: CrewMember): GroundPose[] | null {
+  function wayOut({ key, object, trail, exit }: CrewMember): GroundPose[] | null {
+    // Who has cleared the taxiway goes on from there: the trail would lead back before the aircraft's wheels.
+    const { actor } = targets[key];
+    if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
     const path = exit?.search.path;
     return path ? [poseOf(object), ...trail.slice(0, Math.max(1, trail.length - 1)).reverse(), ...path.slice(1)] : null;
   }
@@ -126,6 +131,16 @@ export function createSimulationCrew(group: Object3D, options: SimulationCrewOpt
   const mayStand = ({ kind, person, active }: CrewMember, { point, yaw }: GroundPose) =>
     canStand(point, yaw, kind, person ? 0 : MARGIN_M, !active);
 
+  /** While a departure waits there is time to find the ways out of those to come, so that it need not stop for them. */
+  function searchAhead(state: SimulationState, profile: AircraftExtent, path: RunwayPath, entrance: Entrance): void {
+    Object.assign(later, state, entrance);
+    crewTargets(later, profile, path, laterTargets);
+    for (const member of members) {
+      const target = laterTargets[member.key];
+      if (target.wanted && !member.active) searches.crewExitReady(member, target, laterTargets.aircraft, profile);
+    }
+  }
+
   function updateMember(member: CrewMember, profile: AircraftExtent, time: number): void {
     const target = targets[member.key];
     if (retirement.isRetiring(member.object)) return;
@@ -161,6 +176,9 @@ export function createSimulationCrew(group: Object3D, options: SimulationCrewOpt
       if (night !== glows) setNightGlow(member, night);
       updateMember(member, profile, time);
     }
+    if (state.phase === PHASE.waiting) searchAhead(state, profile, path, ENTRANCES.turnaround);
+    if (state.phase === PHASE.waiting || state.service === 'turnaround')
+      searchAhead(state, profile, path, ENTRANCES.tug);
     glows = night;
     isTowing = props.tow.visible = targets.coupled && tug.active;
     if (isTowing) placeTowBar(props.tow, targets.nose.point, tug.object, HITCH_M);

@@ -1,0 +1,223 @@
+// @vitest-environment happy-dom
+import { Group, PerspectiveCamera } from 'three';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createPose } from '../../aircraft/motion/aircraft-pose';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import type { AirportSceneData, PlanPoint } from '../../scene/contracts/scene-data';
+import type { ObservationRow } from '../../traffic/feed/taichung-observations';
+import { at, boardRow, openTaichungPage, part } from '../taichung-page.fixture';
+import { buildRunwayPaths } from '../timetable/runway-paths';
+import { createTaichungLandingRouting } from './landing-routing';
+import { createObservationPreview } from './preview';
+import { createSurfaceIndex } from './surfaces';
+
+const line = ([ax, az]: PlanPoint, [bx, bz]: PlanPoint, steps = 1) =>
+  Array.from(
+    { length: steps + 1 },
+    (_, step): PlanPoint => [ax + ((bx - ax) * step) / steps, az + ((bz - az) * step) / steps],
+  );
+
+// A runway along x, and a parallel taxiway 300 m beside it with the apron at x = 600.
+const data = {
+  meta: { icao: 'RCMQ', bearing: 180 },
+  features: [{ id: 'RWY', kind: 'runway', name: '18/36', width: 45, points: line([-1500, 0], [1500, 0]) }],
+  aprons: [
+    {
+      points: [
+        [500, 290],
+        [700, 290],
+        [700, 400],
+        [500, 400],
+      ],
+    },
+  ],
+} as unknown as AirportSceneData;
+const context = {
+  taxiways: Object.entries({
+    1468130608: line([1000, 300], [0, 300], 20),
+    360808890: [...line([0, 300], [-800, 300], 8), [-1500, 300], [-1500, 0]] as PlanPoint[],
+    360808891: line([1400, 300], [1000, 300]),
+    491706496: line([1500, 300], [1400, 300]),
+    107202040: line([1500, 0], [1500, 300]),
+    460161393: line([0, 0], [0, 200]),
+    107201950: line([0, 300], [0, 200]),
+    491706498: line([-800, 0], [-800, 300]),
+  }).map(([way, points]) => ({ id: `${way}:0`, points, width: 23 })),
+};
+
+const PARKED = {
+  on_ground: true,
+  horizontal_position: [600, 350],
+  speed_kmh: 0,
+  heading: 90,
+} satisfies Partial<ObservationRow>;
+const FLYING = {
+  on_ground: false,
+  candidate_position: [0, 900, 5000],
+  height_illustration: true,
+  height_verified: false,
+  reported_altitude_reference: '氣壓高度 AMSL',
+  unplaced_reason: null,
+} satisfies Partial<ObservationRow>;
+
+const listed = () => part('#taichung-received-list').textContent;
+let close = () => {};
+afterEach(() => {
+  close();
+  vi.useRealTimers();
+});
+
+async function open(rows: Partial<ObservationRow>[], { changes = {}, surroundings = true } = {}) {
+  vi.useFakeTimers({ now: at('12:00:00') * 1000 });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  openTaichungPage();
+  const server = { rows, changes };
+  function answer() {
+    const now = Date.now() / 1000;
+    const place = { observed_at: now, latitude: 24.26, longitude: 120.62 };
+    const usual = {
+      airport: 'RCMQ',
+      observed_only: true,
+      height_illustration: true,
+      status: 'live',
+      source: { name: 'OpenSky' },
+    };
+    const reports = server.rows.map((row, index) => ({ id: `${899000 + index}`, ...place, ...row }));
+    return { ...usual, server_time: now, sample_kind: 'shared-observation', rows: reports, ...server.changes };
+  }
+  const preview = createObservationPreview({
+    ...(surroundings && { data, context }),
+    group: new Group(),
+    camera: new PerspectiveCamera(),
+    tools: null,
+    panel: part('#flight-list'),
+    terrainHeight: () => 0,
+    roofCeiling: 40,
+    viewport: () => ({ width: 412, height: 915 }),
+    onSelect() {},
+    onFollow() {},
+    isFollowing: () => false,
+    fetcher: async () => ({ ok: true, json: async () => answer() }) as Response,
+    autoStart: true,
+  });
+  close = preview.dispose;
+  async function play(seconds: number): Promise<void> {
+    for (let frame = 0; frame < seconds * 10; frame++) {
+      await vi.advanceTimersByTimeAsync(100);
+      preview.update();
+    }
+  }
+  await play(1);
+  return { server, preview, play };
+}
+
+test('after a lying answer made-up aircraft keep their marks, fade at their last position and go', async () => {
+  const { server, preview, play } = await open([{ ...PARKED, callsign: '<i>X</i>' }], {
+    changes: { sample_kind: 'synthetic-fixture' },
+  });
+  expect(part('.observation-preview').textContent).toBe('<i>X</i> · 地面位置 · 合成');
+  expect(listed()).toMatch(/合成驗證資料，不是真實航班.*<i>X<\/i>.*機坪停靠觀測/s);
+
+  server.changes = { observed_only: false };
+  await play(109);
+  expect([part('#traffic-status').textContent, part('#traffic-updated').textContent]).toEqual([
+    '更新失敗',
+    '更新於 12:00:00',
+  ]);
+  expect(listed()).toContain('合成驗證資料，不是真實航班更新失敗，請按更新重試。');
+  expect(part('.observation-preview').textContent).toBe('<i>X</i> · 最後位置 · 合成');
+  expect(preview.points.geometry.attributes['markerOpacity'].getX(0)).toBeCloseTo(0.5, 1);
+  expect(preview.followPosition('899000')).toBeNull();
+
+  await play(70);
+  expect([part('.observation-preview'), preview.airframes.models.size, preview.points.visible]).toEqual([
+    null,
+    0,
+    false,
+  ]);
+});
+
+test('a ground report off the paving moves nothing, and nothing flies low beside the runway', async () => {
+  const low = { ...FLYING, reported_altitude_m: 201, nominal_origin_m: 200, heading: 180 };
+  const { server, preview, play } = await open([
+    PARKED,
+    { ...low, horizontal_position: [400, 0] },
+    { ...low, horizontal_position: [400, 150] },
+  ]);
+  expect(preview.snapshot().map(({ position }) => position)).toEqual([
+    [600, 0, 350],
+    [400, expect.closeTo(2), 0],
+    null,
+  ]);
+  server.rows = [{ ...PARKED, horizontal_position: [600, 450] }];
+  await play(50);
+  expect(preview.followPosition('899000')?.toArray()).toEqual([600, 0, 350]);
+});
+
+test.each([
+  ['arrival', '來自 金門'],
+  ['departure', '前往 澎湖'],
+] as const)('card and bar name the far end of an %s', async (direction, route) => {
+  const board_match = boardRow({ direction, destination_display: '澎湖' });
+  const { preview } = await open([
+    { ...PARKED, board_match, identity_status: 'official_board_match', flight_code: 'AE761' },
+  ]);
+  part('[data-observation]').click();
+  expect(part('#detail').textContent).toContain(route);
+  expect(preview.operationsSnapshot().ground).toMatchObject([{ code: 'AE761', route }]);
+});
+
+test('without the surroundings the list works; broken rows cost only themselves; the selected one is never evicted', async () => {
+  const rows = [
+    { ...FLYING, speed_kmh: 'fast' as never },
+    { id: 'nobody' },
+    { id: '899000', callsign: 'TWICE' },
+    { latitude: 25 },
+  ];
+  const { server, preview, play } = await open(rows, { surroundings: false });
+  expect([preview.search().length, preview.followPosition('899000')?.y]).toEqual([1, 900]);
+  expect(listed()).toContain('航行中');
+  part('[data-traffic-tab="stands"]').click();
+  expect(listed()).toBe('目前無地面航機資料。');
+
+  preview.select('899000');
+  server.rows = Array.from({ length: 64 }, (_, index) => ({ ...FLYING, id: `${700000 + index}` }));
+  await play(16);
+  expect([preview.search().length, preview.search()[0].id]).toEqual([64, '899000']);
+});
+
+test('beyond the budgets aircraft are points, but the selected one gets its model', async () => {
+  const { preview } = await open(Array(10).fill({ ...FLYING, heading: 0, model: 'A320' }), { surroundings: false });
+  const { models } = preview.airframes;
+  const meshes = [...models.values()].reduce((sum, { userData }) => sum + userData['overlayCost'].meshes, 0);
+  expect([models.size > 3, meshes <= 280, models.has('899009'), preview.points.geometry.drawRange.count]).toEqual([
+    true,
+    true,
+    false,
+    10,
+  ]);
+  preview.selectIndex(9);
+  expect(models.has('899009')).toBe(true);
+});
+
+test.each([
+  [19, 400, true, false],
+  [20, 200, true, true],
+  [25, 250, true, false], // far enough for the first braking test, but not for the second
+  [20, 200, false, false],
+])(
+  'at %d m/s, %d m before the exit, with the link paved (%s), a landing gets a route: %s',
+  (ms, left, paved, found) => {
+    const routes = buildRunwayPaths(data, context);
+    const surface = createSurfaceIndex(data, {
+      taxiways: context.taxiways.filter(({ id }) => paved || id !== '107201950:0'),
+    });
+    const { landingExitRoute } = createTaichungLandingRouting({ routes, surface, profileFor: aircraftProfileFor });
+    const [x, z] = routes['18'].at(routes['18'].exitAt - left);
+    const pose = Object.assign(createPose(), { position: [x, 5.2, z], ground: true, speed: ms * 3.6 });
+    const route = landingExitRoute(pose, { u: [1, 0], runway: data.features[0] } as never, 'A320');
+    expect(route?.layout?.center).toEqual(
+      found ? routes['18'].parking.map((metres) => expect.closeTo(metres)) : undefined,
+    );
+  },
+);

@@ -1,0 +1,45 @@
+import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../flights/schedule-payload';
+import { renderAirportPage } from '../scene/page/airport-page';
+
+export const DATE = '2026-03-20';
+/** Unix seconds of a Taipei clock on that day. */
+export const at = (clock: string): number => Date.parse(`${DATE}T${clock}+08:00`) / 1000;
+
+export function openTaichungPage(): void {
+  // The style sheets that features add are not asked for.
+  Object.assign((window as { happyDOM?: { settings: object } }).happyDOM?.settings ?? {}, {
+    disableCSSFileLoading: true,
+    handleDisabledFileLoadingAsSuccess: true,
+  });
+  document.body.innerHTML = /<body[^>]*>(.*?)<script/s.exec(renderAirportPage('RCMQ'))![1];
+}
+
+export const part = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+
+export const boardRow = (changes: Partial<OfficialDisplayRow> = {}): OfficialDisplayRow => ({
+  flight_display: 'AE761',
+  direction: 'arrival',
+  service_date: DATE,
+  scheduled_clock: '12:00',
+  status_display: '準時',
+  origin_display: '金門',
+  destination_display: '臺中',
+  ...changes,
+});
+
+/** `fetched` in Unix seconds. */
+export const boardOf = (
+  rows: OfficialDisplayRow[],
+  fetched: number,
+  changes: object = {},
+): OfficialDisplaySchedule => ({
+  contract: 'official-display-schedule-v1',
+  airport: 'RCMQ',
+  display_only: true,
+  event_times_resolved: false,
+  status: 'live',
+  service_date: DATE,
+  fetched_at: new Date(fetched * 1000).toISOString(),
+  rows,
+  ...changes,
+});

@@ -1,0 +1,184 @@
+// @vitest-environment happy-dom
+import { Group, PerspectiveCamera } from 'three';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { serviceActorFootprint } from '../../../app/src/aircraft/motion/ground/pushback-crew';
+import { footprintsTouch } from '../../../app/src/aircraft/placement/ground-obstacles';
+import { aircraftFootprintOf } from '../../../app/src/aircraft/placement/model-placement';
+import { buildTaichung, type TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
+import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
+import type { OfficialDisplayRow } from '../../../app/src/flights/schedule-payload';
+import { newBox, writeBox } from '../../../app/src/ground/routing/boxes';
+import { registerServiceStructures, serviceStructuresFor } from '../../../app/src/ground/routing/static-collision';
+import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
+import type { ObservationPosition } from '../../../app/src/simulation/observations/preview';
+import { createSurfaceIndex } from '../../../app/src/simulation/observations/surfaces';
+import { at, boardOf, boardRow, openTaichungPage, part } from '../../../app/src/simulation/taichung-page.fixture';
+import { apronJoinPolygons } from '../../../app/src/simulation/timetable/apron-join';
+import { buildRunwayPaths } from '../../../app/src/simulation/timetable/runway-paths';
+import { createTaichungSimulation } from '../../../app/src/simulation/timetable/taichung-simulation';
+import { buildTaichungData } from '../../airports/taichung/taichung';
+import { joinAprons } from './apron-join';
+import { buildTaichungSurroundingsData } from './step';
+
+const NOON = at('12:00:00');
+let data: TaichungSceneData;
+let context: TaichungSurroundingsData;
+
+beforeAll(() => {
+  data = buildTaichungData().data;
+  context = { ...buildTaichungSurroundingsData(data), buildings: [], landcover: [] };
+  registerServiceStructures(data, buildTaichung(data, { surroundings: context }).groups.buildings);
+}, 240_000);
+beforeEach(openTaichungPage);
+
+function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {}) {
+  const world = { now: start, rows: [] as OfficialDisplayRow[], observed: [] as ObservationPosition[] };
+  const simulation = createTaichungSimulation({
+    data,
+    context,
+    group: new Group(),
+    camera: new PerspectiveCamera(),
+    panel: part('#flight-list'),
+    getBoard: () => boardOf(world.rows, world.now),
+    getObserved: () => world.observed,
+    now: () => world.now,
+    clock: () => 0,
+  });
+  if (prepared) finishSteps(simulation.prepareSteps());
+  world.rows = rows;
+  /** In uneven frames, as a page has them. */
+  function play(seconds: number, look = () => {}): void {
+    for (let frame = 0, end = world.now + seconds; world.now < end; frame++) {
+      const dt = [0.1, 0.05, 0.08][frame % 3];
+      world.now += dt;
+      simulation.update(dt);
+      look();
+    }
+  }
+  return { world, simulation, play };
+}
+
+test.each(['A320', 'B738', 'AT76'])(
+  'an %s lands, is served, and another leaves: on paving, and with all its crew',
+  (model) => {
+    const rows = [
+      boardRow({ model }),
+      boardRow({ model, flight_display: 'AE762', direction: 'departure', scheduled_clock: '13:10' }),
+    ];
+    const { world, simulation, play } = open(rows, NOON - 60);
+    const { services } = simulation;
+    const surface = createSurfaceIndex(data, context);
+    const crewByPhase = new Map<string, Set<string>>();
+    const faults = new Set<string>();
+    const wheelsAt: number[] = [];
+    let wasOnGround = false;
+    let frame = 0;
+
+    play(75 * 60, () => {
+      const aircraft = simulation.model;
+      if (!aircraft || frame++ % 3) return;
+      const [{ phase = '', ground = false }] = simulation.followCandidates();
+      if (ground !== wasOnGround) wheelsAt.push(world.now - NOON);
+      wasOnGround = ground;
+      const crew = crewByPhase.get(phase) ?? crewByPhase.set(phase, new Set()).get(phase)!;
+      for (const [key, { visible, parent }] of Object.entries(services.objects))
+        if (visible && parent === services.root) crew.add(key);
+      if (services.tow.visible) crew.add('bar');
+      if (!ground) return;
+      const { position, rotation, userData } = aircraft;
+      const footprint = aircraftFootprintOf(aircraft);
+      if (!footprint.wheels.every(surface))
+        faults.add(
+          `off the paving at ${Math.round(position.x / 20) * 20},${Math.round(position.z / 20) * 20} ${phase}`,
+        );
+      const outline = writeBox(
+        newBox(),
+        [position.x, position.z],
+        rotation.y,
+        userData.profile.length / 2,
+        userData.profile.span / 2,
+      );
+      if (!serviceStructuresFor(data)!.clear(outline, userData.profile.height)) faults.add(`in a building: ${phase}`);
+      for (const { object, kind } of services.retirement.records) {
+        const body = {
+          point: [object.position.x, object.position.z] as [number, number],
+          yaw: object.rotation.y,
+          kind,
+        };
+        if (phase === '機坪滑行・前往跑道' && footprintsTouch(footprint, serviceActorFootprint(body)))
+          faults.add(`runs over ${kind}`);
+      }
+    });
+
+    expect([...faults]).toEqual([]);
+    expect(wheelsAt[0]).toBeCloseTo(0, 0);
+    expect(wheelsAt.at(-1)).toBeCloseTo(70 * 60, 0); // so it has never had to wait for its crew
+    const crewAt = (phase: string) => [...crewByPhase.get(phase)!].sort().join(' ');
+    expect(crewAt('離開跑道・滑行至機坪')).toBe('baggage fuel marshal');
+    expect(crewAt('機坪停妥・到站地勤')).toBe('baggage fuel marshal');
+    expect(crewAt('地勤整備・裝卸行李')).toBe('baggage fuel left marshal right');
+    expect(crewAt('後推・翼尖監護')).toBe('bar left marshal right tug');
+    expect(crewAt('地勤敬禮放行（模型推估）')).toBe('marshal right');
+    expect([simulation.model, services.ready]).toEqual([null, true]);
+  },
+);
+
+test('a real aircraft nearby hides and stops the flight, and its own call sign ends it', () => {
+  const { world, simulation, play } = open([boardRow()], NOON + 200);
+  play(2);
+  simulation.select();
+  const { elapsed } = simulation;
+  const row = { id: '899001', observed_at: world.now, latitude: 24.26, longitude: 120.62 };
+  world.observed = [{ row, position: [simulation.model!.position.x + 150, 0, simulation.model!.position.z] }];
+  play(5);
+  expect([simulation.elapsed, simulation.followPosition()]).toEqual([elapsed, null]);
+  expect(simulation.operationsSnapshot()).toMatchObject({ message: '實際航機通行中', arrival: [], ground: [] });
+  expect(part('[data-sim-follow]').textContent).toBe('位置待更新');
+
+  world.observed = [];
+  play(1);
+  expect(simulation.elapsed - elapsed).toBeCloseTo(1, 0);
+  world.observed = [{ row: { ...row, callsign: 'MDA761' }, position: null }];
+  play(2);
+  expect([simulation.model, part('#detail').hidden]).toEqual([null, true]);
+});
+
+test('an arrival displaces a parked departure; cards and bar name the far end of each', () => {
+  const leaving = { direction: 'departure', origin_display: '臺中', destination_display: '<b>澎湖</b>' } as const;
+  const rows = [boardRow(), boardRow({ ...leaving, flight_display: 'B78635', scheduled_clock: '12:30' })];
+  const { simulation, play } = open(rows, NOON - 60);
+  play(5);
+  expect(simulation.name()).toBe('B78635 · 模擬');
+  play(25);
+  expect(simulation.name()).toBe('AE761 · 模擬');
+
+  const { arrival, departure } = simulation.operationsSnapshot();
+  expect([arrival[0].route, departure[0].route]).toEqual(['來自 金門', '前往 <b>澎湖</b>']);
+  simulation.select(departure[0].key);
+  expect(part('#detail').textContent).toContain('前往 <b>澎湖</b> · 表定 12:30');
+  expect(part('[data-sim-follow]')).toBeNull();
+  simulation.select();
+  expect(part('#detail').textContent).toMatch(/降落進場\s*來自 金門/);
+});
+
+test.each([true, false])(
+  'a departure whose ways are known (%s) is where the timetable has it; one that waited starts anew',
+  (prepared) => {
+    const { simulation, play } = open([boardRow({ direction: 'departure', model: 'A320' })], NOON - 300, { prepared });
+    play(100);
+    expect(simulation.elapsed > 600).toBe(prepared);
+    expect(simulation.model).not.toBeNull();
+  },
+);
+
+test('ways that are missing or leave the runway too early are refused; the apron join is that of the map', () => {
+  expect(() => buildRunwayPaths(data, { taxiways: context.taxiways.slice(1) })).toThrow(
+    'Missing reviewed taxiway 1468130608:0',
+  );
+  const early = buildRunwayPaths(data, context)['36'].at(340);
+  const taxiways = context.taxiways.map((way) =>
+    way.id === '491706498:0' ? { ...way, points: [early, ...way.points] } : way,
+  );
+  expect(() => buildRunwayPaths(data, { taxiways })).toThrow('Runway exit too close to the threshold');
+  expect(joinAprons(data)).toEqual(apronJoinPolygons);
+});

@@ -1,0 +1,64 @@
+// @vitest-environment happy-dom
+import { readFileSync } from 'node:fs';
+import { gunzipSync } from 'node:zlib';
+import { Group, PerspectiveCamera } from 'three';
+import { afterEach, expect, test, vi } from 'vitest';
+import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundings/terrain';
+import { createObservationPreview } from '../../app/src/simulation/observations/preview';
+import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
+import { measureAccuracy } from '../../tools/watch/accuracy';
+import { createSceneWatch } from '../../tools/watch/scene-watch';
+import { taichungAnswer } from './answers/positions';
+import { standPlacesOf } from './true-places';
+
+const PLAYED_S = 2400;
+const STEP_S = 0.1;
+
+afterEach(() => void vi.useRealTimers());
+
+// Runway 36 in the wind of March, 18 in that of July.
+test.each(['2026-03-20', '2026-07-15'])(
+  'on %s the aircraft that the host reports at Taichung land, park and leave without a jump',
+  async (date) => {
+    const start = Date.parse(`${date}T09:15:00+08:00`) / 1000;
+    vi.useFakeTimers({ now: start * 1000, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+    openTaichungPage();
+    const context = JSON.parse(gunzipSync(readFileSync('build/static/airports/RCMQ/surroundings.json.gz')).toString());
+    const group = new Group();
+    const preview = createObservationPreview({
+      data: JSON.parse(readFileSync('build/packages/RCMQ/airport.json', 'utf8')),
+      context,
+      group,
+      camera: new PerspectiveCamera(),
+      tools: null,
+      terrainHeight: createTaichungTerrain(context).height,
+      roofCeiling: 40,
+      viewport: () => ({ width: 412, height: 915 }),
+      onSelect() {},
+      onFollow() {},
+      isFollowing: () => false,
+      fetcher: async () =>
+        ({
+          ok: true,
+          json: async () => JSON.parse(JSON.stringify(taichungAnswer(Math.floor(Date.now() / 1000)))),
+        }) as Response,
+      autoStart: true,
+    });
+    const watch = createSceneWatch({
+      group,
+      stands: standPlacesOf('RCMQ'),
+      codeOf: ({ userData }) => preview.name(userData['flightId']),
+    });
+    for (let time = 0; time < PLAYED_S; time += STEP_S) {
+      await vi.advanceTimersByTimeAsync(STEP_S * 1000);
+      preview.update();
+      watch.look(time);
+    }
+    const { faults, relocations, counts, drawn } = watch.report();
+    expect([...faults, ...relocations]).toEqual([]);
+    expect(Math.min(...Object.values(counts))).toBeGreaterThan(0);
+    expect(measureAccuracy('RCMQ', drawn).faults).toEqual([]);
+    preview.dispose();
+  },
+  180_000,
+);

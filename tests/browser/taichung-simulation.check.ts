@@ -1,0 +1,53 @@
+import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
+import { scheduleAnswer } from '../../host/world/answers/schedules';
+import { clockSeconds, midnightOf } from '../../host/world/taipei';
+import { CHECKED_DATE, type CheckTools, expectThat } from './check';
+
+export const name =
+  'Unheard, Taichung plays the arrival that is due: it taxies in, can be followed, and is on the board';
+
+const TAXIES_AFTER_S = 240;
+const TAXI = '離開跑道・滑行至機坪';
+const LABEL = '.map-label.flight.inferred-arrival';
+
+/** After the day's last landing nothing else moves. */
+function lastArrival(): { code: string; hour: number } {
+  const { rows = [] } = scheduleAnswer(
+    'RCMQ',
+    midnightOf(CHECKED_DATE) + clockSeconds('23:55'),
+    false,
+  ) as SchedulePayload;
+  const [last] = rows
+    .filter(({ direction, completed }) => direction === 'arrival' && completed)
+    .sort((a, b) => b.expected_or_actual_clock!.localeCompare(a.expected_or_actual_clock!));
+  const hour = (clockSeconds(last.expected_or_actual_clock!) + TAXIES_AFTER_S) / 3600;
+  return { code: last.flight_display.split(' ')[0], hour };
+}
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const { code, hour } = lastArrival();
+  const page = await open('RCMQ', { clock: { hour, weather: 'clear', unheard: true } });
+  const entry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI }).first();
+  await entry.waitFor({ state: 'attached' });
+  await entry.dispatchEvent('click'); // the bar may be folded
+  const card = page.locator('#detail');
+  await card.locator('[data-sim-phase]').filter({ hasText: TAXI }).waitFor();
+  await card.locator('[data-sim-follow][aria-pressed="true"]').waitFor();
+  await page.locator(LABEL).filter({ hasText: '模擬' }).waitFor({ state: 'attached' });
+  await picture(page, 'taichung-simulation');
+
+  // With the camera at rest, only the aircraft can move its label.
+  await card.locator('[data-sim-follow]').click();
+  await card.locator('[data-sim-follow][aria-pressed="false"]').waitFor();
+  const placeOfLabel = () => page.locator(LABEL).evaluate(({ style }) => style.transform);
+  for (let look = 0; look < 2; look++) {
+    const before = await placeOfLabel();
+    await page.waitForTimeout(4000);
+    expectThat((await placeOfLabel()) !== before, 'the aircraft moves');
+  }
+
+  await page.locator('#flights-button').dispatchEvent('click');
+  await page.click('[data-traffic-tab="schedule"]');
+  await page.locator('.board-row').filter({ hasText: code }).click();
+  await card.filter({ hasText: code }).filter({ hasText: '暫無航機位置' }).waitFor();
+}
