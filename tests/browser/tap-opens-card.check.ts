@@ -15,14 +15,20 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   });
   const detail = page.locator('.app-map-detail-shell');
 
-  await page.mouse.move(...MIDDLE);
+  // The metro station's label stands in the middle of the terminal: the roof is tapped below it.
+  const roof = await page.evaluate(([x, y]) => {
+    while (y < innerHeight && document.elementFromPoint(x, y)?.tagName !== 'CANVAS') y += 5;
+    return [x, y + 15] as const;
+  }, MIDDLE);
+
+  await page.mouse.move(...roof);
   await page.mouse.down();
-  await page.mouse.move(MIDDLE[0] + 6, MIDDLE[1]);
+  await page.mouse.move(roof[0] + 6, roof[1]);
   await page.mouse.up();
   await page.waitForTimeout(300);
   expectThat(await detail.isHidden(), 'a press that moved selects nothing');
 
-  await page.mouse.click(...MIDDLE);
+  await page.mouse.click(...roof);
   await detail.waitFor();
   const card = await detail.innerText();
   expectThat(card.includes('第二航廈') && card.includes('重建高度'), `the card tells about the terminal, not ${card}`);
