@@ -9,6 +9,7 @@ import {
   PointsMaterial,
   Vector3,
 } from 'three';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { railIdentity } from '../kit/cards/identity';
 import { matte, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
@@ -98,7 +99,7 @@ export function* buildKaohsiungRegionalRail(
   for (const line of KAOHSIUNG_LINES) {
     const alignment = network.alignments?.[line];
     const courses = alignment ? [derivedCourse(alignment)] : mappedCourses(regional, line, terrainHeight);
-    yield addTracks(layers[line], line, courses, terrainHeight);
+    yield* addTracks(layers[line], line, courses, terrainHeight);
     const paths = alignment ? [alignment.physical] : courses.map(({ path }) => path);
     const own = stations.filter((station) => station.line === line);
     for (const station of own) {
@@ -185,12 +186,12 @@ function mappedCourses(
     }));
 }
 
-function addTracks(
+function* addTracks(
   { solid, xray }: Record<'solid' | 'xray', Object3D>,
   line: KaohsiungLine,
   courses: Course[],
   terrainHeight: GroundHeight,
-): void {
+): BuildSteps<void> {
   const bed = new MeshStandardMaterial({ color: line === 'C' ? 0x6f8763 : 0x6d7375, roughness: 1, side: DoubleSide });
   const rail = new MeshStandardMaterial({ color: 0xb7c1c5, roughness: 0.45, metalness: 0.5, side: DoubleSide });
   const tunnel = plainColour(seeThrough(0xa5b2b7, 0.18));
@@ -205,6 +206,7 @@ function addTracks(
         solid.add(namedMesh(`Mapped ${line} running rails`, ribbon(0.09, 0.07, side * RAIL_OFFSET_M), rail));
       if (underground)
         xray.add(namedMesh(`Mapped ${line} underground alignment`, ribbon(4.5, 0.08), tunnel, GHOST_ORDER.track));
+      yield;
       if (!bridge) continue;
       solid.add(
         namedMesh('Estimated light-rail bridge decks', ribbon(3.8, -VIADUCT.deckBelowM, 0, VIADUCT.beamM), deck),

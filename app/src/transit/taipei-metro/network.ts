@@ -10,7 +10,7 @@ import { buildAirportConcourse } from './airport-concourse';
 import { buildPortals } from './portals';
 import { AIRPORT_STATION, identityOf, type TaipeiMetroData, WENHU } from './rail-data';
 import { buildRegionalLineSteps } from './regional-lines';
-import { buildGuideway, buildWenhuStation } from './wenhu-line';
+import { buildGuidewayGhost, buildGuidewayParts, buildWenhuStation } from './wenhu-line';
 
 const NIGHT_GLOW = { glass: 0.8, platform: 0.5 };
 
@@ -24,7 +24,7 @@ export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
   const { tracks, stations: records, entrances: exits = [], portals = [], regional } = orientMetroNetwork(data);
   const frame = createNetworkFrame('Taipei metro');
   const { ghostStructure } = frame;
-  const structure = new Group();
+  const [guideways, structure] = [new Group(), new Group()];
   const materials = createNetworkMaterials();
   const ghosts = createStationGhosts();
   const paths = new Map(tracks.map((track) => [track.id, createTrackPath(track)]));
@@ -39,9 +39,8 @@ export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
   }
 
   for (const path of pair) {
-    const { solids, ghost } = buildGuideway(path, materials);
-    structure.add(...solids);
-    yield ghostStructure.add(ghost);
+    for (const part of buildGuidewayParts(path, materials)) yield guideways.add(part);
+    yield ghostStructure.add(buildGuidewayGhost(path));
   }
   for (const portal of buildPortals(portals, materials.concrete)) structure.add(portal);
   const stations = records.map((record) => ({ ...record }));
@@ -62,12 +61,11 @@ export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
     addGhost(concourse.group);
   }
   const lines = regional && (yield* buildRegionalLineSteps(regional, { paths, stationObjects, pickables, materials }));
-  if (lines) {
-    structure.add(lines.root);
-    ghostStructure.add(lines.ghost);
-  }
-  structure.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
-  for (const group of [structure, ghostStructure]) yield* batchStillMeshSteps(group);
+  if (lines) ghostStructure.add(lines.ghost);
+  frame.root.add(guideways, structure, ...(lines ? [lines.root] : []));
+  frame.root.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
+  // Group by group: merging all the concrete at once would hold up the page.
+  for (const group of [...frame.root.children, ghostStructure]) yield* batchStillMeshSteps(group);
 
   const farLines = new Group();
   for (const [id, path] of paths) {
@@ -79,7 +77,7 @@ export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
         }),
       );
   }
-  frame.root.add(structure, Object.assign(farLines, { visible: false }));
+  frame.root.add(Object.assign(farLines, { visible: false }));
 
   function setNight(on: boolean): void {
     materials.glass.emissiveIntensity = on ? NIGHT_GLOW.glass : 0;

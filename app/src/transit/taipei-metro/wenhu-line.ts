@@ -17,8 +17,8 @@ const TYRE_OFFSET_M = 0.94;
 const PIER_SPACING_M = 45;
 const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 
-/** A guideway for tyres: running surfaces in place of rails. `ghost` is its covered part in the underground view. */
-export function buildGuideway(path: TrackPath, { concrete }: NetworkMaterials) {
+/** A guideway for tyres: running surfaces in place of rails. Each part is built when it is asked for. */
+export function* buildGuidewayParts(path: TrackPath, { concrete }: NetworkMaterials): Generator<Object3D> {
   const isRaised = (distance: number) => path.sample(distance)[1] > ELEVATED_FROM_M && !path.isUnderground(distance);
   const piers = every(PIER_SPACING_M, 0, path.length)
     .filter(isRaised)
@@ -32,20 +32,25 @@ export function buildGuideway(path: TrackPath, { concrete }: NetworkMaterials) {
       ];
     });
   const running = matte(0xc9cbc4);
-  const solids = [
-    namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1)),
-    ...[-1, 1].map((side) =>
-      namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), running),
-    ),
-    namedMesh('Elevated deck', buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, isRaised), concrete),
-    instancePiers(piers, concrete),
-  ];
-  const cover = plainColour(seeThrough(0xd9a866, 0.5));
-  return {
-    solids,
-    ghost: namedMesh('Covered railway xray', buildTrackRibbon(path, 3.8, 0, 0.1, true), cover, GHOST_ORDER.track),
-  };
+  yield instancePiers(piers, concrete);
+  yield namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1));
+  for (const side of [-1, 1])
+    yield namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), running);
+  yield namedMesh(
+    'Elevated deck',
+    buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, isRaised),
+    concrete,
+  );
 }
+
+/** The guideway's covered part, for the underground view. */
+export const buildGuidewayGhost = (path: TrackPath): Object3D =>
+  namedMesh(
+    'Covered railway xray',
+    buildTrackRibbon(path, 3.8, 0, 0.1, true),
+    plainColour(seeThrough(0xd9a866, 0.5)),
+    GHOST_ORDER.track,
+  );
 
 /** It stands between its two tracks. Its frame: x along the line, z across it, y up from the running surface. */
 export function buildWenhuStation(
