@@ -54,7 +54,7 @@ function open(options: Partial<LivePlayerOptions>) {
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  vi.spyOn(HTMLIFrameElement.prototype, 'src', 'set').mockImplementation(() => {}); // nothing is to be loaded
+  vi.spyOn(console, 'error').mockImplementation(() => {}); // the test's document says so of each frame that it does not load
   localStorage.clear();
   document.body.innerHTML = `<div id="detail">${atcSectionMarkup('RCTP', TOWER.feature)}</div><dialog></dialog>`;
 });
