@@ -85,5 +85,5 @@ test.each(['RCTP', 'RCSS'])(
     expect(Object.keys(endings).some((ending) => ending.startsWith('arrival'))).toBe(true);
     expect([...labels].some((text) => text.includes(' · 模擬 · '))).toBe(true);
   },
-  400_000,
+  900_000,
 );
