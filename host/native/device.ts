@@ -1,5 +1,7 @@
 /** The device that the desktop plays: what a person sets in the host's panel, and what the panel shows of it. */
 export type DeviceState = {
+  /** What pages are told when they load. As "android" the transport page is drawn natively. */
+  platform: 'desktop' | 'android';
   /** 0 (cool and idle) to 3 (about to be throttled). */
   loadLevel: number;
   lowPower: boolean;
@@ -22,6 +24,7 @@ export type DeviceState = {
 const KEY = 'host:device';
 
 const INITIAL: DeviceState = {
+  platform: 'desktop',
   loadLevel: 0,
   lowPower: false,
   background: false,

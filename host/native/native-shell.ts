@@ -16,7 +16,6 @@ import { createLocationSource } from './location/source';
 import { createMembers } from './member/members';
 import { createMemberScreens } from './member/screens';
 import { followDeviceNetwork } from './network';
-import { createUnavailablePlugins } from './not-on-desktop';
 import { createBrandAssets } from './packages/brand-assets';
 import { createDeviceFiles } from './packages/device-files';
 import { createMapPackages } from './packages/map-packages';
@@ -25,6 +24,7 @@ import { createShare } from './share';
 import { createAirportMusic } from './sound/airport-music';
 import { createPovAudio } from './sound/pov-audio';
 import { createSystemBars } from './system-bars';
+import { createNativeTransportMap } from './transport/transport-map';
 
 export type NativeShellOptions = { page: Window; fetcher: typeof fetch; autoInstall: boolean };
 
@@ -67,7 +67,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
       createPovAudio({ page, device, apiBaseUrl }),
       createShare({ page, dialogs, files, fetcher, apiBaseUrl }),
       createSystemBars(device),
-      ...createUnavailablePlugins(),
+      createNativeTransportMap({ page, fetcher, isAndroid: device.state.platform === 'android' }),
     ],
     files.toPageUrl,
   );
@@ -78,7 +78,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
     journey: () => void journeys.tapNotification(),
   });
   Object.assign(page, {
-    CapacitorCustomPlatform: { name: 'desktop', plugins: {} },
+    CapacitorCustomPlatform: { name: device.state.platform, plugins: {} },
     Capacitor: bridge,
   });
 }

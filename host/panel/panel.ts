@@ -27,6 +27,10 @@ const HIDDEN_KEY = 'host:panel-hidden';
 const MAX_TRACK_LENGTH = 2_000_000;
 
 const LOADS: Choices = [0, 1, 2, 3].map((level) => [String(level), ['0 正常', '1 偏高', '2 高', '3 過熱'][level]!]);
+const PLATFORMS: Choices = [
+  ['desktop', '桌面'],
+  ['android', 'Android'],
+];
 const NETWORKS: Choices = [
   ['online', '連線'],
   ['metered', '計量連線'],
@@ -122,6 +126,10 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   const press = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
     frame.contentWindow && sendPanelCommand(frame.contentWindow, command);
 
+  const platform = select('平台', PLATFORMS, (value) => {
+    device.set({ platform: value as DeviceState['platform'] });
+    frame.contentWindow?.location.reload();
+  });
   const load = select('裝置負載', LOADS, (value) => device.set({ loadLevel: Number(value) }));
   const lowPower = checkbox('省電模式', (checked) => device.set({ lowPower: checked }));
   const background = checkbox('App 在背景', (checked) => device.set({ background: checked }));
@@ -216,6 +224,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
 
   const report = document.createElement('output');
   function show(state: Readonly<DeviceState>): void {
+    platform.input.value = state.platform;
     load.input.value = String(state.loadLevel);
     lowPower.input.checked = state.lowPower;
     background.input.checked = state.background;
@@ -242,6 +251,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     sound.label,
     mark.label,
     receivers.label,
+    platform.label,
     load.label,
     lowPower.label,
     background.label,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { readBusRouteList, validateBusRoute } from '../../app/src/journeys/routes/bus-answers';
 import { ask, at } from './ask.fixture';
-import type { busRouteAnswer, busRoutesAnswer } from './bus-routes';
+import type { busRoutesAnswer } from './bus-routes';
 
 const place = (latitude: number, longitude: number) => ({ latitude, longitude });
 const [SONGSHAN, TAOYUAN] = [place(25.0633, 121.552), place(25.0774, 121.2332)];
@@ -44,15 +45,15 @@ test.each([
 ])(
   'all bus routes of %s can be shown; %s has a line: %s, and %i stops on the map',
   async (airport, name, hasLine, count) => {
-    const { routes } = (await ask<ReturnType<typeof busRoutesAnswer>>('transit/bus-routes', { airport }, 0)).json;
+    const { json: list } = await ask<ReturnType<typeof busRoutesAnswer>>('transit/bus-routes', { airport }, 0);
+    const { routes } = list;
+    expect(readBusRouteList(list, airport)).toHaveLength(routes.length);
     for (const { route, route_uid, subroute_uid, direction } of routes) {
-      const query = { airport, route_uid, subroute_uid, direction: String(direction) };
-      const { json } = await ask<ReturnType<typeof busRouteAnswer>>('transit/bus-route', query, 0);
-      const drawn = json.stops.filter(({ latitude }) => latitude);
-      expect(json).toMatchObject({ ...query, direction, source: expect.stringMatching(/^TDX /) });
-      expect(json.stops.every(({ sequence }, index) => !index || sequence > json.stops[index - 1].sequence)).toBe(true);
-      expect(drawn).not.toEqual([]);
-      if (route === name && !direction) expect([json.can_draw_full_route, drawn.length]).toEqual([hasLine, count]);
+      const asked = { airport, route_uid, subroute_uid, direction: direction as 0 | 1 };
+      const { json } = await ask('transit/bus-route', { ...asked, direction: String(direction) }, 0);
+      const { sections, stops } = validateBusRoute(json, asked);
+      expect(stops).not.toEqual([]);
+      if (route === name && !direction) expect([sections.length > 0, stops.length]).toEqual([hasLine, count]);
     }
     expect(routes.map(({ route }) => route)).toContain(name);
   },

@@ -66,7 +66,7 @@ export function createRoutePreviewClient(fetcher: typeof fetch) {
   return { get, cancel };
 }
 
-const pointOf = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
+export const pointOf = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
 
 /** The turns of a guidance's walks. It never fails: without a route the guidance only points the way. */
 export function createWalkingManeuverClient(fetcher: typeof fetch) {

@@ -18,7 +18,14 @@ export type RouteMapState = {
   loading?: boolean;
   error?: string;
   supportsJourneys?: boolean;
-  context?: { airport: string; terminal: string; mode: string };
+  context?: {
+    airport: string;
+    terminal: string;
+    mode: string;
+    /** Only the native map reads these two: the ends of the walk to the first station. */
+    accessStation?: RouteStop;
+    accessOrigin?: GeoPoint & { kind: string };
+  };
 };
 
 /** A road or bus route that is drawn in the place of the plan. Its first and last stop are its ends. */

@@ -47,12 +47,8 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     });
 
   function openRoadCard(wish: RoadCardWish): void {
-    if (!parts.roadCard) {
-      showError('道路預覽尚未提供，請使用外部地圖。');
-      return;
-    }
     session.roadCardShown = true;
-    parts.roadCard.open(wish);
+    parts.roadCard?.open(wish);
   }
 
   const typedDestination = (state: TransportState) =>

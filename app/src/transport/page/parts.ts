@@ -59,18 +59,17 @@ export type MixedGuidanceOptions = {
 export type PreviewCard = { element: HTMLElement; clear(): void; pause(): void; dispose(): void };
 export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
+export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
 export type RoadCardWish = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
 export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardWish): void };
 
-/** Where one is missing, the page says so when it is asked for, or does without. */
+/** The page does without one that is missing. */
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
   createJourneysMode?(host: JourneysModeHost): JourneysMode;
   createBusRoutePreview?(options: PreviewCardOptions & { airport(): string }): PreviewCard;
-  createRoadRoutePreview?(
-    options: PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void },
-  ): RoadRoutePreview;
+  createRoadRoutePreview?(options: RoadCardOptions): RoadRoutePreview;
   /** Takes the place of the web map on Android. */
   createNativeTransportMap?(page: HTMLElement, options: { onBack(): void; getTitle(): string }): TransportRouteMap;
 };

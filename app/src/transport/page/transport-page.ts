@@ -27,17 +27,14 @@ export type TransportPageOptions = TransportPartFactories & {
 };
 
 /** What the page does with the planner's news. */
-function plannerCallbacks(
-  { session, parts, elements }: PageContext,
-  view: PageView,
-  choices: PageChoices,
-): RailPlannerOptions {
+function plannerCallbacks({ session, parts }: PageContext, view: PageView, choices: PageChoices): RailPlannerOptions {
   function showRoutes(shown: boolean): void {
     session.routesShown = shown;
     view.rebuild(0);
   }
 
   function beginGuidance(start: () => void): void {
+    parts.busCard?.clear(); // its route would hide the guidance's on the map
     session.guidanceShown = true;
     session.guidanceReturn = session.state && { ...session.state };
     start();
@@ -55,10 +52,7 @@ function plannerCallbacks(
       choices.saveArrangement();
     },
     onEdit: () => showRoutes(false),
-    onStart(context) {
-      if (parts.railGuidance) beginGuidance(() => parts.guidance.start(context));
-      else elements.showError('乘車引導尚未提供，請依路線步驟與站內指標搭乘。');
-    },
+    onStart: (context) => beginGuidance(() => parts.guidance.start(context)),
     onStartMixed({ data, index }) {
       if (!session.state) return;
       parts.railGuidance?.close();

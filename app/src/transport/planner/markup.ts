@@ -10,8 +10,8 @@ import type { Availability } from '../map/map-types';
 export const locateButton = (locating: boolean): string =>
   `<button type="button" class="app-location-text" data-rail-action="locate">${locating ? '更新位置' : '使用目前位置'}</button>`;
 
-export const skeleton = (label: string): string =>
-  `<div class="app-skeleton" role="status" aria-label="${label}"><span class="app-skeleton-bar is-wide"></span><span class="app-skeleton-bar is-short"></span></div>`;
+export const skeleton = (label: string, lines: 1 | 2 = 2): string =>
+  `<div class="app-skeleton" role="status" aria-label="${label}"><span class="app-skeleton-bar is-wide"></span>${lines === 2 ? '<span class="app-skeleton-bar is-short"></span>' : ''}</div>`;
 
 export const roundedUpAccuracy = (metres: number): number => Math.ceil(metres / 10) * 10;
 

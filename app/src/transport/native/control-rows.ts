@@ -1,0 +1,149 @@
+import { isDisabled, isSubmitButton } from './controls';
+import { svgShapePaths } from './pictures';
+import { ariaLabelOf, jsonIn, type RowReader, type StyleFallbacks, textIn, textOf } from './reading';
+import type { NativeRowStyle, NativeTransportRow } from './records';
+
+/** The rows of what can be pressed or filled in. */
+
+const NO_LABEL_TEXT =
+  'select, option, optgroup, input, textarea, button, svg, [aria-hidden="true"], .app-select-control, .app-transport-time-field';
+const USUAL_MAX_LENGTH = 160;
+const TIME_FIELD_HEIGHT = 48;
+
+const BUTTON_STYLE: StyleFallbacks = { height: 44 };
+const GROUP_STYLES: Readonly<Record<string, StyleFallbacks>> = {
+  '.app-transport-input-tabs': { fontSize: 16, radius: 0, height: 52, borderWidth: 0 },
+  '.app-transport-airport-tabs': { radius: 24, height: 40 },
+  '.app-transport-method-tabs': { fontSize: 13, radius: 20, height: 44, borderWidth: 0 },
+};
+
+const isIcon = (node: Node): boolean => node.nodeName.toLowerCase() === 'svg';
+const trailingIconOf = (icons: Element[]): string =>
+  (icons.length > 1 && icons.at(-1)!.querySelector('path')?.getAttribute('d')) || '';
+
+export const isCoolingDown = (button: Element): boolean => button.matches('[data-journey-waiting="true"]');
+
+export function choiceRowOf(element: Element, { idOf, styleOf }: RowReader): NativeTransportRow {
+  const [title, subtitle] = [element.querySelector('strong'), element.querySelector('small')];
+  return {
+    type: 'choice',
+    card: element.matches('.app-transport-flight-result'),
+    id: idOf(element),
+    text: textOf(title) || textOf(element),
+    subtitle: textOf(subtitle),
+    disabled: isDisabled(element),
+    icon: svgShapePaths(element),
+    trailingIcon: trailingIconOf([...element.children].filter(isIcon)),
+    style: styleOf(element, { height: 82, radius: 0 }),
+    titleStyle: styleOf(title ?? element, { fontSize: 15 }),
+    subtitleStyle: styleOf(subtitle ?? element, { fontSize: 12 }),
+  };
+}
+
+export function buttonRowOf(element: Element, { idOf, styleOf }: RowReader): NativeTransportRow {
+  const group = Object.keys(GROUP_STYLES).find((selector) => element.closest(selector));
+  const styledParts = element.matches('.app-transport-map-route-option') ? [...element.children] : [];
+  return {
+    type: 'button',
+    routeCard: jsonIn(element, 'data-route-card'),
+    roadCard: jsonIn(element, 'data-road-card'),
+    cooldown: isCoolingDown(element),
+    id: idOf(element),
+    text: textOf(element) || ariaLabelOf(element) || '開啟',
+    icon: svgShapePaths(element),
+    centered: element.matches('.app-transport-actions > button, .app-guidance-access-card button'),
+    trailingIcon: trailingIconOf([...element.querySelectorAll('svg')]),
+    styledLines: styledParts
+      .filter((part) => !isIcon(part))
+      .map((part) => ({ text: textOf(part), style: styleOf(part, { fontSize: part.matches('strong') ? 17 : 12 }) })),
+    lines: [...element.childNodes]
+      .filter((node) => node.nodeType !== Node.COMMENT_NODE && !isIcon(node))
+      .map(textOf)
+      .filter(Boolean),
+    selected: element.matches('[aria-selected="true"], [aria-pressed="true"]'),
+    disabled: isDisabled(element),
+    link: element.matches('.app-transport-location-link, .app-transport-map-routes-heading > button'),
+    style: styleOf(element, group ? GROUP_STYLES[group] : BUTTON_STYLE),
+    primary:
+      element.matches('.primary, .app-transport-map-start, [data-rail-action="plan"], [data-rail-action="start"]') ||
+      isSubmitButton(element),
+  };
+}
+
+export function departureRowOf(element: Element, { styleOf }: RowReader): NativeTransportRow {
+  const service = element.querySelector('.app-rail-service');
+  return {
+    type: 'departure',
+    service: textOf(service),
+    destination: textIn(element, '.app-rail-train-destination'),
+    main: textIn(element, '.app-rail-train-time strong') || '讀取中',
+    note: textIn(element, '.app-rail-train-time small'),
+    serviceStyle: styleOf(service, { fontSize: 12, radius: 6 }),
+    style: styleOf(element),
+  };
+}
+
+function labelTextOf(control: Element): string {
+  const copy = control.closest('label')?.cloneNode(true) as Element | undefined;
+  for (const part of copy?.querySelectorAll(NO_LABEL_TEXT) ?? []) part.remove();
+  return textOf(copy) || ariaLabelOf(control);
+}
+
+/** The look of what the user sees in the control's place: the button of its sheet or picker, or its frame. */
+function faceStyleOf(control: Element, isPicked: boolean, { styleOf }: RowReader): NativeRowStyle {
+  const next = control.nextElementSibling;
+  const face =
+    control.closest('.app-select-control')?.querySelector('.app-select-trigger') ??
+    (isPicked && next?.matches('.app-date-trigger') ? next : control);
+  const style = styleOf(face, { fontSize: control.matches('input[type="search"]') ? 16 : 14 });
+  const frame = control.closest('.app-transport-time-field');
+  if (!frame) return style;
+  const { radius, borderWidth, borderColor, background } = styleOf(frame);
+  return { ...style, radius, borderWidth, borderColor, background, height: TIME_FIELD_HEIGHT };
+}
+
+function optionOf(option: HTMLOptionElement) {
+  const group = option.closest('optgroup');
+  return {
+    value: option.value,
+    text: textOf(option),
+    group: group?.getAttribute('label') ?? '',
+    disabled: option.disabled || group?.disabled === true,
+  };
+}
+
+function pickedTypeOf(control: Element): string | undefined {
+  if (control.matches('#app-transport-flight-date, [data-trip-date]')) return 'date';
+  return control.matches('[data-trip-time]') ? 'time' : undefined;
+}
+
+export function fieldRowOf(element: Element | null, reader: RowReader): NativeTransportRow | null {
+  if (!element) return null;
+  const control = element as HTMLInputElement;
+  const pickedType = pickedTypeOf(control);
+  if (control.type === 'hidden' && !pickedType) return null;
+  const submit =
+    control.closest('.app-transport-origin-search')?.querySelector('[data-rail-action="search-origin"]') ??
+    control.form?.querySelector('[type="submit"]');
+  const common = {
+    id: reader.idOf(control),
+    submitId: submit ? reader.idOf(submit) : '',
+    text: labelTextOf(control),
+    value: control.value ?? '',
+    disabled: isDisabled(control),
+    style: faceStyleOf(control, Boolean(pickedType), reader),
+    captionStyle: reader.styleOf(control.closest('label') ?? control, { fontSize: 12 }),
+  };
+  if (element instanceof HTMLSelectElement) {
+    const searchable = element.hasAttribute('data-station-search');
+    return { ...common, type: 'select', searchable, options: [...element.options].map(optionOf) };
+  }
+  return {
+    ...common,
+    type: pickedType ?? (control.type === 'checkbox' ? 'switch' : 'field'),
+    checked: control.checked === true,
+    placeholder: control.placeholder ?? '',
+    keyboard: control.type === 'search' ? 'search' : 'text',
+    maxLength: control.maxLength > 0 ? control.maxLength : USUAL_MAX_LENGTH,
+  };
+}

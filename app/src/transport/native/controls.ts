@@ -1,0 +1,75 @@
+import type { TransportAction } from './records';
+
+const ACTION_ATTRIBUTES = ['data-rail-action', 'data-transport-action', 'data-guidance-action', 'data-mixed-action'];
+const LONGEST_VALUE = 200;
+
+function pieceOf(element: Element): string {
+  const { tagName, parentElement } = element;
+  const action = ACTION_ATTRIBUTES.find((name) => element.hasAttribute(name));
+  if (action) {
+    const marks = [action, 'data-index', 'data-item', 'data-value'].map((name) => element.getAttribute(name) ?? '');
+    return [tagName, ...marks].join(':');
+  }
+  const alike = [...(parentElement?.children ?? [])].filter((sibling) => sibling.tagName === tagName);
+  return `${tagName}:${alike.indexOf(element)}`;
+}
+
+/** Names a control by its place, which a redraw keeps although it makes a new element. */
+function pathKeyOf(control: Element, page: Element): string {
+  const pieces: string[] = [];
+  for (let element: Element | null = control; element && element !== page; element = element.parentElement) {
+    pieces.unshift(element.id ? `#${element.id}` : pieceOf(element));
+    if (element.id) break;
+  }
+  return pieces.join('/');
+}
+
+export type ControlRegistry = ReturnType<typeof createControlRegistry>;
+
+/** The ids by which the native side names the controls of the last record. */
+export function createControlRegistry(page: Element) {
+  const ids = new Map<string, string>();
+  const elements = new Map<string, Element>();
+  return {
+    idOf(control: Element): string {
+      const key = pathKeyOf(control, page);
+      const id = ids.get(key) ?? `control-${ids.size + 1}`;
+      ids.set(key, id);
+      elements.set(id, control);
+      return id;
+    },
+    elementOf: (id: string) => elements.get(id),
+    forgetElements: () => elements.clear(),
+  };
+}
+
+export const isDisabled = (element: Element): boolean => (element as HTMLButtonElement).disabled === true;
+export const isSubmitButton = (element: Element): boolean => (element as HTMLButtonElement).type === 'submit';
+
+function enterValue(control: HTMLInputElement | HTMLSelectElement, { value, checked, commit }: TransportAction): void {
+  const text = String(value ?? '');
+  if (control instanceof HTMLSelectElement) {
+    if (![...control.options].some((option) => !option.disabled && option.value === text)) return;
+    control.value = text;
+  } else if (control.type === 'checkbox') control.checked = checked === true;
+  else control.value = text.slice(0, control.maxLength > 0 ? control.maxLength : LONGEST_VALUE);
+  control.dispatchEvent(new Event('input', { bubbles: true }));
+  if (commit !== false) control.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+function press(control: HTMLButtonElement): void {
+  const form = isSubmitButton(control) ? control.form : null;
+  if (!form) control.click();
+  else if (form.requestSubmit) form.requestSubmit(control);
+  else form.dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
+}
+
+/** Does to a web control what the user did to its row, unless the user could not have reached the control. */
+export function replayAction(control: Element | undefined, action: TransportAction): void {
+  if (!control?.isConnected || isDisabled(control)) return;
+  if (control.closest('[hidden]') && !control.matches('input[type="hidden"]')) return; // the pickers keep their values there
+  if (action.kind === 'value') enterValue(control as HTMLInputElement, action);
+  else if (action.kind === 'toggle') control.toggleAttribute('open');
+  else if (action.kind === 'close-dialog' && control instanceof HTMLDialogElement) control.close();
+  else if (action.kind === 'click') press(control as HTMLButtonElement);
+}

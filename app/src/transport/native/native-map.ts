@@ -1,0 +1,226 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import { fields } from '../../core/shape';
+import { isValidCoordinate } from '../../flights/geo-helpers';
+import type { RoadRouteSummary } from '../../journeys/guidance/summary';
+import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
+import { registerPlugin } from '../../runtime/native/native-bridge';
+import { isPageInUse } from '../../runtime/requests/app-fetch';
+import { currentRuntime } from '../../runtime/runtime-object';
+import { pageGeolocation, pageLocationSettings, VISIBILITY_EVENTS } from '../guidance/common';
+import type { RouteMapPreview, RouteMapState, TransportRouteMap } from '../map/map-types';
+import { PAGE_NAME } from '../page/session';
+import { createControlRegistry, replayAction } from './controls';
+import { nativeMapState } from './map-state';
+import { createPositionForwarding } from './position-forwarding';
+import type { DocumentStamp, NativeTransportMapPlugin, NativeTransportPage, TransportAction } from './records';
+import { createRowReader, openModal, sheetRows } from './sheet-rows';
+import './native.css';
+
+const NOTICE_MS = 15_000;
+
+/** The native side's name of each colour, and the app's. */
+const THEME = {
+  bg: '--page',
+  panel: '--glass',
+  'panel-solid': '--surface',
+  text: '--ink',
+  muted: '--ink-soft',
+  line: '--line',
+  accent: '--accent',
+  'cta-text': '--on-accent',
+  'tab-selected': '--accent-soft',
+};
+const STAGE_ATTRIBUTES = ['data-transport-immersive', 'data-transport-guidance', 'data-transport-guidance-phase'];
+const PAGE_ATTRIBUTES = [
+  ...['hidden', 'inert', 'disabled', 'aria-selected', 'aria-pressed', 'open', 'data-transport-awaiting-flight'],
+  ...STAGE_ATTRIBUTES,
+];
+const PAGE_EVENTS = [
+  ...['airport-guidance-road-route', 'airport-context-page-visibility', 'airport-transport-context-change'],
+  ...VISIBILITY_EVENTS,
+];
+
+// The native page outlives a reload; these tell it which messages are the newest.
+const documentId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
+let sequence = 0;
+let mirrorCount = 0;
+
+const nextDocumentStamp = (): DocumentStamp => ({ document: documentId, sequence: ++sequence });
+const ignore = () => undefined;
+
+export type NativeTransportMapOptions = {
+  api?: NativeTransportMapPlugin;
+  onBack?(): void;
+  getTitle?(): string;
+  settings?: LocationSettings;
+  geolocation?: AppGeolocation;
+};
+
+/** On Android a native component draws the page. The web page runs on unseen; this sends it over and replays what the user does. */
+export function createNativeTransportMap(
+  page: HTMLElement,
+  {
+    api = registerPlugin<NativeTransportMapPlugin>('NativeTransportMap'),
+    onBack,
+    getTitle = () => '機場交通',
+    settings = pageLocationSettings(),
+    geolocation = pageGeolocation(),
+  }: NativeTransportMapOptions = {},
+): TransportRouteMap {
+  const root = document.documentElement;
+  const session = `transport-page-${documentId}-${++mirrorCount}`;
+  const controls = createControlRegistry(page);
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  let route: RouteMapState = { airport: '' };
+  let context = '';
+  let preview: RouteMapPreview | null = null;
+  let pick: ((point: GeoPoint) => void) | null = null;
+  let notice = '';
+  let noticeTimer: ReturnType<typeof setTimeout> | undefined;
+  let lastSent = '';
+  let presented = false;
+  let queued = false;
+
+  const isActive = () => !signal.aborted && !page.hidden && !page.inert && root.dataset.contextPage === PAGE_NAME;
+  const position = createPositionForwarding({ api, session, settings, geolocation, isActive });
+
+  function buildRecord(): Omit<NativeTransportPage, keyof DocumentStamp> {
+    controls.forgetElements();
+    const reader = createRowReader(controls);
+    const pageStyle = getComputedStyle(page);
+    const colours = Object.entries(THEME).map(([key, name]) => [key, pageStyle.getPropertyValue(name).trim()]);
+    return {
+      session,
+      headerTitle: getTitle(),
+      dark: root.classList.contains('night'),
+      theme: Object.fromEntries(colours),
+      rows: sheetRows(page, reader, { hasAirport: Boolean(route.airport), notice }),
+      modal: openModal(reader),
+      map: nativeMapState(page, { route, preview, context, selectingPoint: pick !== null }),
+      immersive: true,
+      stage: [context, ...STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|'),
+      foreground: isPageInUse(),
+    };
+  }
+
+  async function present(): Promise<void> {
+    const record = buildRecord();
+    const fingerprint = JSON.stringify(record);
+    if (fingerprint === lastSent) return;
+    lastSent = fingerprint;
+    presented = true;
+    try {
+      const answer = await api.renderTransportPage({ ...record, ...nextDocumentStamp() });
+      if (answer?.presented !== false || !isActive()) return;
+      lastSent = '';
+      requestAnimationFrame(sync); // tried again at once, a lasting refusal would never let the page draw
+    } catch (error) {
+      lastSent = '';
+      console.warn('Native transport presentation', (error as Error).message);
+    }
+  }
+
+  function close(): void {
+    presented = false;
+    lastSent = '';
+    api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignore);
+  }
+
+  function pass(): void {
+    queued = false;
+    if (signal.aborted) return;
+    if (isActive()) {
+      position.run();
+      void present();
+      return;
+    }
+    position.stop();
+    if (presented) close();
+  }
+
+  /** All changes of one turn make one pass. */
+  function sync(): void {
+    if (queued || signal.aborted) return;
+    queued = true;
+    setTimeout(pass);
+  }
+
+  function keepRoadSummary(summary: RoadRouteSummary | null): void {
+    const runtime = currentRuntime();
+    if (runtime) runtime.transportRoadSummary = summary;
+  }
+
+  function onAction(action: TransportAction): void {
+    if (action.session !== session || !isActive()) return;
+    const { kind, id, point, summary = null } = action;
+    if (kind === 'back') onBack?.();
+    else if (kind === 'location') void position.request().then(sync);
+    else if (kind === 'map-point') {
+      if (isValidCoordinate(point)) pick?.(point);
+    } else if (kind === 'route-summary') {
+      keepRoadSummary(summary);
+      document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail: summary }));
+    } else if (id) replayAction(controls.elementOf(id), action);
+    sync();
+  }
+
+  function showNotice(text: string): void {
+    notice = text;
+    clearTimeout(noticeTimer);
+    if (text) noticeTimer = setTimeout(showNotice, NOTICE_MS, '');
+    sync();
+  }
+
+  root.dataset.nativeTransport = 'android';
+  const listening = api.addListener('transportAction', onAction).catch(ignore);
+  const observer = new MutationObserver(sync);
+  observer.observe(page, { subtree: true, childList: true, characterData: true, attributeFilter: PAGE_ATTRIBUTES });
+  observer.observe(root, { attributeFilter: ['class', 'data-context-page'] });
+  observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ['open'] });
+  for (const name of ['load', 'error']) page.addEventListener(name, sync, { signal, capture: true });
+  for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal });
+  const onNotice = (event: Event) => showNotice(String(fields((event as CustomEvent).detail).body ?? ''));
+  document.addEventListener('airport-guidance-notice', onNotice, { signal });
+  const unsubscribe = settings.subscribe(sync);
+
+  return {
+    sync,
+    currentPosition: position.currentPosition,
+    pickPoint(callback) {
+      pick = callback;
+      sync();
+    },
+    update(next) {
+      route = next;
+      sync();
+    },
+    preview(next) {
+      preview = next;
+      sync();
+    },
+    clear(airport = '') {
+      route = { airport };
+      preview = null;
+      pick = null;
+      sync();
+    },
+    context(key) {
+      if (key === context) return;
+      context = key;
+      preview = null;
+      pick = null;
+      keepRoadSummary(null);
+      sync();
+    },
+    dispose() {
+      listeners.abort();
+      clearTimeout(noticeTimer);
+      position.dispose();
+      observer.disconnect();
+      unsubscribe();
+      listening.then((handle) => handle?.remove()).catch(ignore);
+      close();
+    },
+  };
+}

@@ -1,0 +1,67 @@
+/** Icons and images in the forms that the native side can draw. */
+
+const LARGEST_COORDINATE = 10_000;
+const FLIGHT_IMAGE = { width: 100, height: 80 };
+
+const isCoordinate = (value: number): boolean => Math.abs(value) < LARGEST_COORDINATE;
+
+/** A missing attribute counts 0. A shape with one that is no coordinate has no outline. */
+const measured =
+  (names: string[], outline: (...values: number[]) => string) =>
+  (shape: Element): string => {
+    const values = names.map((name) => Number(shape.getAttribute(name) ?? 0));
+    return values.every(isCoordinate) ? outline(...values) : '';
+  };
+
+const ellipse = (cx: number, cy: number, rx: number, ry = rx): string =>
+  rx > 0 && ry > 0 ? `M${cx - rx} ${cy}a${rx} ${ry} 0 1 0 ${2 * rx} 0a${rx} ${ry} 0 1 0 ${-2 * rx} 0` : '';
+
+function throughPoints(shape: Element, end: string): string {
+  const values = (shape.getAttribute('points') ?? '')
+    .split(/[\s,]+/)
+    .filter(Boolean)
+    .map(Number);
+  if (values.length < 4 || values.length % 2 || !values.every(isCoordinate)) return '';
+  return `M${values[0]} ${values[1]}L${values.slice(2).join(' ')}${end}`;
+}
+
+const OUTLINES: Readonly<Record<string, (shape: Element) => string>> = {
+  path: (shape) => shape.getAttribute('d') ?? '',
+  circle: measured(['cx', 'cy', 'r'], ellipse),
+  ellipse: measured(['cx', 'cy', 'rx', 'ry'], ellipse),
+  line: measured(['x1', 'y1', 'x2', 'y2'], (x1, y1, x2, y2) => `M${x1} ${y1}L${x2} ${y2}`),
+  rect: measured(['x', 'y', 'width', 'height'], (x, y, width, height) =>
+    width > 0 && height > 0 ? `M${x} ${y}h${width}v${height}h${-width}Z` : '',
+  ),
+  polyline: (shape) => throughPoints(shape, ''),
+  polygon: (shape) => throughPoints(shape, 'Z'),
+};
+
+/** Every drawn shape of the element's first icon, as path data. */
+export function svgShapePaths(element: Element): string[] {
+  const svg = element.matches('svg') ? element : element.querySelector('svg');
+  return [...(svg?.querySelectorAll(Object.keys(OUTLINES).join()) ?? [])]
+    .filter((shape) => !shape.closest('defs, clipPath, mask'))
+    .map((shape) => OUTLINES[shape.localName]!(shape))
+    .filter(Boolean);
+}
+
+const encoded = new WeakMap<HTMLImageElement, { address: string; data: string }>();
+
+/** The element's first image as a PNG data URL; empty until it has loaded, and when it may not be read. */
+export function flightImageOf(element: Element): string {
+  const image = element.querySelector('img');
+  if (!image?.complete || !image.naturalWidth) return '';
+  const address = image.currentSrc || image.src;
+  const kept = encoded.get(image);
+  if (kept?.address === address) return kept.data;
+  try {
+    const canvas = Object.assign(document.createElement('canvas'), FLIGHT_IMAGE);
+    canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
+    const data = canvas.toDataURL('image/png');
+    encoded.set(image, { address, data });
+    return data;
+  } catch {
+    return ''; // an image of another origin
+  }
+}

@@ -1,0 +1,99 @@
+import { isPositionFixUsable } from '../../core/geo-frame';
+import type { AppGeolocation, LocationSettings, PositionFix } from '../../runtime/location/device-location';
+import { isPageInUse } from '../../runtime/requests/app-fetch';
+import { WATCH_OPTIONS } from '../guidance/common';
+import { createHeadingFollower } from '../map/heading-follower';
+import type { NativeTransportMapPlugin, TransportMapPosition } from './records';
+
+const LOCATING = '正在取得目前位置…';
+const SWITCHED_OFF = '定位未開啟';
+
+export type PositionForwardingOptions = {
+  api: NativeTransportMapPlugin;
+  session: string;
+  settings: LocationSettings;
+  geolocation: AppGeolocation;
+  /** Whether the transport page is the one that is shown. */
+  isActive(): boolean;
+};
+
+/** The next reading makes up for one that did not arrive. */
+const ignore = () => undefined;
+
+/** Passes the device's position and heading on to the native map, or the reason why there is none. */
+export function createPositionForwarding({ api, session, settings, geolocation, isActive }: PositionForwardingOptions) {
+  let watch: number | undefined;
+  let lastFix: PositionFix | null = null;
+  let asking = false;
+
+  const isInUse = () => isActive() && isPageInUse();
+  const currentPosition = () => (isPositionFixUsable(lastFix) ? lastFix : null);
+  const send = (message: Omit<TransportMapPosition, 'session'>) =>
+    void api.positionTransportMap({ session, ...message }).catch(ignore);
+  const sendFix = ({ coords, timestamp }: PositionFix) => send({ status: '', position: { ...coords, timestamp } });
+  const compass = createHeadingFollower({
+    isActive: isInUse,
+    onHeading: (heading) => void api.headingTransportMap({ session, heading }).catch(ignore),
+  });
+
+  function clear(status: string): void {
+    lastFix = null;
+    send({ clear: true, status });
+  }
+
+  function onFix(fix: PositionFix): void {
+    if (!isInUse() || !settings.state.enabled) return;
+    compass.sync(fix);
+    lastFix = fix;
+    if (isPositionFixUsable(fix)) sendFix(fix);
+    else clear('定位訊號較弱，請重試或搜尋地點');
+  }
+
+  function onFailure(): void {
+    if (isInUse()) clear(settings.state.error || '暫時無法取得位置，請重試或搜尋地點');
+  }
+
+  function stop(): void {
+    compass.sync(null);
+    if (watch !== undefined) geolocation.clearWatch(watch);
+    watch = undefined;
+  }
+
+  function run(): void {
+    const { enabled, busy, error } = settings.state;
+    if (isPageInUse() && enabled) {
+      watch ??= geolocation.watchPosition(onFix, onFailure, WATCH_OPTIONS);
+      return;
+    }
+    stop();
+    clear(isPageInUse() ? error || (busy || asking ? LOCATING : SWITCHED_OFF) : '');
+  }
+
+  async function askForPosition(): Promise<void> {
+    send({ status: LOCATING });
+    const { enabled, confirmed } = await settings.requestTracking();
+    if (!isInUse()) return;
+    if (!enabled || !settings.state.enabled)
+      return clear(settings.state.error || (confirmed ? '請允許使用位置' : SWITCHED_OFF));
+    run();
+    const fix = currentPosition();
+    if (fix) sendFix(fix);
+  }
+
+  return {
+    run,
+    stop,
+    currentPosition,
+    /** The map's own location button; one question at a time. */
+    async request(): Promise<void> {
+      if (asking) return;
+      asking = true;
+      await askForPosition().catch(() => isActive() && clear('無法開啟定位，請確認位置權限後重試'));
+      asking = false;
+    },
+    dispose(): void {
+      stop();
+      compass.dispose();
+    },
+  };
+}

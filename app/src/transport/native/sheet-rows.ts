@@ -1,0 +1,124 @@
+import { isCoolingDown } from './control-rows';
+import { type ControlRegistry, isDisabled } from './controls';
+import { type RowReader, rowStyleOf, textIn, textOf } from './reading';
+import type { NativeTransportModal, NativeTransportRow } from './records';
+import { containerRowOf, FIELDS, FLIGHT_SUBMIT, LEFT_OUT, ROW_RULES, START_CONTROLS } from './row-rules';
+
+const MIRRORED_DIALOGS = [
+  'app-transport-choice-dialog',
+  'app-transport-guidance-correction',
+  'app-transport-mixed-station-dialog',
+  'app-transport-route-info-dialog',
+  'app-transport-road-info-dialog',
+];
+const CARD_BESIDE_ROUTES = '.app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
+const GROUPS_OF_CHOICES = ['tabs', 'chips', 'routes', 'parkingPills'];
+
+/** Good for one pass: it asks for each element's computed style once. */
+export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowReader {
+  const styles = new Map<Element, CSSStyleDeclaration>();
+
+  function computedOf(element: Element): CSSStyleDeclaration {
+    if (!styles.has(element)) styles.set(element, getComputedStyle(element));
+    return styles.get(element)!;
+  }
+
+  function rowsOf(element: Element | null | undefined): NativeTransportRow[] {
+    if (!element || element.matches(LEFT_OUT)) return [];
+    if (!element.matches(FIELDS) && computedOf(element).display === 'none') return [];
+    const rule = ROW_RULES.find(([selector, , applies]) => element.matches(selector) && (!applies || applies(element)));
+    return [(rule?.[1] ?? containerRowOf)(element, reader) ?? []].flat();
+  }
+
+  const reader: RowReader = {
+    rowsOf,
+    idOf,
+    childRows: (element) => [...(element?.children ?? [])].flatMap(rowsOf),
+    styleOf: (element, fallbacks) => rowStyleOf(element ? computedOf(element) : {}, fallbacks),
+  };
+  return reader;
+}
+
+export const showsGuidance = (page: HTMLElement): boolean => page.dataset.transportGuidance === 'true';
+const showsInputs = (page: HTMLElement): boolean => !showsGuidance(page) && page.dataset.transportImmersive !== 'true';
+
+export const waitsForFlight = (page: HTMLElement): boolean =>
+  page.dataset.transportAwaitingFlight === 'true' ||
+  (showsInputs(page) && page.querySelector('#app-transport-flight-input:not([hidden])') !== null);
+
+function mainButtonOf(page: HTMLElement): Element | undefined {
+  const shown = (selector: string) => [...page.querySelectorAll(selector)].filter((one) => !one.closest('[hidden]'));
+  return (
+    shown('.app-transport-fixed-actions > button')[0] ??
+    shown(START_CONTROLS).find((control) => !control.closest(CARD_BESIDE_ROUTES))
+  );
+}
+
+const footerRowOf = (button: Element, { idOf, styleOf }: RowReader): NativeTransportRow => ({
+  type: 'button',
+  stickyFooter: true,
+  primary: true,
+  id: idOf(button),
+  text: textOf(button),
+  disabled: isDisabled(button),
+  cooldown: isCoolingDown(button),
+  style: styleOf(button),
+});
+
+/** The sheet has one primary button, its footer. */
+function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
+  for (const row of rows) {
+    if (row.children) applyButtonRoles(row.children, row.type);
+    if (row.type !== 'button') continue;
+    row.primary = row.stickyFooter === true;
+    row.secondary = !(
+      row.primary ||
+      GROUPS_OF_CHOICES.includes(parentType) ||
+      row.link ||
+      row.routeCard ||
+      row.roadCard
+    );
+    if (row.secondary) row.centered = true;
+  }
+}
+
+/** `notice` is the guidance's latest one. */
+export type SheetFacts = { hasAirport: boolean; notice: string };
+
+export function sheetRows(
+  page: HTMLElement,
+  reader: RowReader,
+  { hasAirport, notice }: SheetFacts,
+): NativeTransportRow[] {
+  const isWaiting = waitsForFlight(page);
+  const body = page.querySelector<HTMLElement>('#app-transport-body');
+  const takesBody = body !== null && !body.hidden && !isWaiting && hasAirport;
+  const tabs = showsInputs(page) ? ['.app-transport-input-tabs', '.app-transport-airport-tabs'] : [];
+  const sources = [
+    ...tabs.map((selector) => page.querySelector(selector)),
+    ...(page.querySelector('.app-transport-sheet-scroll')?.children ?? []),
+  ];
+  const rows = sources.flatMap((source) => {
+    if (!body || source !== body) return reader.rowsOf(source);
+    if (!takesBody) return [];
+    return reader.rowsOf([...body.children].find((child) => child.matches('[data-rail-planner]')) ?? body);
+  });
+
+  const main = isWaiting ? page.querySelector(FLIGHT_SUBMIT) : takesBody && mainButtonOf(page);
+  if (main) rows.push(footerRowOf(main, reader));
+  if (notice && showsGuidance(page)) rows.unshift({ type: 'note', text: notice, style: { fontSize: 16 } });
+  applyButtonRoles(rows);
+  return rows;
+}
+
+export function openModal({ idOf, childRows }: RowReader): NativeTransportModal | null {
+  const open = [...document.querySelectorAll<HTMLElement>('dialog[open]')];
+  const dialog = open.find(({ id }) => MIRRORED_DIALOGS.includes(id));
+  if (!dialog) return null;
+  return {
+    id: idOf(dialog),
+    title: textIn(dialog, '.app-dropdown-heading h2'),
+    placement: dialog.dataset.placement || 'bottom',
+    rows: childRows(dialog.querySelector('.app-dropdown-options')),
+  };
+}

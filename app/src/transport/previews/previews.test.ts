@@ -1,0 +1,137 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from 'vitest';
+import type { GeoPoint } from '../../core/geo-frame';
+import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-answers';
+import { transportParts } from '..';
+import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
+import {
+  enter,
+  find,
+  setForeground,
+  settle,
+  startTransportPage,
+  stopTransportPage,
+  tap,
+  texts,
+} from '../page/page-fixture.node';
+
+afterEach(stopTransportPage);
+
+/** The real page and cards, on a map that only remembers what it is told. */
+async function start() {
+  const seen = { preview: null as RouteMapPreview | null, pick: null as ((point: GeoPoint) => void) | null };
+  const map = {
+    preview: (preview) => void (seen.preview = preview),
+    pickPoint: (pick) => void (seen.pick = pick),
+    currentPosition: () => null,
+  } as TransportRouteMap;
+  const page = await startTransportPage({
+    ...transportParts,
+    createBusRoutePreview: (options) => transportParts.createBusRoutePreview!({ ...options, map }),
+    createRoadRoutePreview: (options) => transportParts.createRoadRoutePreview!({ ...options, map }),
+  });
+  return { ...page, seen };
+}
+
+const key = { route_uid: 'R', subroute_uid: 'S', direction: 0 as const };
+const stop = (sequence: number) => ({ stop_uid: `s${sequence}`, name: '站', sequence });
+
+test.each([
+  [{ direction: 1 }, '公車路線與所選方向不符。'],
+  [{ source: 'elsewhere' }, '公車路線與所選方向不符。'],
+  [{ stops: null }, '公車站序格式不符。'],
+  [{ stops: [1, 2, 2].map(stop) }, '公車站序不完整。'],
+])('a bus route with %j is refused: %s', (fault, message) => {
+  const asked = { ...key, airport: 'RCKH' };
+  const sound = { ...asked, schema_version: 1, source: 'TDX 測試', navigation: false, stops: [stop(1)] };
+  expect(validateBusRoute(sound, asked)).toMatchObject({ sections: [], stops: [] });
+  expect(() => validateBusRoute({ ...sound, ...fault }, asked)).toThrow(message);
+});
+
+test('a repeated route keeps its first place and its last name, and a broken one is dropped', () => {
+  const routes = [key, { ...key, direction: 1 }, { ...key, direction: '1' }, { ...key, route: '新' }];
+  const labels = readBusRouteList({ airport: 'RCKH', routes }, 'RCKH').map(({ label }) => label);
+  expect(labels).toEqual(['新 · 起站 → 終站', 'R · 起站 → 終站']);
+});
+
+test.each([
+  ['RCKH', 1, '已顯示官方公車路線。'],
+  ['RCMQ', 0, '目前未提供完整官方線形，僅顯示站點。'],
+])(
+  'the bus card at %s draws %i lines, and shows a tag as text',
+  async (airport, lines, status) => {
+    const { openAt, server, seen } = await start();
+    server.tamper = ({ pathname }, answer: { routes: { route: string; origin: string }[] }) => {
+      if (!pathname.endsWith('bus-routes')) return;
+      const route = answer.routes.find((one) => ['12A', '156'].includes(one.route));
+      answer.routes = [{ ...route, route: '<b>1</b>', origin: '<i>甲</i>' }];
+    };
+    await openAt(airport, '', 'to');
+    await tap('[data-bus-preview="load"]');
+    expect(texts('[data-bus-preview-field] option')[1]).toContain('<b>1</b> · <i>甲</i> → ');
+    await enter('[data-bus-preview-field] select', '0');
+    expect(texts('[data-bus-status]')[0]).toContain(status);
+    expect(seen.preview!.sections).toHaveLength(lines);
+    expect(seen.preview!.stops.length).toBeGreaterThan(10);
+    await enter('[data-bus-preview-field] select', '');
+    expect(seen.preview).toBeNull();
+  },
+  60_000,
+);
+
+test('two picked points give a ride and a walk, and stay through every failure', async () => {
+  const { openAt, server, seen } = await start();
+  const summaries: unknown[] = [];
+  document.addEventListener('airport-transport-road-summary', (event) => summaries.push((event as CustomEvent).detail));
+  const press = (action: string) => tap(`[data-road-action="${action}"]`);
+  const status = () => find('[data-road-status]').textContent;
+  const pick = async (end: string, latitude: number, longitude: number) => {
+    await press(end);
+    seen.pick!({ latitude, longitude });
+  };
+  await openAt('RCSS', 'T1', 'to', { entry: 'taxi' });
+  await tap('[data-transport-action="road-preview"]');
+  await pick('destination', 25.0633, 121.552);
+  await press('query');
+  expect(status()).toBe('請點起點或終點，再於地圖上選擇位置。');
+
+  await pick('origin', 25.052, 121.544);
+  await press('query');
+  expect([status(), summaries]).toEqual([expect.stringMatching(/^約 \d{4} 公尺 · 約 \d+ 分鐘/), []]);
+  expect(seen.preview!.sections[0]!.points.length).toBeGreaterThan(4);
+  await tap('[data-road-mode="walking"]');
+  expect(seen.preview).toBeNull();
+  await press('query');
+  expect(summaries).toMatchObject([{ mode: 'walking', target: { latitude: 25.0633, longitude: 121.552 } }]);
+
+  server.tamper = () => new Promise((done) => setTimeout(done, 21_000));
+  await press('query');
+  await settle(21_000);
+  expect(status()).toBe('路線查詢已停止，請重試。');
+  await press('query');
+  setForeground(false);
+  await settle(21_000);
+  expect(status()).toBe('已暫停查詢，請回到畫面後重新預覽。');
+  setForeground(true);
+
+  server.tamper = undefined;
+  await pick('origin', 23.99, 121.6);
+  await press('query');
+  expect(status()).toBe('所選位置超出目前測試範圍，請使用外部地圖。');
+  expect(texts('.app-road-endpoints button')).toEqual(['起點 · 23.99000, 121.60000', '終點 · 25.06330, 121.55200']);
+}, 60_000);
+
+test('the walk previewed from a guidance brings its minutes into the access card', async () => {
+  const { openAt, seen } = await start();
+  await openAt('RCSS', 'T1', 'from');
+  await enter('[data-rail-station]', 'TRTC:BR10');
+  for (const action of ['plan', 'start']) await tap(`.app-transport-fixed-actions [data-rail-action="${action}"]`);
+  [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.includes('查看步行路線'))!.click();
+  await tap('[data-road-action="origin"]');
+  seen.pick!({ latitude: 25.058, longitude: 121.548 });
+  await tap('[data-road-action="query"]');
+  const [, minutes] = /(\d+) 分鐘/.exec(find('[data-road-status]').textContent!)!;
+  expect(find('.app-guidance-access-card').textContent).toContain(`${minutes} 分`);
+  await tap('[data-road-action="clear"]');
+  expect(texts('[data-road-action="external"]')).toEqual(['在外部地圖開啟']);
+}, 60_000);

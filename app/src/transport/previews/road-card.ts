@@ -1,0 +1,202 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import { escapeHtml } from '../../core/text';
+import type { RoadRouteSummary } from '../../journeys/guidance/summary';
+import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-answers';
+import { createRoutePreviewClient, pointOf } from '../../journeys/routes/road-clients';
+import { morphHTML } from '../../runtime/page/morph-html';
+import { isAbortError, isPageInUse } from '../../runtime/requests/app-fetch';
+import { actionRow, VISIBILITY_EVENTS } from '../guidance/common';
+import { elementOf } from '../page/elements';
+import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
+import { skeleton } from '../planner/markup';
+import './previews.css';
+
+const MODES = { walking: '步行', taxi: '計程車' };
+const ENDS = { origin: '起點', destination: '終點' };
+
+type End = keyof typeof ENDS;
+type Card = Record<End, GeoPoint | null> & {
+  mode: RoutePreviewRequest['mode'];
+  url: string | null;
+  loading: boolean;
+  hasRoute: boolean;
+  status: string;
+};
+
+const button = (action: string, text: string, attributes = ''): string =>
+  `<button type="button" data-road-action="${action}"${attributes}>${text}</button>`;
+
+function cardMarkup(card: Card): string {
+  const modes = Object.entries(MODES).map(
+    ([mode, name]) =>
+      `<button type="button" data-road-mode="${mode}" aria-pressed="${mode === card.mode}">${name}</button>`,
+  );
+  const endButton = (end: End) => {
+    const point = card[end];
+    return button(
+      end,
+      `${ENDS[end]} · ${point ? `${point.latitude.toFixed(5)}, ${point.longitude.toFixed(5)}` : '尚未選擇'}`,
+    );
+  };
+  const actions = actionRow(
+    button('query', card.hasRoute ? '更新路線' : '預覽路線', card.loading ? ' disabled' : ''),
+    button('clear', '清除預覽'),
+    card.url && button('external', '在外部地圖開啟'),
+  );
+  return `<h3>道路路線預覽</h3><p class="app-setting-note">目前僅測試松山機場周邊道路；不含即時路況、車資或逐步導航。其他地區請使用外部地圖。</p>
+<div class="app-transport-method-tabs" role="group" aria-label="道路交通方式">${modes.join('')}</div>
+<div class="app-road-endpoints">${endButton('origin')}${endButton('destination')}</div>
+${button('location', '以目前位置作為起點', ' class="app-location-text"')}
+<p role="status" data-road-status>${escapeHtml(card.status)}</p>${card.loading ? skeleton('正在取得道路路線') : ''}${actions}`;
+}
+
+/** A walk or a taxi ride between two points, which are picked on the map or taken from the position. */
+export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: RoadCardOptions): RoadRoutePreview {
+  const element = elementOf(
+    '<section class="app-transport-card app-road-preview" aria-label="道路路線預覽"></section>',
+  );
+  const client = createRoutePreviewClient(fetcher);
+  const listeners = new AbortController();
+  const card: Card = {
+    mode: 'walking',
+    origin: null,
+    destination: null,
+    url: null,
+    loading: false,
+    hasRoute: false,
+    status: '',
+  };
+  let generation = 0;
+
+  function show(change: Partial<Card>): void {
+    morphHTML(element, cardMarkup(Object.assign(card, change)));
+  }
+
+  function cancel(): void {
+    generation += 1;
+    client.cancel();
+    card.loading = false;
+  }
+
+  function reset(): void {
+    cancel();
+    card.hasRoute = false;
+    map.preview(null);
+  }
+
+  function pause(): void {
+    cancel();
+    map.pickPoint(null);
+  }
+
+  function forgetPoints(): void {
+    reset();
+    map.pickPoint(null);
+    show({ origin: null, destination: null, status: '' });
+  }
+
+  function setPoint(end: End, point: GeoPoint): void {
+    reset();
+    map.pickPoint(null);
+    show({ [end]: pointOf(point), status: `已選擇${ENDS[end]}，請按預覽路線。` });
+  }
+
+  function pick(end: End): void {
+    map.pickPoint((point) => setPoint(end, point));
+    show({ status: `請在地圖點選${ENDS[end]}。` });
+  }
+
+  function showRoute(route: RoutePreview, { mode, origin, destination }: RoutePreviewRequest): void {
+    const { sections, source, distance_m: distance, duration_seconds: duration } = route;
+    if (mode === 'walking') {
+      const detail: RoadRouteSummary = {
+        mode,
+        distance,
+        duration,
+        target: pointOf(destination),
+        computedAt: Date.now(),
+      };
+      document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail }));
+    }
+    const stops = [
+      { id: 'road-origin', name: ENDS.origin, ...origin },
+      { id: 'road-destination', name: ENDS.destination, ...destination },
+    ];
+    map.preview({ sections, stops, source: `${source} · 測試道路預覽 · 不含即時路況` });
+    const status = `約 ${Math.round(distance)} 公尺 · 約 ${Math.ceil(duration / 60)} 分鐘（道路參考）`;
+    show({ loading: false, hasRoute: true, status });
+  }
+
+  async function query(): Promise<void> {
+    const { mode, origin, destination } = card;
+    if (!origin || !destination) return show({ status: '請點起點或終點，再於地圖上選擇位置。' });
+    reset();
+    show({ loading: true, status: '正在取得道路路線…' });
+    const own = generation;
+    const request = { mode, origin, destination };
+    try {
+      const route = await client.get(request);
+      if (own === generation) showRoute(route, request);
+    } catch (error) {
+      if (own !== generation) return;
+      show({ loading: false, status: isAbortError(error) ? '路線查詢已停止，請重試。' : (error as Error).message });
+    }
+  }
+
+  const ACTIONS: Readonly<Record<string, () => unknown>> = {
+    origin: () => pick('origin'),
+    destination: () => pick('destination'),
+    location() {
+      const fix = map.currentPosition();
+      if (fix) setPoint('origin', fix.coords);
+      else show({ status: '尚未取得可靠位置，請使用地圖定位按鈕或手動選點。' });
+    },
+    query,
+    external: () => card.url && onExternal(card.url),
+    clear: forgetPoints,
+  };
+
+  function onClick(event: MouseEvent): void {
+    const { roadMode, roadAction } = (event.target as Element).closest('button')?.dataset ?? {};
+    if (roadAction) ACTIONS[roadAction]?.();
+    if (!roadMode || roadMode === card.mode) return;
+    reset();
+    show({ mode: roadMode as Card['mode'], status: '交通方式已變更，請重新預覽路線。' });
+  }
+
+  function onVisibility(): void {
+    if (isPageInUse()) return;
+    const wasLoading = card.loading;
+    pause();
+    if (wasLoading) show({ status: '已暫停查詢，請回到畫面後重新預覽。' });
+  }
+
+  element.addEventListener('click', onClick);
+  for (const name of VISIBILITY_EVENTS) document.addEventListener(name, onVisibility, { signal: listeners.signal });
+
+  return {
+    element,
+    pause,
+    open({ station = null, travelMode = 'walking', url = null }) {
+      reset();
+      const fix = map.currentPosition();
+      show({
+        url,
+        mode: travelMode === 'driving' ? 'taxi' : 'walking',
+        origin: fix && pointOf(fix.coords),
+        destination: station && pointOf(station),
+        status: '請確認起訖點，再按預覽路線。',
+      });
+      onShow(element);
+    },
+    clear() {
+      card.url = null;
+      forgetPoints();
+    },
+    dispose() {
+      listeners.abort();
+      pause();
+      element.remove();
+    },
+  };
+}

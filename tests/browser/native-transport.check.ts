@@ -1,0 +1,72 @@
+import type { NativeTransportPage } from '../../app/src/transport/native/records';
+import { type CheckTools, expectThat } from './check';
+
+export const name = 'As Android, the native rows alone plan a ride, start its guidance and open a correction';
+
+type Bridge = { nativePromise(plugin: string, method: string, options: unknown): Promise<unknown> };
+type Watched = { Capacitor: Bridge; records: NativeTransportPage[]; closes: number };
+
+export async function run({ open, picture }: CheckTools): Promise<void> {
+  const page = await open('home', {
+    clock: { hour: 10 },
+    size: { width: 412, height: 915 },
+    before: () => localStorage.setItem('host:device', JSON.stringify({ platform: 'android', locationSource: 'off' })),
+  });
+  await page.evaluate(() => {
+    const watched = Object.assign(window as unknown as Watched, { records: [], closes: 0 }) as Watched;
+    const { nativePromise } = watched.Capacitor;
+    watched.Capacitor.nativePromise = (plugin, method, options) => {
+      if (method === 'renderTransportPage') watched.records.push(options as NativeTransportPage);
+      if (method === 'closeTransportPage') watched.closes += 1;
+      return nativePromise(plugin, method, options);
+    };
+  });
+  const screen = page.locator('quillbay-transport');
+  const press = (text: string) => screen.locator('button', { hasText: text }).first().click();
+  const choose = (select: string, label: string) => screen.locator(select).selectOption({ label });
+
+  await page.click('#app-dashboard [data-j-action="transport"]');
+  await press('選擇機場');
+  await press('桃園');
+  await choose('select[aria-label*="航廈"]', '第二航廈');
+  await choose('select[aria-label="交通情境"]', '離開機場');
+  await choose('select:has(option[value="TYMC:A1"])', '台北車站 · A1');
+  await picture(page, 'native-inputs');
+  await press('規劃行程');
+  await screen.locator('.routeTimeline', { hasText: '台北車站' }).waitFor();
+  await screen.locator('.map polyline').first().waitFor();
+  expectThat((await screen.locator('.primary').count()) === 1, 'the footer is the only primary button');
+  await picture(page, 'native-routes');
+
+  await page.evaluate(() => document.documentElement.classList.add('night'));
+  await press('開始乘車引導');
+  await page.locator('quillbay-host dialog[open]').waitFor();
+  await page.keyboard.press('Escape'); // no tracking
+  await picture(page, 'native-guidance');
+  await press('修正');
+  await screen.locator('.modal .modalOption').first().waitFor();
+  await picture(page, 'native-correction');
+  await press('關閉');
+  await screen.locator('.modal').waitFor({ state: 'detached' });
+
+  for (const title of ['乘車引導', '乘車路線', '機場交通']) {
+    await screen.locator('h1', { hasText: title }).waitFor();
+    await press('‹');
+  }
+  await screen.waitFor({ state: 'detached' });
+
+  const { records, closes, hasOnlyColours } = await page.evaluate(() => {
+    const { records, closes } = window as unknown as Watched;
+    const colours = records.flatMap(({ theme }) => Object.values(theme));
+    const hasOnlyColours = colours.length === records.length * 9 && colours.every((one) => CSS.supports('color', one));
+    return { records, closes, hasOnlyColours };
+  });
+  const contents = records.map((record) => JSON.stringify({ ...record, sequence: 0 }));
+  expectThat(
+    contents.every((content, index) => content !== contents[index - 1]),
+    'an unchanged page is not sent again',
+  );
+  expectThat(closes === 1, `leaving sends one close, not ${closes}`);
+  expectThat(new Set(records.map(({ theme }) => theme.bg)).size === 2, 'the theme follows day and night');
+  expectThat(hasOnlyColours, 'the nine values of the theme are colours');
+}
