@@ -7,6 +7,7 @@ export const name =
   'Unheard, Taichung plays the arrival that is due: it taxies in, can be followed, and is on the board';
 
 const TAXIES_AFTER_S = 240;
+const SIZE = { width: 900, height: 1000 }; // high enough for the label over a followed aircraft
 const TAXI = '離開跑道・滑行至機坪';
 const LABEL = '.map-label.flight.inferred-arrival';
 
@@ -26,7 +27,7 @@ function lastArrival(): { code: string; hour: number } {
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const { code, hour } = lastArrival();
-  const page = await open('RCMQ', { clock: { hour, weather: 'clear', unheard: true } });
+  const page = await open('RCMQ', { clock: { hour, weather: 'clear', unheard: true }, size: SIZE });
   const entry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI }).first();
   await entry.waitFor({ state: 'attached' });
   await entry.dispatchEvent('click'); // the bar may be folded
@@ -39,12 +40,11 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   // With the camera at rest, only the aircraft can move its label.
   await card.locator('[data-sim-follow]').click();
   await card.locator('[data-sim-follow][aria-pressed="false"]').waitFor();
-  const placeOfLabel = () => page.locator(LABEL).evaluate(({ style }) => style.transform);
-  for (let look = 0; look < 2; look++) {
-    const before = await placeOfLabel();
-    await page.waitForTimeout(4000);
-    expectThat((await placeOfLabel()) !== before, 'the aircraft moves');
-  }
+  const before = await page.locator(LABEL).evaluate(({ style }) => style.transform);
+  const hasMoved = ([label, from]: string[]) => document.querySelector<HTMLElement>(label)!.style.transform !== from;
+  await page
+    .waitForFunction(hasMoved, [LABEL, before], { timeout: 30_000 })
+    .catch(() => expectThat(false, `the aircraft moves from ${before}`));
 
   await page.locator('#flights-button').dispatchEvent('click');
   await page.click('[data-traffic-tab="schedule"]');

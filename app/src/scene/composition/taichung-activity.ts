@@ -7,6 +7,8 @@ import { selectFromLayer } from './selections';
 
 const NEAR_M = 350;
 const LOCATE_M = 500;
+/** The first request for the board can time out while a slow device builds the scene; a minute is too long to wait then. */
+const SECOND_TRY_MS = 15_000;
 
 /** Taichung's aircraft: those observed around it and, between them, a day from the timetable. */
 export async function addTaichungActivity(context: SceneContext): Promise<void> {
@@ -59,6 +61,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   const { createTaichungSimulation } = await import('../../simulation/timetable/taichung-simulation');
   const schedule = createSimulationScheduleContext();
   refreshSchedule = schedule.refresh;
+  setTimeout(() => schedule.snapshot() ?? schedule.refresh(), SECOND_TRY_MS);
   layers.simulation = createTaichungSimulation({
     data,
     context: surroundings,
