@@ -6,7 +6,7 @@ import {
   isAnnouncementEligible,
 } from '../../app/src/traffic/boarding/announcement-text';
 import { type BoardingNotice, boardingNotices } from '../../app/src/traffic/boarding/notices';
-import { fromPcm, level } from '../../data/art/sounds/samples';
+import { fromPcm } from '../../data/art/sounds/samples';
 import { WAVE } from '../speech/synthesiser';
 import { boardRowsAt } from '../world/answers/board';
 import { announcementAudio } from '../world/answers/voice';
@@ -71,11 +71,10 @@ function newCall(turn: number, notice: BoardingNotice): Call {
   const { spec } = buildAnnouncement(notice);
   let voice: Promise<Float32Array> | undefined;
   async function speak(): Promise<Float32Array> {
-    const samples = fromPcm((await announcementAudio(spec))?.subarray(WAVE.headerBytes) ?? new Uint8Array());
+    const wave = await announcementAudio(spec);
     await letOthersIn();
-    const levelled = level(samples.subarray(0, (TURN_S - VOICE_AFTER_S) * WAVE.rateHz), WAVE.rateHz);
-    await letOthersIn();
-    return levelled;
+    const samples = fromPcm(wave?.subarray(WAVE.headerBytes) ?? new Uint8Array());
+    return samples.subarray(0, (TURN_S - VOICE_AFTER_S) * WAVE.rateHz);
   }
   return { turn, notice, spec, voice: () => (voice ??= speak()) };
 }
