@@ -36,9 +36,14 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await screen.locator('.routeTimeline', { hasText: '台北車站' }).waitFor();
   await screen.locator('.map polyline').first().waitFor();
   expectThat((await screen.locator('.primary').count()) === 1, 'the footer is the only primary button');
+  await screen.locator('button.details').click();
+  await screen.locator('.routeStop').first().waitFor();
   await picture(page, 'native-routes');
 
-  await page.evaluate(() => document.documentElement.classList.add('night'));
+  await page.waitForFunction(() => {
+    document.documentElement.classList.add('night'); // until the page's own clock takes it off again
+    return (window as unknown as Watched).records.some(({ dark }) => dark);
+  });
   await press('開始乘車引導');
   await page.locator('quillbay-host dialog[open]').waitFor();
   await page.keyboard.press('Escape'); // no tracking
@@ -49,7 +54,12 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await press('關閉');
   await screen.locator('.modal').waitFor({ state: 'detached' });
 
-  for (const title of ['乘車引導', '乘車路線', '機場交通']) {
+  await press('查看步行路線');
+  await press('起點 · 尚未選擇');
+  await screen.locator('.map').click({ position: { x: 60, y: 100 } });
+  await screen.locator('button', { hasText: /起點 · 25\.\d+, 121\.\d+/ }).waitFor();
+
+  for (const title of ['乘車引導', '乘車引導', '乘車路線', '機場交通']) {
     await screen.locator('h1', { hasText: title }).waitFor();
     await press('‹');
   }

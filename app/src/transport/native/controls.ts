@@ -32,7 +32,9 @@ export function createControlRegistry(page: Element) {
   const elements = new Map<string, Element>();
   return {
     idOf(control: Element): string {
-      const key = pathKeyOf(control, page);
+      let key = pathKeyOf(control, page);
+      // Siblings can share an action (the ways to a station, the car parks); each needs an id of its own.
+      while ((elements.get(ids.get(key) ?? '') ?? control) !== control) key += '+';
       const id = ids.get(key) ?? `control-${ids.size + 1}`;
       ids.set(key, id);
       elements.set(id, control);

@@ -92,6 +92,19 @@ test('only what a user could do to a control is replayed', async () => {
   expect(heard).toEqual(['input c', 'change c', 'input BR1', 'click']);
 });
 
+test('two buttons with one action are told apart, also after a redraw', async () => {
+  const buttons = ['hall', 'parking']
+    .map((name) => `<button type="button" data-transport-action="a" name="${name}">按</button>`)
+    .join('');
+  const { page, act, ids } = await mirror(buttons);
+  page.firstElementChild!.innerHTML = buttons;
+  await turns();
+  const pressed: string[] = [];
+  page.addEventListener('click', ({ target }) => pressed.push((target as HTMLButtonElement).name));
+  for (const id of ids) act({ id });
+  expect(pressed).toEqual(['hall', 'parking']);
+});
+
 test('the location button starts one watch, and a weak fix clears the position', async () => {
   const { act, device, native, map } = await mirror('');
   expect(native.positions.at(-1)).toMatchObject({ clear: true, status: '定位未開啟' });
