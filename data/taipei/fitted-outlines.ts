@@ -95,10 +95,10 @@ const FITS: Partial<Record<ModelledLandmarkId, Fit>> = {
 
 /** Nothing where the mapped outlines serve as they are. */
 export function fittedOutlines(id: string, rings: readonly Ring[], facing: PlanPoint): PlanPoint[][] | undefined {
-  const fit = FITS[id as ModelledLandmarkId];
-  if (!fit) return undefined;
+  const redraw = FITS[id as ModelledLandmarkId];
+  if (!redraw) return undefined;
   const frame = fitFootprintFrame(rings[0], facing);
-  const drawn = fit(
+  const drawn = redraw(
     rings.map((ring) => carryInto(frame, ring)),
     frame,
   );

@@ -67,7 +67,7 @@ async function playSilences(start: number, seconds: number) {
   const drawn = new Map<string, [number, number]>();
   const faults = new Set<string>();
 
-  await play(seconds, STEP_S, (time) => {
+  await play(seconds, STEP_S, () => {
     const onGround = [...layer.flights.values()].filter(
       ({ object, renderState }) => object.visible && renderState?.ground,
     );
