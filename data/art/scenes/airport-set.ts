@@ -21,6 +21,7 @@ import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { buildContextBuildingsAsync } from '../../../app/src/scene/blocks/buildings/context-buildings';
 import { type BuildingReview, setBuildingReview } from '../../../app/src/scene/blocks/buildings/review';
 import { computeCityLighting } from '../../../app/src/scene/blocks/lights/city-lighting';
+import { addMotorwayLighting } from '../../../app/src/scene/blocks/lights/motorway-lighting';
 import type { AirportSceneData, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { chainLighting, lightingSwitchInput, type SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { applyFacilityFacades } from '../../../app/src/scene/render/facility-facades';
@@ -31,14 +32,17 @@ export type AirportSet = { root: Object3D; night(on: boolean): void };
 /** An airport as its page shows it, with aircraft at the stands around a place. */
 export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & { data: AirportSceneData }> {
   const data = (await read(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
+  // Houses have colours and windows once their tags are known; Taoyuan's are asked for them in `addHouses`.
+  const review = icao === 'RCTP' ? undefined : await read(`/build/static/data/context-facade-tags-${icao}.json`);
+  setBuildingReview(review as BuildingReview | undefined);
   const model = await BUILDERS[icao](data);
   applyFacilityFacades(model, data);
-  if (icao === 'RCTP' || icao === 'RCKH') await addHouses(model, data);
-  if (icao === 'RCTP') await addTaoyuanSurroundings(model, data);
-  if (icao === 'RCKH') {
-    attachKaohsiungSurroundings(model, data);
-    await addKaohsiungCity(model, data);
-    addKaohsiungAirportLighting(model, data);
+  if (icao === 'RCTP') {
+    await addHouses(model, data);
+    await addTaoyuanSurroundings(model, data);
+  } else {
+    if (icao === 'RCKH') await addKaohsiungCity(model, data);
+    addMotorwayLighting(model, data, { centers: [[0, 0]] });
   }
   model.scenario(data.capabilities.default_scenario);
   return {
@@ -53,13 +57,9 @@ export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & {
 
 const read = async (path: string): Promise<unknown> => (await fetch(path)).json();
 
-/** Songshan's builder raises the city's houses itself; they have windows once their tags are known. */
 async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
-  setBuildingReview((await read('/build/static/data/context-facade-tags-RCSS.json')) as BuildingReview);
   const { sites } = (await read('/build/static/data/taipei-landmark-sites.json')) as { sites: LandmarkSite[] };
-  const model = buildSongshan(data, { landmarkSites: sites });
-  setBuildingReview(null);
-  return model;
+  return buildSongshan(data, { landmarkSites: sites });
 }
 
 const BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
@@ -94,16 +94,6 @@ async function addHouses(model: SceneModel, { context, features, parking, meta }
   );
 }
 
-async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Promise<void> {
-  const file = (name: string) => read(`/build/static/data/kaohsiung-${name}.json`);
-  const { city, elevation, horizon } = readKaohsiungCityFiles(
-    await file('city'),
-    await file('city-elevation'),
-    await file('horizon'),
-  );
-  attachKaohsiungCity(model, data, city, elevation, horizon);
-}
-
 async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {
   const around = (await read('/build/static/data/taoyuan-surroundings.json')) as Parameters<
     typeof attachTaoyuanSurroundingsAsync
@@ -115,6 +105,17 @@ async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData)
     onProgress() {},
     facadePilot: { bounds: around.meta.bounds },
   });
+}
+
+async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Promise<void> {
+  const { city, elevation, horizon } = readKaohsiungCityFiles(
+    await read('/build/static/data/kaohsiung-city.json'),
+    await read('/build/static/data/kaohsiung-city-elevation.json'),
+    await read('/build/static/data/kaohsiung-horizon.json'),
+  );
+  attachKaohsiungSurroundings(model, data);
+  attachKaohsiungCity(model, data, city, elevation, horizon);
+  addKaohsiungAirportLighting(model, data);
 }
 
 type Airliner = readonly [type: string, iata: string];
@@ -193,9 +194,9 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
   return parked;
 }
 
-const FLOODLIGHT = { color: 0xffe9c6, candela: 8500, reachM: 220, heightM: 28, asideM: 30, most: 11 };
+const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, asideM: 30, most: 11 };
 
-/** Taoyuan has masts of its own. */
+/** A soft fill beside the light of the airport itself; Taoyuan needs none. */
 function addFloodlights(parked: Group): void {
   const aircraft = [...parked.children];
   const every = Math.ceil(aircraft.length / FLOODLIGHT.most);

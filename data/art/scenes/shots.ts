@@ -182,7 +182,7 @@ const loadingShots: readonly Shot[] = [
   },
 ];
 
-// The four airports from the same height and under the same sky, the runway in front.
+// The four airports under the same sky, each from above its apron.
 const airports: Record<AirportCode, { view: View; sunAzimuthDeg: number; parked: Parking }> = {
   RCTP: {
     view: { from: [1150, 120, -640], to: [560, 0, -120], fovDeg: 36 },
@@ -190,17 +190,17 @@ const airports: Record<AirportCode, { view: View; sunAzimuthDeg: number; parked:
     parked: { near: [800, -300], count: 22 },
   },
   RCSS: {
-    view: { from: [330, 90, 280], to: [-110, 0, 590], fovDeg: 36 },
+    view: { from: [-150, 55, 320], to: [-10, 26, 640], fovDeg: 36 },
     sunAzimuthDeg: -60,
     parked: { near: [-50, 520], count: 22 },
   },
   RCKH: {
-    view: { from: [-1400, 105, 110], to: [-850, 0, 500], fovDeg: 34 },
+    view: { from: [-720, 68, 265], to: [-1010, 8, 490], fovDeg: 34 },
     sunAzimuthDeg: -60,
     parked: { near: [-850, 460], count: 22 },
   },
   RCMQ: {
-    view: { from: [770, 62, 1930], to: [1080, 0, 2170], fovDeg: 36 },
+    view: { from: [1300, 42, 2115], to: [1090, 6, 2200], fovDeg: 36 },
     sunAzimuthDeg: -60,
     parked: { near: [1060, 2160], count: 16 },
   },
