@@ -6,7 +6,7 @@ import type { MoveTest, PathSearch } from '../app/src/ground/routing/search';
 import { createSteeringSearch } from '../app/src/ground/routing/steering-search';
 import { createPlacementTest, STRICT } from '../app/src/ground/services/move-test';
 import { serviceSpotsOf } from '../app/src/ground/services/service-spots';
-import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node';
+import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js'; // without an ending, Node looks for an add-on
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { offsetPose, poseOf } from '../app/src/ground/vehicles/motion';
 import type { PlanPoint } from '../app/src/scene/blocks/geometry/surface-geometry';
