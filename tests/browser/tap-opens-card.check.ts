@@ -15,7 +15,8 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   });
   const detail = page.locator('.app-map-detail-shell');
 
-  // The metro station's label stands in the middle of the terminal: the roof is tapped below it.
+  // The metro station lies under the middle of the terminal. In the underground view it takes the tap, as does its label.
+  await page.locator('#metro-xray').dispatchEvent('click');
   const roof = await page.evaluate(([x, y]) => {
     while (y < innerHeight && document.elementFromPoint(x, y)?.tagName !== 'CANVAS') y += 5;
     return [x, y + 15] as const;
