@@ -1,11 +1,13 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { HOUR, midnightOf } from '../../host/world/taipei';
+import { flightsOf } from '../../host/world/world';
+import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name = 'Bar, aircraft, list, search and label open the same card, and its button makes the camera follow';
 
 const SIZE = { width: 740, height: 560 };
-/** Several aircraft are on their way to the runways, and slowly enough for a slow machine. */
-const CLOCK = { hour: 12.9, speed: 0.25 };
+/** An aircraft is on its way to the runway, and slowly enough for a slow machine. */
+const CLOCK = { hour: landingAfterNoon() - 100 / HOUR, speed: 0.25 };
 /** Shares of the height at which the followed aircraft is, below its label; there is nothing else to hit in the sky. */
 const NEAR_MIDDLE = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
 
@@ -67,6 +69,13 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await follow.click();
   await buttonSays('停止跟隨');
   expectThat((await page.textContent('#follow-target')) === `跟隨中 · ${code}`, `the camera follows ${code}`);
+}
+
+function landingAfterNoon(): number {
+  const hours = flightsOf(CHECKED_DATE)
+    .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
+    .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR);
+  return Math.min(...hours.filter((hour) => hour > 12));
 }
 
 /** The flight whose card is open; empty when none opens. */
