@@ -56,6 +56,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const { createModel } = actors;
   const distinct: ServicedAircraft[] = [];
   const grounded: ServicedAircraft[] = [];
+  const obstacles: Footprint[] = [];
 
   // ── Who is in the way ──
 
@@ -82,23 +83,28 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     return version.text;
   }
 
-  /** What a parked aircraft must keep clear of: everybody but those who work for it. `owner` is "parked:" and its key. */
+  /**
+   * What a parked aircraft must keep clear of: everybody but those who work for it. `owner` is "parked:" and its key.
+   * The list is only good until the next call.
+   */
   function obstaclesFor(owner: string): readonly Footprint[] {
-    const obstacles: Footprint[] = [];
+    obstacles.length = 0;
     for (const actor of actors.all) {
       const { object } = actor;
       if (!isPresent(object)) continue;
-      const source = fleet?.units.find((unit) => unit.object === object)?.source ?? object;
+      const source = unitOf.get(object)?.source ?? object;
       if (isLeaving(object) || !isOwnedBy(source, owner)) obstacles.push(footprintOf(actor));
     }
     return obstacles;
   }
 
   const present = () => actors.all.filter(({ object }) => isPresent(object));
-  const otherActors = () =>
-    present()
-      .filter(({ kind }) => kind !== 'bus' && kind !== 'stairs')
-      .map(footprintOf);
+
+  function addOtherActors(into: Footprint[]): void {
+    for (const actor of actors.all) {
+      if (actor.kind !== 'bus' && actor.kind !== 'stairs' && isPresent(actor.object)) into.push(footprintOf(actor));
+    }
+  }
 
   // ── Who works ──
 
@@ -111,6 +117,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : undefined),
   });
   const fleet = sites && createFleet(sites);
+  const unitOf = new Map(fleet?.units.map((unit) => [unit.object, unit]));
   const pool = (kind: WorkingKind) =>
     createServicePool({
       parent: layer,
@@ -132,7 +139,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     pavement,
     createModel,
     canMoveExternal: canPlace,
-    otherActors,
+    addOtherActors,
   });
   const apron: Apron = { pavement, canPlace, actors, fleet, vehiclePools, crew, retirement, getObstacleVersion, clock };
   const servicing = createAircraftServicing({ apron, layer, camera, shuttleRetirement: shuttles.retirement });

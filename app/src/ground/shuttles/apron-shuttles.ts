@@ -43,7 +43,7 @@ import { LEAVING_S, plannedTimeOf } from '../services/turnaround';
 import { serviceBoxesOf } from '../vehicles/baggage-train';
 import { APRON_SURFACE_M, SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
 import { clampStep, newPose, offsetPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
-import { isShuttlePoseClear, shuttleEnvelope } from './drivable-area';
+import { createShuttleEnvelope, isShuttlePoseClear, shuttleEnvelope } from './drivable-area';
 import { bindShuttleCard, type ShuttleCardOptions } from './shuttle-card';
 import { advanceLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
 import {
@@ -94,8 +94,8 @@ export type ApronShuttlesOptions = ShuttleCardOptions & {
     object: Object3D,
     reference: Object3D,
   ): boolean;
-  /** The vehicles and people of the apron that are not the shuttles'. */
-  otherActors?(): readonly Footprint[];
+  /** Adds the vehicles and people of the apron that are not the shuttles'. */
+  addOtherActors?(into: Footprint[]): void;
   clock?: Clock;
 };
 
@@ -124,7 +124,7 @@ function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footp
 /** Runs a bus between each bus lounge and the remote stand of its departure. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
   const { group, camera, data, pavement, standLayout, createModel, canMoveExternal, clock } = options;
-  const { isNight = () => false, isLightingEnabled = () => true, otherActors = () => NOBODY } = options;
+  const { isNight = () => false, isLightingEnabled = () => true, addOtherActors } = options;
   const root = new Group();
   root.name = '候機室與遠端機位接駁 · 模型模擬';
   group.add(root);
@@ -155,6 +155,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const card = bindShuttleCard(options);
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = newPose();
+  const inTheWay: Footprint[] = [];
+  const envelopes = new WeakMap<Object3D, ReturnType<typeof createShuttleEnvelope>>();
   const lit: LitCoach[] = [];
   const view = { night: false, camera, selected: null as string | null };
   let everyone: readonly ServicedAircraft[] = [];
@@ -162,13 +164,17 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   let frame = 0;
   let disposed = false;
 
-  /** All buses and stairs that are there, at work or leaving. */
-  const vehicles = () =>
-    VEHICLES.flatMap((kind) =>
-      pools[kind].units
-        .filter(({ state, object }) => state === 'returning' || object.visible)
-        .map(({ object }) => ({ kind, object })),
-    );
+  /** Every bus and pair of stairs that is there, at work or leaving, but for those of one entry. */
+  function forEachOther(
+    own: Partial<Pick<ApronShuttleEntry, 'bus' | 'stairs'>>,
+    visit: (object: Object3D, kind: (typeof VEHICLES)[number]) => void,
+  ): void {
+    for (const kind of VEHICLES) {
+      for (const { state, object } of pools[kind].units) {
+        if (object !== own[kind] && (state === 'returning' || object.visible)) visit(object, kind);
+      }
+    }
+  }
 
   function canMove(
     point: PlanPoint,
@@ -180,10 +186,12 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     if (canMoveExternal?.(point, yaw, kind, object, reference) === false || !pavement.pose(point, yaw, kind))
       return false;
     const box = serviceFootprint(point, yaw, kind);
-    const meets = (other: ReturnType<typeof vehicles>[number]) =>
-      other.object !== object && orientedBoxesOverlap(box, serviceBoxesOf(other.object, other.kind)[0]);
+    let meets = false;
+    forEachOther({ [kind]: object }, (other, otherKind) => {
+      meets ||= orientedBoxesOverlap(box, serviceBoxesOf(other, otherKind)[0]);
+    });
     return (
-      !vehicles().some(meets) &&
+      !meets &&
       everyone.every((aircraft) => {
         const how = { own: aircraft.object === reference, moving: groundSpeedOf(aircraft) > TAXIES_KMH };
         return !standsOnGround(aircraft) || serviceClearOfAircraft(box, kind, aircraft.object, how);
@@ -264,21 +272,35 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   // ── One shuttle ──
 
-  /** Aircraft on the ground and other vehicles. */
-  function obstaclesOf(
-    { bus, stairs }: ApronShuttleEntry,
-    which: (aircraft: ServicedAircraft) => boolean,
-  ): Footprint[] {
-    const others = vehicles().filter(({ object }) => object !== bus && object !== stairs);
-    return [
-      ...everyone
-        .filter((aircraft) => standsOnGround(aircraft) && which(aircraft))
-        .map(({ object }) => aircraftFootprintOf(object)),
-      ...others.map(({ kind, object }) =>
-        shuttleEnvelope(poseOf(object).point, object.rotation.y, kind === 'stairs' ? STAIRS.roomM : undefined),
-      ),
-      ...otherActors(),
-    ];
+  const roomOf = (kind: (typeof VEHICLES)[number]) => (kind === 'stairs' ? STAIRS.roomM : undefined);
+
+  const addOther = (object: Object3D, kind: (typeof VEHICLES)[number]): void => {
+    let place = envelopes.get(object);
+    if (!place) envelopes.set(object, (place = createShuttleEnvelope(roomOf(kind))));
+    inTheWay.push(place(poseOf(object, pose).point, pose.yaw));
+  };
+
+  /** Aircraft on the ground and other vehicles, as they are now: the same list at every call. */
+  function obstaclesOf(entry: ApronShuttleEntry): readonly Footprint[] {
+    inTheWay.length = 0;
+    for (const aircraft of everyone) if (standsOnGround(aircraft)) inTheWay.push(aircraftFootprintOf(aircraft.object));
+    forEachOther(entry, addOther);
+    addOtherActors?.(inTheWay);
+    return inTheWay;
+  }
+
+  /** What a new route goes round: the work at the entry's aircraft, and whatever stands elsewhere. */
+  function standingAround(entry: ApronShuttleEntry): readonly Footprint[] {
+    const standing = [workAreaOf(entry.ownerPose, entry.flight.object.userData.profile)];
+    for (const aircraft of everyone) {
+      if (aircraft !== entry.flight && standsOnGround(aircraft) && groundSpeedOf(aircraft) <= TAXIES_KMH)
+        standing.push(aircraftFootprintOf(aircraft.object));
+    }
+    forEachOther(entry, (object, kind) =>
+      standing.push(shuttleEnvelope(poseOf(object).point, object.rotation.y, roomOf(kind))),
+    );
+    addOtherActors?.(standing);
+    return standing;
   }
 
   function findRoute(entry: ApronShuttleEntry, layout: NonNullable<typeof standLayout>): void {
@@ -295,10 +317,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
           (share) => offsetPose(entry.ownerPose, share * length, -width / 2 - STOPS.besideM).point,
         ),
         owner: aircraftFootprintOf(object),
-        standing: [
-          workAreaOf(entry.ownerPose, object.userData.profile),
-          ...obstaclesOf(entry, (other) => other !== entry.flight && groundSpeedOf(other) <= TAXIES_KMH),
-        ],
+        standing: standingAround(entry),
       });
       entry.job = jobs.request(entry.key, steps);
     }
@@ -348,7 +367,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const stairs = bus && take(entry, 'stairs');
     if (!entry.route || !bus || !stairs) return;
 
-    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, () => true);
+    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry);
     const isClear = ({ point, yaw }: GroundPose) => isShuttlePoseClear(data, layout, point, yaw, obstacles);
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
     advanceLap(entry, entry.route, dt, isClear);

@@ -1,9 +1,8 @@
-import { type Footprint, footprintPart } from '../../aircraft/placement/footprints';
+import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import { distanceToSegment, nearestOnSegment } from '../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import { boxCorners, newBox, writeBox } from '../routing/boxes';
 import { createPavementMap } from '../routing/pavement-map';
 import { boundsMeet, boundsOf, createPlanCells } from '../routing/plan-cells';
 import { planDistance } from '../vehicles/motion';
@@ -60,10 +59,17 @@ function mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): ShuttleD
     }
   }
 
+  function contains(point: PlanPoint): boolean {
+    if (isOnApron(point)) return true;
+    const roadsHere = cells.at(point[0], point[1]);
+    if (roadsHere) {
+      for (const { a, b, radius } of roadsHere) if (distanceToSegment(a, b, point[0], point[1]) <= radius) return true;
+    }
+    return false;
+  }
+
   return {
-    contains: (point) =>
-      isOnApron(point) ||
-      (cells.at(...point)?.some(({ a, b, radius }) => distanceToSegment(a, b, ...point) <= radius) ?? false),
+    contains,
     roadPoint(point) {
       let nearest = { place: point, distance: Infinity };
       for (const { a, b, radius } of cells.at(...point) ?? []) {
@@ -81,20 +87,34 @@ export const between = (a: PlanPoint, b: PlanPoint, share: number): [number, num
   a[1] + (b[1] - a[1]) * share,
 ];
 
-/** The room of a bus, or with a radius that of a circle. */
-export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number, margin = 0): Footprint {
-  const polygon = radius
-    ? Array.from({ length: CIRCLE_CORNERS }, (_, corner): PlanPoint => {
+/** The room of a bus, or with a radius that of a circle, to be moved about: each call returns the same record. */
+export function createShuttleEnvelope(radius?: number, margin = 0): (point: PlanPoint, yaw: number) => Footprint {
+  const [along, across] = [BUS.halfLength + margin, BUS.halfWidth + margin];
+  const polygon: PlanPoint[] = radius
+    ? Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
         const angle = (corner * 2 * Math.PI) / CIRCLE_CORNERS;
-        return [point[0] + radius * Math.cos(angle), point[1] + radius * Math.sin(angle)];
+        return [radius * Math.cos(angle), radius * Math.sin(angle)];
       })
-    : boxCorners(writeBox(newBox(), point, yaw, BUS.halfLength + margin, BUS.halfWidth + margin));
-  const part = footprintPart(polygon, BUS, (corner) => corner);
-  const u: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
-  return { model: 'SERVICE', center: point, u, bounds: part.bounds, wheels: polygon, parts: [part] };
+    : [
+        [-along, -across],
+        [along, -across],
+        [along, across],
+        [-along, across],
+      ];
+  const { minY, maxY } = BUS;
+  const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
+  return (point, yaw) =>
+    radius ? place(point[0], point[1], 1, 0) : place(point[0], point[1], Math.cos(yaw), -Math.sin(yaw));
 }
 
-/** On the drivable area, and clear of what is built and of the `occupied` ground. */
+/** One that stays where it is. */
+export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
+  createShuttleEnvelope(radius, margin)(point, yaw);
+
+const tried = new Map<number, ReturnType<typeof createShuttleEnvelope>>();
+const sample: [number, number] = [0, 0];
+
+/** On the drivable area, and clear of what is built and of the `occupied` ground. Allocates nothing. */
 export function isShuttlePoseClear(
   data: ShuttleGround,
   standLayout: Pick<StandPlacer, 'clear'>,
@@ -105,12 +125,20 @@ export function isShuttlePoseClear(
   margin = 0,
 ): boolean {
   const area = shuttleDrivableArea(data);
-  const envelope = shuttleEnvelope(point, yaw, radius, margin);
+  const shape = radius ? -radius : margin;
+  let place = tried.get(shape);
+  if (!place) tried.set(shape, (place = createShuttleEnvelope(radius, margin)));
+  const envelope = place(point, yaw);
   const { polygon } = envelope.parts[0];
-  for (const [index, a] of polygon.entries()) {
-    const b = polygon[(index + 1) % polygon.length];
-    const steps = Math.max(1, Math.ceil(planDistance(a, b) / OUTLINE_STEP_M));
-    for (let step = 0; step < steps; step++) if (!area.contains(between(a, b, step / steps))) return false;
+  for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {
+    const dx = polygon[to][0] - polygon[from][0];
+    const dz = polygon[to][1] - polygon[from][1];
+    const steps = Math.max(1, Math.ceil(Math.sqrt(dx * dx + dz * dz) / OUTLINE_STEP_M));
+    for (let step = 0; step < steps; step++) {
+      sample[0] = polygon[from][0] + (dx * step) / steps;
+      sample[1] = polygon[from][1] + (dz * step) / steps;
+      if (!area.contains(sample)) return false;
+    }
   }
   return standLayout.clear(envelope, occupied);
 }

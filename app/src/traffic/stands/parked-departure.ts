@@ -65,6 +65,7 @@ export function createParkedDepartures({
 
   const footprintOf = ({ object, model }: ParkedAircraft): Footprint => aircraftFootprintOf(object, model);
 
+  const blockers: Footprint[] = []; // of the departure that moves
   const looks = new WeakMap<ParkedAircraft, { at: number; blockers: readonly Footprint[] }>();
 
   /** What the aircraft must not touch, as it was a moment ago. */
@@ -239,9 +240,9 @@ export function createParkedDepartures({
 
   function advance(aircraft: ParkedAircraft, dt: number, now: number): DepartureSample {
     const motion = aircraft.departureMotion!;
-    const obstacles = serviceObstacles(ownerOf(aircraft));
-    const others = lookAround(aircraft, now).blockers;
-    const blockers = obstacles.length ? [...others, ...obstacles] : others;
+    blockers.length = 0;
+    for (const other of lookAround(aircraft, now).blockers) blockers.push(other);
+    for (const actor of serviceObstacles(ownerOf(aircraft))) blockers.push(actor);
     if (!occupancy) return motion.sample(dt, blockers);
     let sample = motion.sample(0, blockers);
     for (let left = dt; left > 1e-9; left -= SLICE_S) sample = motion.sample(Math.min(left, SLICE_S), blockers);
