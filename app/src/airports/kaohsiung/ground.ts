@@ -1,6 +1,6 @@
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
-import { pictureAroundSteps, pictureWear } from '../../scene/blocks/geometry/ground-pictures';
+import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
 import {
   addOuterGround,
   buildPolygonGeometry,
@@ -40,7 +40,7 @@ function* dressGroundSteps({ data, materials }: KaohsiungSite): BuildSteps<Groun
   for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt]) look.dress(material, 'paving');
   yield;
   const leadIns = data.stands.map(({ points }) => points);
-  const wear = pictureWear({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadIns);
+  const wear = yield* pictureWearSteps({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadIns);
   if (wear) look.showWear(wear);
   yield;
   look.showSurroundings(yield* pictureAroundSteps(data, { bounds: data.meta.bounds, water: [], lamps: [] }));

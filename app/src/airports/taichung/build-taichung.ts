@@ -15,7 +15,7 @@ import type { TaichungSurroundingsData } from './surroundings/data';
 import { buildTaichungSurroundingSteps, type TaichungSurroundings } from './surroundings/surroundings';
 import type { TerminalAppearance } from './terminals/appearance';
 import { buildTerminalMassing } from './terminals/massing';
-import { type PlacedTerminalStudy, placeTerminalAppearance } from './terminals/terminal-pair';
+import { type PlacedTerminalStudy, placeTerminalAppearanceSteps } from './terminals/terminal-pair';
 
 export type TaichungSceneData = AirportSceneData & {
   taxiway_control_points?: { center: PlanPoint }[];
@@ -48,7 +48,7 @@ export function* buildTaichungSteps(
   yield;
   const { terminal_appearance: appearance } = data;
   if (appearance) {
-    site.terminalAppearance = placeTerminalAppearance(appearance);
+    site.terminalAppearance = yield* placeTerminalAppearanceSteps(appearance);
     site.groups.buildings.add(site.terminalAppearance.root);
     site.groups.roads.add(site.terminalAppearance.roads);
     yield;

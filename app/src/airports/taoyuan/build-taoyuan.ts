@@ -4,7 +4,7 @@ import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings
 import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/buildings/context-buildings';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
-import { pictureAroundSteps, pictureWear } from '../../scene/blocks/geometry/ground-pictures';
+import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
 import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
@@ -144,7 +144,7 @@ function* dressGroundSteps(
   look.dress(mats.yellow, 'paint');
   for (const material of [mats.concrete, plannedApron]) look.dress(material, 'concrete');
   for (const material of [mats.taxi, mats.asphalt, mats.road]) look.dress(material, 'paving');
-  const wear = pictureWear(data, standGuideSegments(data));
+  const wear = yield* pictureWearSteps(data, standGuideSegments(data));
   if (wear) look.showWear(wear);
   yield;
   look.showSurroundings(yield* pictureAroundSteps(data, { bounds: MODEL_BOUNDS, water: [], lamps: [] }));

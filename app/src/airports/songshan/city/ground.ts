@@ -2,7 +2,7 @@ import type { Material } from 'three';
 import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
-import { pictureAroundSteps, pictureWear } from '../../../scene/blocks/geometry/ground-pictures';
+import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addSurface } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
@@ -22,7 +22,7 @@ export function* dressGroundSteps(data: SongshanData, mats: SongshanMaterials): 
   look.dress(mats.grass, 'basin');
   look.dress(mats.river, 'water');
   for (const material of [mats.taxi, mats.asphalt]) look.dress(material, 'paving');
-  const wear = pictureWear(
+  const wear = yield* pictureWearSteps(
     data,
     data.stands.map(({ points }) => points),
   );

@@ -1,3 +1,4 @@
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
@@ -12,7 +13,7 @@ const STALL = { width: 2.5, depth: 5, rowsApartM: 11, marginM: 1, lineM: 0.1, mo
 const CARS = { everyStall: 12, liftM: -0.15 };
 
 /** Rows of stalls along the length of each car park, with a car in every twelfth; returns how many stalls. */
-export function markCarParks(street: Street, areas: TaichungLandsideRecord['parking_areas']): number {
+export function* markCarParkSteps(street: Street, areas: TaichungLandsideRecord['parking_areas']): BuildSteps<number> {
   const { width, depth, rowsApartM, marginM, lineM, most } = STALL;
   const cars: ParkedCarSpot[] = [];
   let stalls = 0;
@@ -20,6 +21,7 @@ export function markCarParks(street: Street, areas: TaichungLandsideRecord['park
     const { length, span, along, at } = rectangleFrame(rectangle);
     const isFree = (corner: PlanPoint) => pointInPolygonSet(polygons, ...corner) && !street.isUnderDeck(corner);
     for (const row of seriesBelow(marginM - span / 2, span / 2 - depth, rowsApartM)) {
+      yield;
       for (const side of seriesBelow(marginM - length / 2, length / 2 - width, width)) {
         const outline = [at(side, row), at(side, row + depth), at(side + width, row + depth), at(side + width, row)];
         if (stalls >= most || !outline.every(isFree)) continue;
@@ -32,6 +34,7 @@ export function markCarParks(street: Street, areas: TaichungLandsideRecord['park
       }
     }
   }
+  yield;
   addParkedCars(street.root, cars);
   return stalls;
 }

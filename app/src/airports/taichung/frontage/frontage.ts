@@ -13,10 +13,10 @@ import { addSelectable, matte, type TaichungSite, tagFeature } from '../site';
 import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surroundings/data';
 import { drapePolygons } from '../surroundings/draping';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
-import { markCarParks } from './car-parks';
+import { markCarParkSteps } from './car-parks';
 import { contactRibbon, planContacts } from './contacts';
 import { taichungFrontageGeometry } from './frontage-geometry';
-import { addFixtures, placeLamps, WAITING_EDGE } from './lighting';
+import { addFixtures, placeLampSteps, WAITING_EDGE } from './lighting';
 import { addKerbFaces, dressSeparator, paintLaneSteps } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
@@ -84,9 +84,10 @@ export function* buildTaichungFrontageSteps(
   addKerbFaces(street, materials.stone);
   dressSeparator(street, materials);
   yield;
-  const parkingBays = markCarParks(street, landside.parking_areas);
+  const parkingBays = yield* markCarParkSteps(street, landside.parking_areas);
   yield;
-  const lampPositions = placeLamps(street, main);
+  const lampPositions = yield* placeLampSteps(street, main);
+  yield;
   const night = addFixtures(street, lampPositions);
   const lines = groundLook.dress(matte(0xe8e4d3), 'paint');
   addMesh(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndRelease(street.paint), lines);

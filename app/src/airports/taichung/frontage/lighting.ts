@@ -8,6 +8,7 @@ import {
   Raycaster,
   Vector3,
 } from 'three';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -30,10 +31,10 @@ const GLAZING = { color: 0x66858b, strength: 0.4 };
 const LIT_FROM_STREET = 0.01;
 
 /** Lamps stand on the pavement, apart from one another, and under no deck or roof. */
-export function placeLamps(
+export function* placeLampSteps(
   { geometry, terminals, heightAt, isUnderDeck }: Street,
   roads: readonly Carriageway[],
-): FrontageLamp[] {
+): BuildSteps<FrontageLamp[]> {
   const lamps: FrontageLamp[] = [];
   for (const { points, width, isOneWay } of roads) {
     for (const along of seriesBelow(LAMPS.firstM, polylineLength(points) - LAMPS.lastM, LAMPS.apartM)) {
@@ -46,10 +47,13 @@ export function placeLamps(
     }
   }
   const ray = new Raycaster(new Vector3(), new Vector3(0, -1, 0), 0, ROOF.lookFromM - ROOF.coversFromM);
-  return lamps.filter(({ x, y, z }) => {
-    ray.ray.origin.set(x, y + ROOF.lookFromM, z);
-    return ray.intersectObjects([terminals.root, terminals.roads]).length === 0;
-  });
+  const open: FrontageLamp[] = [];
+  for (const lamp of lamps) {
+    yield;
+    ray.ray.origin.set(lamp.x, lamp.y + ROOF.lookFromM, lamp.z);
+    if (ray.intersectObjects([terminals.root, terminals.roads]).length === 0) open.push(lamp);
+  }
+  return open;
 }
 
 /** The lamps, the benches with their light strips, and the light that they throw. Returns the switch of them all. */

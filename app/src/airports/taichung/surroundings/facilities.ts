@@ -1,5 +1,6 @@
 import { Box3, Group, type Material, type Object3D, Vector3 } from 'three';
-import { buildContextBuildings } from '../../../scene/blocks/buildings/context-buildings';
+import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
+import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -16,13 +17,19 @@ const MODELS = new Map([
 ]);
 const NEAREST_FOCUS_M = 100;
 
+export const buildTaichungFacilities = atOnce(buildTaichungFacilitySteps);
+
 /** Hangars and pillboxes, each of which can be tapped, in four draws for all; other facilities are plain buildings. */
-export function buildTaichungFacilities(parent: Object3D, records: readonly FacilityRecord[], heightAt: GroundHeight) {
+export function* buildTaichungFacilitySteps(
+  parent: Object3D,
+  records: readonly FacilityRecord[],
+  heightAt: GroundHeight,
+) {
   const root = new Group();
   root.name = 'CCK publicly mapped facility exteriors';
   parent.add(root);
   const plain = records.filter(({ kind }) => !MODELS.has(kind));
-  const context = buildContextBuildings(root, plain, { terrainHeight: heightAt, sparseLighting: true });
+  const context = yield* buildContextBuildingSteps(root, plain, { terrainHeight: heightAt, sparseLighting: true });
 
   const materials = {
     roof: matte(0x8a9a88),
@@ -58,6 +65,7 @@ export function buildTaichungFacilities(parent: Object3D, records: readonly Faci
     tagFeature(group, feature.id);
     objects.set(feature.id, group);
     features.push(feature);
+    yield;
   }
   for (const draw of draws.values()) draw.refresh();
   return { root, context, objects, features };

@@ -1,4 +1,5 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { buildPolygonGeometry, compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
 import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -26,13 +27,16 @@ const MOST_PIECES = 5000;
 const LIFT_M = 0.055;
 const SEEN_M = 15_000;
 
+export const buildTaichungGolfCourse = atOnce(buildTaichungGolfCourseSteps);
+
 /** The whole course as one mesh. Pieces of one kind share their corners; between kinds the edge stays sharp. */
-export function buildTaichungGolfCourse(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
+export function* buildTaichungGolfCourseSteps(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
   if (layout.airport !== 'RCMQ' || layout.pieces.length > MOST_PIECES) throw new Error('Invalid golf layout');
   const [positions, colors, index]: number[][] = [[], [], []];
   const corners = new Map<string, number>();
   const color = new Color();
   for (const { kind, rings } of layout.pieces) {
+    yield;
     const flat = buildPolygonGeometry([rings], 0);
     const places = flat.getAttribute('position');
     color.setHex(COLORS[kind]);

@@ -1,7 +1,7 @@
 import { Group, Mesh, MeshStandardMaterial } from 'three';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { pictureAroundSteps, pictureWear } from '../../../scene/blocks/geometry/ground-pictures';
+import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type CityLightingInput, computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
@@ -18,8 +18,8 @@ import { boundsRing } from '../plan';
 import { addSelectable, matte, type TaichungSite } from '../site';
 import type { TaichungSurroundingsData } from './data';
 import { addMergedMesh, drapePolygons, drapeRibbon, SEEN_FROM_AFAR } from './draping';
-import { buildTaichungFacilities } from './facilities';
-import { buildTaichungGolfCourse, GOLF_ID } from './golf';
+import { buildTaichungFacilitySteps } from './facilities';
+import { buildTaichungGolfCourseSteps, GOLF_ID } from './golf';
 import { taichungGolfCourse } from './golf-course';
 import { taichungRoadPatch } from './road-patch';
 import { drawRoadSteps } from './roads';
@@ -48,7 +48,7 @@ export function* buildTaichungSurroundingSteps(
   const root = namedGroup('Taichung mapped plateau, coast and surroundings', groups.terrain);
   yield;
   yield* addLandSteps(site, root, terrain);
-  const golf = buildTaichungGolfCourse(root, taichungGolfCourse, height);
+  const golf = yield* buildTaichungGolfCourseSteps(root, taichungGolfCourse, height);
   groundLook.dress(golf.mesh.material, 'lawn');
   addSelectable(site, GOLF_ID, golf.mesh);
   yield;
@@ -61,7 +61,7 @@ export function* buildTaichungSurroundingSteps(
   });
   buildings.name = 'Taichung mapped surrounding buildings';
   for (const tile of buildings.children) Object.assign(tile.userData, SEEN_FROM_AFAR);
-  const facilities = buildTaichungFacilities(groups.buildings, data.facilities, height);
+  const facilities = yield* buildTaichungFacilitySteps(groups.buildings, data.facilities, height);
   for (const [id, object] of facilities.objects) addSelectable(site, id, object);
   yield;
 
@@ -196,7 +196,7 @@ function* pictureGroundSteps(
   lamps: readonly Point[],
 ): BuildSteps<void> {
   yield;
-  const wear = pictureWear({ features: airport.features, taxiways }, []);
+  const wear = yield* pictureWearSteps({ features: airport.features, taxiways }, []);
   if (wear) groundLook.showWear(wear);
   yield;
   const around = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps };

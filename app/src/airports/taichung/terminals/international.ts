@@ -1,4 +1,5 @@
 import { Group, type Mesh } from 'three';
+import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { buildElevatedEntry } from '../forecourt/elevated-entry';
 import { buildTerminalForecourt } from '../forecourt/layout';
 import { paintForecourtMarkings } from '../forecourt/markings';
@@ -19,13 +20,16 @@ export type InternationalTerminalStudy = ReturnType<typeof buildInternationalTer
 
 const PANEL_M = { width: 2.4, height: 1.3 };
 
+export const buildInternationalTerminal = atOnce(buildInternationalTerminalSteps);
+
 /** The international terminal with its forecourt and its roads, in the study frame. */
-export function buildInternationalTerminal(record: InternationalRecord) {
+export function* buildInternationalTerminalSteps(record: InternationalRecord) {
   checkInternational(record);
   const p = record.estimated_parameters;
   const root = new Group();
   root.name = 'International terminal · unlocated appearance study';
   const materials = createTerminalMaterials();
+  yield;
   const sheet = (key: keyof TerminalBuild['walls']) =>
     createSheet(root, `Estimated international ${key}`, materials[key]);
   const walls = { wall: sheet('wall'), glazing: sheet('glazing'), annexGlazing: sheet('annexGlazing') };
@@ -33,18 +37,25 @@ export function buildInternationalTerminal(record: InternationalRecord) {
 
   const form = createRoofForm(p);
   addRoof(build, form);
+  yield;
   addFacades(build, form);
   addRearDeck(build);
+  yield;
   addAnnex(build);
   const [wall] = Object.values(walls).map((faces) => faces.finish());
   layPanels(wall);
   addHallFrame(build, form);
+  yield;
 
   const platform = buildEntrancePlatform(build);
   const forecourt = buildTerminalForecourt(build);
+  yield;
   const ramps = buildForecourtRamps(build, forecourt);
+  yield;
   const { decks, ...elevated } = buildElevatedEntry(build, forecourt, platform);
+  yield;
   paintForecourtMarkings(build, forecourt, decks);
+  yield;
   addMembers(root, 'Estimated frame members', materials.frame, build.members);
   addMembers(root, 'Estimated shelter braces', materials.portico, build.braces);
   for (const part of root.children) {

@@ -1,4 +1,5 @@
 import { Box3, Group } from 'three';
+import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { VisualDescription } from '../../../scene/contracts/scene-model';
 import { takeInventory } from '../inventory';
@@ -9,7 +10,7 @@ import { checkComplex, checkPlacement } from './appearance-checks';
 import { addEndExtension, addShortRoof } from './domestic-ends';
 import { buildDomesticCurvedRoof } from './domestic-roof';
 import { REAR_END_WALL } from './hall';
-import { buildInternationalTerminal } from './international';
+import { buildInternationalTerminalSteps } from './international';
 
 export type TerminalComplexStudy = ReturnType<typeof assembleTerminalComplex>;
 export type PlacedTerminalStudy = ReturnType<typeof placeTerminalAppearance>;
@@ -28,10 +29,13 @@ const ROAD_STRUCTURES = new Set([
 const ARCHITECTURE = '雙航廈外觀整合；屋頂、雨棚、突出量體及道路為模型估計。';
 const DOMESTIC_ARCHITECTURE = '國內航廈保留四片曲面主屋頂與端部較低量體。';
 
+export const assembleTerminalComplex = atOnce(assembleTerminalComplexSteps);
+export const placeTerminalAppearance = atOnce(placeTerminalAppearanceSteps);
+
 /** Both terminals side by side, in the study frame. */
-export function assembleTerminalComplex(internationalRecord: InternationalRecord, complex: ComplexRecord) {
+function* assembleTerminalComplexSteps(internationalRecord: InternationalRecord, complex: ComplexRecord) {
   checkComplex(complex, internationalRecord);
-  const international = buildInternationalTerminal(internationalRecord);
+  const international = yield* buildInternationalTerminalSteps(internationalRecord);
   const materials = {
     roof: matte(0x94a8b4, 0.85),
     wall: matte(0x53616a, 0.85),
@@ -40,6 +44,7 @@ export function assembleTerminalComplex(internationalRecord: InternationalRecord
   const domesticRoot = buildDomesticCurvedRoof(complex.domestic, materials);
   addShortRoof(domesticRoot, complex.domestic, internationalRecord.estimated_parameters, materials);
   addEndExtension(domesticRoot, complex, materials);
+  yield;
 
   const { root: internationalRoot, records } = international;
   const root = new Group();
@@ -61,9 +66,9 @@ export function assembleTerminalComplex(internationalRecord: InternationalRecord
 }
 
 /** The pair in its place in the scene, with its roads apart. Throws when the record is outside its bounds. */
-export function placeTerminalAppearance(appearance: TerminalAppearance) {
+export function* placeTerminalAppearanceSteps(appearance: TerminalAppearance) {
   checkPlacement(appearance);
-  const study = assembleTerminalComplex(appearance.international, appearance.complex);
+  const study = yield* assembleTerminalComplexSteps(appearance.international, appearance.complex);
   const { root, internationalRoot, domesticRoot } = study;
   const roads = new Group();
   root.name = 'Taichung terminal complex · approximate scene placement';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { finishSteps } from './build-steps';
 import type { GroundPicture } from './ground-look';
-import { pictureAroundSteps, pictureWear } from './ground-pictures';
+import { pictureAroundSteps, pictureWearSteps } from './ground-pictures';
 import type { PlanPoint } from './surface-geometry';
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
@@ -40,7 +40,7 @@ test('tyres wear the pavement along taxi lines and where aircraft touch down', (
       },
     ],
   };
-  const wear = pictureWear(data as unknown as AirportSceneData, [])!;
+  const wear = finishSteps(pictureWearSteps(data as unknown as AirportSceneData, []))!;
   const onLine = at(wear, 0, 200)[0]!;
   expect(onLine).toBeGreaterThan(40);
   expect(at(wear, 0, 230)[0]).toBeLessThan(onLine / 8);

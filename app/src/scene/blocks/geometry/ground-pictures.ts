@@ -1,7 +1,7 @@
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { BuildSteps } from './build-steps';
 import type { GroundPicture } from './ground-look';
-import { addAt, gridOver, markInside, type PlanGrid, planTexture, spread } from './plan-map';
+import { addAt, gridOver, markInside, type PlanGrid, planTexture, spreadSteps } from './plan-map';
 import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from './surface-geometry';
 
 // How strong and how wide each trace and each glow is: by eye.
@@ -12,10 +12,10 @@ const LAMP_GLOW = 2.6;
 const AIRPORT_ROAD = { everyM: 34, glow: 1.6 };
 
 /** Where tyres darken the pavement: along the taxi lines, and where aircraft touch down. */
-export function pictureWear(
+export function* pictureWearSteps(
   { features, taxiways }: Pick<AirportSceneData, 'features' | 'taxiways'>,
   guides: readonly Polyline[],
-): GroundPicture | undefined {
+): BuildSteps<GroundPicture | undefined> {
   const runways = features.flatMap(({ kind, points }) => (kind === 'runway' && points?.length ? [points] : []));
   const lines = [...taxiways.map(({ points }) => points), ...guides];
   const corners = [...runways, ...lines].flat();
@@ -26,6 +26,7 @@ export function pictureWear(
   for (const line of lines) {
     walk(line, WEAR.cellM, (x, z) => addAt(wear, grid, x, z, 1));
   }
+  yield;
   for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2); // lines that meet wear no deeper
   for (const points of runways) {
     const [start, end] = [points[0]!, points.at(-1)!];
@@ -36,8 +37,10 @@ export function pictureWear(
       if (share > 0 && share < 1) addAt(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
     });
   }
-  spread(wear, grid, WEAR.reachM);
-  for (let i = 0; i < wear.length; i++) wear[i] = 1 - Math.exp(-wear[i]! * 4 * WEAR.tyres);
+  yield;
+  yield* spreadSteps(wear, grid, WEAR.reachM);
+  for (let i = 0; i < wear.length; i++) if (wear[i]! > 0) wear[i] = 1 - Math.exp(-wear[i]! * 4 * WEAR.tyres);
+  yield;
   return { texture: planTexture(grid, [wear]), grid };
 }
 
@@ -65,29 +68,26 @@ export function* pictureAroundSteps(
     if (!tunnel) walk(points, AIRPORT_ROAD.everyM, (x, z) => addAt(streets, grid, x, z, AIRPORT_ROAD.glow * thinned));
   }
   yield;
-  spread(streets, grid, AROUND.streetM);
-  for (let i = 0; i < streets.length; i++) streets[i] = 1 - Math.exp(-streets[i]!);
+  yield* spreadSteps(streets, grid, AROUND.streetM);
+  for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
   yield;
 
   const floodlit = layer();
   markInside(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
-  spread(floodlit, grid, AROUND.apronM);
-  yield;
+  yield* spreadSteps(floodlit, grid, AROUND.apronM);
 
   const airfield = layer();
   const boundary = meta.airport_boundary?.points;
   if (boundary) markInside(airfield, grid, [[boundary]]);
   else airfield.fill(1);
-  spread(airfield, grid, AROUND.airfieldM);
-  yield;
+  yield* spreadSteps(airfield, grid, AROUND.airfieldM);
 
   const open = layer();
   for (const polygons of water) {
     markInside(open, grid, polygons);
     yield;
   }
-  spread(open, grid, AROUND.shoreM);
-  yield;
+  yield* spreadSteps(open, grid, AROUND.shoreM);
 
   for (const values of [streets, floodlit]) clearEdge(values, grid); // the edge goes on to the horizon
   return { texture: planTexture(grid, [streets, floodlit, airfield, open]), grid };

@@ -1,4 +1,5 @@
 import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RedFormat, RGBAFormat } from 'three';
+import type { BuildSteps } from './build-steps';
 import type { PlanBounds, PolygonSet, Polyline } from './surface-geometry';
 
 /** Samples on the ground plan, row by row from (left, top). */
@@ -74,14 +75,20 @@ export function addAt(values: Float32Array, grid: PlanGrid, x: number, z: number
 }
 
 /** Spreads the values over their surroundings, about as a bell curve does. */
-export function spread(values: Float32Array, { columns, rows, step }: PlanGrid, reachM: number): void {
+export function* spreadSteps(
+  values: Float32Array,
+  { columns, rows, step }: PlanGrid,
+  reachM: number,
+): BuildSteps<void> {
   const reach = Math.max(1, Math.round(reachM / step / 2));
   const source = new Float32Array(values.length);
   for (let pass = 0; pass < 2; pass++) {
     source.set(values);
     averageAlongRows(source, values, columns, rows, reach);
+    yield;
     source.set(values);
     averageAcrossRows(source, values, columns, rows, reach);
+    yield;
   }
 }
 
