@@ -32,6 +32,13 @@ const WELLS: [x: number, z: number, width: number, depth: number, corners: numbe
   [129, -10, 28, 18, 25],
 ];
 
+/** The old station under its wide eaves, since moved back to its place with both wings; the map has its middle only. */
+// biome-ignore format: one outline
+const OLD_STATION: PlanPoint[] = [
+  [-28, 112.5], [-9, 112.5], [-9, 110.5], [9, 110.5], [9, 112.5], [28, 112.5],
+  [28, 132.5], [9, 132.5], [9, 134.5], [-9, 134.5], [-9, 132.5], [-28, 132.5],
+];
+
 const atStation = ([x, z]: PlanPoint) => roundPoint([STATION[0] + x, STATION[1] + z]);
 
 export function planLightWells(): PlanPoint[][] {
@@ -55,7 +62,9 @@ function rounded(ring: PlanPoint[], times: number): PlanPoint[] {
 
 type Site = Pick<KaohsiungLandmark, 'id' | 'name' | 'landmark_type' | 'center'> & Partial<KaohsiungLandmark>;
 
-function landmark(osmId: string, site: Site, parts: readonly string[] = []): KaohsiungLandmark {
+const mappedPart = (id: string) => ({ osm_id: id, points: outlineOf(id).points });
+
+function landmark(osmId: string, site: Site): KaohsiungLandmark {
   return {
     kind: 'landmark',
     city_landmark: true,
@@ -64,9 +73,9 @@ function landmark(osmId: string, site: Site, parts: readonly string[] = []): Kao
     accuracy: ACCURACY,
     source_url: mapPageOf(osmId),
     osm_id: osmId,
-    ...site,
     points: site.points ?? outlineOf(osmId).points,
-    parts: parts.map((id) => ({ osm_id: id, points: outlineOf(id).points })),
+    parts: [],
+    ...site,
   };
 }
 
@@ -87,37 +96,31 @@ export function planLandmarks(): KaohsiungLandmarkData {
         focus_height: 170,
         architecture: '雙塔支撐中央高塔、中央挑空與層疊冠頂；378 m 含天線參考觀光署資料。',
       }),
-      landmark(
-        'r14940189',
-        {
-          id: 'KHH-STATION',
-          name: '高雄車站',
-          landmark_type: 'station',
-          center: STATION,
-          points: rounded(CANOPY, ROUNDINGS).map(atStation),
-          height: 18,
-          focus_distance: 850,
-          focus_height: 8,
-          architecture: '雲朵天棚、綠之丘、中央天井與花托支柱；保留南側舊車站外觀。',
-          accuracy: `地圖僅收錄天棚西半部，完整天棚與天井為目測繪製；${MODEL_NOTE}`,
-          source_url: mapPageOf(MAPPED_CANOPY),
-        },
-        ['w257770396'],
-      ),
-      landmark(
-        'w913343429',
-        {
-          id: 'KHH-MUSIC',
-          name: '高雄流行音樂中心',
-          landmark_type: 'music',
-          center: [-6312.1, -4572.3],
-          height: 70,
-          focus_distance: 750,
-          focus_height: 25,
-          architecture: '高低音浪塔、蜂巢立面與珊瑚礁群，夜間以藍紫色立面光呈現。',
-        },
-        ['w660815346'],
-      ),
+      landmark('r14940189', {
+        id: 'KHH-STATION',
+        name: '高雄車站',
+        landmark_type: 'station',
+        center: STATION,
+        points: rounded(CANOPY, ROUNDINGS).map(atStation),
+        parts: [{ osm_id: '', points: OLD_STATION.map(atStation) }],
+        height: 18,
+        focus_distance: 850,
+        focus_height: 8,
+        architecture: '雲朵天棚、綠之丘、中央天井與花托支柱；保留南側舊車站外觀。',
+        accuracy: `地圖僅收錄天棚西半部與舊站中段，完整天棚、天井與舊站輪廓為目測繪製；${MODEL_NOTE}`,
+        source_url: mapPageOf(MAPPED_CANOPY),
+      }),
+      landmark('w913343429', {
+        id: 'KHH-MUSIC',
+        name: '高雄流行音樂中心',
+        landmark_type: 'music',
+        center: [-6312.1, -4572.3],
+        parts: [mappedPart('w660815346')],
+        height: 70,
+        focus_distance: 750,
+        focus_height: 25,
+        architecture: '高低音浪塔、蜂巢立面與珊瑚礁群，夜間以藍紫色立面光呈現。',
+      }),
       landmark('r6464911', {
         id: 'KHH-KEC',
         name: '高雄展覽館',

@@ -25,7 +25,8 @@ const FOCUS = { leastM: 150, perRadius: 7 };
 const TOLL_GATE = { name: /^[出入]口\d$/, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 
 /** What the page's builders look for in the buildings beside the terminals. */
-export function detailFacility(feature: KaohsiungFeature): KaohsiungFeature {
+export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
+  const feature = { ...building, kind: building.kind === 'building' ? 'facility' : building.kind };
   const way = Number(/^FACILITY-(\d+)$/.exec(feature.id)?.[1]);
   return {
     ...feature,

@@ -1,5 +1,6 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import { frameToScene } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
+import { rearAnnexes } from '../../../app/src/airports/kaohsiung/terminals/rear-facades';
 import type {
   ConcourseDetail,
   ConnectorRevision,
@@ -47,6 +48,9 @@ const landside = (v: number): PlanPoint[] => [
   [HALL.fromU, CONNECTOR.toV],
   [CONNECTOR.fromU, CONNECTOR.toV],
 ];
+
+/** The annexes that the page's model of the terminal has on its wall towards the road. */
+export const REAR_ANNEXES = rearAnnexes.map(({ u_min, u_max, v_min, v_max }) => box(u_min, u_max, v_min, v_max));
 
 const OUTLINE = ring(
   [PIERS.west[0], 0],

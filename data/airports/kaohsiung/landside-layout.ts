@@ -6,12 +6,14 @@ import { simplifyRing } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
 import { coveredLink, departurePaths } from './departure-road';
 import { digestOf } from './digest';
+import { REAR_ANNEXES } from './international-terminal';
 import { isLandside, type NumberedRoad, readAirportRoads, readKaohsiungRoads, roadId } from './roads';
 
 // Metres from the edge of the asphalt, outward.
 const EDGE_LINE = { from: -0.45, to: -0.3 };
 const CURB_M = 0.3;
 const CORNER_M = 1.5; // the radius of the corners between two roads
+const WALL_FOOT_M = 0.8; // no lane touches a wall
 const EXACT_M = 0.04;
 const RAMP_FOOT = { belowY: 1, lengthM: 16 };
 
@@ -26,7 +28,8 @@ const FORECOURTS: PolygonSet = [
 export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>): KaohsiungLandsideLayout {
   const roads = readAirportRoads().filter(isLandside);
   const ways = new Set(roads.map(({ way }) => way));
-  const asphalt = grow(grow(ribbons(roads), CORNER_M), -CORNER_M);
+  const walls = REAR_ANNEXES.map((ring) => grow([[ring]], WALL_FOOT_M));
+  const asphalt = without(grow(grow(ribbons(roads), CORNER_M), -CORNER_M), ...walls);
   // No kerb or line runs across the mouth of another road, or of a ramp.
   const junctions = new Set(roads.flatMap(({ points }) => points.map(String)));
   const joining = readKaohsiungRoads().filter(

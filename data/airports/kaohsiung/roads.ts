@@ -15,6 +15,11 @@ export const ELEVATED_WAYS = { ramp: 119613284, exit: 119613275, exitFoot: 11961
 /** Before the terminals, up to the far side of the road along the airport. */
 const LANDSIDE: PlanRectangle = [-1420, -200, 585, 845];
 const PUBLIC_LANDSIDE_ROAD = /^(中山四路|飛機路)/;
+/** Two service roads stop at the terminal's corners: the map leads them on along its wall, where the annexes stand. */
+const TERMINAL_ENDS: Record<number, { first?: PlanPoint; last?: PlanPoint }> = {
+  367302578: { last: [-1166, 587.93] },
+  367302580: { first: [-859, 599.13] },
+};
 const CROSSWALK_WAY = 119613283;
 // Metres, from the air.
 const LANDSIDE_WIDTHS = { aisle: 6, kerbside: 10, oneWay: 7, primary: 10.5 };
@@ -89,8 +94,13 @@ export const readAirportRoads = once((): NumberedRoad[] => {
   return all
     .filter((road) => !isDepartureRoad(road) && road.points.every((point) => isWithin(point, MODEL_WINDOW)))
     .filter((road) => isLandside(road) || !isRaised(road))
-    .map((road) => (isLandside(road) ? { ...road, width: landsideWidth(road) } : road));
+    .map((road) => (isLandside(road) ? { ...road, width: landsideWidth(road) } : endBesideTerminal(road)));
 });
+
+function endBesideTerminal(road: NumberedRoad): NumberedRoad {
+  const { first = road.points[0], last = road.points.at(-1)! } = TERMINAL_ENDS[road.way] ?? {};
+  return { ...road, points: [first, ...road.points.slice(1, -1), last] };
+}
 
 function landsideWidth({ way, service, highway, oneway, name, width }: NumberedRoad): number {
   if (service === 'parking_aisle') return LANDSIDE_WIDTHS.aisle;

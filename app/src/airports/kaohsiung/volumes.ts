@@ -22,9 +22,6 @@ import { buildDomesticPhotoRebuild } from './terminals/domestic-rebuild';
 import { buildInternationalDetailSteps } from './terminals/international-details';
 import { isPhotoCorrection, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
 
-/** Kinds that get their windows from the facades that all airports share. */
-const ORDINARY_KINDS = new Set(['facility', 'building']);
-
 /** A building, car park or worksite: its own model or its plain volumes, then whatever detail belongs to it. */
 export function* buildVolumeSteps(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): BuildSteps<void> {
   const { materials, isIntegrated } = site;
@@ -64,7 +61,8 @@ function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: Kao
       (part.render_profile === 'bowed-louver-block' && isPhotoCorrection(site.data.terminal_facade_revision));
     if (isDrawnElsewhere) continue;
     const mesh = addVolume(group, isRebuilt ? withDomesticHallHeight(part) : part, feature, site);
-    if (mesh?.castShadow && !feature.parts && ORDINARY_KINDS.has(feature.kind)) {
+    // Its windows are those that the facades of all airports share.
+    if (mesh?.castShadow && !feature.parts && feature.kind === 'facility') {
       Object.assign(mesh.userData, { featureId: feature.id, genericFacadeCandidate: true });
     }
   }

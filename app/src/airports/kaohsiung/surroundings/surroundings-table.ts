@@ -7,7 +7,7 @@ export const kaohsiungSurroundingsData: KaohsiungSurroundingsData = {
   "meta": {
     "airport": "RCKH",
     "phase": "near-airport-surroundings",
-    "source_scene_sha256": "2ace134496a63d70a195e1eabd2c94a13003f49ba520a7da7bf02fdf07c5439c",
+    "source_scene_sha256": "8fa1b7a7cfd50c36b9f14b1f7a70ab7d34bcbf86ad4112816eadbb15e8c63832",
     "osm_sha256": "a7d8096498e3749e0857a96079487a1240a2f6b462c6b5baac64e729e2910df5",
     "osm_base": "2021-10",
     "bounds": [-2950,2782,-1650,1459],

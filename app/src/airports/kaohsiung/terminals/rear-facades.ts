@@ -2,7 +2,7 @@ import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Obj
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { edgesOf, type PlanLine, planLine, turningSign } from '../kit/plan-lines';
-import { evenSteps, SIGNS, spansOf } from '../kit/profiles';
+import { evenSteps, spansOf } from '../kit/profiles';
 import { plainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';
@@ -26,6 +26,17 @@ const ANNEXES = [
   { from: 0, width: 17, depth: 8, height: 4.3 },
   { from: 26, width: 14, depth: 5, height: 5.2 },
 ];
+/** The low annexes before the connector's wall towards the road, in the terminal's frame. */
+export const rearAnnexes = Object.entries(ANNEX_SIDES).flatMap(([side, base]) =>
+  ANNEXES.map(({ from, width, depth, height }, i) => ({
+    name: `${side}-${i}`,
+    u_min: base + from,
+    u_max: base + from + width,
+    v_min: ANNEX_WALL_V,
+    v_max: ANNEX_WALL_V + depth,
+    height,
+  })),
+);
 const SETBACK = { size: [12, 1.6, 7], fromBase: 20, y: 12.8, v: 208 } as const;
 
 /** A wall that the photograph shows; its panes lie `out` metres towards `outward` of the line's across. */
@@ -52,7 +63,7 @@ export function buildRearSideFacades(
   addInstancedMesh(group, 'rear-window-bands', UNIT_BOX, looks.glass, members.panes);
   addInstancedMesh(group, 'rear-window-frames-and-floor-lines', UNIT_BOX, looks.frame, members.frames);
   addInstancedMesh(group, 'rear-roof-fascia-panels', UNIT_BOX, looks.wall, members.fascias);
-  for (const [side, base] of Object.entries(ANNEX_SIDES)) addAnnexes(group, side, base, looks);
+  addAnnexes(group, looks);
   return group;
 }
 
@@ -103,18 +114,20 @@ function dressFace({ panes, frames, fascias }: Members, { line, outward, out, he
   }
 }
 
-function addAnnexes(group: Object3D, side: string, base: number, { glass, frame, wall }: Looks): void {
-  ANNEXES.forEach(({ from, width, depth, height }, i) => {
-    const [u, v] = [base + from + width / 2, ANNEX_WALL_V + depth / 2];
-    const box = (name: string, size: Point, centre: Point, material: Material) =>
-      addFrameBox(group, `${name}-${side}-${i}`, size, centre, material);
+function addAnnexes(group: Object3D, { glass, frame, wall }: Looks): void {
+  for (const { name, u_min, u_max, v_min, v_max, height } of rearAnnexes) {
+    const [width, depth, u, v] = [u_max - u_min, v_max - v_min, (u_min + u_max) / 2, (v_min + v_max) / 2];
+    const box = (part: string, size: Point, centre: Point, material: Material) =>
+      addFrameBox(group, `${part}-${name}`, size, centre, material);
     box('rear-low-annex', [width, height, depth], [u, height / 2, v], wall);
     box('rear-annex-roof', [width + 0.5, 0.28, depth + 0.5], [u, height + 0.14, v], frame);
-    box('rear-annex-front-glass', [width - 2, 1.7, 0.16], [u, height / 2, ANNEX_WALL_V + depth + 0.13], glass);
-    for (const sign of SIGNS) {
-      box('rear-annex-parapet', [0.18, 0.6, depth], [u + (sign * width) / 2, height + 0.45, v], frame);
+    box('rear-annex-front-glass', [width - 2, 1.7, 0.16], [u, height / 2, v_max + 0.13], glass);
+    for (const end of [u_min, u_max]) {
+      box('rear-annex-parapet', [0.18, 0.6, depth], [end, height + 0.45, v], frame);
     }
-  });
-  const centre: Point = [base + SETBACK.fromBase, SETBACK.y, SETBACK.v];
-  addFrameBox(group, `rear-setback-upper-volume-${side}`, SETBACK.size, centre, wall);
+  }
+  for (const [side, base] of Object.entries(ANNEX_SIDES)) {
+    const centre: Point = [base + SETBACK.fromBase, SETBACK.y, SETBACK.v];
+    addFrameBox(group, `rear-setback-upper-volume-${side}`, SETBACK.size, centre, wall);
+  }
 }
