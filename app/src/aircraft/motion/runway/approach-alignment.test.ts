@@ -54,4 +54,6 @@ test('at Taoyuan, and nowhere else, a low approach is lifted onto the glide path
   expect(height('RCTP', 106 + 200, 6)).toBeCloseTo(5.2 + 15.24 / 3);
   expect(height('RCTP', 106 - 1000, 70)).toBe(70);
   expect(height('RCSS', -1000, 30)).toBe(30);
+  const rolling = { history: [{ position: [0, 5.2, 0], observed_at: 0, on_ground: true }] } as never;
+  expect(correctApproachHeight(airport('RCTP'), pose(106 + 100, 5.2), rolling).position[1]).toBe(5.2);
 });

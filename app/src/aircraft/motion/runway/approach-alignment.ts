@@ -29,7 +29,8 @@ export type RunwayApproachMatch = {
   weight: number;
 };
 
-type ApproachAircraft = Pick<ObservedAircraft, 'goAround' | 'vertical_rate' | 'matchedService'>;
+type ApproachAircraft = Pick<ObservedAircraft, 'goAround' | 'vertical_rate' | 'matchedService'> &
+  Partial<Pick<ObservedAircraft, 'history'>>;
 type ApproachAirport = Pick<AirportSceneData, 'features'> & { meta: Pick<AirportSceneData['meta'], 'icao'> };
 
 /** The runway with which an arriving aircraft is lined up: of several in range, the nearest centre line. */
@@ -84,6 +85,13 @@ export function matchApproachRunway(
   return match;
 }
 
+/** Its last report before this moment came from the ground: it rolls, and is no low approach. */
+function leavesGround({ history = [] }: ApproachAircraft, time: number): boolean {
+  let index = history.length - 1;
+  while (index > 0 && history[index].observed_at > time) index -= 1;
+  return history[index]?.on_ground === true;
+}
+
 const share = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
 /**
@@ -98,7 +106,7 @@ export function correctApproachHeight<P extends AircraftPose | null | undefined>
 ): P | AircraftPose {
   if (!pose || data.meta.icao !== 'RCTP' || pose.position[1] >= POSE_GROUND_Y + GLIDE.maxLiftM) return pose;
   const match = matchApproachRunway(data, pose, aircraft);
-  if (!match) return pose;
+  if (!match || leavesGround(aircraft, pose.time)) return pose;
   const past = match.along - match.displaced;
   const glide =
     past < 0 ? GLIDE.thresholdM - past * GLIDE.slope : GLIDE.thresholdM * Math.max(0, 1 - past / TOUCHDOWN_M);

@@ -36,8 +36,6 @@ const ROLL = { leastM: 25, seconds: 2, leastS: 2 };
 export const ROTATION_S = 2;
 export const LIFTED_M = 0.05;
 const CLIMB = { overTargetMs: 35, slowsMs2: 0.6, ofAcceleration: 0.3, leastMs: 2, ofSpeed: 0.08, changesMs2: 0.8 };
-/** Off the runway an aircraft begins to climb gently, but soon does. */
-const LIFT_OFF = { forS: 4, changesMs2: 2 };
 const STOPPED_MS = 0.05;
 
 type Step = (state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]) => void;
@@ -180,7 +178,6 @@ function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
     if (phaseTime < ROTATION_S) return;
     enterPhase(state, 'climb');
     state.height = LIFTED_M;
-    state.climbRate = 0;
   } else if (phase !== 'rtoCandidate' && speed <= STOPPED_MS) {
     enterWait(state, time, false);
   }
@@ -192,8 +189,7 @@ function stepClimb(state: RunwayLifecycleState, dt: number): void {
   state.speed += gain;
   const goal = state.goalClimb ?? Math.max(CLIMB.leastMs, CLIMB.ofSpeed * state.speed);
   const rate = state.climbRate ?? goal;
-  const change = (state.phaseTime < LIFT_OFF.forS ? LIFT_OFF.changesMs2 : CLIMB.changesMs2) * dt;
-  state.climbRate = rate + MathUtils.clamp(goal - rate, -change, change);
+  state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMs2 * dt, CLIMB.changesMs2 * dt);
   moveAhead(state, state.speed * dt);
   state.height += state.climbRate * dt;
 }

@@ -81,7 +81,8 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   };
 
   return history.map((reported, index) => {
-    const sample = withNose(completed(reported, previous, history[index + 1], bearing), previous);
+    const next = history[index + 1];
+    const sample = withNose(withNewSpeed(completed(reported, previous, next, bearing), previous, next), previous);
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
     const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));
@@ -152,6 +153,28 @@ function completed(
     speed_kmh: sample.speed_kmh ?? (moves ? Math.hypot(vx, vz) * KMH_PER_MS : 0),
     ...(course === null && { track }),
   };
+}
+
+const STALE = { fromMs: 22, leastMs: 8, mostMs: 30 }; // off by more, it is the place that is wrong
+
+/**
+ * A fast aircraft's position may come with the speed of an older message. That shows when an even change of speed from
+ * the report before, and one to the report after, both ask for another one.
+ */
+function withNewSpeed(
+  sample: ObservationSample,
+  before: ObservationSample | undefined,
+  after: ObservationSample | undefined,
+): ObservationSample {
+  if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
+  const speed = speedOf(sample);
+  const came = planDistance(before, sample) / (sample.observed_at - before.observed_at);
+  const goes = planDistance(sample, after) / (after.observed_at - sample.observed_at);
+  const [since, until] = [2 * came - speedOf(before) - speed, 2 * goes - speedOf(after) - speed];
+  const off = Math.min(Math.abs(since), Math.abs(until));
+  const isStale = off >= STALE.leastMs && off <= STALE.mostMs && since * until > 0;
+  if (!isStale || Math.min(came, goes) < STALE.fromMs) return sample;
+  return { ...sample, speed_kmh: (speed + Math.sign(since) * off) * KMH_PER_MS };
 }
 
 const PUSHED_BELOW_KMH = 12;

@@ -201,3 +201,12 @@ test('a pushback whose report leaves out its courses keeps its nose where it was
   const aircraft = observed([pushed(0), pushed(10, { heading: null, track: null }), pushed(20)]);
   expect(Math.cos(smoothedPose(aircraft, 10, BEARING)!.yaw!)).toBeCloseTo(1);
 });
+
+test('a rolling aircraft whose report repeats an old speed is drawn where an even acceleration has it', () => {
+  const rolled = (time: number) => 20 * time + 1.25 * time ** 2;
+  const aircraft = observed(
+    [0, 12, 24].map((time) => groundReport(time, rolled(time), 3.6 * (20 + 2.5 * (time === 12 ? 4 : time)))),
+  );
+  expect(smoothedPose(aircraft, 6, BEARING)!.position[0]).toBeCloseTo(rolled(6), -1);
+  expect(smoothedPose(aircraft, 18, BEARING)!.position[0]).toBeCloseTo(rolled(18), -1);
+});
