@@ -109,8 +109,10 @@ export function createLocationFollower({
         asking = true;
         await settings.requestTracking().catch((cause) => console.warn('Location was not asked for', cause));
         asking = false;
-        following = settings.state.enabled;
-        if (!following) return report('請允許使用位置');
+        if (!settings.state.enabled) {
+          following &&= guided && initial;
+          return report('請允許使用位置');
+        }
       }
       sync();
       accept(last);
@@ -121,6 +123,7 @@ export function createLocationFollower({
     },
     dispose(): void {
       disposed = true;
+      last = undefined; // the user may still be answering a question
       stop();
       unsubscribe();
     },

@@ -26,13 +26,7 @@ export function updateKeyOf({
   mixed,
 }: RouteMapState): string {
   const ofCatalog = [catalog?.data.snapshot_id, catalog?.data.stations.length];
-  const ofPlans = [
-    plans?.availability,
-    plans?.data.snapshot_id,
-    plans?.data.itineraries[selected]?.id,
-    plans?.data.origin,
-    plans?.data.destination,
-  ];
+  const ofPlans = [plans?.availability, plans?.data.snapshot_id, plans?.data.itineraries[selected]?.id];
   const ofJourney = [mixed?.sections[0]?.id, mixed?.target?.latitude, mixed?.target?.longitude];
   return JSON.stringify([airport, terminal, ofCatalog, loading, error, ofPlans, selected, ofJourney]);
 }

@@ -37,8 +37,7 @@ export function itineraryOptionsMarkup(
 ): string {
   const { itineraries } = plan;
   const shown = itineraries[selected] ?? itineraries[0];
-  if (!shown)
-    return `${routeListHeadingMarkup('修改起訖站')}<p class="app-setting-note">目前沒有可連通的路線，請更換起訖站或查看官方交通資訊。</p>`;
+  if (!shown) return '<p class="app-setting-note">目前沒有可連通的路線，請更換起訖站或查看官方交通資訊。</p>';
   const stale = availability !== 'available' || isTimingStale(plan.transport_meta, plan.server_time, now);
 
   const cards = itineraries.map((itinerary, index) => {
