@@ -71,13 +71,20 @@ function thinCoast(ring: Point[]): Point[] {
   return thinned;
 }
 
-function makeLand(): WorldLand {
-  const topology = JSON.parse(readPackage('world-atlas/land-50m.json').toString());
+function readCoasts(scale: '50m' | '10m'): Point[][] {
+  const topology = JSON.parse(readPackage(`world-atlas/land-${scale}.json`).toString());
   const { features } = feature(topology, topology.objects.land) as unknown as {
     features: { geometry: { coordinates: number[][][][] } }[];
   };
-  const polygons = features[0].geometry.coordinates.flat().flatMap((points) => {
-    const ring = points.map(([x, y]) => ({ x, y }));
+  return features[0].geometry.coordinates.flat().map((ring) => ring.map(([x, y]) => ({ x, y })));
+}
+
+/** Penghu, Lüdao and Lanyu have airports, and only the finer layer has them. */
+const isSmallIslandOfTaiwan = ([{ x, y }]: Point[]) => x > 119 && x < 122 && y > 21.9 && y < 23.7;
+
+function makeLand(): WorldLand {
+  const coasts = [...readCoasts('50m'), ...readCoasts('10m').filter(isSmallIslandOfTaiwan)];
+  const polygons = coasts.flatMap((ring) => {
     const span = (values: number[]) => Math.max(...values) - Math.min(...values);
     const size = Math.max(span(ring.map(({ x }) => x)), span(ring.map(({ y }) => y)));
     const isAntarctic = ring[0].y < -60; // it closes round the pole, which no flat ring can; no route comes near
