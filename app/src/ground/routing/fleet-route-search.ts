@@ -234,8 +234,11 @@ export function createFleetRouteSearch({
     const [from, to] = backwards ? [target, start] : [start, target];
     // A way that is searched from its end is driven in the other gear.
     const gear = backwards ? -1 : 1;
-    const approach = offsetPose(to, -gear * lead).point;
-    const guide = createRouteGuide(from.point, canPoint(approach) ? approach : to.point, canPoint);
+    // Behind what it has stopped at, the straight way to its place is short but closed.
+    const approach = [-gear, gear]
+      .map((way) => offsetPose(to, way * lead))
+      .find((end) => straightRun(to, end).every((pose) => canMove(pose.point, pose.yaw)));
+    const guide = createRouteGuide(from.point, (approach ?? to).point, canPoint);
     const shortcutFrom = (pose: GroundPose) => {
       const distance = planDistance(pose.point, to.point);
       if (distance > SHORTCUT_M.from) return null;

@@ -3,10 +3,11 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { planDistance } from '../vehicles/motion';
+import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
 import { createDispatchRouting } from './dispatch-routing';
 import { createEscapeSearch } from './escape-search';
 import { createFleetRouteSearch } from './fleet-route-search';
-import type { PathSearch } from './search';
+import type { MoveTest, PathSearch } from './search';
 import { createSteeringSearch } from './steering-search';
 
 const start = { point: [0, 0] as [number, number], yaw: 0, clock: () => 0 };
@@ -46,6 +47,14 @@ test('a target straight ahead needs no grid, and one that is taken no search', (
     status: 'blocked',
     targetValid: false,
   });
+});
+
+test('a tug that stands before a long thin wall finds a way round it', () => {
+  const besideLongWall: MoveTest = (point, yaw) => !orientedBoxesOverlap(serviceFootprint(point, yaw, 'tug'), longWall);
+  const longWall = writeBox(newBox(), [4, 0], 0, 1, 80);
+  const target: GroundPose = { point: [110, -34], yaw: Math.PI / 2 };
+  const { path } = finished(createFleetRouteSearch({ ...start, target, canMove: besideLongWall }));
+  expect(path!.at(-1)).toEqual(target);
 });
 
 test('a vehicle backs out of a dead end, in a straight line where it may not turn while it does', () => {

@@ -428,7 +428,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     },
     updateLabels(show: boolean): void {
       for (const { bus, label } of entries.values()) {
-        if (show && bus && isShown(bus)) labels.update([{ object: bus, label }], true);
+        if (show && bus && isShown(bus)) labels.placeOver(label, bus.position);
         else labels.hide(label);
       }
     },
