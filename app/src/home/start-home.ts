@@ -12,7 +12,7 @@ import { openAirportScene } from '../runtime/page/navigation-memory';
 import { currentRuntime } from '../runtime/runtime-object';
 import { bindSettingsStorageStatus } from '../runtime/settings/settings-storage-status';
 import { installSelectSheets } from '../runtime/sheets/select-sheets';
-import { bindTransportPage, transportParts } from '../transport';
+import { bindTransport } from '../transport';
 import { bindHomeBoard, currentHomeScheduleRows } from './flights/board';
 import { bindDailyFlights } from './flights/daily-flights';
 import { bindFlightAirportDirectory, restoreBoardAirport } from './flights/directory';
@@ -74,7 +74,7 @@ export async function startHome(): Promise<void> {
   bindMemberAccountCard();
   const journeys = createJourneyController(config, navigation);
   bindDailyFlights(navigation);
-  bindTransportPage(navigation, { ...transportParts, streetMapTiles: config.streetMapTiles });
+  await bindTransport(navigation, { streetMapTiles: config.streetMapTiles });
   bindRunwaysPage(config, navigation);
   installSelectSheets();
   bindAppearanceSettings();

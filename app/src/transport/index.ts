@@ -1,19 +1,62 @@
-import { createMixedGuidance } from './guidance/mixed/mixed-guidance';
-import { createRailGuidance } from './guidance/rail/rail-guidance';
-import { createNativeTransportMap } from './native/native-map';
-import type { TransportPartFactories } from './page/parts';
-import { createJourneysMode } from './planner/journeys-mode';
-import { createBusRoutePreview } from './previews/bus-card';
-import { createRoadRoutePreview } from './previews/road-card';
+import { createNotice } from '../journeys/notice';
+import { currentRuntime } from '../runtime/runtime-object';
+import { hasSavedGuidance } from './guidance/rail/store';
+import { takeEntryClick } from './page/entry-button';
+import type { PageContext } from './page/session';
 
-export { bindTransportPage } from './page/transport-page';
-export { searchTransportPlaces } from './planner/place-search';
-
-export const transportParts: TransportPartFactories = {
-  createRailGuidance,
-  createMixedGuidance,
-  createJourneysMode,
-  createBusRoutePreview,
-  createRoadRoutePreview,
-  createNativeTransportMap,
+export type TransportOptions = {
+  streetMapTiles?: string | undefined;
+  loadPage?: () => Promise<Pick<typeof import('./page/whole-page'), 'bindWholeTransportPage'>>;
 };
+
+/**
+ * Stands for the guide to and from the airports until somebody needs it, for its code is a quarter of the home page's.
+ * Once loaded, the page puts its own operations in place of these. A guidance that a reload interrupted needs it at once.
+ */
+export async function bindTransport(
+  navigation: PageContext['navigation'],
+  { streetMapTiles, loadPage = () => import('./page/whole-page') }: TransportOptions = {},
+): Promise<void> {
+  const runtime = currentRuntime()!;
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  let loading: Promise<void> | null = null;
+
+  async function load(): Promise<void> {
+    const { bindWholeTransportPage } = await loadPage();
+    signal.throwIfAborted();
+    bindWholeTransportPage(navigation, { streetMapTiles });
+    listeners.abort();
+  }
+
+  async function withPage(use?: () => void): Promise<void> {
+    try {
+      await (loading ??= load());
+    } catch (cause) {
+      if (signal.aborted) return; // the home page was left
+      loading = null; // the next wish tries again
+      console.error('The transport page was not loaded', cause);
+      createNotice().show('交通資訊暫時無法開啟，請稍後再試。');
+      return;
+    }
+    use?.();
+  }
+
+  runtime.openTransport = (item, options) => void withPage(() => runtime.openTransport!(item, options));
+  runtime.restoreTransport = (captured) => void withPage(() => runtime.restoreTransport!(captured));
+  runtime.transportGuidance = {
+    summary: null,
+    adoptNativeProgress: () => false,
+    resume: () => void withPage(() => runtime.transportGuidance!.resume()),
+    end() {},
+  };
+
+  function onEntryClick(event: MouseEvent): void {
+    const button = takeEntryClick(event);
+    if (button) void withPage(() => (button.isConnected ? button.click() : runtime.openTransport!(null)));
+  }
+  document.addEventListener('click', onEntryClick, { signal, capture: true });
+  window.addEventListener('pagehide', () => listeners.abort(), { signal });
+
+  if (hasSavedGuidance()) await withPage();
+}

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { searchTransportPlaces } from '../../transport';
+import { searchTransportPlaces } from '../../transport/planner/place-search';
 import { announcePlaceSearch } from './place-search';
 
 test.each([

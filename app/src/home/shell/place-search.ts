@@ -1,5 +1,5 @@
 import { registerPlugin } from '../../runtime/native/native-bridge';
-import { searchTransportPlaces } from '../../transport';
+import { searchTransportPlaces } from '../../transport/planner/place-search';
 
 type PlaceService = { available(): Promise<{ available?: unknown }> };
 

@@ -3,6 +3,7 @@ import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
 import { guideAirport, liveTerminalId, transportModeForFlight } from '../guide/access-guide';
+import { takeEntryClick } from './entry-button';
 import { PAGE_NAME, type PageContext } from './session';
 import { type OpeningOptions, type TransportCapture, tabStateOf } from './state';
 import type { PageView } from './view';
@@ -120,13 +121,9 @@ export function installRuntimeMembers(
   } satisfies Partial<AirportAppRuntime>);
   document.dispatchEvent(new Event('airport-guidance-change'));
 
-  /** The detail page's own button hands its flight over, so that one is left to the trips. */
   function onEntryClick(event: MouseEvent): void {
-    const button = (event.target as Element).closest?.<HTMLButtonElement>('[data-j-action="transport"]');
-    if (!button || button.disabled || button.closest('#app-flight-detail-page, .app-flight-detail-page, [inert]'))
-      return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
+    const button = takeEntryClick(event);
+    if (!button) return;
     session.returnFocus = button;
     view.open();
   }

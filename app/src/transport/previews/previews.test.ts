@@ -2,7 +2,6 @@
 import { afterEach, expect, test } from 'vitest';
 import type { GeoPoint } from '../../core/geo-frame';
 import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-answers';
-import { transportParts } from '..';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
 import {
   enter,
@@ -14,6 +13,7 @@ import {
   tap,
   texts,
 } from '../page/page-fixture.node';
+import { transportParts } from '../page/whole-page';
 
 afterEach(stopTransportPage);
 

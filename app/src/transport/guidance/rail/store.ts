@@ -59,6 +59,15 @@ function parseRecord(value: unknown, owner: string): SavedRailGuidance | null {
   };
 }
 
+/** Whether a guidance may go on after a reload; `read` tells whose it is and whether it still holds. */
+export function hasSavedGuidance(): boolean {
+  try {
+    return sessionStorage.getItem(KEY) !== null;
+  } catch {
+    return false; // a forbidden storage, of which the store warns
+  }
+}
+
 /** Lets a guidance outlive a reload. A storage that is full, broken or forbidden only means that it does not. */
 export function createGuidanceStore(storage?: Storage) {
   let hasWarned = false; // it is written every few seconds

@@ -1,0 +1,52 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { type AirportAppRuntime, currentRuntime, publishRuntime } from '../runtime/runtime-object';
+import { bindTransport } from '.';
+import type { PageContext } from './page/session';
+
+afterEach(() => {
+  document.body.replaceChildren();
+  sessionStorage.clear();
+});
+
+function start(loadPage: () => Promise<void>) {
+  publishRuntime({} as AirportAppRuntime);
+  const open = vi.fn();
+  const bound = bindTransport({} as PageContext['navigation'], {
+    loadPage: async () => {
+      await loadPage();
+      return { bindWholeTransportPage: () => Object.assign(currentRuntime()!, { openTransport: open }) };
+    },
+  });
+  return { open, bound };
+}
+
+test('the page is loaded by the first wish, once, and anew after a failure that is told', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const loadPage = vi.fn(async () => {});
+  const { open, bound } = start(loadPage);
+  await bound;
+  expect(loadPage).not.toHaveBeenCalled();
+
+  loadPage.mockRejectedValueOnce(new Error('offline'));
+  currentRuntime()!.openTransport!(null);
+  await vi.waitFor(() => expect(document.body.textContent).toContain('交通資訊暫時無法開啟'));
+
+  const [first, second] = [{}, {}];
+  currentRuntime()!.openTransport!(null, first);
+  currentRuntime()!.openTransport!(null, second);
+  await vi.waitFor(() =>
+    expect(open.mock.calls).toEqual([
+      [null, first],
+      [null, second],
+    ]),
+  );
+  expect(loadPage).toHaveBeenCalledTimes(2);
+});
+
+test('a guidance that a reload interrupted brings the page before the home page goes on', async () => {
+  sessionStorage.setItem('airport-active-rail-guidance-v1', '{}');
+  const { open, bound } = start(async () => {});
+  await bound;
+  expect(currentRuntime()!.openTransport).toBe(open);
+});
