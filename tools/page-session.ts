@@ -14,6 +14,7 @@ export const SESSION_OPTIONS = {
   size: { type: 'string', default: '412x915' },
   hour: { type: 'string' },
   date: { type: 'string' },
+  speed: { type: 'string' },
   weather: { type: 'string' },
   sound: { type: 'string' },
   unheard: { type: 'boolean' },
@@ -28,6 +29,7 @@ export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path suc
 --size 412x915   the window, in CSS pixels
 --hour 21        Taipei time of the page and of its data (21.5 is half past nine)
 --date 2028-01-01  its Taipei date; by default today
+--speed 10       of its clock
 --weather rain   ${WEATHERS.join(', ')}
 --sound live     ${SOUNDS.join(', ')}
 --unheard        Taichung's receivers hear nothing, so its page plays the board's flights
@@ -40,6 +42,7 @@ type SessionValues = {
   size: string;
   hour?: string | undefined;
   date?: string | undefined;
+  speed?: string | undefined;
   weather?: string | undefined;
   sound?: string | undefined;
   unheard?: boolean | undefined;
@@ -73,6 +76,7 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
       clock: {
         hour: values.hour === undefined ? undefined : Number(values.hour),
         date: values.date,
+        speed: values.speed === undefined ? undefined : Number(values.speed),
         weather: values.weather as Weather,
         sound: values.sound as Sound,
         unheard: values.unheard,
