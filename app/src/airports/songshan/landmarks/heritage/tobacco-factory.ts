@@ -24,7 +24,7 @@ export const songshanCultural: LandmarkModel = (b, { ring, holes, width: w, dept
   const top = isFactory ? 11.5 : ringIndex === BOILER_HOUSE ? 8.4 : 9.4;
   b.prism(isFactory ? 'limestone' : 'warmWhite', ring, 0, top, holes);
   b.prism('slate', ring, top, 0.55, holes);
-  addMullionGrid(b, ring, 1.5, top - 2.9, { rows: 2, trim: 'stone' });
+  addMullionGrid(b, ring, 1.5, top - 2.9, { rows: 2, ...(isFactory && { trim: 'stone' }) });
   if (ringIndex === BOILER_HOUSE) b.cylinder('brick', 1.25, 17, 0.2 * w, 2.2, 0.22 * d, BODY, 0.9);
 };
 
