@@ -43,6 +43,8 @@ const ARCHITECTURE_OF_STATUS: Record<string, string> = {
   'construction-one-third': '圓形樓板與裸露鋼構，顯示約三分之一高度。',
   'architect-design': '依公開設計資料重建外觀。',
 };
+/** The tower would hide its mall from the side of the airport's first view. */
+const MALL_DIRECTION: Direction = [-1, 0.9, -1];
 const SITE_WITHOUT_FEATURE = 'four-seasons';
 
 type Skyline = Pick<TaipeiSkylineContext, 'root' | 'taipei101Mall'>;
@@ -112,6 +114,7 @@ export function addCityLandmarkFeatures(
         focus_height: middle.y,
         focus_distance: Math.max(40, 1.5 * Math.max(size.x, size.z), 1.65 * size.y),
         height_status: 'visual-estimate',
+        ...(object === taipei101Mall && { focus_direction: MALL_DIRECTION }),
         ...(architecture && { architecture }),
         accuracy: '依公開圖資與照片重建外觀，部分尺寸為估計。',
       },

@@ -25,6 +25,8 @@ export type CameraMotion = {
     distance?: number,
     keepFollow?: boolean,
     keepLocationFollow?: boolean,
+    /** From the point towards the camera, which else keeps its bearing. */
+    seenFrom?: readonly [number, number, number],
   ): void;
   applyCameraView(view: CameraView): void;
   applyAircraftView(): void;
@@ -109,6 +111,7 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
     distance = 1000,
     keepFollow = false,
     keepLocationFollow = false,
+    seenFrom = undefined,
   ) => {
     takeCamera({ keepLocationFollow });
     const point = new Vector3(x, y, z);
@@ -116,7 +119,8 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
     const isAtTarget = followed !== null && followed.distanceTo(point) <= AT_TARGET_M;
     if (follow.target && !keepFollow && !isAtTarget) stopFollow();
 
-    const direction = camera.position.clone().sub(controls.target).normalize();
+    const direction = seenFrom ? new Vector3(...seenFrom) : camera.position.clone().sub(controls.target);
+    direction.normalize();
     const aircraft = follow.target && isAtTarget ? followTargetAircraft(follow.target) : null;
     const views = layers.aircraftViews;
     if (aircraft && views?.airport) {

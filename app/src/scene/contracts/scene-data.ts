@@ -19,6 +19,8 @@ export type SceneFeature = {
   base_height?: number;
   focus_height?: number;
   focus_distance?: number;
+  /** Towards the camera, for what something else would hide. */
+  focus_direction?: readonly [number, number, number];
   label_visible?: boolean;
   label_name?: string;
   label_height?: number;

@@ -13,7 +13,7 @@ export type SelectionHighlight = {
   /** Tints what is visible of the object now; nothing clears the tint. */
   show(object: Object3D | undefined): void;
   clear(): void;
-  /** Hides the tint of an object whose layer was switched off. */
+  /** Looks again at what is visible, after a layer or a whole plan was switched on or off. */
   refresh(): void;
 };
 
@@ -37,16 +37,17 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   let source: Object3D | undefined;
 
   function refresh(): void {
-    group.visible = source !== undefined && isShown(source);
-  }
-
-  function clear(): void {
     for (const copy of group.children) {
       if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose(); // its places, not its shape
     }
     group.clear();
-    source = undefined;
-    refresh();
+    if (source && isShown(source)) {
+      source.updateWorldMatrix(true, true);
+      source.traverseVisible((part) => {
+        if ((part as Mesh).isMesh && !part.userData['skipSelection']) group.add(tinted(part as Mesh));
+      });
+    }
+    group.visible = group.children.length > 0;
   }
 
   function tinted(mesh: Mesh): Mesh {
@@ -64,16 +65,13 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
 
   return {
     show(object) {
-      clear();
-      if (!object) return;
       source = object;
-      object.updateWorldMatrix(true, true);
-      object.traverseVisible((part) => {
-        if ((part as Mesh).isMesh && !part.userData['skipSelection']) group.add(tinted(part as Mesh));
-      });
       refresh();
     },
-    clear,
+    clear() {
+      source = undefined;
+      refresh();
+    },
     refresh,
   };
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { Group, Vector3 } from 'three';
+import { Group, Mesh, Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
 import type { SceneFeature } from '../contracts/scene-data';
 import { bindScenarioButtons } from '../panels/scenario-switch';
@@ -55,6 +55,21 @@ test('a terminal opens its card, is tinted and followed, and the camera goes the
 
   detail().querySelector<HTMLElement>('#close-detail')!.click();
   expect(detail().hidden).toBe(true);
+});
+
+test('the tint follows a plan that shows one part of the building in place of another', () => {
+  const context = openCard(feature('T2', 'terminal'));
+  const [site, finished] = [new Mesh(), new Mesh()];
+  const building = context.model.features.get('T2')!;
+  building.add(site, finished);
+  const tint = context.scene.getObjectByName('Selected facility tint')!;
+  const shown = [finished, site].map((hidden) => {
+    for (const part of [site, finished]) part.visible = part !== hidden;
+    context.selection.refreshSelectionHighlight();
+    return tint.children.map((copy) => (copy as Mesh).geometry);
+  });
+  expect(shown.map((shapes) => shapes.at(-1))).toEqual([site.geometry, finished.geometry]);
+  expect(shown[0]).toHaveLength(shown[1]!.length);
 });
 
 test.each<{ chosen: SceneFeature; rows: string[][] }>([

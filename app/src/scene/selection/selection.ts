@@ -148,7 +148,8 @@ export function createSelection(context: SteeredScene): SelectionOperations {
   function focusFeature(id: string): void {
     const feature = featureIndex.get(id);
     if (!feature) return;
-    motion.moveCamera(focusPoint(feature).toArray(), focusDistance(feature, camera.aspect));
+    const distance = focusDistance(feature, camera.aspect);
+    motion.moveCamera(focusPoint(feature).toArray(), distance, false, false, feature.focus_direction);
     nameView(featureDisplayName(model, feature));
   }
 
