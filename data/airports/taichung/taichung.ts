@@ -2,6 +2,7 @@ import { aircraftFootprint } from '../../../app/src/aircraft/placement/footprint
 import { strip } from '../../../app/src/aircraft/placement/ground-obstacles';
 import {
   corridorOf,
+  DOCKING,
   homeOf,
   pivotOf,
   type TaichungBridge,
@@ -36,6 +37,9 @@ function standAt(bridge: TaichungBridge, index: number): StandRow {
   const facing = STUDY_FRAME.towardsRoad;
   return { refs: [`${index + 1}`], from: stop, to: stop, facing, largest, routes, bridgeFrom: bridge.z - noseWheel[1] };
 }
+
+/** Behind the stand that it serves: the door itself, where the bridge begins, is nearer to the next one. */
+const gatePlace = ({ x, z }: TaichungBridge) => roundPoint(inScene([x - DOCKING.besideM, z]));
 
 /** The fixed tunnel and the moving one at its home. */
 function shapesOf(bridge: TaichungBridge): Structure[] {
@@ -80,7 +84,9 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
     data: {
       ...data,
       meta: { ...data.meta, ...TAICHUNG_FRAME },
-      features: data.features.filter(({ kind, points }) => kind !== 'building' || !isBuiltOver(points!)),
+      features: data.features
+        .filter(({ kind, points }) => kind !== 'building' || !isBuiltOver(points!))
+        .map((one) => (one.kind === 'gate' ? { ...one, center: gatePlace(bridges[Number(one.ref) - 1]) } : one)),
       bridges: [], // the page builds its own
       taxiway_control_points: [...new Set(ends)].map((center) => ({ center })),
       terminal_appearance: TERMINAL_APPEARANCE,

@@ -1,4 +1,5 @@
 import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
+import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { boundsOf, createPlanCells } from './plan-cells';
@@ -20,25 +21,35 @@ const indexes = new WeakMap<object, StaticCollisionIndex>();
 
 export const serviceStructuresFor = (key: object): StaticCollisionIndex | null => indexes.get(key) ?? null;
 
+export const registerServiceStructures = atOnce(registerServiceStructureSteps);
+
 /** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is really drawn. */
-export function registerServiceStructures(key: object, group: Object3D): StaticCollisionIndex {
+export function* registerServiceStructureSteps(key: object, group: Object3D): BuildSteps<StaticCollisionIndex> {
   group.updateWorldMatrix(true, true);
   const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;
   let index = indexes.get(key);
-  if (index?.stamp !== stamp) indexes.set(key, (index = buildIndex(group, stamp)));
+  if (index?.stamp !== stamp) indexes.set(key, (index = yield* indexSteps(group, stamp)));
   return index;
 }
 
-function buildIndex(group: Object3D, stamp: string): StaticCollisionIndex {
+function* indexSteps(group: Object3D, stamp: string): BuildSteps<StaticCollisionIndex> {
   const cells = createPlanCells(CELL_M, (): Triangle[] => []);
-  forEachTriangle(group, (a, b, c) => {
+  const add = (a: Vector3, b: Vector3, c: Vector3) => {
     const maxY = Math.max(a.y, b.y, c.y);
     if (maxY <= GROUND_M) return;
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const vertical = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z)) < EDGE_ON;
     const triangle = { points, minY: Math.min(a.y, b.y, c.y), maxY, vertical, askedIn: 0 };
     for (const cell of cells.under(boundsOf(points))) cell.push(triangle);
+  };
+  const meshes: Mesh[] = [];
+  group.traverse((part) => {
+    if ((part as Mesh).isMesh) meshes.push(part as Mesh);
   });
+  for (const mesh of meshes) {
+    readTriangles(mesh, add);
+    yield;
+  }
 
   let query = 0;
   function clear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
@@ -62,24 +73,28 @@ function buildIndex(group: Object3D, stamp: string): StaticCollisionIndex {
   return { stamp, clear };
 }
 
+type TriangleVisitor = (a: Vector3, b: Vector3, c: Vector3) => void;
+
 /** In the scene's frame; the three corners are written again for the next triangle. */
-export function forEachTriangle(group: Object3D, visit: (a: Vector3, b: Vector3, c: Vector3) => void): void {
+export function forEachTriangle(group: Object3D, visit: TriangleVisitor): void {
+  group.traverse((part) => {
+    if ((part as Mesh).isMesh) readTriangles(part as Mesh, visit);
+  });
+}
+
+function readTriangles(one: Mesh, visit: TriangleVisitor): void {
+  const mesh = one as InstancedMesh;
+  const { index, attributes } = mesh.geometry;
+  const { position } = attributes;
+  if (!position) return;
   const [a, b, c] = [new Vector3(), new Vector3(), new Vector3()];
   const matrix = new Matrix4();
-  group.traverse((part) => {
-    if (!(part as Mesh).isMesh) return;
-    const mesh = part as InstancedMesh;
-    const { index, attributes } = mesh.geometry;
-    const { position } = attributes;
-    if (!position) return;
-    const read = (corner: Vector3, at: number) =>
-      corner.fromBufferAttribute(position, index ? index.getX(at) : at).applyMatrix4(matrix);
-    for (let instance = 0; instance < (mesh.isInstancedMesh ? mesh.count : 1); instance++) {
-      if (mesh.isInstancedMesh) mesh.getMatrixAt(instance, matrix);
-      else matrix.identity();
-      matrix.premultiply(mesh.matrixWorld);
-      for (let at = 0; at + 2 < (index ?? position).count; at += 3)
-        visit(read(a, at), read(b, at + 1), read(c, at + 2));
-    }
-  });
+  const read = (corner: Vector3, at: number) =>
+    corner.fromBufferAttribute(position, index ? index.getX(at) : at).applyMatrix4(matrix);
+  for (let instance = 0; instance < (mesh.isInstancedMesh ? mesh.count : 1); instance++) {
+    if (mesh.isInstancedMesh) mesh.getMatrixAt(instance, matrix);
+    else matrix.identity();
+    matrix.premultiply(mesh.matrixWorld);
+    for (let at = 0; at + 2 < (index ?? position).count; at += 3) visit(read(a, at), read(b, at + 1), read(c, at + 2));
+  }
 }

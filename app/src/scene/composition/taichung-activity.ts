@@ -55,8 +55,8 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   });
   if (!simulated || !surroundings) return;
 
-  const { registerServiceStructures } = await import('../../ground/routing/static-collision');
-  registerServiceStructures(data, model.groups.buildings);
+  const { registerServiceStructureSteps } = await import('../../ground/routing/static-collision');
+  await finishInSlices(registerServiceStructureSteps(data, model.groups.buildings));
   const { createSimulationScheduleContext } = await import('../../simulation/timetable/schedule-context');
   const { createTaichungSimulation } = await import('../../simulation/timetable/taichung-simulation');
   const schedule = createSimulationScheduleContext();

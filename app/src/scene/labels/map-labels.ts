@@ -18,6 +18,8 @@ export type MapLabelEntry = {
 const HEIGHT_PX = 20;
 const CLOSENESS = { ofMeanWidth: 0.6, heightPx: 24 }; // nearer than this, the later label gives way
 const FLIGHT_LIFT_M = 26;
+/** Taichung's thirty hangars share one name, which tells something only beside them. */
+const HANGAR_NEARER_THAN_M = 900;
 /** Below the anchor: a train's label stands over it, its station's under it. */
 const SHIFT_PX = { train: -11, station: 18 };
 
@@ -69,6 +71,8 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
   /** Its room on the screen goes into `box`; false when there is none. */
   function findRoom(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+    const isHangar = isTaichung && feature?.kind === 'facility' && label.id !== view.selectedId;
+    if (isHangar && label.position.distanceTo(camera.position) > HANGAR_NEARER_THAN_M) return false;
     anchor.copy(label.position);
     if (label.type === 'flight') anchor.y += FLIGHT_LIFT_M;
     anchor.project(camera);

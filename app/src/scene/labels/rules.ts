@@ -29,11 +29,7 @@ const RULES: Readonly<Partial<Record<string, LabelRule>>> = {
 };
 const NO_RULE: LabelRule = {};
 const USUAL_WIDTH_PX = 35;
-const SMALL_NEARER_THAN_M = 2200;
-
-/** The tower, and what is only called by its kind: thirty hangars of one name would cover the place from afar. */
-const isSmall = (id: string, feature: SceneFeature | undefined): boolean =>
-  id === 'TOWER' || (feature?.kind === 'facility' && feature.status === 'source-snapshot');
+const TOWER_NEARER_THAN_M = 2200;
 
 const isRailway = (type: string): boolean => RULES[type] === RAILWAY;
 export const labelWidth = (type: string): number => RULES[type]?.widthPx ?? USUAL_WIDTH_PX;
@@ -58,5 +54,5 @@ export function isLabelWanted(
   if (group && !model.groups[group]?.visible) return false;
   if (fartherThanM > 0 && distanceM <= fartherThanM) return false;
   if (id === selectedId || feature?.transport_guide) return true;
-  return distanceM < nearerThanM && !(distanceM > SMALL_NEARER_THAN_M && isSmall(id, feature));
+  return distanceM < nearerThanM && !(id === 'TOWER' && distanceM > TOWER_NEARER_THAN_M);
 }

@@ -90,6 +90,7 @@ export function* placeTerminalAppearanceSteps(appearance: TerminalAppearance) {
     ['RCMQ-INT', internationalRoot],
   ]);
   for (const [id, terminal] of features) {
+    yield;
     tagFeature(terminal, id);
     terminal.userData.visualDescription = {
       height: Math.round(new Box3().setFromObject(terminal).max.y * 10) / 10,

@@ -37,7 +37,6 @@ export function* pictureWearSteps(
       if (share > 0 && share < 1) addAt(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
     });
   }
-  yield;
   yield* spreadSteps(wear, grid, WEAR.reachM);
   for (let i = 0; i < wear.length; i++) if (wear[i]! > 0) wear[i] = 1 - Math.exp(-wear[i]! * 4 * WEAR.tyres);
   yield;
@@ -67,7 +66,6 @@ export function* pictureAroundSteps(
   for (const { points, tunnel } of roads) {
     if (!tunnel) walk(points, AIRPORT_ROAD.everyM, (x, z) => addAt(streets, grid, x, z, AIRPORT_ROAD.glow * thinned));
   }
-  yield;
   yield* spreadSteps(streets, grid, AROUND.streetM);
   for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
   yield;
@@ -75,12 +73,14 @@ export function* pictureAroundSteps(
   const floodlit = layer();
   markInside(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
   yield* spreadSteps(floodlit, grid, AROUND.apronM);
+  yield;
 
   const airfield = layer();
   const boundary = meta.airport_boundary?.points;
   if (boundary) markInside(airfield, grid, [[boundary]]);
   else airfield.fill(1);
   yield* spreadSteps(airfield, grid, AROUND.airfieldM);
+  yield;
 
   const open = layer();
   for (const polygons of water) {
@@ -88,6 +88,7 @@ export function* pictureAroundSteps(
     yield;
   }
   yield* spreadSteps(open, grid, AROUND.shoreM);
+  yield;
 
   for (const values of [streets, floodlit]) clearEdge(values, grid); // the edge goes on to the horizon
   return { texture: planTexture(grid, [streets, floodlit, airfield, open]), grid };

@@ -83,12 +83,12 @@ export function* spreadSteps(
   const reach = Math.max(1, Math.round(reachM / step / 2));
   const source = new Float32Array(values.length);
   for (let pass = 0; pass < 2; pass++) {
+    yield;
     source.set(values);
     averageAlongRows(source, values, columns, rows, reach);
     yield;
     source.set(values);
     averageAcrossRows(source, values, columns, rows, reach);
-    yield;
   }
 }
 

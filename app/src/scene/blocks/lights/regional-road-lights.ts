@@ -74,6 +74,7 @@ export function* addRegionalRoadLightSteps(
   const boundary = airport.meta.airport_boundary?.points;
   const unlit = boundary ? [...exclude, boundary] : exclude;
   const lamps = sites ?? (yield* placeAlongRoads(region, heightAt, unlit, model.contextReviewLights ?? []));
+  yield;
   const network = yield* buildRoadLampSteps(model.groups.roads, lamps);
   network.root.name = `${name} · curved LED lights`;
   Object.assign(network.root.userData, { cityContext: true, sourceLayoutPreserved: sites !== null });
