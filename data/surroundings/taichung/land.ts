@@ -7,7 +7,7 @@ import { ringsOf } from '../../lib/packing';
 import { distance, insideRing, ringArea, simplifyLine } from '../../lib/plan';
 import { rectangle, STREAM_WIDTHS } from '../land-and-water';
 import type { LandPatch } from '../land-use';
-import { NEAR, STEP_M } from './extent';
+import { CORE, NEAR, STEP_M } from './extent';
 import { thinSurface } from './ground';
 import { cutOnLattice } from './lattice';
 
@@ -21,6 +21,8 @@ const PATCH = { near: { fromM2: 3000, exactM: 10 }, far: { fromM2: 200_000, exac
 /** So many house numbers round a node make it part of a town. */
 const TOWN_DOORS = { near: 9, far: 400 };
 const TREES_FROM_FAIRWAY_M = 6;
+/** The core is all grass: where fields reached its border, that would show as a straight line through them. */
+const GRASS_ROUND_CORE_M = STEP_M.near / 2;
 const SMALLEST_POND_M2 = 500;
 const STREAM_SAMPLE_M = 20;
 
@@ -52,10 +54,11 @@ export function buildLandcover(
       TOWN_DOORS.far,
     ),
   ];
+  const lawn = grow(rectangle(CORE), GRASS_ROUND_CORE_M);
   return [
     { kind: 'forest', polygons: woods },
-    { kind: 'urban', polygons: [...towns, ...surfaceOf(USES.urban)] },
-    { kind: 'farmland', polygons: surfaceOf(USES.farmland) },
+    { kind: 'urban', polygons: without([...towns, ...surfaceOf(USES.urban)], lawn) },
+    { kind: 'farmland', polygons: without(surfaceOf(USES.farmland), lawn) },
   ];
 }
 
