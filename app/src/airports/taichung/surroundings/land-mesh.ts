@@ -1,4 +1,4 @@
-import { BufferGeometry, Color, Float32BufferAttribute, Mesh, MeshStandardMaterial } from 'three';
+import { BufferGeometry, Color, Float32BufferAttribute, Mesh, MeshStandardMaterial, Vector3 } from 'three';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { buildPolygonGeometry, compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
@@ -16,48 +16,60 @@ const COVER_COLORS: Record<string, Color> = {
   urban: new Color(0x989b8c),
 };
 
-/**
- * The land of one grid, coloured by what grows on it. Cells share their corners and take the slope from the ground
- * around them: with normals of their own, the hills would be a heap of facets.
- */
+/** The land of one grid, coloured by what grows on it. Every cell has corners, and so a light, of its own. */
 export function* buildLandMesh(
   { grid, piecesOf }: MeshCells,
   { height, cover }: Ground,
   name: string,
 ): BuildSteps<Mesh<BufferGeometry, MeshStandardMaterial>> {
   const sea = new Set(grid.sea_cells);
-  const reach = grid.step / 2;
   const [positions, normals, colors, index]: number[][] = [[], [], [], []];
-  const corners = new Map<number, number>();
+  const known = new Map<number, Color>();
 
-  function corner(x: number, z: number): number {
+  function colorAt(x: number, z: number): Color {
     const key = roadPointKey([x, z]);
-    const known = corners.get(key);
-    if (known !== undefined) return known;
-    const fallX = height(x - reach, z) - height(x + reach, z);
-    const fallZ = height(x, z - reach) - height(x, z + reach);
-    const length = Math.hypot(fallX, grid.step, fallZ);
-    const { r, g, b } = COVER_COLORS[cover(x, z)] ?? COVER_COLORS.grass;
+    const color = known.get(key) ?? COVER_COLORS[cover(x, z)] ?? COVER_COLORS.grass;
+    known.set(key, color);
+    return color;
+  }
+  function addCorner(x: number, z: number): void {
+    const { r, g, b } = colorAt(x, z);
     positions.push(x, height(x, z) - GROUND_BELOW_M, z);
-    normals.push(fallX / length, grid.step / length, fallZ / length);
+    normals.push(0, 0, 0);
     colors.push(r, g, b);
-    corners.set(key, corners.size);
-    return corners.size - 1;
+  }
+  const [from, ahead, aside] = [new Vector3(), new Vector3(), new Vector3()];
+  /** Each corner leans as the triangles do that it belongs to. */
+  function addTriangle(a: number, b: number, c: number): void {
+    from.fromArray(positions, 3 * a);
+    ahead.fromArray(positions, 3 * b).sub(from);
+    const { x, y, z } = ahead.cross(aside.fromArray(positions, 3 * c).sub(from));
+    for (const corner of [a, b, c]) {
+      normals[3 * corner] += x;
+      normals[3 * corner + 1] += y;
+      normals[3 * corner + 2] += z;
+    }
+    index.push(a, b, c);
   }
 
   for (let row = 0; row < grid.rows - 1; row++) {
     for (const piece of piecesOf(row)) {
       const key = cellKey(piece);
       if (sea.has(key)) continue;
+      const first = positions.length / 3;
       const shore = grid.coast_cells?.[key];
       if (shore) {
         const flat = buildPolygonGeometry(shore.flat(), 0);
         const places = flat.getAttribute('position');
-        for (const at of flat.index!.array) index.push(corner(places.getX(at), places.getZ(at)));
+        for (let i = 0; i < places.count; i++) addCorner(places.getX(i), places.getZ(i));
+        const around = flat.index!.array;
+        for (let i = 0; i < around.length; i += 3)
+          addTriangle(first + around[i], first + around[i + 1], first + around[i + 2]);
       } else {
         const [xa, xb, za, zb] = piece;
-        const [alongX, alongZ] = [corner(xb, za), corner(xa, zb)];
-        index.push(corner(xa, za), alongZ, alongX, alongX, alongZ, corner(xb, zb));
+        for (const z of [za, zb]) for (const x of [xa, xb]) addCorner(x, z);
+        addTriangle(first, first + 2, first + 1);
+        addTriangle(first + 1, first + 2, first + 3);
       }
     }
     yield;
@@ -67,7 +79,8 @@ export function* buildLandMesh(
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('normal', new Float32BufferAttribute(normals, 3));
   geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
-  geometry.setIndex(compactIndex(index, corners.size));
+  geometry.setIndex(compactIndex(index, positions.length / 3));
+  geometry.normalizeNormals();
   const mesh = new Mesh(geometry, new MeshStandardMaterial({ vertexColors: true, roughness: 1 }));
   mesh.name = name;
   mesh.receiveShadow = true;
