@@ -4,7 +4,7 @@ import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-
 import { type CityRoad, readCityRoads } from '../lib/city-map';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
 import { grow, ribbons } from '../lib/offset';
-import { lineLength, nearestOnLine, roundPoint } from '../lib/plan';
+import { distance, lineLength, nearestOnLine, roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { boxOf, indexRings, insidePolygon } from '../surroundings/land-use';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
@@ -95,8 +95,17 @@ function widenDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
     points: middle.map(([x, z]) => roundPoint([x + side * DUNHUA.apartM, z])),
   }));
   const isRedrawn = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
+  // What is left of a mapped line ends where the nearest carriageway begins, so that one can drive on.
+  const ends = carriageways.flatMap(({ points }) => [points[0], points.at(-1)!]);
+  const joined = (point: PlanPoint): PlanPoint => {
+    const [nearest] = ends.toSorted((a, b) => distance(a, point) - distance(b, point));
+    return distance(nearest, point) < DUNHUA.apartM / 2 ? nearest : point;
+  };
   const rest = mapped.flatMap((street) =>
-    piecesOutside(street.points, isRedrawn).map((points) => ({ ...street, points })),
+    piecesOutside(street.points, isRedrawn).map((points) => ({
+      ...street,
+      points: [joined(points[0]), ...points.slice(1, -1), joined(points.at(-1)!)],
+    })),
   );
   return [...streets.filter((street) => !isBoulevard(street)), ...rest, ...carriageways];
 }

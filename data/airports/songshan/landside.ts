@@ -41,6 +41,7 @@ const cornersOf = ([minX, minZ, maxX, maxZ]: Box): PlanPoint[] => [
 ];
 
 const GARDEN_DRIVE_M = 10;
+const STREET_BESIDE_GARDEN_M = 4;
 const METRO_EXIT: Box = [-146, 739, -62, 762];
 
 /** All that the scene lays out before the terminals: nothing of the map may lie there. */
@@ -50,9 +51,12 @@ export function forecourtSurfaces(): PolygonSet {
     const [halfWidth, far] = [radii[0] + margin, z + side * (radii[1] + margin)];
     return [x - halfWidth, Math.min(z, far), x + halfWidth, Math.max(z, far)];
   };
-  const lanes = bus_lanes.map(({ z }): Box => [bus_extent[0] + 3, z - 3.75, bus_extent[1] - 3, z + 6.2]);
+  // The street from the terminals passes the mouths of the bus lanes, and another the garden's straight side.
+  const lanes = bus_lanes.map(({ z }): Box => [bus_extent[0] + 10, z - 3.75, bus_extent[1] - 3, z + 6.2]);
+  const [minX, minZ, maxX, maxZ] = boxRound(civic_garden, 1, GARDEN_DRIVE_M);
+  const garden: Box = [minX, minZ + STREET_BESIDE_GARDEN_M, maxX, maxZ];
   const boxes = [...parking, walkway].map(({ bounds }) => bounds);
-  boxes.push(...lanes, boxRound(plaza, -1), boxRound(civic_garden, 1, GARDEN_DRIVE_M), METRO_EXIT);
+  boxes.push(...lanes, boxRound(plaza, -1), garden, METRO_EXIT);
   const drive = { points: domestic_drive.points as PlanPoint[], width: domestic_drive.width };
   return merge(
     boxes.map((box) => [cornersOf(box)]),

@@ -93,7 +93,9 @@ export function* buildCityRoadSteps(
     }
   }
   for (const { point, y, width, tile } of junctions.values()) {
-    tile.paving.push(junctionDisc(point, y, width));
+    const disc = junctionDisc(point, y, width);
+    registerDrivingSurface(parent, disc); // a coach's corners sweep over it in a turn
+    tile.paving.push(disc);
     yield;
   }
 

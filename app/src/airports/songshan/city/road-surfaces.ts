@@ -1,6 +1,6 @@
 import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMaterial, type Object3D } from 'three';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import {
   addBridgeRailings,
@@ -49,13 +49,15 @@ export function* buildTaipeiRoadSteps(options: TaipeiRoadOptions): BuildSteps<Me
   /** By point: the widest street on the ground that passes through it, and so covers the caps of those that end there. */
   const passing = new Map<number, number>();
   const railings = new Map<string, BridgeRailingBatch>();
+  const isMeeting = findMeetings(paths);
+  yield;
 
   for (const path of paths) {
     const { width } = path;
     const draped = drapeLine(path.points, width, path.baseElevations ?? path.y, height);
     const { points, elevations } = thinDrapedLine(draped, height);
     const surface = buildRibbonGeometry(points, width, elevations);
-    registerDrivingSurface(group, surface, path);
+    registerDrivingSurface(group, surface, { ...path, ...middleLine(draped, points, isMeeting) });
     batches.add(group, asphalt, surface);
     const paint = elevations.map((y) => y + CENTRE_LINE.liftM);
     batches.ribbon(group, white, points, CENTRE_LINE.widthM, paint);
@@ -75,10 +77,34 @@ export function* buildTaipeiRoadSteps(options: TaipeiRoadOptions): BuildSteps<Me
   }
   for (const [index, cap] of caps.entries()) {
     const isCovered = !isElevated(cap) && (passing.get(roadPointKey(cap.point)) ?? 0) >= cap.width;
-    if (!isCovered) batches.add(group, asphalt, capDisc(cap, height));
+    if (!isCovered) {
+      const disc = capDisc(cap, height);
+      registerDrivingSurface(group, disc); // a coach's corners sweep over it in a turn
+      batches.add(group, asphalt, disc);
+    }
     if (index % CAPS_PER_STEP === 0) yield;
   }
   return asphalt;
+}
+
+/** Streets also meet where the drawn ribbon runs straight on and has no corner. */
+function middleLine({ points, elevations }: DrapedLine, drawn: Polyline, isMeeting: (point: PlanPoint) => boolean) {
+  const corners = new Set(drawn);
+  const isNeeded = points.map((point) => corners.has(point) || isMeeting(point));
+  return {
+    profilePoints: points.filter((_, i) => isNeeded[i]),
+    profileElevations: elevations.filter((_, i) => isNeeded[i]),
+  };
+}
+
+function findMeetings(paths: readonly RoadPath[]): (point: PlanPoint) => boolean {
+  const seen = new Set<number>();
+  const meetings = new Set<number>();
+  for (const { points } of paths) {
+    const keys = new Set(points.map(roadPointKey));
+    for (const key of keys) (seen.has(key) ? meetings : seen).add(key);
+  }
+  return (point) => meetings.has(roadPointKey(point));
 }
 
 /** In stretches, each to the tile of its middle: one long viaduct would keep a tile's railings in sight from everywhere. */

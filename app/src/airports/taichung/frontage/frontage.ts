@@ -3,11 +3,12 @@ import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { distanceToSegment } from '../../../scene/blocks/geometry/plan-functions';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { FORECOURT_CARRIAGEWAY, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
-import { meanOf, stepsOf } from '../plan';
+import { distance, meanOf, stepsOf } from '../plan';
 import { addMesh, inPlan } from '../sheets';
 import { addSelectable, matte, type TaichungSite, tagFeature } from '../site';
 import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surroundings/data';
@@ -24,6 +25,35 @@ export type TaichungLandside = NonNullable<ReturnType<typeof buildTaichungFronta
 
 const ID = 'RCMQ-ZHONGHANG-1';
 const DECK = { fromHeightM: 0.12, marginM: 0.65 };
+
+/** Rounding moves the roads a little: for who drives on them, those that meet on the map meet again. */
+function joinEnds(roads: readonly RoadSegment[], lineOf: (road: RoadSegment) => PlanPoint[]) {
+  const meetings = new Map<number, PlanPoint[]>();
+  const meetAt = (mapped: PlanPoint) => {
+    const key = roadPointKey(mapped);
+    if (!meetings.has(key)) meetings.set(key, []);
+    return meetings.get(key)!;
+  };
+  const endsOf = (line: readonly PlanPoint[]) => [line[0], line.at(-1)!];
+  for (const road of roads) {
+    const ends = endsOf(lineOf(road));
+    endsOf(road.points).forEach((mapped, i) => {
+      meetAt(mapped).push(ends[i]);
+    });
+  }
+  for (const road of roads) {
+    for (const mapped of road.points.slice(1, -1)) {
+      const ends = meetings.get(roadPointKey(mapped));
+      if (!ends) continue;
+      const [nearest] = lineOf(road).toSorted((a, b) => distance(a, mapped) - distance(b, mapped));
+      ends.splice(0, ends.length, nearest); // who ends at a road ends at one of its corners
+    }
+  }
+  return (road: RoadSegment): PlanPoint[] => {
+    const [first, last] = endsOf(road.points).map((mapped) => meanOf(meetAt(mapped)));
+    return [first, ...lineOf(road).slice(1, -1), last];
+  };
+}
 
 export const buildTaichungFrontage = atOnce(buildTaichungFrontageSteps);
 
@@ -56,10 +86,22 @@ export function* buildTaichungFrontageSteps(
   const asphalt = groundLook.dress(matte(0x525b60, 0.94), 'paving');
   const materials = { stone: matte(0xb5b5a6, 0.96), planting: matte(0x667b49, 1) };
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
+  const joined = joinEnds(detailRoads, lineOf);
   for (const road of detailRoads) {
-    const profilePoints = lineOf(road);
+    const profilePoints = joined(road);
     const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
     registerDrivingSurface(groups.roads, carriageways, { ...road, profilePoints, profileElevations });
+  }
+  const corners = detailRoads.flatMap(joined);
+  for (const { id, points, width = USUAL_ROAD_WIDTH_M } of roads) {
+    if (detailRoadIds.has(id)) continue;
+    for (const end of [points[0], points.at(-1)!]) {
+      const corner = corners.find((place) => distance(place, end) < width / 2);
+      if (!corner) continue;
+      const profilePoints = [end, corner]; // a side road is drawn up to the street's pavement only
+      const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
+      registerDrivingSurface(groups.roads, carriageways, { width, profilePoints, profileElevations });
+    }
   }
   const paved = mergeAndRelease([carriageways, ...connections.map(contactRibbon)]);
   const pavement = addMesh(root, 'Restored source streets and parking aisles', paved, asphalt);

@@ -88,7 +88,9 @@ export function* drawRoadSteps(
   }
 
   for (const end of ends.values()) {
-    end.tile.pavement.push(jointDisc(end));
+    const disc = jointDisc(end);
+    registerDrivingSurface(drivingGroup, disc); // a coach's corners sweep over it in a turn
+    end.tile.pavement.push(disc);
     yield;
   }
   for (const [key, tile] of tiles) {

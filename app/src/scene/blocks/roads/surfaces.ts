@@ -69,7 +69,7 @@ export type DrivingSurface = {
 
 /** What a surface says of its road; a middle line of its own takes the place of the one read off the ribbon. */
 export type DrivingSurfaceRoad = Pick<RoadSegment, 'width' | 'oneway' | 'id'> & {
-  profilePoints?: readonly PlanPoint[];
+  profilePoints?: readonly Readonly<PlanPoint>[];
   profileElevations?: readonly number[];
 };
 

@@ -19,6 +19,8 @@ export type CoachRoadRouter = Pavement & {
 const MATCH_STEP_M = 12;
 /** A shorter way into a side road and back is only the shape's error. */
 const SHORTEST_SPUR_M = 24;
+/** A corner beside a shorter leg could not be rounded. */
+const SHORTEST_LEG_M = 1.5;
 const POSE_STEP_M = 1.2;
 const FEWEST_POSES = 9;
 const CORNER = { longestCutM: 7, leastCutM: 0.2, shareOfLeg: 0.4, steps: 8 };
@@ -127,7 +129,7 @@ function wholeWay(last: Trail): RoadPoint[] {
     const [from, at, to] = [kept.at(-1)!.point, line[i].point, line[i + 1]?.point];
     const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
     const matters = !to || !('edge' in line[i]) || (turnsBack && apart(from, at) > SHORTEST_SPUR_M);
-    if (matters && apart(from, at) > 0) kept.push(line[i]);
+    if (matters && apart(from, at) > (to ? SHORTEST_LEG_M : 0)) kept.push(line[i]);
   }
   return kept;
 }
