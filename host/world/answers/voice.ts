@@ -1,3 +1,4 @@
+import { setImmediate as letOthersIn } from 'node:timers/promises';
 import { type AnnouncementSpec, announcementChineseText } from '../../../app/src/traffic/boarding/announcement-text';
 import { fromPcm, level, toPcm } from '../../../data/art/sounds/samples';
 import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthesiser';
@@ -34,15 +35,22 @@ export function englishText(spec: AnnouncementSpec): string {
   return `${call} ${flight} to ${destination_en ?? ''}. Please proceed to ${place}.`;
 }
 
-/** As loud as the chimes, and as a call that a device joins. */
-const levelled = (file: Buffer): Buffer =>
-  Buffer.from(toPcm(level(fromPcm(file.subarray(HEADER_BYTES)), WAVE.rateHz)).buffer);
+/** As loud as the chimes, and as a call that a device joins. Ten seconds of speech are done in three short steps. */
+async function levelled(file: Buffer): Promise<Buffer> {
+  const samples = fromPcm(file.subarray(HEADER_BYTES));
+  await letOthersIn();
+  const even = level(samples, WAVE.rateHz);
+  await letOthersIn();
+  return Buffer.from(toPcm(even).buffer);
+}
 
 /** The header of the first file fits all: they have the same rate, one channel and two bytes a sample. */
-function joinWaves(files: readonly Buffer[]): Buffer {
+async function joinWaves(files: readonly Buffer[]): Promise<Buffer> {
   const header = Buffer.from(files[0].subarray(0, HEADER_BYTES));
   const pause = Buffer.alloc(Math.round(header.readUInt32LE(24) * PAUSE_S) * 2);
-  const sound = Buffer.concat(files.flatMap((file) => [levelled(file), pause]));
+  const sounds: Buffer[] = [];
+  for (const file of files) sounds.push(await levelled(file), pause);
+  const sound = Buffer.concat(sounds);
   header.writeUInt32LE(HEADER_BYTES - 8 + sound.length, 4);
   header.writeUInt32LE(sound.length, 40);
   return Buffer.concat([header, sound]);

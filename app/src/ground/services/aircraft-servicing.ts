@@ -63,6 +63,7 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
   const entries = new Map<string, AircraftServiceEntry>();
   const byModel = new WeakMap<Object3D, AircraftServiceEntry>();
   const pose = newPose();
+  const place = newPose();
   let frame = 0;
 
   // ── Entries ──
@@ -83,7 +84,6 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
     byModel.set(object, entry);
     layer.add(entry.root);
     if (hasJumped(entry, object)) restart(entry);
-    for (const record of apron.retirement.records) if (record.reference === entry.aircraft) record.reference = object;
     entry.aircraft = object;
     entry.profile = object.userData.profile;
     entry.owner = ownerTagsOf(aircraft);
@@ -121,6 +121,24 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
     for (const kind of WORKING_KINDS) if (entry[kind].object) apron.actors.forget(entry[kind].object);
     entry.root.removeFromParent();
     entries.delete(entry.key);
+  }
+
+  /**
+   * Whoever leaves an aircraft that has gone from the scene leaves the one that stands in its place: the report of the
+   * same aircraft, or the next one at the stand. Else the last aircraft's vehicles would be shut in by it.
+   */
+  function followReplaced(present: readonly ServicedAircraft[]): void {
+    for (const record of apron.retirement.records) {
+      const left = record.reference as Object3D;
+      let heir: Object3D | undefined;
+      for (const { object } of present) {
+        if (object === left) heir = left;
+        else if (!heir && planDistance(poseOf(object, pose).point, poseOf(left, place).point) < JUMP_M) heir = object;
+      }
+      if (!heir || heir === left) continue;
+      record.reference = heir;
+      record.profile = heir.userData.profile;
+    }
   }
 
   // ── Whether the aircraft may move ──
@@ -218,6 +236,7 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
 
   return {
     entries,
+    followReplaced,
     serve,
     windDown,
     dispose(): void {

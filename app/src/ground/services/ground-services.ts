@@ -202,6 +202,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       if (userData.profile && Math.abs(position.y) <= NEAR_GROUND_M) grounded[count++] = aircraft;
     }
     grounded.length = count;
+    servicing.followReplaced(grounded);
     const dt = Math.max(0, time - (lastTime ?? time));
     lastTime = forRetirement.time = forFleet.now = time;
     forRetirement.enabled = forFleet.lighting = isLightingEnabled();
