@@ -141,6 +141,8 @@ export function createFleetRouteSearch({
   }
 
   function startAttempt(attempt: number): false {
+    // Pushed back round the bend that they came by, carts fold, and the train is stuck.
+    if (kind === 'baggage' && attempt % 2) attempt++;
     search.attempt = attempt;
     search.phase = 'coarse';
     if (attempt >= ATTEMPTS) return startSteering();

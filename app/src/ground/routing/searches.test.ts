@@ -40,6 +40,17 @@ test.each(['tug', 'fuel', 'baggage'] as const)('a %s drives round a wall onto it
   expectDrivable(path!, kind === 'baggage' ? 10 : 2);
 });
 
+test('a baggage train is never to be pushed back round a bend, which its carts would not take', () => {
+  const canMove = ([x, z]: PlanPoint) => !(Math.abs(x - 60) < 10 && z > -40 && z < -20); // where it would come in straight
+  const target: GroundPose = { point: [60, 0], yaw: -Math.PI / 2 };
+  const { path } = finished(createFleetRouteSearch({ ...start, target, kind: 'baggage', canMove }));
+  for (const [index, { point, yaw }] of path!.slice(1).entries()) {
+    const { point: before } = path![index];
+    const ahead = (point[0] - before[0]) * Math.cos(yaw) - (point[1] - before[1]) * Math.sin(yaw);
+    expect(ahead).toBeGreaterThanOrEqual(0);
+  }
+});
+
 test('a target straight ahead needs no grid, and one that is taken no search', () => {
   const target: GroundPose = { point: [30, 0], yaw: 0 };
   expect(finished(createFleetRouteSearch({ ...start, target, kind: 'fuel', canMove: () => true })).expanded).toBe(61);
