@@ -11,6 +11,7 @@ import type { JourneyPreview } from '../../../journeys/routes/journey-answers';
 import { offlineMetroNetwork } from '../../../journeys/transit/offline-network';
 import { shifted } from '../../../journeys/transit/transit.fixture';
 import { enter, find, isShown, settle, tap, texts } from '../../page/page-fixture.node';
+import type { MixedGuidanceOptions } from '../../page/parts';
 import { createJourneysMode } from '../../planner/journeys-mode';
 import { createMixedGuidance } from './mixed-guidance';
 
@@ -38,8 +39,10 @@ const TO_TAOYUAN = {
   place: shifted(250, -200, offlineMetroNetwork.stations['TRTC:BL18']),
 };
 
+const createGuidance = vi.fn(createMixedGuidance);
+
 async function chooseOrigin(source = 'off', { airport, terminal, place } = TO_TAOYUAN) {
-  const page = await startPhone({ createMixedGuidance, createJourneysMode }, source);
+  const page = await startPhone({ createMixedGuidance: createGuidance, createJourneysMode }, source);
   places.search.mockResolvedValue({ places: [{ ...place, id: 'home', name: '我家' }] });
   places.confirmJourneyPlanning.mockReset().mockResolvedValue({ approved: true });
   await page.openAt(airport, terminal, 'to');
@@ -72,6 +75,20 @@ test('each plan asks first, declining sends nothing, and the station planner com
   await act('plan');
   expect(places.confirmJourneyPlanning).toHaveBeenCalledTimes(2);
   expect([texts('.app-route-compact-card').length > 0, mainButton()]).toEqual([true, '開始乘車引導']);
+});
+
+test('the consent holds for one terminal', async () => {
+  const page = await chooseOrigin();
+  const { replan } = createGuidance.mock.lastCall![0] as MixedGuidanceOptions;
+  const planTo = (id: string) => {
+    const destination = { ...TO_TAOYUAN.place, id, label: '' };
+    return replan({ airport: 'RCTP', origin: TO_TAOYUAN.place, destination }).catch(({ message }) => message);
+  };
+  const refusals = [await planTo('RCTP:T2')];
+  await act('plan');
+  refusals.push(await planTo('RCTP:T1'));
+  expect(refusals).toEqual(['請先確認本趟交通規劃。', '請先確認本趟交通規劃。']);
+  expect(page.asked('journeys/preview')).toBe(1);
 });
 
 test('an expired list is renewed twice at most, comes back after a failure, and cannot be started', async () => {
