@@ -7,7 +7,7 @@ import { publicId, serviceOf } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
 import type { Ride, Way } from '../planner/search';
 import { callsOf } from '../planner/ways';
-import type { Walk } from './walks';
+import { AT_THE_DOOR_M, type Walk } from './walks';
 
 const OPERATORS: Record<string, string> = {
   TYMC: '桃園捷運',
@@ -37,7 +37,7 @@ function legOf(mode: JourneyLeg['mode'], from: Place, to: Place, departure: numb
 
 export const walkLeg = (from: Place, to: Place, start: number, { metres, seconds }: Walk): JourneyLeg => ({
   ...legOf('walk', from, to, start, start + seconds),
-  distance_m: metres,
+  ...(metres >= AT_THE_DOOR_M && { distance_m: metres }), // below that nobody has measured the halls and stairs
 });
 
 /** From door to terminal, with every wait as a leg of its own. */

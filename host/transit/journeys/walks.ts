@@ -12,7 +12,7 @@ import { airportRound, streetEndsAt, streetSearchOf } from '../streets/coverage'
 export type Walk = { metres: number; seconds: number };
 
 const DETOUR = 1.3; // of a walk over its straight line, where no streets are mapped
-const AT_THE_DOOR_M = 150; // so near, the way leads through halls that the map does not have
+export const AT_THE_DOOR_M = 150; // so near, the way leads through halls that the map does not have
 const USUAL_WALK_M = 1300; // farther stops are tried only when they are the nearest
 const NEAREST_STOPS = 3;
 const MOST_BUS_STOPS = 24;

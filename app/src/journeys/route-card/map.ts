@@ -89,10 +89,10 @@ export function drawFlightRouteMap(
 
   const circle = (name: string, at: MapPoint, share: number, inside = '') =>
     `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${inside}</circle>`;
-  function airport(end: RouteEnd): string {
+  function code(end: RouteEnd): string {
     const at = project(end);
     const place = `x="${at.x.toFixed(2)}" y="${(at.y - height * 0.055).toFixed(2)}"`;
-    return `${circle('app-route-airport', at, 0.012)}<text ${place} font-size="${(width * 0.038).toFixed(2)}">${escapeHtml(end.iata)}</text>`;
+    return `<text ${place} font-size="${(width * 0.038).toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraft(): string {
     if (seen && target)
@@ -111,8 +111,8 @@ export function drawFlightRouteMap(
     landMarkup(land, meridian),
     `<path class="app-route-planned" d="${linePath(route)}"/>`,
     seen ? trackMarkup(seen, project, now) : '',
-    airport(from),
-    airport(to),
+    ...[from, to].map((end) => circle('app-route-airport', project(end), 0.012)),
+    ...[from, to].map(code), // over both dots: on a short hop they lie close together
     aircraft(),
   ];
   return {
