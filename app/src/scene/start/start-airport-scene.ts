@@ -149,7 +149,7 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   } else {
     renderer.compile(scene, camera);
   }
-  prepareForDusk(renderer, scene, camera);
+  await prepareForDusk(renderer, scene, camera, yieldToMain);
   renderScene();
   await yieldToMain();
   if (!isSeen()) return;

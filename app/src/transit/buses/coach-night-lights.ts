@@ -76,6 +76,7 @@ export function createCoachNightLights({
 
   // A light that appears recompiles every material. So these are there all night, and dark while no bus needs them.
   const spotHolder = new Group();
+  spotHolder.userData['runtimeLighting'] = true; // so that their programs are compiled ahead
   spotHolder.visible = false;
   const spots = Array.from({ length: spotBuses * 2 }, () => {
     const spot = new SpotLight(WARM_WHITE, 0, SPOT.distanceM, SPOT.angleRad, SPOT.penumbra, SPOT.decay);

@@ -15,7 +15,11 @@ const STRUT_SIDES = 5;
 const FLOODLIGHT = { color: 0xffd69a, intensity: 14_000, rangeM: 160, coneRad: 1.2 };
 const GLOW = { roof: 0.09, ivory: 0.12, stone: 0.05, windows: 0.15, skylight: 0.3 };
 
-export type TaipeiMainStation = Group & { plaza: StationPlazaModel; setLighting(level: number): void };
+export type TaipeiMainStation = Group & {
+  plaza: StationPlazaModel;
+  floodlights: Group;
+  setLighting(level: number): void;
+};
 
 const createMaterials = () => ({
   stone: finish('Taipei station warm stone', 0xbeb8a6, 0.85, { emissive: 0xceb996 }),
@@ -80,7 +84,7 @@ export function buildTaipeiMainStation(
     for (const light of floodlights.lights) light.intensity = FLOODLIGHT.intensity * lit;
   }
   setLighting(0);
-  return Object.assign(group, { plaza, setLighting });
+  return Object.assign(group, { plaza, floodlights: floodlights.group, setLighting });
 }
 
 function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth }: Station): void {

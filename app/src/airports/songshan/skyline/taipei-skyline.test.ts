@@ -1,4 +1,13 @@
-import { Box3, Group, type InstancedMesh, type Mesh, type MeshBasicMaterial, type Points } from 'three';
+import {
+  Box3,
+  Group,
+  type InstancedMesh,
+  type Mesh,
+  type MeshBasicMaterial,
+  type Object3D,
+  type Points,
+  SpotLight,
+} from 'three';
 import { expect, test } from 'vitest';
 import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { rectRing } from '../landmarks/kit';
@@ -34,7 +43,9 @@ test.each([
     RED_LIGHTS,
     'Taipei station plaza night lighting',
   ];
-  expect(lights.map((name) => root.getObjectByName(name)!.visible)).toEqual(shown);
+  const shines = ({ visible, children }: Object3D) =>
+    visible && children.every((lamp) => !(lamp instanceof SpotLight) || lamp.intensity > 0);
+  expect(lights.map((name) => shines(root.getObjectByName(name)!))).toEqual(shown);
   expect(
     (root.getObjectByName('101 weekday crown lighting') as Mesh<never, MeshBasicMaterial>).material.color.getHex(),
   ).toBe(crown);

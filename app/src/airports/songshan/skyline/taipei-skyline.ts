@@ -76,11 +76,17 @@ export function* buildTaipeiSkylineSteps(
         twins.push(buildPlannedTower(group, record, ground, materials));
         break;
       case 'station': {
-        const { setLighting, plaza } = buildTaipeiMainStation(group, record, ground);
+        const { setLighting, floodlights, plaza } = buildTaipeiMainStation(group, record, ground);
+        let isNight = false;
         lit.push({
-          night: (on) => setLighting(on ? 1 : 0),
+          night(on) {
+            isNight = on;
+            setLighting(on ? 1 : 0);
+          },
           lighting(state) {
             setLighting(state.decorative ?? 0);
+            // Dark, but there: with their number every material of the scene would be compiled anew at eleven.
+            floodlights.visible ||= isNight;
             plaza.lighting(state); // its lamps burn on when the floodlights are out
           },
         });
