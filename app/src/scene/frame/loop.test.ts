@@ -169,3 +169,13 @@ test('a picture that a new pixel ratio has emptied is drawn again in the same fr
   frame(16);
   expect(log.filter((entry) => entry === 'render')).toHaveLength(3);
 });
+
+test('headlights come on in the very picture in which all other lamps do', () => {
+  let night = false;
+  const environment = { update: () => void (night = true), isNight: () => night, isLightingEnabled: () => true };
+  const coaches = { update: vi.fn((_dt: number, view: { night: boolean }) => log.push(`coaches ${view.night}`)) };
+  const { frame, log } = setUp({ coaches, environment });
+  frame(16);
+  expect(log.indexOf('coaches true')).toBeLessThan(log.indexOf('render'));
+  expect(log).toContain('coaches true');
+});

@@ -109,11 +109,20 @@ export function createFrameLoop({
     }
   }
 
-  function updateCoaches(): void {
+  function updateCoaches(step = dt): void {
     coachView.labelsVisible = session.labelsShown && isShown('bus');
     coachView.night = isNight();
     coachView.lightingEnabled = isLightingEnabled();
-    layers.coaches?.update(dt, coachView);
+    layers.coaches?.update(step, coachView);
+  }
+
+  /**
+   * Headlights come on in the same frame as all other lamps: for one between, every material would be compiled for a
+   * number of lights that never comes again.
+   */
+  function updateEnvironment(): void {
+    layers.environment?.update(dt);
+    if (coachView.night !== isNight()) guard.run('buses', () => updateCoaches(0));
   }
 
   function updateMetro(): void {
@@ -192,7 +201,7 @@ export function createFrameLoop({
     () => layers.trainLabels?.tick(now),
     syncNationalRailSelection,
     tickRailBoard,
-    guarded('buses', updateCoaches),
+    guarded('buses', () => updateCoaches()),
     guarded('aircraft', () => layers.traffic?.update(dt)),
     guarded('presence', () => layers.apronContext?.update(dt)),
     guarded('scheduled-apron', () => layers.apronEstimates?.update()),
@@ -214,7 +223,7 @@ export function createFrameLoop({
     () => labelLayout.prepare(now),
 
     guarded('terminal-ambience', updateAmbience),
-    guarded('environment', () => layers.environment?.update(dt)),
+    guarded('environment', updateEnvironment),
     guarded('apron-floodlights', updateFloodlights),
     guarded('airport', () => model.update?.(dt)),
     () => layers.culling?.update(now),
