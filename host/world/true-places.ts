@@ -1,5 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { airfieldOf } from './movement/airfield';
+import { transponderOf } from './movement/reports';
 import { placeOnRunway } from './movement/taxi-network';
 import { createPose, poseAt } from './movement/track';
 import { flightsAround } from './world';
@@ -13,14 +14,17 @@ const CLIMB_OUT_S = 15; // still over the runway
 const RUNWAY_ASIDE_M = 35;
 const pose = createPose();
 
-/** Where an aircraft really is while it lands, taxies or takes off at an airport; nothing at other times. */
+/**
+ * Where an aircraft really is while it lands, taxies or takes off at an airport; nothing at other times, nor before it
+ * is heard, when a page can't know.
+ */
 export function truePlaceOf(icao: AirportCode, address: string, seconds: number): TruePlace | undefined {
   for (const flight of flightsAround(seconds)) {
     if (flight.cancelled || flight.aircraft.address !== address) continue;
     const { arrival, departure, start, end, takeOff, landing } = flight;
     const arrives = arrival?.airport === icao && seconds > landing - FINAL_S && seconds < end;
     const leaves = departure?.airport === icao && seconds > start && seconds < takeOff + CLIMB_OUT_S;
-    if (!arrives && !leaves) continue;
+    if ((!arrives && !leaves) || seconds < transponderOf(flight).from) continue;
     const { east, north } = poseAt(flight.track(), seconds - start, pose);
     const [x, z] = airfieldOf(icao).toScene([east, north]);
     if (arrives && seconds < landing) return { x, z, stretch: 'final' };

@@ -3,21 +3,25 @@ import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
 import { AIRPORT_CODES } from '../../app/src/core/capabilities';
+import { dateAt } from '../../host/world/taipei';
 import { standPlacesOf } from '../../host/world/true-places';
 import { openSession, SESSION_OPTIONS } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
 import { measureAccuracy } from './accuracy';
 import { watchFlights, watchIsland } from './home-watch';
+import type { MovementCounts } from './movements';
 import type { WatchedScene } from './scene-script';
+import { busiestHour, trueMovements } from './true-movements';
 
 const HELP = `npm run -s watch -- [airport] [options]    watches an airport (RCTP unless named), the island map, the board and the runway cards side by side
 
 It fails when an aircraft jumps, stands in a building or in another one, a flight is in two places, the drawn
-places are too far from the true ones, or nobody landed, parked, was pushed back or took off.
+places are too far from the true ones, or nobody is seen to land, park, be pushed back or take off while somebody does.
 
 --minutes 10     how long
---hour 10.5      Taipei time at which it begins; --size, --weather and --view as for pictures`;
+--hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
+                 --view as for pictures`;
 
 const LOOK_MS = 1000; // at the home pages; the scene is looked at in every frame
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures');
@@ -35,6 +39,8 @@ if (values.help || !icao) {
   console.log(HELP);
   process.exit(values.help ? 0 : 1);
 }
+const minutes = Number(values.minutes);
+values.hour ??= String(busiestHour(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
 async function prepare(page: Page): Promise<void> {
   const script = resolve(import.meta.dirname, 'scene-script.ts');
@@ -61,7 +67,7 @@ try {
 
   const started = performance.now();
   const seconds = () => (performance.now() - started) / 1000;
-  while (seconds() < Number(values.minutes) * 60) {
+  while (seconds() < minutes * 60) {
     const inScene = await session.page.evaluate(() => (window as unknown as WatchedScene).sceneWatch?.codes() ?? []);
     await island.look(seconds());
     await board.look(seconds(), icao === 'RCTP' ? inScene : null);
@@ -70,13 +76,17 @@ try {
 
   const scene = await session.page.evaluate(() => {
     const watched = window as unknown as WatchedScene;
-    watched.drawsNextFrame = true;
+    watched.isPictured = true;
     return { ...watched.sceneWatch!.report(), frames: watched.watchedFrames };
   });
   const [over, listed] = [island.report(), board.report()];
   console.log(`${icao}:    ${scene.frames} frames, ${scene.moving} aircraft moved`);
-  const { landed, parked, pushedBack, tookOff } = scene.counts;
-  console.log(`  ${landed} landed, ${parked} parked, ${pushedBack} pushed back, ${tookOff} took off`);
+  const shown = scene.drawn.map(({ shownTime }) => shownTime);
+  const happened = trueMovements(icao, shown[0], shown[shown.length - 1]);
+  const kinds = Object.keys(happened) as (keyof MovementCounts)[];
+  console.log(
+    `  seen and true: ${kinds.map((kind) => `${kind} ${scene.counts[kind]} of ${happened[kind]}`).join(', ')}`,
+  );
   const accuracy = measureAccuracy(icao, scene.drawn);
   for (const line of accuracy.lines) console.log(`  ${line}`);
   console.log(`  the page stood still for ${scene.frozenS.toFixed(1)} s, in which no jump can be told`);
@@ -91,7 +101,7 @@ try {
 
   const faults = [scene, accuracy, over, listed, ...Object.values(pages)].flatMap((part) => part.faults);
   if (!scene.moving || !over.moving) faults.push('nothing moved in the scene or on the map');
-  for (const [what, count] of Object.entries(scene.counts)) if (!count) faults.push(`nobody was counted as "${what}"`);
+  for (const kind of kinds) if (happened[kind] && !scene.counts[kind]) faults.push(`nobody was counted as "${kind}"`);
   for (const fault of faults) console.log(`! ${fault}`);
   process.exitCode = faults.length ? 1 : 0;
 } finally {

@@ -2,14 +2,14 @@ import type { Page } from 'playwright-core';
 
 const MAP_UNITS_PER_KM = 1.37;
 const FASTEST_KM_S = 0.3;
-/** The map waits at an aircraft's last report for the next one: so much flying time may pass in one step. */
-const LONGEST_WAIT_S = 8;
+const MARGIN_S = 2; // what a busy page may take to answer
 /** Positions are asked for every 15 s on each page, so one may know of an aircraft that long before the other. */
 const NEWS_S = 20;
 
 /** Follows every plane of the island map from look to look. */
 export function watchIsland(page: Page) {
-  const last = new Map<string, { x: number; y: number; time: number }>();
+  /** `movedAt`: an aircraft waits at its last report for the next one, and then makes up all that time in one step. */
+  const last = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();
   const moved = new Set<string>();
   let longestKm = 0;
@@ -26,12 +26,13 @@ export function watchIsland(page: Page) {
       for (const id of last.keys()) if (!ids.has(id)) last.delete(id);
       for (const { id, x, y } of planes) {
         const before = last.get(id);
-        last.set(id, { x, y, time });
+        const km = before ? Math.hypot(x - before.x, y - before.y) / MAP_UNITS_PER_KM : 0;
+        if (before && km === 0) continue;
+        last.set(id, { x, y, movedAt: time });
         if (!before) continue;
-        const km = Math.hypot(x - before.x, y - before.y) / MAP_UNITS_PER_KM;
-        if (km > 0) moved.add(id);
+        moved.add(id);
         longestKm = Math.max(longestKm, km);
-        if (km > FASTEST_KM_S * (time - before.time + LONGEST_WAIT_S)) faults.add(`${id} jumps ${km.toFixed(1)} km`);
+        if (km > FASTEST_KM_S * (time - before.movedAt + MARGIN_S)) faults.add(`${id} jumps ${km.toFixed(1)} km`);
       }
     },
     report: () => ({ faults: [...faults], moving: moved.size, longestKm }),

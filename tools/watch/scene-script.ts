@@ -9,8 +9,8 @@ export type WatchedScene = Window & {
   stands: number[][];
   sceneWatch?: ReturnType<typeof createSceneWatch>;
   watchedFrames: number;
-  /** For a picture. */
-  drawsNextFrame: boolean;
+  /** A picture is taken: from now on it draws. */
+  isPictured: boolean;
 };
 type Renderer = { render?(scene: Object3D, camera: unknown): void };
 
@@ -18,7 +18,7 @@ const page = Object.assign(window, {
   flightCodes: {},
   stands: [] as number[][],
   watchedFrames: 0,
-  drawsNextFrame: false,
+  isPictured: false,
 }) as WatchedScene;
 let started = 0;
 
@@ -36,9 +36,8 @@ function watchFrames(renderer: Renderer): void {
   renderer.render = (scene, camera) => {
     const group = scene.children.find(({ userData }) => 'effectQuality' in userData);
     const isReady = group && document.querySelector('[data-scene-ready]');
-    if (!isReady || page.drawsNextFrame) draw(scene, camera);
+    if (!isReady || page.isPictured) draw(scene, camera);
     if (!isReady) return;
-    page.drawsNextFrame = false;
     started ||= performance.now();
     page.sceneWatch ??= createSceneWatch({ group, codeOf, stands: page.stands });
     page.sceneWatch.look((performance.now() - started) / 1000);
@@ -46,6 +45,9 @@ function watchFrames(renderer: Renderer): void {
   };
 }
 
-const announced = new EventTarget();
-Object.assign(window, { __THREE_DEVTOOLS__: announced }); // the 3D library announces its renderer here
-announced.addEventListener('observe', (event) => watchFrames((event as CustomEvent<Renderer>).detail));
+// The 3D library announces its renderer here; whoever takes the pictures listens, too.
+const devtools = window as { __THREE_DEVTOOLS__?: EventTarget };
+devtools.__THREE_DEVTOOLS__ ??= new EventTarget();
+devtools.__THREE_DEVTOOLS__.addEventListener('observe', (event) =>
+  watchFrames((event as CustomEvent<Renderer>).detail),
+);
