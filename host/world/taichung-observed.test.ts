@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { readFileSync } from 'node:fs';
 import { gunzipSync } from 'node:zlib';
-import { Group, PerspectiveCamera } from 'three';
+import { Group, type Object3D, PerspectiveCamera } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundings/terrain';
+import { pointInPolygon } from '../../app/src/scene/blocks/geometry/plan-functions';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createObservationPreview } from '../../app/src/simulation/observations/preview';
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
 import { measureAccuracy } from '../../tools/watch/accuracy';
@@ -16,6 +18,16 @@ const STEP_S = 0.1;
 
 afterEach(() => void vi.useRealTimers());
 
+/** Where the nose or the tail of an aircraft on the ground is inside a building. */
+function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, { features }: AirportSceneData) {
+  const half = y < 9 ? userData['profile'].length / 2 : Number.NaN;
+  const ends = [half, -half].map((ahead) => [x + ahead * Math.cos(rotation.y), z - ahead * Math.sin(rotation.y)]);
+  return features.find(
+    ({ kind, points }) =>
+      (kind === 'terminal' || kind === 'building') && points && ends.some((at) => pointInPolygon(points, at[0], at[1])),
+  );
+}
+
 // Runway 36 in the wind of March, 18 in that of July.
 test.each(['2026-03-20', '2026-07-15'])(
   'on %s the aircraft that the host reports at Taichung land, park and leave without a jump',
@@ -25,8 +37,9 @@ test.each(['2026-03-20', '2026-07-15'])(
     openTaichungPage();
     const context = JSON.parse(gunzipSync(readFileSync('build/static/airports/RCMQ/surroundings.json.gz')).toString());
     const group = new Group();
+    const data: AirportSceneData = JSON.parse(readFileSync('build/packages/RCMQ/airport.json', 'utf8'));
     const preview = createObservationPreview({
-      data: JSON.parse(readFileSync('build/packages/RCMQ/airport.json', 'utf8')),
+      data,
       context,
       group,
       camera: new PerspectiveCamera(),
@@ -49,13 +62,18 @@ test.each(['2026-03-20', '2026-07-15'])(
       stands: standPlacesOf('RCMQ'),
       codeOf: ({ userData }) => preview.name(userData['flightId']),
     });
+    const hits = new Set<string>();
     for (let time = 0; time < PLAYED_S; time += STEP_S) {
       await vi.advanceTimersByTimeAsync(STEP_S * 1000);
       preview.update();
       watch.look(time);
+      for (const [id, model] of preview.airframes.models) {
+        const hit = buildingUnder(model, data);
+        if (hit) hits.add(`${preview.name(id)} in ${hit.id}`);
+      }
     }
     const { faults, relocations, counts, drawn } = watch.report();
-    expect([...faults, ...relocations]).toEqual([]);
+    expect([...faults, ...relocations, ...hits]).toEqual([]);
     expect(Math.min(...Object.values(counts))).toBeGreaterThan(0);
     expect(measureAccuracy('RCMQ', drawn).faults).toEqual([]);
     preview.dispose();

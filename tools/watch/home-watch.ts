@@ -28,7 +28,7 @@ export function watchIsland(page: Page) {
         const before = last.get(id);
         const km = before ? Math.hypot(x - before.x, y - before.y) / MAP_UNITS_PER_KM : 0;
         if (before && km === 0) continue;
-        last.set(id, { x, y, movedAt: time });
+        last.set(id, { x, y, movedAt: before ? time : -Infinity }); // how long it has waited already, nobody knows
         if (!before) continue;
         moved.add(id);
         longestKm = Math.max(longestKm, km);

@@ -115,7 +115,10 @@ export function crewTargets(
   writePose(stand, parking[0], parking[1], parkingYaw);
   if (service === 'turnaround') {
     putPeople(into, aircraft, profile);
-    if (t <= LEAVE_S.turnaround) putVehicles(into, stand, profile, driven(t, TIMES.loadedOut));
+    if (t <= LEAVE_S.turnaround) {
+      putVehicles(into, stand, profile, driven(t, TIMES.loadedOut));
+      into.right.wanted = false; // the fuel truck stands in that place
+    }
   } else if (service === 'tugIn' || into.coupled) {
     putPeople(into, aircraft, profile);
     const toCome = service === 'tugIn' ? TUG_COMES_M * (1 - driven(t, TIMES.tugIn)) : 0;

@@ -115,12 +115,12 @@ export function createTaichungSimulation(options: TaichungSimulationOptions) {
     rebuiltAt = now();
     plans.setFlights(activityFlights(getBoard(), rebuiltAt, getObserved().map(codesOf)));
     if (!shown) return;
-    const { flight } = shown.plan;
+    const { flight, equipment } = shown.plan;
     const renewed = plans.find(flight.key);
-    const isSame =
-      renewed?.flight.scene_epoch === flight.scene_epoch && renewed.equipment.model === shown.plan.equipment.model;
-    if (!isSame || shown.elapsed > renewed.duration) return void removeAircraft();
-    shown.plan = renewed;
+    if (renewed?.flight.scene_epoch !== flight.scene_epoch || shown.elapsed > shown.plan.duration)
+      return void removeAircraft();
+    // It flies on as the type that it was built as.
+    shown.plan = renewed.equipment.model === equipment.model ? renewed : { ...shown.plan, flight: renewed.flight };
     if (renewed.flight.status_display !== flight.status_display) panels.flightChanged(renewed);
   }
 

@@ -14,7 +14,7 @@ import { buildRunwayEntry } from './entry';
 import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidence';
 import { updateGoAround } from './go-around';
 import { updateLifecycleEvidence } from './observations';
-import { createRunwayPace, type ReportedMotion } from './pace';
+import { createRunwayPace, goOnFrom, type ReportedMotion } from './pace';
 import { createRunwayPhaseModel, LONGEST_PHASE_STEP_S } from './phase-model';
 import {
   aimFinal,
@@ -350,6 +350,7 @@ export function createRunwayLifecycle({
       elapsed >= 0 && elapsed <= longestPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, LONGEST_FRAME_S);
     state.lastTime = time;
     if (reported) {
+      if (elapsed > longestPauseS) goOnFrom(state, reported);
       if (state.step > 0) pace.stepPaced(state, reported, state.step, time);
       return;
     }

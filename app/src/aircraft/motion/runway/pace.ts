@@ -7,7 +7,15 @@ import type { ObservationSample, ObservedAircraft } from '../track/observed-airc
 import { smoothedPose } from '../track/observed-track';
 import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
 import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
-import { beginFinal, crossOf, enterPhase, enterWait, moveAhead, type RunwayLifecycleState } from './phases';
+import {
+  beginFinal,
+  crossOf,
+  enterPhase,
+  enterWait,
+  locateAlong,
+  moveAhead,
+  type RunwayLifecycleState,
+} from './phases';
 import { asideOf, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
 
 // The page draws half a minute late, so it mostly holds a report from before the drawn moment and one from after it.
@@ -102,6 +110,16 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
   }
 
   return { reportedMotion, stepPaced };
+}
+
+/** After a pause in which nothing was drawn there is no way to make up: it is where its reports have it. */
+export function goOnFrom(state: RunwayLifecycleState, { x, z, height, speed, climb, yaw }: ReportedMotion): void {
+  Object.assign(state, { x, z, speed, yaw });
+  locateAlong(state);
+  if (state.pose.ground) return;
+  state.height = height;
+  state.climbRate = climb;
+  state.aimedAt = undefined;
 }
 
 /** Nose first towards the reported place: whoever is ahead of it slows down and lets it come. */
