@@ -57,8 +57,17 @@ async function prepare(page: Page): Promise<void> {
   });
 }
 
+/** On a busy machine a page may give up loading, and whoever uses it tries again. */
+async function openScene(attempts = 3): ReturnType<typeof openSession> {
+  const opened = await openSession({ name: icao!, values, built: true, prepare });
+  if (!opened.ready || attempts === 1) return opened;
+  console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
+  await opened.close();
+  return openScene(attempts - 1);
+}
+
 await preparePages(console.error);
-const session = await openSession({ name: icao, values, built: true, prepare });
+const session = await openScene();
 try {
   const [map, flights] = [await session.openBeside('/#map'), await session.openBeside('/#flights')];
   const pages = { scene: session, map, flights };
