@@ -62,8 +62,14 @@ async function openScene(attempts = 3): ReturnType<typeof openSession> {
   const opened = await openSession({ name: icao!, values, built: true, prepare });
   if (!opened.ready || attempts === 1) return opened;
   console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
-  await opened.close();
+  await close(opened);
   return openScene(attempts - 1);
+}
+
+/** An answer that is still on its way to a page must not hide why that is closed. */
+async function close({ page, close: closeAll }: Awaited<ReturnType<typeof openSession>>): Promise<void> {
+  await page.unrouteAll({ behavior: 'ignoreErrors' });
+  await closeAll();
 }
 
 await preparePages(console.error);
@@ -114,5 +120,5 @@ try {
   for (const fault of faults) console.log(`! ${fault}`);
   process.exitCode = faults.length ? 1 : 0;
 } finally {
-  await session.close();
+  await close(session);
 }
