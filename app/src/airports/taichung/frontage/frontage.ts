@@ -95,6 +95,7 @@ export function* buildTaichungFrontageSteps(
   const corners = detailRoads.flatMap(joined);
   for (const { id, points, width = USUAL_ROAD_WIDTH_M } of roads) {
     if (detailRoadIds.has(id)) continue;
+    yield;
     for (const end of [points[0], points.at(-1)!]) {
       const corner = corners.find((place) => distance(place, end) < width / 2);
       if (!corner) continue;

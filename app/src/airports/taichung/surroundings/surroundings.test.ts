@@ -55,7 +55,7 @@ test('a road falls from a bridge with every metre of road, also past one that is
       materials: { tiles: material, supports: material },
     }),
   );
-  const profiles = (group.userData.drivingSurfaces as DrivingSurface[]).map(({ profile }) => profile!);
+  const profiles = (group.userData.drivingSurfaces as DrivingSurface[]).flatMap(({ profile }) => profile ?? []);
   expect(profiles.map(({ id }) => id)).toEqual(['bridge', 'turning back']);
   expect([0, 2, 5].map((at) => profiles[1].elevations[at])).toEqual([4.5, 2.5, 0.1].map((y) => expect.closeTo(y)));
   expect((group.getObjectByName('Estimated supports under mapped bridges') as InstancedMesh).count).toBe(2);
