@@ -4,17 +4,20 @@ import { aircraftFootprint, type Footprint } from './footprints';
 
 // ── Where a model stands ──
 
-type Placed = { x: number; z: number; yaw: number; type: string; footprint: Footprint };
-const placed = new WeakMap<Object3D, Placed>();
+type Placed = { x: number; z: number; yaw: number; footprint: Footprint };
+/** By type: some ask by the designator, and others by the family. */
+const placed = new WeakMap<Object3D, Map<string, Placed>>();
 
 /** Where a placed model stands on the ground: the same record as long as it doesn't move. */
 export function aircraftFootprintOf(object: Object3D, type: string = object.userData['model']): Footprint {
   const { x, z } = object.position;
   const yaw = object.rotation.y;
-  const known = placed.get(object);
-  if (known && known.x === x && known.z === z && known.yaw === yaw && known.type === type) return known.footprint;
+  let types = placed.get(object);
+  if (!types) placed.set(object, (types = new Map()));
+  const known = types.get(type);
+  if (known && known.x === x && known.z === z && known.yaw === yaw) return known.footprint;
   const footprint = aircraftFootprint(type, [x, z], [Math.cos(yaw), -Math.sin(yaw)]);
-  placed.set(object, { x, z, yaw, type, footprint });
+  types.set(type, { x, z, yaw, footprint });
   return footprint;
 }
 

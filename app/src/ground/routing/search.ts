@@ -67,15 +67,27 @@ export function chainTo<Node extends { parent: Node | null }>(last: Node): Node[
 // biome-ignore format: a ring of steps
 export const NEIGHBOURS = [[1, 0], [-1, 0], [0, 1], [0, -1], [1, 1], [1, -1], [-1, 1], [-1, -1]] as const;
 
-/** Serves those who wait one after the other, a call each. */
-export function createTurns<Entry>(waits: (entry: Entry) => boolean): (entries: Iterable<Entry>) => Entry | undefined {
+type Entries<Entry> = { forEach(visit: (entry: Entry) => void): void };
+
+/** Serves those who wait one after the other, a call each. Allocates nothing, as it is asked in every frame. */
+export function createTurns<Entry>(waits: (entry: Entry) => boolean): (entries: Entries<Entry>) => Entry | undefined {
   let turn = 0;
+  let waiting = 0;
+  let before = 0;
+  let next: Entry | undefined;
+  const count = (entry: Entry): void => {
+    if (waits(entry)) waiting++;
+  };
+  const choose = (entry: Entry): void => {
+    if (waits(entry) && before-- === 0) next = entry;
+  };
   return (entries) => {
-    let waiting = 0;
-    for (const entry of entries) if (waits(entry)) waiting++;
+    waiting = 0;
+    next = undefined;
+    entries.forEach(count);
     if (waiting === 0) return undefined;
-    let before = turn++ % waiting;
-    for (const entry of entries) if (waits(entry) && before-- === 0) return entry;
-    return undefined;
+    before = turn++ % waiting;
+    entries.forEach(choose);
+    return next;
   };
 }

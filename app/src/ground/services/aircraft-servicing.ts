@@ -69,10 +69,16 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
   // ── Entries ──
 
   function entryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
+    const known = byModel.get(aircraft.object);
+    const row = serviceRowOf(aircraft);
+    const isSame = known && (known.serviceRow === row || isSameServiceFlight(known.serviceRow, row));
+    return isSame ? known : moveEntry(aircraft, known);
+  }
+
+  /** Lets the entry of the aircraft's flight serve this model; makes one if there is none. */
+  function moveEntry(aircraft: ServicedAircraft, known: AircraftServiceEntry | undefined): AircraftServiceEntry {
     const { object } = aircraft;
     const row = serviceRowOf(aircraft);
-    const known = byModel.get(object);
-    if (known && (known.serviceRow === row || isSameServiceFlight(known.serviceRow, row))) return known;
     const key = serviceKeyOf(aircraft);
     const entry =
       [...entries.values()].find(({ serviceRow }) => isSameServiceFlight(serviceRow, row)) ??

@@ -100,11 +100,13 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   const present = () => actors.all.filter(({ object }) => isPresent(object));
 
-  function addOtherActors(into: Footprint[]): void {
+  const addOtherActors: ApronShuttlesOptions['addOtherActors'] = (into, about = [0, 0], withinM = Infinity) => {
     for (const actor of actors.all) {
+      const { x, z } = actor.object.position;
+      if (Math.abs(x - about[0]) > withinM || Math.abs(z - about[1]) > withinM) continue;
       if (actor.kind !== 'bus' && actor.kind !== 'stairs' && isPresent(actor.object)) into.push(footprintOf(actor));
     }
-  }
+  };
 
   // ── Who works ──
 
@@ -171,7 +173,6 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   // ── One frame ──
 
-  const served = { [Symbol.iterator]: () => entries.values() };
   const nextDispatch = createTurns<AircraftServiceEntry>(({ dispatchRouting }) => isPending(dispatchRouting));
   const nextExit = createTurns<AircraftServiceEntry>(
     ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
@@ -184,8 +185,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   /** Returns the iterations that are left for the fleet. */
   function advanceSearches(dt: number): number {
     let left = FRAME_ITERATIONS - retirement.update(dt, forRetirement);
-    left -= nextDispatch(served)?.dispatchRouting?.step(Math.min(SHARE_OF_FRAME, left)) ?? 0;
-    const entry = vehiclePools && left > 0 ? nextExit(served) : undefined;
+    left -= nextDispatch(entries)?.dispatchRouting?.step(Math.min(SHARE_OF_FRAME, left)) ?? 0;
+    const entry = vehiclePools && left > 0 ? nextExit(entries) : undefined;
     if (!entry) return left;
     const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
     const share = Math.min(SHARE_OF_FRAME, left);

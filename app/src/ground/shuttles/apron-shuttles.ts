@@ -42,7 +42,7 @@ import {
 import { LEAVING_S, plannedTimeOf } from '../services/turnaround';
 import { serviceBoxesOf } from '../vehicles/baggage-train';
 import { APRON_SURFACE_M, SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
-import { clampStep, newPose, offsetPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
+import { clampStep, copyPose, newPose, offsetPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
 import { createShuttleEnvelope, isShuttlePoseClear, shuttleEnvelope } from './drivable-area';
 import { bindShuttleCard, type ShuttleCardOptions } from './shuttle-card';
 import { advanceLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
@@ -94,14 +94,16 @@ export type ApronShuttlesOptions = ShuttleCardOptions & {
     object: Object3D,
     reference: Object3D,
   ): boolean;
-  /** Adds the vehicles and people of the apron that are not the shuttles'. */
-  addOtherActors?(into: Footprint[]): void;
+  /** Adds the vehicles and people of the apron that are not the shuttles', all or those about a point. */
+  addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
   clock?: Clock;
 };
 
 const SERVES = { fromS: 1800, slowerThanKmh: 3, fromLoungeM: 70, seenM: 1600 };
 const WORK_ROOM_M = { left: 2, right: 6 };
 const MOVED_M = 6;
+/** Farther off nothing is in a bus's way, however long it is. */
+const SEES_M = 100;
 /** Then whatever is in a bus's way has come to stay, and the route is planned anew. */
 const PATIENCE_S = 90;
 const TAXIES_KMH = 1;
@@ -155,6 +157,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const card = bindShuttleCard(options);
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = newPose();
+  const busPose = newPose();
   const inTheWay: Footprint[] = [];
   const envelopes = new WeakMap<Object3D, ReturnType<typeof createShuttleEnvelope>>();
   const lit: LitCoach[] = [];
@@ -280,12 +283,16 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     inTheWay.push(place(poseOf(object, pose).point, pose.yaw));
   };
 
-  /** Aircraft on the ground and other vehicles, as they are now: the same list at every call. */
-  function obstaclesOf(entry: ApronShuttleEntry): readonly Footprint[] {
+  /** Aircraft on the ground and other vehicles about a bus, as they are now: the same list at every call. */
+  function obstaclesOf(entry: ApronShuttleEntry, { point }: GroundPose): readonly Footprint[] {
     inTheWay.length = 0;
-    for (const aircraft of everyone) if (standsOnGround(aircraft)) inTheWay.push(aircraftFootprintOf(aircraft.object));
+    for (const aircraft of everyone) {
+      const { x, z } = aircraft.object.position;
+      if (Math.abs(x - point[0]) > SEES_M || Math.abs(z - point[1]) > SEES_M || !standsOnGround(aircraft)) continue;
+      inTheWay.push(aircraftFootprintOf(aircraft.object));
+    }
     forEachOther(entry, addOther);
-    addOtherActors?.(inTheWay);
+    addOtherActors?.(inTheWay, point, SEES_M);
     return inTheWay;
   }
 
@@ -367,7 +374,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const stairs = bus && take(entry, 'stairs');
     if (!entry.route || !bus || !stairs) return;
 
-    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry);
+    const at = sampleShuttleRoute(entry.route, entry.distance, pose);
+    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, copyPose(at, busPose));
     const isClear = ({ point, yaw }: GroundPose) => isShuttlePoseClear(data, layout, point, yaw, obstacles);
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
     advanceLap(entry, entry.route, dt, isClear);
