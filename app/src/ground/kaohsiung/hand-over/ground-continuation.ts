@@ -244,8 +244,8 @@ export function createGroundContinuation({
       if (known) return notHandedOver(entry, now, 'new-observation');
     } else if (flight.observed_at === entry.source.observed_at && !isSameType(flight, entry.source)) {
       const { model, source_model, model_source } = flight;
-      entry.source = { ...entry.source, model, source_model, model_source };
-      entry.nextAttempt = Infinity;
+      entry = createEntry({ ...entry.source, model, source_model, model_source }, now);
+      entries.set(key, entry);
       return giveUp(entry, now, 'model-provenance-changed');
     }
 
@@ -329,7 +329,6 @@ function notHandedOver(
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   entry.active = entry.pending = null;
   entry.attempts = limits.maxAttempts;
-  entry.lastFailure = reason;
   return notHandedOver(entry, now, reason);
 }
 
