@@ -2,13 +2,13 @@ import { DoubleSide, ExtrudeGeometry, type Material, Mesh, MeshStandardMaterial,
 import { ringCorners } from '../../scene/blocks/geometry/surface-geometry';
 import { matte, type NetworkMaterials, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
 import { plainColour } from '../kit/network/still-batches';
-import { namedBox, namedGroup, namedMesh } from '../kit/network/track-parts';
+import { instancePiers, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroTrack, TrackPoint } from '../kit/network-data';
-import { createTrackPath, lerpPoint, type TrackPath, trackYaw } from '../kit/track-path';
+import { createTrackPath, lerpPoint, nearestTrackPoint, type TrackPath, trackYaw } from '../kit/track-path';
 import { AIRPORT_LINE, type TaipeiRegionalRail, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
-import { DECK_BEAM_M, ELEVATED_FROM_M } from './wenhu-line';
+import { DECK_BEAM_M, ELEVATED_FROM_M, piersUnder } from './wenhu-line';
 
 type Paths = Map<string, TrackPath<MetroTrack>>;
 export type RegionalSite = {
@@ -21,7 +21,10 @@ export type RegionalSite = {
 const COMMUTER_TRACKS = { prefix: 'A-C-', beyondTerminusM: 340 }; // from there on they are the main tracks
 const PLATFORM_M: Record<string, number> = { [WENHU]: 65, [AIRPORT_LINE]: 160 };
 const USUAL_PLATFORM_M = 145;
+const ISLAND_FROM_M = 7; // between the tracks
+const TRAIN_AND_EDGE_M = 3.4; // half a train on each side, and the gap to it
 const ISLAND = { length: 160, width: 7.8, stepM: 2 };
+const PIER_CAP_BELOW_M = 0.7;
 const OUT_OF_SIGHT_M = -8; // only the underground view shows what lies deeper
 const NIGHT_GLOW = 0.16;
 
@@ -40,6 +43,7 @@ export function* buildRegionalLineSteps(
     side: DoubleSide,
   });
   const xray = plainColour(seeThrough(0x7fd0dc, 0.25));
+  const piers: Pier[] = [];
 
   function addTrack(path: TrackPath<MetroTrack>): void {
     const [from, to] = path.visible_range ?? [0, path.length];
@@ -63,6 +67,7 @@ export function* buildRegionalLineSteps(
         materials.concrete,
       ),
     );
+    piers.push(...piersUnder(drawn, PIER_CAP_BELOW_M));
     ghost.add(namedMesh('Taipei underground rail xray', ribbon(3.8, 0, 0.1, -Infinity, 0), xray, GHOST_ORDER.track));
   }
 
@@ -84,6 +89,7 @@ export function* buildRegionalLineSteps(
     paths.set(track.id, createTrackPath(track));
     yield addTrack(paths.get(track.id)!);
   }
+  root.add(instancePiers(piers, materials.concrete));
   for (const station of stations.filter(({ id }) => !stationObjects.has(id))) {
     const group = buildStation(station, paths, concrete);
     stationObjects.set(station.id, group);
@@ -106,7 +112,10 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   const { id, name, line = WENHU, underground } = station;
   const track = paths.get(`${line}-S`);
   const distance = track?.stations[id]?.distance;
-  const [x, y, z] = track && distance !== undefined ? track.sample(distance) : station.position;
+  const onTrack = track && distance !== undefined ? track.sample(distance) : station.position;
+  const opposite = paths.get(`${line}-N`);
+  const other = opposite && nearestTrackPoint(opposite, onTrack);
+  const gap = other && id in opposite.stations ? other.distance : 0;
   const yaw = track ? trackYaw(track, distance ?? 0, 10) : 0;
   const length = PLATFORM_M[line] ?? USUAL_PLATFORM_M;
   const group = namedGroup(`${id} ${name}`, {
@@ -116,18 +125,25 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   });
   if (id === TERMINUS && String(station.platform_layout) === 'service-twin-island') {
     addTwinIslands(group, station, paths, concrete);
+    const [x, y, z] = onTrack;
     return group.add(namedBox('A1雙島式月台層頂板', [length, 0.25, 45], [x, y + 4.7, z], concrete, yaw));
   }
+  // Where the tracks leave room for it, an island lies between them: both are under the roof then.
+  const hasIsland = gap > ISLAND_FROM_M;
+  const [x, y, z] = hasIsland ? lerpPoint(onTrack, other!.point, 0.5) : onTrack;
+  const platforms = hasIsland ? [0] : [-5.1, 5.1];
   group.position.set(x, y, z);
   group.rotation.y = yaw;
   return group.add(
-    ...[-5.1, 5.1].map((across) => namedBox('platform', [length, 0.45, 2.6], [0, 0.2, across], concrete)),
+    ...platforms.map((across) =>
+      namedBox('platform', [length, 0.45, hasIsland ? gap - TRAIN_AND_EDGE_M : 2.6], [0, 0.2, across], concrete),
+    ),
     namedBox('station-roof', [length, 0.25, 15], [0, 4.7, 0], concrete),
     ...(underground ? [] : [-1, 0, 1]).map((third) =>
       namedBox('station-support', [1, y, 1], [(third * length) / 3, -y / 2, 0], concrete),
     ),
     ...(underground ? [] : [-1, 0, 1]).flatMap((third) =>
-      [-5.1, 5.1].map((across) =>
+      platforms.map((across) =>
         namedBox('roof-post', [0.35, 4.4, 0.35], [(third * length) / 2.4, 2.5, across], concrete),
       ),
     ),
@@ -153,12 +169,14 @@ function addTwinIslands(
     });
     const middle = createTrackPath({ points });
     const platform = namedMesh(name, buildTrackRibbon(middle, ISLAND.width, 0, 0.45), concrete);
-    platform.userData = { service, tracks, platformWidth: ISLAND.width, platformLength: ISLAND.length };
+    // The underground view, which alone shows it, would else lose it under the roof's slab.
+    const size = { platformWidth: ISLAND.width, platformLength: ISLAND.length };
+    platform.userData = { service, tracks, ...size, keepsColour: true };
     const paint = matte(service === 'express' ? 0x854795 : 0x2686b6);
     const lines = [-3.65, 3.65].map((aside) =>
       namedMesh(`${name}安全線`, buildTrackRibbon(middle, 0.18, aside, 0.465), paint),
     );
-    for (const line of lines) line.userData['keepsColour'] = true; // the underground view is the only one that shows them
+    for (const line of lines) line.userData['keepsColour'] = true;
     group.add(platform, ...lines);
     platformCount++;
   }

@@ -17,29 +17,36 @@ const TYRE_OFFSET_M = 0.94;
 const PIER_SPACING_M = 45;
 const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 
-/** A guideway for tyres: running surfaces in place of rails. Each part is built when it is asked for. */
-export function* buildGuidewayParts(path: TrackPath, { concrete }: NetworkMaterials): Generator<Object3D> {
-  const isRaised = (distance: number) => path.sample(distance)[1] > ELEVATED_FROM_M && !path.isUnderground(distance);
-  const piers = every(PIER_SPACING_M, 0, path.length)
-    .filter(isRaised)
+/** What carries a track where it runs on a viaduct. The caps lie `below` the track, in the deck. */
+export function piersUnder(path: TrackPath, below = 0.3): Pier[] {
+  const [from, to] = path.visible_range ?? [0, path.length];
+  return every(PIER_SPACING_M, from, to)
+    .filter(isRaisedOn(path))
     .flatMap((distance): Pier[] => {
       const [x, y, z] = path.sample(distance);
       const yaw = trackYaw(path, distance);
-      const top = y - 0.3;
+      const top = y - below;
       return [
         { size: [1.4, top, 1.4], position: [x, top / 2, z], yaw },
         { size: [4, 0.45, 3.7], position: [x, top, z], yaw },
       ];
     });
+}
+
+const isRaisedOn = (path: TrackPath) => (distance: number) =>
+  path.sample(distance)[1] > ELEVATED_FROM_M && !path.isUnderground(distance);
+
+/** A guideway for tyres: running surfaces in place of rails. Each part is built when it is asked for. */
+export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials): Generator<Object3D> {
+  yield instancePiers(piersUnder(path), materials.concrete);
   const running = matte(0xc9cbc4);
-  yield instancePiers(piers, concrete);
   yield namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1));
   for (const side of [-1, 1])
     yield namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), running);
   yield namedMesh(
     'Elevated deck',
-    buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, isRaised),
-    concrete,
+    buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, isRaisedOn(path)),
+    materials.concrete,
   );
 }
 
