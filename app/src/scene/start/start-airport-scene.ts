@@ -28,6 +28,7 @@ import { applyStartView } from './start-view';
 const SETTLE = { sliceMs: 30, mostMs: 2_500 };
 const FONT_MS = 5_000;
 const COMPILE_MS = 15_000;
+const BETWEEN_PROGRAMS_MS = 60;
 
 /** What a start leaves behind when it fails half-way. */
 export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
@@ -98,6 +99,9 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(stage.renderer, context.layers);
+  prepareForDusk({ ...stage, pause: () => pauseInUse(BETWEEN_PROGRAMS_MS) }).catch((cause) =>
+    console.warn('The lamps will come on with a halt', cause),
+  );
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
 
@@ -149,7 +153,6 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   } else {
     renderer.compile(scene, camera);
   }
-  await prepareForDusk(renderer, scene, camera, yieldToMain);
   renderScene();
   await yieldToMain();
   if (!isSeen()) return;
@@ -172,6 +175,12 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
   layers.culling?.update(performance.now());
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
   await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
+}
+
+/** Goes on when somebody looks at the page. */
+async function pauseInUse(ms: number): Promise<void> {
+  do await new Promise((resolve) => setTimeout(resolve, ms));
+  while (!isSeen());
 }
 
 const isSeen = () => !document.hidden && isAppForeground();
