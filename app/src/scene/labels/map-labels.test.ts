@@ -46,6 +46,15 @@ test.each([
   },
 );
 
+test('of the many hangars of Taichung only those near by and the selected one have a name', () => {
+  const context = openTestScene([feature('HANGAR', 'facility')], 'RCMQ');
+  label(context, 'HANGAR', 'building');
+  expect(seenFrom(context, 890)).toEqual(['HANGAR']);
+  expect(seenFrom(context, 910)).toEqual([]);
+  context.session.selection = { type: 'feature', id: 'HANGAR' };
+  expect(seenFrom(context, 910)).toEqual(['HANGAR']);
+});
+
 test('names that are too close give way to the earlier one, and all to the selected one', () => {
   const context = openTestScene([]);
   const metresPerPixel = (2 * 1000 * Math.tan((19 * Math.PI) / 180)) / 800;
