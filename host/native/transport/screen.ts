@@ -54,7 +54,8 @@ export function createTransportScreen(document: Document, report: (action: Scree
   screen.addEventListener('change', onValue);
   screen.addEventListener('keydown', (event) => {
     const id = event.target instanceof HTMLInputElement && event.target.dataset.submit;
-    if (event.key === 'Enter' && !event.isComposing && id) report({ kind: 'click', id });
+    // Enter also ends the typing: that change must arrive first, or it would undo what the click begins.
+    if (event.key === 'Enter' && !event.isComposing && id) setTimeout(report, 0, { kind: 'click', id });
     if (event.key !== 'Escape') return;
     event.preventDefault();
     report(shown?.modal ? { kind: 'close-dialog', id: shown.modal.id } : { kind: 'back' });
