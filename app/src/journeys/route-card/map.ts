@@ -91,8 +91,9 @@ export function drawFlightRouteMap(
     `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${inside}</circle>`;
   function code(end: RouteEnd): string {
     const at = project(end);
-    const place = `x="${at.x.toFixed(2)}" y="${(at.y - height * 0.055).toFixed(2)}"`;
-    return `<text ${place} font-size="${(width * 0.038).toFixed(2)}">${escapeHtml(end.iata)}</text>`;
+    const size = width * 0.038;
+    const above = Math.max(at.y - height * 0.055, y + size); // a long way south leaves little room at the top
+    return `<text x="${at.x.toFixed(2)}" y="${above.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraft(): string {
     if (seen && target)
