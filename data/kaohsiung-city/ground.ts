@@ -21,13 +21,14 @@ export const TERRAIN_RECORDS = ['terrain/rckh-60m.pack', 'terrain/rckh-300m.pack
 
 const HORIZON: PlanRectangle = [-95_400, 95_400, -95_400, 95_400];
 const STEP_M = { city: 120, horizon: 600 };
-const EXACT_M = { coast: 3, areas: 3, horizon: 150 };
+const EXACT_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
 /** The smallest pond or park that is drawn: so much at the airport, and so much more for each metre from it. */
 const SMALLEST_M2 = { near: 1500, perMetre: 0.7 };
 const STREAM_WIDTHS_M: Record<string, number> = { river: 24, canal: 10 }; // estimates
 const GREEN_USES = new Set(['grass', 'wood']);
+const YARD_USES = new Set(['industrial', 'railway', 'pier']);
 
-export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' | 'greenSurface'>;
+export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' | 'greenSurface' | 'yardSurface'>;
 
 /** The sea is whatever lies beyond the coast: low land can be at its very height. */
 export function planCityGround(): CityGround {
@@ -40,10 +41,12 @@ export function planCityGround(): CityGround {
   const inland = thin(common(merge(lakes, ribbons(streams)), frame), 1);
   const water = merge(without(frame, land), inland);
   const green = visibleAreas(readCityLand(ICAO).filter(({ use }) => GREEN_USES.has(use)));
+  const yards = readCityLand(ICAO).filter(({ use, points }) => YARD_USES.has(use) && isInCity(points));
   return {
     landSurface: shorten(land),
     waterSurface: shorten(without(water, readAirportWater())), // the airport draws its own
     greenSurface: shorten(without(common(merge(green), land), water, [[readGrounds(ICAO)]])),
+    yardSurface: shorten(thin(merge(yards.map(ringsOf)), EXACT_M.yards)),
   };
 }
 

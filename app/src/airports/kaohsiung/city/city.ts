@@ -102,6 +102,12 @@ function* showTownOnGroundSteps(
     ...city.buildings.map(({ center: [x, z] }) => [x, 0, z] as const),
   ];
   yield;
-  const around = { bounds: workingBounds(city), water: [city.waterSurface], lamps, cellM: GROUND_PICTURE_CELL_M };
+  const around = {
+    bounds: workingBounds(city),
+    water: [city.waterSurface],
+    lamps,
+    yards: city.yardSurface,
+    cellM: GROUND_PICTURE_CELL_M,
+  };
   groundLook.showSurroundings(yield* pictureAroundSteps(airport, around));
 }

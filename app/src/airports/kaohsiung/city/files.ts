@@ -41,12 +41,22 @@ function isHorizon(horizon: unknown): boolean {
 }
 
 function isCity(city: unknown): boolean {
-  const { meta, landSurface, waterSurface, greenSurface, buildings, roads, transit, sources } = fields(city);
+  const {
+    meta,
+    landSurface,
+    waterSurface,
+    greenSurface,
+    yardSurface = [],
+    buildings,
+    roads,
+    transit,
+    sources,
+  } = fields(city);
   const { stations, tracks } = fields(transit);
   return (
     fields(meta).airport === 'RCKH' &&
     isBounds(fields(meta).bounds) &&
-    [landSurface, waterSurface, greenSurface].every(isPolygonSet) &&
+    [landSurface, waterSurface, greenSurface, yardSurface].every(isPolygonSet) &&
     allAre(buildings, (building) => isLine(fields(building).points) && isFinitePoint(fields(building).center)) &&
     allAre(roads, (road) => isLine(fields(road).points)) &&
     [stations, tracks, sources].every(Array.isArray)

@@ -14,6 +14,8 @@ export type KaohsiungCityData = {
   landSurface: PolygonSet;
   waterSurface: PolygonSet;
   greenSurface: PolygonSet;
+  /** Docks, works and railway yards: nothing is drawn there, but the ground is paved. */
+  yardSurface?: PolygonSet;
   /** Mapped ones have the map's number; the id of one that was raised on house numbers begins with "estimate-". */
   buildings: ContextBuilding[];
   roads: RoadSegment[];

@@ -1,4 +1,12 @@
-import { type Group, IcosahedronGeometry, MathUtils, type Matrix4, type Object3D } from 'three';
+import {
+  type Group,
+  IcosahedronGeometry,
+  type InstancedMesh,
+  type Material,
+  MathUtils,
+  Matrix4,
+  type Object3D,
+} from 'three';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
@@ -19,9 +27,8 @@ const ENTRANCE_CLEAR_M = { always: 5, stall: 3, tree: 2.25 };
 const STRIPE = { y: 0.06, widthM: 0.105, seenM: 900 };
 const EVERY_NTH_EMPTY = 5;
 const CAR_Y = -0.1;
-const CAR_BLOCK_M = 160;
 const CAR_SEEN_M: Record<string, number> = { 'Parked car paint': 2600, 'Parked car glass': 1000 };
-const CAR_FITTINGS_SEEN_M = 130;
+const FITTINGS = { blockM: 50, seenM: 90 };
 const ISLAND = { curbY: 0.16, plantedY: 0.19, plantedShare: 0.91 };
 const ROW_TREES = [0.22, 0.5, 0.78]; // shares of the first edge
 const ROUND_TREES = { turns: [0.15, 0.35, 0.55, 0.75], radiusXM: 6, radiusZM: 5 };
@@ -70,20 +77,35 @@ export function* buildParkingBaySteps(
     trees.map(([x, z]) => boxInstanceMatrix(x, y, z, sx, sy, sz));
   const paint = addInstancedMesh(group, 'parking-bay-stripes', UNIT_BOX, materials.paint, stripes);
   if (paint) (paint.userData as DistanceFlags).seenWithin = STRIPE.seenM;
-  yield* addCarBlockSteps(group, cars);
+  yield* addCarSteps(group, cars);
   addInstancedMesh(group, 'parking-tree-trunks', UNIT_BOX, bark, onEachTree(TRUNK));
   addInstancedMesh(group, 'parking-tree-crowns', new IcosahedronGeometry(1, 1), leaves, onEachTree(CROWN));
   return group;
 }
 
-/** A thousand whole cars are more triangles than the rest of the airport: only those of the nearest blocks are whole. */
-function* addCarBlockSteps(group: Object3D, cars: readonly ParkedCarSpot[]): BuildSteps<void> {
-  for (const block of groupBy(cars, ({ x }) => String(Math.floor(x / CAR_BLOCK_M))).values()) {
+/** A thousand whole cars are more triangles than the rest of the airport: only the nearest have wheels and lights. */
+function* addCarSteps(parent: Object3D, spots: readonly ParkedCarSpot[]): BuildSteps<void> {
+  const lot = addParkedCars(parent, spots);
+  for (const part of [...lot.children] as InstancedMesh[]) {
     yield;
-    for (const { name, userData } of addParkedCars(group, block).children) {
-      (userData as DistanceFlags).seenWithin = CAR_SEEN_M[name] ?? CAR_FITTINGS_SEEN_M;
-    }
+    const seenWithin = CAR_SEEN_M[part.name];
+    if (seenWithin) Object.assign(part.userData, { seenWithin } satisfies DistanceFlags);
+    else splitIntoBlocks(lot, part);
   }
+}
+
+function splitIntoBlocks(lot: Object3D, part: InstancedMesh): void {
+  const places = Array.from({ length: part.count }, (_, i) => {
+    const place = new Matrix4();
+    part.getMatrixAt(i, place);
+    return place;
+  });
+  const blockOf = ({ elements }: Matrix4) => String(Math.floor(elements[12] / FITTINGS.blockM));
+  for (const block of groupBy(places, blockOf).values()) {
+    const mesh = addInstancedMesh(lot, part.name, part.geometry, part.material as Material, block)!;
+    Object.assign(mesh.userData, { seenWithin: FITTINGS.seenM } satisfies DistanceFlags);
+  }
+  part.removeFromParent().dispose();
 }
 
 function treeSpots({ kind, points }: ParkingIsland, [x, z]: PlanPoint): PlanPoint[] {

@@ -9,6 +9,7 @@ const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
 const RUBBER = { fromEndM: 220, toEndM: 980, amount: 3.4 };
 const AROUND = { cellM: 20, airfieldM: 40, shoreM: 240, streetM: 40, apronM: 170 };
 const LAMP_GLOW = 2.6;
+const YARD_GLOW = 0.35;
 const AIRPORT_ROAD = { everyM: 34, glow: 1.6 };
 
 /** Where tyres darken the pavement: along the taxi lines, and where aircraft touch down. */
@@ -48,6 +49,8 @@ export type GroundAround = {
   water: readonly PolygonSet[];
   /** Places of street lamps. */
   lamps: readonly (readonly [x: number, y: number, z: number])[];
+  /** Docks and works, paved all over where no lamp is known. */
+  yards?: PolygonSet;
   /** The size of the picture's texels, where a wide map needs coarser ones. */
   cellM?: number;
 };
@@ -55,13 +58,15 @@ export type GroundAround = {
 /** What the ground round the airport shares, as `GroundLook.showSurroundings` wants it; one yield for each layer. */
 export function* pictureAroundSteps(
   { meta, roads, surfaceLayout, aprons }: AirportSceneData,
-  { bounds, water, lamps, cellM = AROUND.cellM }: GroundAround,
+  { bounds, water, lamps, yards = [], cellM = AROUND.cellM }: GroundAround,
 ): BuildSteps<GroundPicture> {
   const grid = gridOver(bounds, cellM);
   const thinned = (AROUND.cellM / cellM) ** 2; // a lamp's light is spread over its whole texel
   const layer = () => new Float32Array(grid.columns * grid.rows);
 
   const streets = layer();
+  markInside(streets, grid, yards);
+  for (let i = 0; i < streets.length; i++) streets[i]! *= YARD_GLOW;
   for (const [x, , z] of lamps) addAt(streets, grid, x, z, LAMP_GLOW * thinned);
   for (const { points, tunnel } of roads) {
     if (!tunnel) walk(points, AIRPORT_ROAD.everyM, (x, z) => addAt(streets, grid, x, z, AIRPORT_ROAD.glow * thinned));
