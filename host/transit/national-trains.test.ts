@@ -84,6 +84,13 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
     expect(seen.size).toBeGreaterThan(10);
     expect(layer.trains.length).toBeLessThan(seen.size);
 
+    for (const { path, parts } of layer.routes.values()) {
+      for (const [index, { start, level }] of parts.entries()) {
+        if (index === 0 || level === 'tunnel' || parts[index - 1].level === 'tunnel') continue;
+        const [before, after] = [path.sample(start - 15), path.sample(start + 15)];
+        expect(Math.abs(after[1] - before[1]), `a step at ${before}`).toBeLessThan(0.6);
+      }
+    }
     for (const { id } of data.stations) {
       const names = layer.stations.get(id)!.children.map(({ name }) => name);
       expect(names, id).toEqual(expect.arrayContaining(['rail-platform', 'rail-platform-edge']));

@@ -57,7 +57,8 @@ export function forecourtSurfaces(): PolygonSet {
   const garden: Box = [minX, minZ + STREET_BESIDE_GARDEN_M, maxX, maxZ];
   const boxes = [...parking, walkway].map(({ bounds }) => bounds);
   boxes.push(...lanes, boxRound(plaza, -1), garden, METRO_EXIT);
-  const drive = { points: domestic_drive.points as PlanPoint[], width: domestic_drive.width };
+  // Its last piece joins that street.
+  const drive = { points: domestic_drive.points.slice(0, -1) as PlanPoint[], width: domestic_drive.width };
   return merge(
     boxes.map((box) => [cornersOf(box)]),
     ribbons([drive]),

@@ -15,7 +15,7 @@ import { drawOverPicture } from '../kit/network/underground-view';
 import { createPathMaker, projectOntoPath, type RailPath } from './network/paths';
 import { createStationRoutes } from './network/station-routes';
 import { buildNationalStation } from './network/stations';
-import { addTrackSteps, createRailLooks } from './network/tracks';
+import { addTrackSteps, addViaductSteps, createRailLooks } from './network/tracks';
 import type { NationalRailData } from './rail-data';
 import { addStandingTrainSteps, createDepartureDemonstration } from './trains/standing-trains';
 import { createTrainPool } from './trains/train-pool';
@@ -37,6 +37,7 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
   const paths = yield* mapInSteps([...data.tracks, ...(data.station_tracks ?? [])], (track) => pathOf(track));
   const dress = createRailLooks();
   yield* addTrackSteps(network, paths, dress);
+  yield* addViaductSteps(network, paths, dress, terrainHeight);
   const groups = yield* mapInSteps(data.stations, (station) =>
     buildNationalStation(station, paths[station.track], paths, dress),
   );

@@ -17,6 +17,7 @@ import {
   buildViaduct,
   instancePiers,
   layOnTerrain,
+  namedMesh,
   type Pier,
 } from './track-parts';
 import { createNetworkFrame, createStationGhosts } from './underground-view';
@@ -51,9 +52,9 @@ export function* buildMetroNetworkSteps(
   const piers: Pier[] = [];
 
   function addTrack(path: TrackPath): void {
-    const viaduct = buildViaduct(path, materials.concrete, terrainHeight);
-    structure.add(...buildRails(path, materials), viaduct.deck);
-    piers.push(...viaduct.piers);
+    const { beam, supports } = buildViaduct(path, terrainHeight);
+    structure.add(...buildRails(path, materials), namedMesh('Continuous viaduct deck', beam, materials.concrete));
+    piers.push(...supports);
     ghostStructure.add(...buildTunnelGhost(path, materials));
   }
 

@@ -74,16 +74,17 @@ function heightAbove(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number
   return y - terrainHeight(x, z);
 }
 
-/** The deck and its supports, wherever the track stands clear of the ground. */
-export function buildViaduct(path: TrackPath, concrete: Material, terrainHeight: GroundHeight) {
-  const isRaised = (distance: number) => heightAbove(terrainHeight, path.sample(distance)) > VIADUCT_FROM_M;
-  const deck = namedMesh(
-    'Continuous viaduct deck',
-    buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.7, isRaised),
-    concrete,
-  );
-  const piers = pierPlaces(path)
-    .filter(isRaised)
+/** The beam under a track and its supports, wherever it stands clear of the ground; `fromM` is for the beam alone. */
+export function buildViaduct(
+  path: TrackPath,
+  terrainHeight: GroundHeight,
+  { width = 4.3, depth = 0.7, fromM = VIADUCT_FROM_M } = {},
+) {
+  const isRaised = (distance: number, least = VIADUCT_FROM_M) =>
+    heightAbove(terrainHeight, path.sample(distance)) > least;
+  const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isRaised(distance, fromM));
+  const supports = pierPlaces(path)
+    .filter((distance) => isRaised(distance))
     .flatMap((distance): Pier[] => {
       const [x, y, z] = path.sample(distance);
       const height = y - terrainHeight(x, z) - 0.65;
@@ -93,7 +94,7 @@ export function buildViaduct(path: TrackPath, concrete: Material, terrainHeight:
         { size: [2.5, 0.7, 4.7], position: [x, y - 0.55, z], yaw },
       ];
     });
-  return { deck, piers };
+  return { beam, supports };
 }
 
 /** The tunnel as the underground view shows it: its floor, and a ring now and then. */

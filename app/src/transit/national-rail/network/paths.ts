@@ -29,12 +29,18 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
   const isPortal = (end: PlanPoint) =>
     mouths.some((mouth) => apart(mouth, end) === 0) &&
     highSpeedStops.some(({ point }) => apart(point, end) <= PORTAL.nearStationM);
+  const onGround = tracks.filter((track) => levelOf(track) === 'surface');
+  const meetsGround = (end: PlanPoint, system: RailSystem) =>
+    onGround.some((track) => track.system === system && endsOf(track).some((other) => apart(other, end) === 0));
 
   function pathOf(track: NationalTrack, line = track.points): RailPath {
     const level = levelOf(track);
     const isFastTunnel = isHighSpeed(track, 'tunnel');
-    const [opensFirst, opensLast] = endsOf(track).map((end) => isFastTunnel && isPortal(end));
-    const step = opensFirst || opensLast ? STEP_M.ramp : STEP_M.usual;
+    // A viaduct comes down to the ground like a tunnel comes up to it: trains would else jump by its height.
+    const [opensFirst, opensLast] = endsOf(track).map((end) =>
+      level === 'bridge' ? meetsGround(end, track.system) : isFastTunnel && isPortal(end),
+    );
+    const step = isFastTunnel && (opensFirst || opensLast) ? STEP_M.ramp : STEP_M.usual;
     const points: TrackPoint[] = [[line[0][0], 0, line[0][1]]];
     for (const [index, to] of line.slice(1).entries()) {
       const from = line[index];
@@ -46,8 +52,8 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
     const path = createTrackPath({ points, system: track.system, level });
     for (const [index, point] of points.entries()) {
       const along = path.distances[index];
-      const toPortal = Math.min(opensFirst ? along : Infinity, opensLast ? path.length - along : Infinity);
-      const open = 1 - smoothstep(0, PORTAL.rampM, toPortal);
+      const toGround = Math.min(opensFirst ? along : Infinity, opensLast ? path.length - along : Infinity);
+      const open = 1 - smoothstep(0, PORTAL.rampM, toGround);
       point[1] = terrainHeight(point[0], point[2]) + MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, open);
       if (!lifted || !isFastTunnel) continue;
       point[1] +=

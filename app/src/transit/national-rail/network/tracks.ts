@@ -9,11 +9,16 @@ import {
 } from 'three';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { buildViaduct, instancePiers, type Pier } from '../../kit/network/track-parts';
 import { buildTrackRibbon } from '../../kit/network/track-ribbon';
 import { RAIL_SYSTEMS } from '../rail-data';
 import type { RailPath } from './paths';
 
 const TUNNEL = { opacity: 0.43, renderOrder: -1 };
+const CONCRETE = 0x929a9b;
+/** As deep as the ramps need, to reach the ground where no pier has room. */
+const GIRDER = { width: 5, depth: 2.2, fromM: 0 };
 
 export type RailLooks = ReturnType<typeof createRailLooks>;
 
@@ -53,7 +58,7 @@ function ribbonsOf({ system, level }: RailPath): Ribbon[] {
   return [
     { colour: isTunnel ? colour : 0x555b60, width: isBridge ? 3.8 : 3.45, offset: 0, lift: 0 },
     ...pair({ colour: 0xb4babc, width: 0.1, offset: gaugeM / 2, lift: 0.12 }),
-    ...(level === 'surface' ? [] : [{ colour: isTunnel ? 0x8c9394 : 0x929a9b, width: 2.48, offset: 0, lift: 0.018 }]),
+    ...(level === 'surface' ? [] : [{ colour: isTunnel ? 0x8c9394 : CONCRETE, width: 2.48, offset: 0, lift: 0.018 }]),
     ...(isBridge ? pair({ colour: 0xb8bfbd, width: 0.28, offset: 1.76, lift: 0.44 }) : []),
   ];
 }
@@ -74,4 +79,25 @@ export function* addTrackSteps(parent: Object3D, paths: readonly RailPath[], dre
     parent.add(Object.assign(dress(mergeAndRelease(shapes), colour, inTunnel), { name: 'rail-track' }));
     yield;
   }
+}
+
+/** What carries the bridges: a beam under each, on piers. */
+export function* addViaductSteps(
+  parent: Object3D,
+  paths: readonly RailPath[],
+  dress: RailLooks,
+  terrainHeight: GroundHeight,
+): BuildSteps<void> {
+  const beams: BufferGeometry[] = [];
+  const piers: Pier[] = [];
+  for (const path of paths.filter(({ level }) => level === 'bridge')) {
+    const { beam, supports } = buildViaduct(path, terrainHeight, GIRDER);
+    beams.push(beam.deleteAttribute('uv'));
+    piers.push(...supports);
+    yield;
+  }
+  if (beams.length === 0) return;
+  const deck = Object.assign(dress(mergeAndRelease(beams), CONCRETE, false), { name: 'rail-viaduct' });
+  parent.add(deck, instancePiers(piers, deck.material as Material));
+  yield;
 }
