@@ -1,11 +1,28 @@
 import type { Camera } from 'three';
-import { createTransitLabel, type TransitLabel, WHOLE_VIEW } from '../kit/cards/labels';
+import { viewportSize } from '../../runtime/page/viewport-size';
+import { createTransitLabel, type LabelMargins, type TransitLabel } from '../kit/cards/labels';
 import { endpointTexts, operatorText } from './arrivals';
 import { COACH_STATES, type PreparedCoach } from './coaches';
 
 type CoachLabel = { label: TransitLabel; frame: number; coach?: PreparedCoach; state?: string };
 
 const ABOVE_COACH_M = 6;
+const OVERHANG = -0.05; // of the view: a label leaves it bit by bit
+
+const AROUND_VIEW: LabelMargins = {
+  get left() {
+    return OVERHANG * viewportSize.width;
+  },
+  get right() {
+    return OVERHANG * viewportSize.width;
+  },
+  get top() {
+    return OVERHANG * viewportSize.height;
+  },
+  get bottom() {
+    return OVERHANG * viewportSize.height;
+  },
+};
 
 /** A label for each coach that is drawn. A frame calls `show` for each of them, then `commit`. */
 export function createCoachLabels(parent: HTMLElement | null, camera: Camera, onPress: (id: string) => void) {
@@ -17,7 +34,7 @@ export function createCoachLabels(parent: HTMLElement | null, camera: Camera, on
       className: 'bus bus-vehicle',
       camera,
       parent,
-      margins: WHOLE_VIEW,
+      margins: AROUND_VIEW,
       onPress: () => onPress(id),
     });
     const entry = { label, frame };
