@@ -87,8 +87,8 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
     for (const { path, parts } of layer.routes.values()) {
       for (const [index, { start, level }] of parts.entries()) {
         if (index === 0 || level === 'tunnel' || parts[index - 1].level === 'tunnel') continue;
-        const [before, after] = [path.sample(start - 15), path.sample(start + 15)];
-        expect(Math.abs(after[1] - before[1]), `a step at ${before}`).toBeLessThan(0.6);
+        const [before, after] = [path.sample(start - 5), path.sample(start + 5)];
+        expect(Math.abs(after[1] - before[1]), `a step at ${before}`).toBeLessThan(0.3);
       }
     }
     for (const { id } of data.stations) {

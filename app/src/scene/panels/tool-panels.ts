@@ -33,7 +33,10 @@ export function wrapToolPanelBody(
   function wrap(): void {
     const heading = panel.querySelector(':scope > .panel-heading');
     if (!heading) return;
-    if (body.parentNode !== panel) panel.append(body);
+    if (body.parentNode !== panel) {
+      body.replaceChildren(); // the panel was written anew: what it held before must not come back
+      panel.append(body);
+    }
     for (const child of [...panel.childNodes]) if (child !== heading && child !== body) body.append(child);
     panel.classList.add('app-fixed-tool-panel');
   }

@@ -28,8 +28,9 @@ export function addStationPlatforms(
     station.add(box('station-ceiling', [length + 4, 0.25, width], 5.4, 0, materials.glass));
     return;
   }
+  const roofEdge = Math.max(...platforms.map((platform) => Math.abs(platform.z) + platform.width / 2)) + 0.98;
   for (const side of [-1, 1]) {
-    station.add(box('canopy-light', [length - 3, 0.18, 0.08], 5.43, side * (width / 2 + 0.48), materials.lamp));
+    station.add(box('canopy-light', [length - 3, 0.18, 0.08], 5.43, side * roofEdge, materials.lamp));
   }
 }
 
