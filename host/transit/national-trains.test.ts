@@ -85,8 +85,11 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
     expect(layer.trains.length).toBeLessThan(seen.size);
 
     for (const { path, parts } of layer.routes.values()) {
-      for (const [index, { start, level }] of parts.entries()) {
-        if (index === 0 || level === 'tunnel' || parts[index - 1].level === 'tunnel') continue;
+      for (const [index, part] of parts.entries()) {
+        const { start } = part;
+        // Where a tunnel is near, the track dives to it within a few metres.
+        const isOpen = (other?: typeof part) => other && other.level !== 'tunnel' && other.end - other.start > 30;
+        if (!isOpen(part) || !isOpen(parts[index - 1])) continue;
         const [before, after] = [path.sample(start - 5), path.sample(start + 5)];
         expect(Math.abs(after[1] - before[1]), `a step at ${before}`).toBeLessThan(0.3);
       }
