@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import { wrapToolPanelBody } from '../../scene/panels/tool-panels';
 import { find, openAirportPage, settle, textOf } from '../page.fixture';
 import { bindTransportGuide } from './taichung-guide';
 
@@ -26,6 +27,7 @@ test('a guide of six groups is refused and tried again; the roadside stop then o
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(document.head, 'append').mockImplementation(() => {}); // its style sheet
   openAirportPage('RCMQ');
+  wrapToolPanelBody(find('#metro-panel'));
   const files = [{ ...guide, groups: guide.groups.slice(1) }, guide];
   const fetcher = async (url: unknown) => Response.json(String(url).includes('/api/bus') ? {} : files.shift());
   const { button, open } = bindTransportGuide({ tools: find('.scene-tools'), onFocus() {}, fetcher });
@@ -35,6 +37,7 @@ test('a guide of six groups is refused and tried again; the roadside stop then o
 
   open('RCMQ-BUS-ROAD');
   await settle();
+  expect(textOf('#metro-panel')).not.toContain('路線全景'); // of the metro's panel
   const rows = [...document.querySelectorAll('[data-guide-platform]:not([hidden]) article')];
   expect(rows.map(({ textContent }) => textContent)).toEqual([
     '500往 清水地點0／地點1路線資訊',
