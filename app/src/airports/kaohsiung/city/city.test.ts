@@ -1,6 +1,7 @@
 import { Box3, Group, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { describe, expect, test } from 'vitest';
 import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { ElevationGrid, SkylineTower } from './records';
 import { buildCityRoadSteps } from './roads';
@@ -101,7 +102,8 @@ test('a road climbs to its bridge, which is a closed slab on piers', () => {
   ]).toEqual([6, -6, 0]);
   expect((group.getObjectByName('Regional road bridge piers · estimated') as InstancedMesh).count).toBe(2);
   expect(new Box3().setFromObject(group.getObjectByName('City dashed road markings 0,0')!).max.x).toBeCloseTo(88);
-  expect(parent.userData.drivingSurfaces).toHaveLength(2);
+  const profiles = (parent.userData.drivingSurfaces as DrivingSurface[]).flatMap(({ profile }) => profile ?? []);
+  expect(profiles.map(({ width }) => width)).toEqual([bridge.width, approach.width]);
 });
 
 test.each<[SkylineTower['crown'], number]>([
