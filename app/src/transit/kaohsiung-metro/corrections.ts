@@ -44,6 +44,7 @@ export const kaohsiungTransitCorrections = Object.freeze({
     'w1056803933',
     'w1056803934',
     'w1056803937',
+    'w488045301', // the building of 真愛碼頭, which its trams would run through
   ] as readonly string[],
   paths: kaohsiungLinePaths,
   limits:

@@ -7,6 +7,7 @@ import { isCardShown, openTransitCard, renderTransitCard } from '../kit/cards/li
 import { nameView } from '../kit/cards/metro-panel';
 import { stationTitle } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions, MetroSelectionKind } from '../kit/metro-layer';
+import { createFarView } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { kaohsiungStationClips } from '../kit/sound/station-clips';
 import { createTrainDisplay } from '../kit/trains/train-display';
@@ -51,6 +52,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const timetableTrains = createKaohsiungTimetableTrains({ ...trainOptions, data, timetable, camera, terrainHeight });
   const demonstration = createDemonstration(trainOptions);
   const server = startServerClock(fetcher, clock);
+  const farView = createFarView(FAR_ABOVE_M);
   let selection: { type: MetroSelectionKind; id: string } | undefined;
   let followed: string | null = null;
   let night = false;
@@ -103,6 +105,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   });
 
   function showOverview(): void {
+    farView.ask();
     const { min, max } = new Box3().setFromArray(stations.flatMap(({ position }) => position));
     const reach = viewportSize.width < OVERVIEW.narrowPx ? OVERVIEW.narrow : OVERVIEW.wide;
     moveCamera([(min.x + max.x) / 2, 0, (min.z + max.z) / 2], Math.hypot(max.x - min.x, max.z - min.z) * reach);
@@ -206,7 +209,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       night = !night;
       network.setNight(night);
     }
-    network.setFar(camera.position.y > FAR_ABOVE_M);
+    network.setFar(farView.isShown(camera.position.y));
     if (Math.abs(now - lastTick) < 1) return;
     lastTick = now;
     tick(now);

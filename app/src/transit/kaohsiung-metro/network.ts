@@ -62,7 +62,7 @@ export function* buildKaohsiungMetroNetworkSteps(
     entrances,
     lineVisible: (line: KaohsiungLine) => regional?.lineVisible(line) ?? true,
     setLineVisible: (line: KaohsiungLine, on: boolean) => regional?.setLineVisible(line, on),
-    /** The camera is high above the city. */
+    /** The camera shows the whole network from high above. */
     setFar: (on: boolean) => regional?.setFar(on),
     setVisible(on: boolean): void {
       setVisible(on);

@@ -5,6 +5,7 @@ import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
 import { nameView } from '../kit/cards/metro-panel';
 import { stationTitle } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
+import { createFarView } from '../kit/network/track-parts';
 import { createStationAudio } from '../kit/sound/station-audio';
 import { taipeiStationClips } from '../kit/sound/station-clips';
 import { createTrainDisplay } from '../kit/trains/train-display';
@@ -89,6 +90,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     });
   }
 
+  const farView = createFarView(FAR_ABOVE_M);
   const renderPanel = bindTaipeiPanel({
     network,
     stations,
@@ -103,6 +105,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     onRefresh: feeds.refresh,
     onHidden: () => selection.id && onClose(),
     onOverview() {
+      farView.ask();
       moveCamera(OVERVIEW.point, OVERVIEW.distance);
       nameView(OVERVIEW.name);
     },
@@ -113,7 +116,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
       night = !night;
       network.setNight(night);
     }
-    network.farLines.visible = camera.position.y > FAR_ABOVE_M;
+    network.farLines.visible = farView.isShown(camera.position.y);
     entries.beginFrame(night);
     a1.update(dt);
     cityTrains.update(feeds.now(), dt);

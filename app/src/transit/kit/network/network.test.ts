@@ -5,6 +5,7 @@ import type { MetroStation, MetroTrack } from '../network-data';
 import { buildMetroNetwork } from './metro-network';
 import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms } from './platform-layout';
+import { createFarView } from './track-parts';
 
 /** Along +x, `right` metres from the line, which bends away at x = 1010. */
 const track = (id: string, right: number, y = 10): MetroTrack => ({
@@ -90,4 +91,12 @@ test('a station under high ground is a ghost that can be tapped, lit at night an
   expect(looks()).toEqual(byDay);
   network.setXray(false);
   expect(looks()).toEqual([]);
+});
+
+test('the far lines come with the overview, and go when the camera comes down', () => {
+  const view = createFarView(2000);
+  const play = (...heights: number[]) => heights.map(view.isShown);
+  expect(play(9000, 100)).toEqual([false, false]);
+  view.ask();
+  expect(play(100, 1900, 2100, 9000, 1900, 9000)).toEqual([false, false, true, true, false, false]);
 });

@@ -206,3 +206,20 @@ export function namedBox(name: string, size: TrackPoint, middle: TrackPoint, mat
   box.rotation.y = yaw;
   return box;
 }
+
+/** Whether a city's far lines show: once the user asked for the whole network, until the camera comes down again. */
+export function createFarView(aboveM: number) {
+  let isAsked = false;
+  let isHigh = false;
+  return {
+    ask(): void {
+      isAsked = true;
+      isHigh = false; // the camera may still be on its way up
+    },
+    isShown(cameraY: number): boolean {
+      if (isHigh && cameraY <= aboveM) isAsked = false;
+      isHigh = cameraY > aboveM;
+      return isAsked && isHigh;
+    },
+  };
+}
