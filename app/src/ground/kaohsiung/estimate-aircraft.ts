@@ -8,7 +8,8 @@ import type { PlanPoint } from '../../scene/contracts/scene-data';
 export type MoveCamera = (point: readonly [number, number, number], distance?: number, keepFollow?: boolean) => void;
 
 const FIN_COLOR = 0x64879c;
-const FLOOR_M = 0.05;
+/** Kaohsiung's apron lies this high, give or take a hand. */
+export const FLOOR_M = 0.05;
 
 /** `tags` are what a tap on it finds. */
 export function buildEstimateAircraft(model: string, tags: object, finColor = FIN_COLOR): AircraftModel {

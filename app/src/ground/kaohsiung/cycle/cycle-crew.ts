@@ -11,9 +11,10 @@ import {
   type ServicePose,
 } from '../../services/service-clearance';
 import { resetBaggageTrain } from '../../vehicles/baggage-train';
-import { APRON_SURFACE_M, SERVICE_KINDS } from '../../vehicles/kinds';
+import { SERVICE_KINDS } from '../../vehicles/kinds';
 import { placeAt } from '../../vehicles/motion';
 import { createServiceModel } from '../../vehicles/service-models';
+import { FLOOR_M } from '../estimate-aircraft';
 
 const KINDS = ['fuel', 'baggage', 'tug', 'marshal'] as const satisfies KaohsiungServiceKind[];
 const TUG_HEIGHT = 0.5; // of the model's: it works under the nose
@@ -33,7 +34,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers 
   const build = (kind: KaohsiungServiceKind) => {
     const vehicle = createServiceModel(SERVICE_KINDS[kind].model);
     vehicle.traverse(({ userData }) => Object.assign(userData, tags));
-    vehicle.position.y = APRON_SURFACE_M;
+    vehicle.position.y = FLOOR_M; // as the aircraft: higher up, their shadows part from them
     vehicle.visible = false;
     root.add(vehicle);
     return vehicle;
