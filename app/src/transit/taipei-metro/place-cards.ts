@@ -25,8 +25,9 @@ const SOUND_NOTE =
   '進站音樂依相鄰站間模型推估，文湖線不播放進站音樂；離站警示音於推估發車前12秒內播放；非實際車門或離站確認，使用所選錄音示意。';
 const NO_A1_TRAINS = '目前沒有有效的A1附近列車區間回報；可前往桃園機場查看列車資訊。';
 
+/** Straight to the airport's page: the home page would stay on its map. */
 export const taoyuanLink = (): string =>
-  `<a class="button cta-with-icon a1-airport-link" href="/?airport=RCTP&amp;metro=1">${ctaIcon('plane')}<span>前往桃園國際機場</span></a>`;
+  `<a class="button cta-with-icon a1-airport-link" href="/airports/RCTP.html?metro=1">${ctaIcon('plane')}<span>前往桃園國際機場</span></a>`;
 
 export const exitTitle = ({ ref }: TaipeiEntrance): string => `BR13 出口 ${ref}`;
 
