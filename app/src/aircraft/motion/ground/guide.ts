@@ -60,6 +60,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const { createState, isAheadOfReports, leavesLines } = createGuideWays(lines, data.meta.bearing);
   const guided = createPose();
   const between = {} as Between;
+  /** The frame that is being drawn, and whether the page stood still before it. */
+  let frameTime = Number.NaN;
+  let isAfterPause = false;
   /** Aircraft for which there was no way, and since when. */
   const refused = new WeakMap<ObservedAircraft, Between & { since: number; until: number }>();
 
@@ -105,6 +108,11 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const stop = Math.min(before + roomM, predicts ? Math.min(route.length, state.leadIn + state.beyond) : Infinity);
     const target = Math.min(route.length, state.leadIn + ahead);
     const since = time - state.time;
+    if (isAfterPause && target > before) {
+      // Nothing was drawn meanwhile: on a slow page it would fall behind its reports with every frame.
+      state.distance = target;
+      state.offset = [0, 0];
+    }
     const seconds = since >= 0 && since <= LONGEST_SPAN_S ? since : MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
     const fastest = onRunway ? FASTEST_MS.runway : FASTEST_MS.taxi;
     for (let left = seconds; left > 1e-9; left -= SLICE_S) {
@@ -152,6 +160,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   return {
     update(aircraft, pose, { time, dt = 0, lost = false, others = NOBODY }) {
       if (!lines.segments.length || !pose) return pose;
+      if (time !== frameTime) {
+        isAfterPause = time - frameTime > LONGEST_SPAN_S;
+        frameTime = time;
+      }
       const modelled = (pose.inferredArrival || pose.modelTakeoff) && !pose.pacedByReports;
       const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredGround;
       if (!pose.ground || lost || elsewhere || modelled) return letGo(aircraft, pose);
@@ -178,7 +190,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         runwayUnder(pose, between) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
       if (runway && !taxiesTo(runway, aircraft)) {
         aircraft.groundGuide = null;
-        return pose.runwayControlled ? pose : roll(aircraft, pose, runway, { time, dt, stamp: to.observed_at });
+        return pose.runwayControlled
+          ? pose
+          : roll(aircraft, pose, runway, { time, dt, stamp: to.observed_at, isAfterPause });
       }
 
       let state = aircraft.groundGuide;

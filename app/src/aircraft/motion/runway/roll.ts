@@ -44,7 +44,7 @@ type RollJoin = {
 };
 
 /** `stamp`: the time of the report towards which it rolls. */
-type RollStep = { time: number; dt: number; stamp: number };
+type RollStep = { time: number; dt: number; stamp: number; isAfterPause: boolean };
 
 /** Holds aircraft that are reported on a runway to its centre line. */
 export function createRunwayRoll(lines: GuideLines) {
@@ -74,7 +74,7 @@ export function createRunwayRoll(lines: GuideLines) {
     { speed, yaw }: AircraftPose,
     { direction }: GuideSegment,
     [x, z]: PlanPoint,
-    { time, dt, stamp }: RollStep,
+    { time, dt, stamp, isAfterPause }: RollStep,
   ): RollJoin {
     const known = joins.get(aircraft);
     const { renderState: drawn } = aircraft;
@@ -86,7 +86,7 @@ export function createRunwayRoll(lines: GuideLines) {
     }
     const join: RollJoin = { stamp, time, at: time, away: [0, 0], drift: [0, 0], duration: 1, settles: 1 };
     joins.set(aircraft, join);
-    if (!drawn || (drawn.lastObserved && !drawn.groundGuided)) return join;
+    if (!drawn || isAfterPause || (drawn.lastObserved && !drawn.groundGuided)) return join;
     const [is, was] = [speed / KMH_PER_MS, drawn.speed / KMH_PER_MS];
     const [course, before] = [yaw ?? direction, drawn.yaw ?? direction];
     const [wasX, wasZ] = [was * Math.cos(before), -was * Math.sin(before)];
@@ -104,16 +104,12 @@ export function createRunwayRoll(lines: GuideLines) {
     return join;
   }
 
-  function roll(
-    aircraft: ObservedAircraft,
-    pose: AircraftPose,
-    runway: GuideSegment,
-    { time, dt, stamp }: RollStep,
-  ): AircraftPose {
+  function roll(aircraft: ObservedAircraft, pose: AircraftPose, runway: GuideSegment, step: RollStep): AircraftPose {
+    const { time, dt } = step;
     const { a, b, direction } = runway;
     const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
     const onLine: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
-    const join = joinRunway(aircraft, pose, runway, onLine, { time, dt, stamp });
+    const join = joinRunway(aircraft, pose, runway, onLine, step);
     const elapsed = time - join.time;
     join.time = time;
     const left = offsetLeft((time - join.at) / join.duration);
