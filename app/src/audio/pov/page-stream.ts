@@ -150,10 +150,10 @@ export function createPageStream({
     show('starting');
     media.setMetadata(streamTitle(povScope(), TITLE_NAMES));
     media.update(false);
-    proofTimer = setTimeout(() => confirmed || stopWith('error'), PROOF.withinMs);
 
     function play(): void {
       if (own !== attempt) return;
+      proofTimer = setTimeout(() => confirmed || stopWith('error'), PROOF.withinMs); // the player's own load is not the stream's
       try {
         if (resumes) stream.catchUp();
         if (attaches) {
