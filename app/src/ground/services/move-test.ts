@@ -70,13 +70,16 @@ export function createPlacementTest({
   const here = newPose();
   const stance = newBox();
   const standing = newTrainBoxes();
+  const bare = newBox();
   const clearance = { own: false, moving: false };
 
+  /** `margin` is how much wider the box is than the actor. */
   function isClearOfAircraft(
     box: OrientedBox,
     kind: ServiceVehicleKind,
     actor: Object3D | null,
     served: Object3D | null,
+    margin: number,
   ): boolean {
     for (const aircraft of everyone) {
       const { object } = aircraft;
@@ -86,32 +89,32 @@ export function createPlacementTest({
       const moves = groundSpeedOf(aircraft) > MOVING_KMH;
       clearance.moving = !clearance.own && (coarse || moves);
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
-      // An aircraft that came to stand over an actor would hold it for hours: the actor may leave as best it can.
-      if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object)) return false;
+      // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
+      // best he can, but touches it only where he does already.
+      const strictMargin = kind === 'baggage' ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M;
+      if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMargin)) return false;
       clearance.moving = false;
-      if (!serviceClearOfAircraft(box, kind, object, clearance) && !standsIn(actor, kind, object)) return false;
+      narrow(box, margin);
+      if (!serviceClearOfAircraft(bare, kind, object, clearance) && !standsIn(actor, kind, object, 0)) return false;
     }
     return true;
   }
 
-  function standsIn(actor: Object3D, kind: ServiceVehicleKind, aircraft: Object3D): boolean {
+  function narrow({ center, axes, half }: OrientedBox, margin: number): void {
+    bare.center = center;
+    bare.axes = axes;
+    bare.half[0] = half[0] - margin;
+    bare.half[1] = half[1] - margin;
+  }
+
+  /** As wide as a search would take him, so that no search ends where it begins; or with no margin, whether he touches. */
+  function standsIn(actor: Object3D, kind: ServiceVehicleKind, aircraft: Object3D, margin: number): boolean {
     const { point, yaw } = poseOf(actor, here);
-    // As wide as a search would take it, so that no search ends where it begins.
-    const margin = kind === 'baggage' ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M;
-    const boxes = baggageTrainOf(actor) ? serviceBoxesOf(actor, kind, USUAL_MARGIN_M, standing) : [];
-    if (
-      clearance.moving &&
-      !serviceClearOfAircraft(serviceFootprint(point, yaw, kind, margin, stance), kind, aircraft, clearance)
-    )
-      return true;
-    if (boxes.length === 0)
-      return !serviceClearOfAircraft(
-        serviceFootprint(point, yaw, kind, USUAL_MARGIN_M, stance),
-        kind,
-        aircraft,
-        clearance,
-      );
-    return boxes.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
+    serviceFootprint(point, yaw, kind, margin, stance);
+    if (!baggageTrainOf(actor)) return !serviceClearOfAircraft(stance, kind, aircraft, clearance);
+    if (clearance.moving && !serviceClearOfAircraft(stance, kind, aircraft, clearance)) return true;
+    const units = serviceBoxesOf(actor, kind, Math.min(margin, USUAL_MARGIN_M), standing);
+    return units.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
   }
 
   function isClearOfActors(box: OrientedBox, self: Object3D | null, exclude: PlacementOptions['exclude']): boolean {
@@ -130,8 +133,9 @@ export function createPlacementTest({
     actor: Object3D | null,
     served: Object3D | null,
     options: PlacementOptions,
+    margin = USUAL_MARGIN_M,
   ) {
-    if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served)) return false;
+    if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin)) return false;
     for (const support of supports) {
       if (!isBeyond(box, support.center[0], support.center[1], REACH_M.support) && orientedBoxesOverlap(box, support))
         return false;
@@ -166,9 +170,11 @@ export function createPlacementTest({
       }
       return true;
     }
-    serviceFootprint(point, yaw, kind, strict && isTrain ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M, outline);
+    const margin = strict && isTrain ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M;
+    serviceFootprint(point, yaw, kind, margin, outline);
     const paving = strict ? (isTrain ? STRICT_MARGIN_M.trainPaving : STRICT_MARGIN_M.paving) : 0;
-    if (!isClear(outline, kind, actor, aircraft, options) || !pavement.pose(point, yaw, kind, paving)) return false;
+    if (!isClear(outline, kind, actor, aircraft, options, margin) || !pavement.pose(point, yaw, kind, paving))
+      return false;
     // The samples of a pose miss the corner of a wall, and of a person only the middle is asked.
     return (
       options.aircraftKind !== undefined || pavement.isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline))
