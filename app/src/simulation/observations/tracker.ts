@@ -43,6 +43,8 @@ export const LAST_POSITION = '最後位置';
 const FADE_S = 100;
 /** An aircraft's clock makes up what it is off within about `settlesS`, at these shares of real time. */
 const CLOCK = { slowest: 0.75, fastest: 1.25, settlesS: 60 };
+/** Counted in full: with shorter ones a slow page would fall behind all reports that it keeps. */
+const LONGEST_FRAME_S = 2;
 const WAITS_AFTER_S = 16;
 /** Each answer sets the clock by a time in whole seconds: a step back of that size is no other time. */
 const BACKWARDS_S = 2;
@@ -152,7 +154,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function advanceClock(entry: TrackedAircraft, now: number): void {
     const late = now - OBSERVATION_DISPLAY_DELAY - entry.clock;
     entry.clock +=
-      clampStep(now - entry.clockAt) * MathUtils.clamp(1 + late / CLOCK.settlesS, CLOCK.slowest, CLOCK.fastest);
+      MathUtils.clamp(now - entry.clockAt, 0, LONGEST_FRAME_S) *
+      MathUtils.clamp(1 + late / CLOCK.settlesS, CLOCK.slowest, CLOCK.fastest);
     entry.clockAt = now;
   }
 
