@@ -215,12 +215,16 @@ export function createTransportBasemap(
   }
 
   function resize(): void {
-    if (!paused) {
-      map.invalidateSize(STILL);
-      map.setMinZoom(ZOOM.least); // the zoom that fits is never reckoned below the present minimum
-      map.setMinZoom(Math.max(ZOOM.least, map.getBoundsZoom(taiwan)));
+    if (paused) {
+      fitWaits = true;
+      return;
     }
+    map.setMaxBounds(); // the library glides back into them, and would end that after the fit
+    map.invalidateSize(STILL);
+    map.setMinZoom(ZOOM.least); // the zoom that fits is never reckoned below the present minimum
+    map.setMinZoom(Math.max(ZOOM.least, map.getBoundsZoom(taiwan)));
     fitView();
+    map.setMaxBounds(taiwan);
   }
 
   function pause(): void {
