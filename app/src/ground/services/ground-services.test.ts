@@ -134,6 +134,24 @@ test('a departure of Terminal 2 on a remote stand is served, and its bus drives 
   ]);
 });
 
+test('the bus of the next flight drives while the stairs of the last one are still leaving', () => {
+  document.body.innerHTML = '<div id="labels"></div>';
+  const { services, playUntil } = open();
+  const { entries, pools } = services.shuttles;
+  const everyone: ServicedAircraft[] = ['604', '602'].map((ref) => ({
+    object: parkAt(featureOf(ref), 'A333'),
+    id: ref,
+    on_ground: true,
+  }));
+  const bus = () => entries.get('lounge:C10R');
+  everyone[0].matchedService = rowOf({ terminal: 'T2', gate: 'C10R' });
+  expect(playUntil(everyone, () => bus()?.stairs?.visible)).toBe(true);
+  everyone[0].matchedService = undefined;
+  everyone[1].matchedService = rowOf({ code: 'CI8', terminal: 'T2', gate: 'C10R' });
+  expect(playUntil(everyone, () => bus()?.flight.id === '602' && bus()!.phase === SHUTTLE_PHASES.outward)).toBe(true);
+  expect(pools.stairs.stats.returning).toBe(1);
+});
+
 test('a fuel truck passes behind a parked aircraft, which stays', () => {
   const choice = createStandChoice({ data, standLayout, hasRegistry: false, canLeave: () => true });
   const gate = featureOf('C4');

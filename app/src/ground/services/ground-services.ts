@@ -142,6 +142,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     createModel,
     canMoveExternal: canPlace,
     addOtherActors,
+    getObstacleVersion,
   });
   const apron: Apron = { pavement, canPlace, actors, fleet, vehiclePools, crew, retirement, getObstacleVersion, clock };
   const servicing = createAircraftServicing({ apron, layer, camera, shuttleRetirement: shuttles.retirement });

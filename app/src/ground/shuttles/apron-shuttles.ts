@@ -96,6 +96,8 @@ export type ApronShuttlesOptions = ShuttleCardOptions & {
   ): boolean;
   /** Adds the vehicles and people of the apron that are not the shuttles', all or those about a point. */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
+  /** Changes whenever something in the way may have moved: whoever found no way out then looks again. */
+  getObstacleVersion?(): string;
   clock?: Clock;
 };
 
@@ -126,7 +128,7 @@ function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footp
 /** Runs a bus between each bus lounge and the remote stand of its departure. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
   const { group, camera, data, pavement, standLayout, createModel, canMoveExternal, clock } = options;
-  const { isNight = () => false, isLightingEnabled = () => true, addOtherActors } = options;
+  const { isNight = () => false, isLightingEnabled = () => true, addOtherActors, getObstacleVersion } = options;
   const root = new Group();
   root.name = '候機室與遠端機位接駁 · 模型模擬';
   group.add(root);
@@ -140,6 +142,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const retirement = createWithdrawalManager(group, {
     camera,
     clock,
+    getObstacleVersion,
     reroute: true,
     canMove: (point, yaw, { kind, object, reference }) => canMove(point, yaw, kind, object, reference as Object3D),
   });
@@ -371,8 +374,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     else if (time - entry.freeAt > PATIENCE_S) restart(entry);
     findRoute(entry, layout);
     const bus = entry.route && take(entry, 'bus');
-    const stairs = bus && take(entry, 'stairs');
-    if (!entry.route || !bus || !stairs) return;
+    if (!entry.route || !bus) return;
 
     const at = sampleShuttleRoute(entry.route, entry.distance, pose);
     const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, copyPose(at, busPose));
@@ -381,7 +383,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     advanceLap(entry, entry.route, dt, isClear);
     placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
     bus.visible = true;
-    if (!stairs.visible && Math.floor(time) !== Math.floor(time - dt)) placeStairs(stairs, aircraft);
+    if (!entry.stairs?.visible && Math.floor(time) !== Math.floor(time - dt)) {
+      const stairs = take(entry, 'stairs'); // the last ones may still be leaving, which doesn't stop the bus
+      if (stairs) placeStairs(stairs, aircraft);
+    }
     entry.line.visible = view.selected === entry.key;
     if (entry.written !== entry.phase) card.writePhase(entry);
     entry.written = entry.phase;

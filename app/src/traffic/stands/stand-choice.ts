@@ -1,5 +1,6 @@
 import { compatibleStandsFor, normalizeGateRef } from '../../aircraft/motion/ground/stand-candidates';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
+import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
@@ -31,6 +32,8 @@ export type StandRound = {
 };
 
 const ROOM_BEHIND_M = [3, 6, 9, 12];
+/** By then it has passed whoever stands beside it. */
+const PUSHED_OUT_M = Array.from({ length: 12 }, (_, step) => 3 * (step + 1));
 const OCCUPIED_M = { stand: 35, gate: 50 };
 const NEAR_GATE_M = 100;
 const KAOHSIUNG_CANDIDATES = 16;
@@ -79,8 +82,25 @@ export function createStandChoice({ data, standLayout, hasRegistry, canLeave }: 
     );
   }
 
+  /** Whether somebody who stands beside it could then no longer be pushed back. */
+  function shutsIn(fit: StandFit, blockers: readonly Footprint[]): boolean {
+    return blockers.some(({ model, center, u }) => {
+      if (model === 'SERVICE' || Math.hypot(center[0] - fit.center[0], center[1] - fit.center[1]) > NEAR_GATE_M)
+        return false;
+      return PUSHED_OUT_M.some((back) =>
+        footprintsTouch(fit, aircraftFootprint(model, [center[0] - u[0] * back, center[1] - u[1] * back], u)),
+      );
+    });
+  }
+
+  /** Without a registry nobody clears the way for an aircraft that leaves. */
   const fitAt = (model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null =>
-    standLayout.place(model, gate, blockers, (fit) => hasRoomBehind(fit, blockers));
+    standLayout.place(
+      model,
+      gate,
+      blockers,
+      (fit) => hasRoomBehind(fit, blockers) && (hasRegistry || !shutsIn(fit, blockers)),
+    );
 
   function chooseStand(
     { entry, model }: StandDemand,
@@ -112,9 +132,11 @@ export function createStandChoice({ data, standLayout, hasRegistry, canLeave }: 
       const { departurePlan, gate, layout, flight } = existing;
       const unchanged = isSame(existing, flight.gate);
       if (departurePlan || continued || (hasRegistry && unchanged)) return { gate, layout };
-      // A vehicle never moves an aircraft that stands.
-      const others = blockers.filter((blocker) => blocker.model !== 'SERVICE');
-      if (unchanged && standLayout.clear(layout, others) && hasRoomBehind(layout, others)) return { gate, layout };
+      if (unchanged) {
+        // An aircraft that stands is never shifted: it stays, or gives way to one that is seen in its place.
+        const others = blockers.filter((blocker) => blocker.model !== 'SERVICE');
+        return standLayout.clear(layout, others) ? { gate, layout } : null;
+      }
     } else if (remembered && isSame(remembered, remembered.sourceGate)) return remembered;
     if (byStand) return chooseStand(demand, round, blockers, existing?.gate.ref);
     return demand.gate && { gate: demand.gate, layout: null };

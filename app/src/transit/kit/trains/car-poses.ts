@@ -22,9 +22,6 @@ export const createCarPose = (): CarPose => ({
   ],
 });
 
-export const trainLength = (cars: readonly number[]): number =>
-  cars.reduce((sum, length) => sum + length + COUPLING_M, -COUPLING_M);
-
 /** Where the middle of each car is, the front car first. */
 export function carCentreDistances(
   { cars, gap = COUPLING_M }: Pick<TrainSpec, 'cars' | 'gap'>,
