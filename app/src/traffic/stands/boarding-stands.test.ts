@@ -138,6 +138,29 @@ test('a flight of Songshan is one and the same aircraft from long before its cal
   expect([seen.size, [...stages]]).toEqual([1, [undefined, 'boarding', 'final']]);
 });
 
+test.each([
+  ['close behind the aircraft that stands there', [100, 5, 58], '2', '2'],
+  ['on its place', [100, 5, 0], '2', undefined],
+  ['beside a free stand, which would shut it in', [140, 5, -20], '3', '3'],
+] as const)('somebody is seen %s', (_case, position, before, after) => {
+  const stands = openStands({
+    icao: 'RCSS',
+    features: [stand('2', 100, 'international'), stand('3', 220, 'international')],
+  });
+  const other = testAircraft({ flight_code: 'BR9', position: [...position], modelType: 'A321' });
+  other.object.position.set(...position);
+  other.object.rotation.y = Math.PI / 2;
+  const row = departure(1200, { airport: 'RCSS', gate: '7', route_type: 'international', model: 'A333' });
+  const board = boardAt(NOON, [row], { airport: 'RCSS' });
+  if (before === '2') stands.sync(board, [], NOON);
+  const refs = () => [...stands.parked.values()].map(({ gate }) => gate.ref);
+  const [aircraft] = stands.parked.values();
+  const place = aircraft?.object.position.toArray();
+  stands.sync(board, [other], NOON + 1);
+  expect(refs()).toEqual(after ? [after] : []);
+  if (after === '2') expect(aircraft.object.position.toArray()).toEqual(place);
+});
+
 // ── Card and label ──
 
 test('the card tells what is estimated, escapes what the source sends, and keeps up', () => {
