@@ -137,6 +137,41 @@ test('after a lying answer made-up aircraft keep their marks, fade at their last
   ]);
 });
 
+test('a server whose seconds are whole moves nobody forward at an answer', async () => {
+  const start = at('12:00:00');
+  const seconds = () => Date.now() / 1000 - start;
+  const heard = () => Math.floor(seconds() / 30) * 30; // so every second answer has nothing new
+  const taxiing = {
+    ...PARKED,
+    speed_kmh: 14.4,
+    heading: 0,
+    track: 0,
+    get observed_at(): number {
+      return start + heard();
+    },
+    get horizontal_position(): PlanPoint {
+      return [1300 - 4 * heard(), 300];
+    },
+  };
+  const changes = {
+    get server_time(): number {
+      return Date.now() / 1000 + (Math.round(seconds() / 15) % 2 ? 1.4 : 0);
+    },
+  };
+  const { preview, play } = await open([taxiing], { changes });
+  await play(150); // until it is shown half a minute late
+  let longest = 0;
+  let last = preview.snapshot()[0].position![0];
+  for (let frame = 0; frame < 900; frame++) {
+    await play(0.1);
+    const [x] = preview.snapshot()[0].position!;
+    longest = Math.max(longest, Math.abs(x - last));
+    last = x;
+  }
+  expect(last).toBeLessThan(600); // it did taxi
+  expect(longest).toBeLessThan(0.8); // 0.4 m in a frame, and a little to make up
+});
+
 test('a ground report off the paving moves nothing, and nothing flies low beside the runway', async () => {
   const low = { ...FLYING, reported_altitude_m: 201, nominal_origin_m: 200, heading: 180 };
   const { server, preview, play } = await open([

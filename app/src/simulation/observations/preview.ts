@@ -121,7 +121,9 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   }
 
   function onAnswer({ rows, status, server_time, sample_kind }: TaichungObservations): void {
-    clockOffset = MathUtils.clamp(server_time - Date.now() / 1000, -AGE_S.ahead, AGE_S.ahead);
+    const offset = MathUtils.clamp(server_time - Date.now() / 1000, -AGE_S.ahead, AGE_S.ahead);
+    tracker?.shiftTime(offset - clockOffset);
+    clockOffset = offset;
     feedState = { status, server_time, sample_kind };
     const time = now();
     const seen = new Set<string>();

@@ -268,6 +268,12 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     for (const entry of entries.values()) advance(entry, now);
   }
 
+  /** The server's time is known anew: nobody has flown on meanwhile, but all will make up what they are off. */
+  function shiftTime(byS: number): void {
+    if (updatedAt !== undefined) updatedAt += byS;
+    for (const entry of entries.values()) entry.clockAt += byS;
+  }
+
   /** The page was away until now. */
   function resume(now: number): void {
     lifecycle.resume(
@@ -293,6 +299,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     ingest,
     update,
     resume,
+    shiftTime,
     forget,
     sample(id: string): ObservationState | null {
       const entry = entries.get(id);
