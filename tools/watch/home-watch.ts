@@ -14,15 +14,20 @@ export function watchIsland(page: Page) {
   const moved = new Set<string>();
   let longestKm = 0;
   return {
-    async look(time: number): Promise<void> {
-      const planes = await page.$$eval('.island-plane', (found) =>
-        found.map((plane) => {
-          const { e: x, f: y } = (plane as SVGGElement).transform.baseVal.getItem(0).matrix;
-          return { id: plane.getAttribute('data-aircraft')!, x, y };
-        }),
-      );
+    async look(startedAt: number): Promise<void> {
+      // On a busy page the answer is late. What counts is when the planes were drawn, so that is asked with them.
+      const { time, planes } = await page.evaluate(async () => {
+        await new Promise(requestAnimationFrame);
+        return {
+          time: performance.now() / 1000,
+          planes: Array.from(document.querySelectorAll<SVGGElement>('.island-plane'), (plane) => {
+            const { e: x, f: y } = plane.transform.baseVal.getItem(0).matrix;
+            return { id: plane.dataset['aircraft']!, x, y };
+          }),
+        };
+      });
       const ids = new Set(planes.map(({ id }) => id));
-      if (ids.size < planes.length) faults.add(`an aircraft is on the map twice after ${Math.round(time)} s`);
+      if (ids.size < planes.length) faults.add(`an aircraft is on the map twice after ${Math.round(startedAt)} s`);
       for (const id of last.keys()) if (!ids.has(id)) last.delete(id);
       for (const { id, x, y } of planes) {
         const before = last.get(id);
