@@ -130,7 +130,7 @@ export type VisualLodOptions = Omit<VisualLodContext, 'height'> & {
 const UPDATE_MS = 100;
 const RESCAN_MS = 500;
 /** Merging a large aircraft takes several frames. */
-const SLICE_MS = 2;
+const SLICE_MS = 1.2;
 const STEERS_RAD = 0.001;
 const CELL = { share: 1 / 160, leastM: 0.06 };
 const SPECK_CELL_SHARE = 1 / 24;

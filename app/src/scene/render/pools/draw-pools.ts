@@ -4,7 +4,7 @@ import { describeMember, isDressedAlike, isSolid, type Member, revisionOf, type 
 import { createPool, frustumOf, type Pool } from './pool';
 import { instancesOf, poolShapeOf } from './shapes';
 
-const JOIN_MS = 1.5; // of a frame, for taking new meshes in; the others are drawn by themselves meanwhile
+const JOIN_MS = 0.8; // of a frame, for taking new meshes in; the others are drawn by themselves meanwhile
 const MOST_CHANGES = 3;
 const SWEEP_FRAMES = 120;
 
