@@ -1,6 +1,83 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
-import { wrapToolPanelBody } from './tool-panels';
+import { afterEach, expect, test, vi } from 'vitest';
+import { layoutToolPanels, wrapToolPanelBody } from './tool-panels';
+
+type Box = [left: number, top: number, right: number, bottom: number];
+
+const root = document.documentElement;
+const frame = () => new Promise((done) => setTimeout(() => requestAnimationFrame(done), 5));
+const lengths = () =>
+  ['top', 'left', 'width', 'max-height'].map((name) => root.style.getPropertyValue(`--app-tool-panel-${name}`));
+
+function openPage(width: number, boxes: Record<string, Box>): void {
+  root.removeAttribute('style');
+  document.body.innerHTML = `<nav class="scene-tools"><button aria-controls="layer-panel"></button></nav>
+    <div class="scene-status"></div><div id="locate-me"></div><div id="operations-bar"></div>
+    <section id="layer-panel" hidden><header class="panel-heading"></header><p>圖層</p></section>`;
+  vi.stubGlobal(
+    'visualViewport',
+    Object.assign(new EventTarget(), { offsetLeft: 0, offsetTop: 0, width, height: 844 }),
+  );
+  vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
+    const [left, top, right, bottom] = boxes[this.id || this.className] ?? [0, 0, 0, 0];
+    return new DOMRect(left, top, right - left, bottom - top);
+  });
+  layoutToolPanels();
+}
+
+afterEach(() => {
+  window.dispatchEvent(new Event('pagehide'));
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const BOXES: Record<string, Box> = {
+  'scene-tools': [10, 68, 60, 400],
+  'scene-status': [72, 0, 200, 36],
+  'locate-me': [330, 500, 378, 548],
+  'operations-bar': [10, 770, 380, 830],
+  'layer-panel': [72, 68, 376, 300],
+};
+
+test.each([
+  { width: 390, expected: ['68px', '72px', '304px', '420px'] },
+  { width: 1200, expected: ['68px', '72px', '330px', '420px'] },
+])('panels stand beside the tool bar and above the lowest controls, $width px wide', async ({ width, expected }) => {
+  openPage(width, BOXES);
+  await frame();
+  expect(lengths()).toEqual(expected);
+  expect(root.hasAttribute('data-app-tool-panel-open')).toBe(false);
+});
+
+test('an open panel leaves room for the notes below it and marks its button', async () => {
+  openPage(390, BOXES);
+  document.getElementById('layer-panel')!.hidden = false;
+  await frame();
+  expect(root.hasAttribute('data-app-tool-panel-open')).toBe(true);
+  expect(lengths()[3]).toBe('360px'); // 36 px of notes and a gap on either side
+  expect(root.style.getPropertyValue('--app-tool-status-top')).toBe('312px');
+  expect(document.querySelector('button')!.getAttribute('aria-expanded')).toBe('true');
+});
+
+test('a panel that joins later is laid out like the others, also when it is written anew', async () => {
+  openPage(390, BOXES);
+  const panel = document.createElement('section');
+  panel.id = 'airport-music-panel';
+  panel.innerHTML = '<header class="panel-heading"></header><p>一</p>';
+  document.body.append(panel);
+  await frame();
+  expect(panel.className).toBe('app-scene-tool-panel app-fixed-tool-panel');
+  panel.append('二');
+  await frame();
+  expect([...panel.children].map(({ className }) => className)).toEqual(['panel-heading', 'app-scene-tool-body']);
+  expect(panel.lastElementChild!.textContent).toBe('一二');
+});
+
+test('nothing is measured while the tool bar is hidden', async () => {
+  openPage(390, {});
+  await frame();
+  expect(lengths()).toEqual(['', '', '', '']);
+});
 
 test('what is added to a panel joins its body, and a panel that is written anew loses what it held', async () => {
   document.body.innerHTML = '<section><header class="panel-heading">捷運</header><p>列車</p></section>';
