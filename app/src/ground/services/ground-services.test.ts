@@ -166,7 +166,7 @@ test('a fuel truck passes behind a parked aircraft, which stays', () => {
       [blocker],
       existing,
       undefined,
-    )?.layout;
-  expect(targetWith(serviceObstacleFootprint(behind.point, behind.yaw, 'fuel'))).toBe(layout);
+    );
+  expect(targetWith(serviceObstacleFootprint(behind.point, behind.yaw, 'fuel'))).toEqual({ gate, layout });
   expect(targetWith(aircraftFootprint('A321', behind.point, layout.u))).toBeNull();
 });
