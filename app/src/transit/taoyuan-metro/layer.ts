@@ -9,7 +9,7 @@ import { nameView } from '../kit/cards/metro-panel';
 import { syncFollowButton } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
 import { buildMetroNetworkSteps } from '../kit/network/metro-network';
-import { buildFarLine } from '../kit/network/track-parts';
+import { buildFarLine, createFarView } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { stationCard, trainCard, trainTitle } from './cards';
 import { startMetroFeed } from './feed';
@@ -25,7 +25,7 @@ export type TaoyuanMetroOptions = MetroLayerOptions & {
 
 const VIEW_M = { station: 380, train: 200, trainFocus: 190, wholeLine: 17_500 };
 const WHOLE_LINE = { point: [1100, 0, 2800], name: '機場捷運 · 往臺北圖界至桃園體育園區' } as const;
-const FAR_LINE_FROM_M = 7000;
+const FAR_ABOVE_M = 2500;
 const STATION_LABEL = { aboveM: 10, offsetY: 18 };
 const ALL_LABELS = { stations: true, trains: true };
 
@@ -47,6 +47,7 @@ export async function createTaoyuanMetroLayer({
   const network = await finishInSlices(buildMetroNetworkSteps(data, terrainHeight));
   await finishInSlices(prepareAirportMrtCarSteps());
   const farLine = buildFarLine(network.paths.get('S')!, railIdentity('taoyuan', 'A').color, terrainHeight);
+  const farView = createFarView(FAR_ABOVE_M);
   scene.add(network.root.add(farLine));
   let selection: { type: 'station' | 'train'; id: string; label: HTMLElement } | undefined;
   let followed: string | null = null;
@@ -69,7 +70,6 @@ export async function createTaoyuanMetroLayer({
     return { record, label, position: network.stationObjects.get(id)!.position };
   });
   const stationOf = (id: string) => stations.find(({ record }) => record.id === id);
-  const isFarAway = ({ position }: (typeof stations)[number]) => position.distanceTo(camera.position) > FAR_LINE_FROM_M;
 
   const trainSet = createTrainSet({
     network,
@@ -102,6 +102,7 @@ export async function createTaoyuanMetroLayer({
     onRefresh: feed.refresh,
     onHidden: () => selection && onClose(),
     onOverview() {
+      farView.ask();
       moveCamera(WHOLE_LINE.point, VIEW_M.wholeLine);
       nameView(WHOLE_LINE.name);
     },
@@ -173,7 +174,7 @@ export async function createTaoyuanMetroLayer({
       network.setNight(frame.night);
     }
     trainSet.update(frame);
-    farLine.visible = stations.every(isFarAway);
+    farLine.visible = farView.isShown(camera.position.y);
 
     if (Math.abs(frame.now - lastTick) < 1) return;
     lastTick = frame.now;

@@ -36,10 +36,8 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
   function pathOf(track: NationalTrack, line = track.points): RailPath {
     const level = levelOf(track);
     const isFastTunnel = isHighSpeed(track, 'tunnel');
-    // A viaduct comes down to the ground like a tunnel comes up to it: trains would else jump by its height.
-    const [opensFirst, opensLast] = endsOf(track).map((end) =>
-      level === 'bridge' ? meetsGround(end, track.system) : isFastTunnel && isPortal(end),
-    );
+    // A viaduct comes down to the ground and a tunnel up to it: trains would else jump by their height.
+    const [opensFirst, opensLast] = endsOf(track).map((end) => level !== 'surface' && meetsGround(end, track.system));
     const step = isFastTunnel && (opensFirst || opensLast) ? STEP_M.ramp : STEP_M.usual;
     const points: TrackPoint[] = [[line[0][0], 0, line[0][1]]];
     for (const [index, to] of line.slice(1).entries()) {

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { NationalTrack } from '../rail-data';
+import { createPathMaker } from './paths';
+
+test('tracks meet at one height where a line comes out of a tunnel or down from a viaduct', () => {
+  const track = (level: NationalTrack['level'], ...points: PlanPoint[]): NationalTrack => ({
+    system: 'TRA',
+    level,
+    points,
+  });
+  const tracks = [
+    track('tunnel', [0, 0], [2000, 0]),
+    track('surface', [2000, 0], [2500, 0]),
+    track('tunnel', [2500, 0], [2600, 0]),
+    track('surface', [2600, 0], [3000, 0]),
+    track('bridge', [3000, 0], [5000, 0]),
+  ];
+  const { pathOf } = createPathMaker({ airport: 'RCKH', tracks, stations: [] }, () => 20);
+  const paths = tracks.map((each) => pathOf(each));
+  for (const [index, path] of paths.slice(1).entries())
+    expect(path.points[0]![1]).toBeCloseTo(paths[index]!.points.at(-1)![1]);
+  expect(paths[0]!.sample(0)[1]).toBe(20 - 13);
+  expect(paths[4]!.sample(2000)[1]).toBe(20 + 9);
+});
