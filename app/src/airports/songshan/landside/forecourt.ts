@@ -17,6 +17,7 @@ import {
   type Polyline,
 } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
+import { createParkedCoaches } from '../../../transit/buses/parked-coaches';
 import { addGroup, BOTH_SIDES, every } from '../build-tools';
 import { roundPolylineCorners } from '../city/round-corners';
 import { createMaterials } from '../palette';
@@ -30,7 +31,6 @@ const MATERIALS = {
   grass: { color: 0x557645 },
   tree: { color: 0x3e6345 },
   glass: { color: 0x456b72 },
-  bus: { color: 0xd1dcd5 },
 };
 const Y = { pavement: 0.04, kerb: 0.12, paving: 0.14, lot: 0.16, drive: 0.24, line: 0.28, words: 0.34 };
 const BAYS = { firstRowM: 3, pairM: 16, secondRowM: 11, depthM: 5, firstM: 4, widthM: 2.6 };
@@ -183,10 +183,11 @@ function addPlaza(ground: Ground, { plaza, walkway }: Forecourt): void {
 }
 
 function addBusLanes(ground: Ground, { bus_lanes: lanes, bus_extent: extent }: Forecourt): void {
-  const { shapes, strip, road, kerb } = ground;
+  const { root, shapes, strip, road, kerb } = ground;
+  const stopX = (lane: number) => -123 + 58 * lane;
   const lineAt = (z: number) => extent.map((x): PlanPoint => [x, z]);
   lanes.forEach(({ z }, lane) => {
-    const [x, shelterZ] = [-123 + 58 * lane, z + 4.8];
+    const [x, shelterZ] = [stopX(lane), z + 4.8];
     strip(lineAt(z), 7.5, Y.drive, road);
     paintWords(ground, '公車專用 BUS', [-62, z], 28, 2.8);
     shapes.box(34, 0.22, 1.5, x, 0.33, shelterZ, kerb);
@@ -195,9 +196,11 @@ function addBusLanes(ground: Ground, { bus_lanes: lanes, bus_extent: extent }: F
       strip(lineAt(z + side * 3.7), 0.2, Y.line, ground.white);
       shapes.box(0.16, 3, 0.16, x + side * 9, 1.9, shelterZ, road);
     }
-    shapes.box(11, 2.7, 2.5, x, 1.62, z, ground.bus);
-    shapes.box(9, 0.95, 2.53, x, 2.1, z, ground.glass);
   });
+  createParkedCoaches(
+    root,
+    lanes.map(({ z }, lane) => ({ x: stopX(lane), y: Y.drive, z, yaw: Math.PI / 2 })), // their doors at the shelters
+  );
 }
 
 function addGarden(ground: Ground, garden: HalfEllipse): void {
