@@ -1,4 +1,4 @@
-import { Group, Mesh, PerspectiveCamera, Raycaster, type SpotLight, Vector3 } from 'three';
+import { Group, Mesh, type MeshStandardMaterial, PerspectiveCamera, Raycaster, type SpotLight, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import { createVisualLodManager } from '../../aircraft/visual-lod';
 import type { RenderProfile } from '../../scene/contracts/render-profile';
@@ -22,7 +22,7 @@ test('a door takes the place of the panes, on its own side only', () => {
   ]);
 });
 
-test('forty coaches cost the draws of one near and one far, and a focused one is never far', () => {
+test('forty coaches cost the draws of one near and one far, and a focused one is never far; all glow at night', () => {
   const parent = new Group();
   createVisualLodManager({
     root: parent,
@@ -31,17 +31,19 @@ test('forty coaches cost the draws of one near and one far, and a focused one is
     height: () => 900,
   });
   const fleet = createCoachFleet({ parent });
-  const draw = (count: number) => {
+  const draw = (count: number, night = false) => {
     for (let index = 0; index < count; index++)
       fleet.set(index, { x: index ? 2000 : 10, y: 0, z: index, yaw: 0 }, 0x123456, index === 7);
-    fleet.commit(count, false);
+    fleet.commit(count, night);
     return fleet.pickables.filter(({ visible }) => visible);
   };
-  expect(draw(2)).toHaveLength(9);
+  expect(draw(2)).toHaveLength(10);
   const [near, ...others] = draw(40);
-  expect(others).toHaveLength(8);
+  expect(others).toHaveLength(9);
   expect(near.userData.lodInstanceIndices).toEqual([0, 7]);
-  expect(draw(3).map(({ count }) => count)).toEqual([1, 1, 1, 1, 1, 1, 1, 2, 2]);
+  expect(draw(3).map(({ count }) => count)).toEqual([1, 1, 1, 1, 1, 1, 1, 2, 2, 2]);
+  const glowing = draw(3, true).filter(({ material }) => (material as MeshStandardMaterial).emissive.r > 0);
+  expect(glowing.map(({ count }) => count)).toEqual([1, 2]);
 });
 
 test('real lights go to the selected bus first, then to the nearest, and none burns by day', () => {

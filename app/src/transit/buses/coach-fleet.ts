@@ -35,7 +35,7 @@ type CoachSet = { meshes: InstancedMesh[]; paint: InstancedMesh; indices: number
 
 const PROXY_CELL_M = 0.15;
 
-/** Moving road coaches: a draw for each material however many they are, and two for all that are far. */
+/** Moving road coaches: a draw for each material however many they are, and three for all that are far. */
 export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; capacity?: number }): CoachFleet {
   const built = buildCoachParts();
   const shapes = useBundledGeometry(
@@ -45,8 +45,8 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
   const parts = built.map((part, index) => ({ ...part, geometry: shapes[index] }));
   const paint = parts.find(({ key }) => key === 'paint')!;
   const glass = parts.find(({ key }) => key === 'glass')!;
-  const unpainted = parts.filter((part) => part !== paint);
-  const body = new Group().add(...unpainted.map(({ geometry, material }) => new Mesh(geometry, material)));
+  const plain = parts.filter((part) => part !== paint && part !== glass);
+  const body = new Group().add(...plain.map(({ geometry, material }) => new Mesh(geometry, material)));
   const proxy = {
     geometry: mergeVisibleMeshes(body, { cell: PROXY_CELL_M }),
     material: new MeshStandardMaterial({ vertexColors: true, roughness: 0.65, side: DoubleSide }),
@@ -58,7 +58,7 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
   const tint = new Color();
   const wasFar: boolean[] = [];
   const near = createSet(parts);
-  const far = createSet([proxy, paint]);
+  const far = createSet([proxy, paint, glass]); // from afar, too, windows glow at night
   const pickables = [...near.meshes, ...far.meshes];
   parent.add(...pickables);
 
