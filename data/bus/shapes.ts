@@ -83,8 +83,9 @@ function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Pla
 
 /** Terminal 1's stopping places are mapped on the platform, beside the sunken lane in which the coaches stand. */
 function berthAt(icao: AirportCode, position: LonLat): PlanPoint {
-  const place = projectorOf(icao)(position);
-  if (stopPlanAt(icao, position).layout !== 'T1-B1') return place;
+  const { layout, kerb } = stopPlanAt(icao, position);
+  const place = kerb ?? projectorOf(icao)(position);
+  if (layout !== 'T1-B1') return place;
   return terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...place)[1]);
 }
 

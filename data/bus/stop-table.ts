@@ -2,7 +2,16 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 
 /** A stop of the scene. It gathers the mapped stopping places that are nearer to `near` than to any other stop's. */
-export type StopPlan = { id: string; name: string; near: PlanPoint; floor: string; location: string; layout?: string };
+export type StopPlan = {
+  id: string;
+  name: string;
+  near: PlanPoint;
+  floor: string;
+  location: string;
+  layout?: string;
+  /** Where coaches halt for it, if the scene does not draw the lane in which it lies. */
+  kerb?: PlanPoint;
+};
 
 export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
   RCTP: [
@@ -40,7 +49,14 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
   ],
   // Taichung's stops are the places of its guide.
   RCMQ: [
-    { id: 'RCMQ-BUS-TERMINAL', name: '臺中國際機場客運站', near: [1198, 2275], floor: '1F', location: '航廈前客運站' },
+    {
+      id: 'RCMQ-BUS-TERMINAL',
+      name: '臺中國際機場客運站',
+      near: [1198, 2275],
+      kerb: [1190.5, 2320.2],
+      floor: '1F',
+      location: '航廈前客運站',
+    },
     { id: 'RCMQ-BUS-ROAD', name: '中航路往北（西勢十巷口）', near: [893, 2158], floor: '路側', location: '中航路一段' },
   ],
 };

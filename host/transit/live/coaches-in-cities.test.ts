@@ -20,7 +20,7 @@ function read(path: string) {
   return JSON.parse((path.endsWith('.gz') ? gunzipSync(file) : file).toString());
 }
 const ZONE_M = 1000;
-const STOP_M = 60; // Taichung's coaches stop before the hall, on a lane that the map lacks
+const STOP_M = 60; // Taichung's coaches stop on the street before the hall
 
 function buildKaohsiungWithCity(data: AirportSceneData): SceneModel {
   const model = buildKaohsiung(data);
