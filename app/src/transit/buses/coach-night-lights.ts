@@ -41,7 +41,7 @@ const REACH_M = 32;
 const BEAM = { radiusM: 4.5, dipRad: 0.03 };
 const SPOT = { intensity: 90, distanceM: 46, angleRad: 0.32, penumbra: 0.7, decay: 1.5, aimM: 23, seenM: 550 };
 const SIZE = {
-  head: [0.46, 0.2, 0.08],
+  head: [0.46, 0.2, 0.1], // reaches out of the coach's lens, or the two would flicker
   tail: [0.32, 0.25, 0.08],
   beam: [1, 1, 1],
   pool: [9, 1, REACH_M],
