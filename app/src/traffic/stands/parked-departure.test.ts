@@ -97,6 +97,15 @@ test('bridge, crew and tug are waited for, then the aircraft is pushed back and 
   expect(parked.groundPlan?.holding).toBe(true);
 });
 
+test('a departure that is held for long is not left by its crew, and so never goes without one', () => {
+  const stands = openStands({ route });
+  const row = departure(10);
+  stands.play(5, [row]);
+  first(stands).object.userData['serviceFleetPushReady'] = false;
+  stands.play(200, [row]);
+  expect(first(stands).groundPlan).toMatchObject({ phase: '牽引車派遣中（推估）', tug: true, marshal: true });
+});
+
 test('the second of two departures that cross waits until the first is at the runway', () => {
   const stands = openStands({ route });
   const rows = [departure(5), departure(8, { gate: 'A6' })];

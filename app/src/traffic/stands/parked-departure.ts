@@ -137,8 +137,11 @@ export function createParkedDepartures({
   function turnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
     const t = secondsLeft(aircraft, now);
     const base = turnaroundPhase(t);
-    const waits = (phase: string, change: ParkedGroundPlan | object = {}) => ({ ...base, push: 0, phase, ...change });
-    if (t < TURNAROUND_S.last && !aircraft.departurePlan) return waits('班表時序待更新 · 原地等待（推估）');
+    if (t < TURNAROUND_S.last && !aircraft.departurePlan)
+      return { ...base, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
+    // However late it can go, its tug and crew stay: the timetable would call them off, and it would push back alone.
+    const crew = t <= LEAVING_S;
+    const waits = (phase: string) => ({ ...base, tug: crew, marshal: crew, push: 0, phase });
 
     const hooks = hooksOf(aircraft);
     if (t > LEAVING_S) hooks.allowBoardingBridge?.();
@@ -151,11 +154,11 @@ export function createParkedDepartures({
     if (t <= LEAVING_S && !aircraft.departurePlan && !aircraft.departureAttempted) {
       const job = prepare(aircraft);
       if (t <= 0 && job.status === 'pending') return waits('滑行路徑準備中（推估）');
-      if (t <= 0 && !depart(aircraft, now)) return waits('滑行通道待命（推估）', { marshal: false });
+      if (t <= 0 && !depart(aircraft, now)) return waits('滑行通道待命（推估）');
     }
     if (aircraft.departurePlan) return taxi(aircraft, aircraft.departurePlan, now);
     if (occupancy && aircraft.departureAttempted) {
-      return waits('滑行路徑待確認（推估）', { tug: false, marshal: false });
+      return { ...base, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
     }
     return pushStraight(aircraft, base, now);
   }
