@@ -161,6 +161,15 @@ test('an arrival displaces a parked departure; cards and bar name the far end of
   expect(part('#detail').textContent).toMatch(/降落進場\s*來自 金門/);
 });
 
+test('an aircraft that holds on the runway takes off, although another is taxiing in', () => {
+  const leaving = boardRow({ direction: 'departure' });
+  const { world, simulation, play } = open([leaving], NOON - 60);
+  play(5);
+  world.rows = [boardRow({ flight_display: 'AE762', scheduled_clock: '11:57' }), leaving];
+  play(45);
+  expect(simulation.followCandidates()).toMatchObject([{ label: 'AE761 · 模擬', phase: '起飛滑跑' }]);
+});
+
 test.each([true, false])(
   'a departure whose ways are known (%s) is where the timetable has it; one that waited starts anew',
   (prepared) => {

@@ -69,8 +69,8 @@ export function writeState(
 
 export const isStanding = ({ ground, speed }: SimulationState): boolean => ground && speed <= MOVES_ABOVE_KMH;
 
-/** Worth showing rather than an aircraft that only waits or has arrived. */
+/** Worth showing rather than an aircraft that only waits at its stand or has arrived. */
 export const isBusy = (state: SimulationState): boolean =>
-  !isStanding(state) || (state.service !== null && state.service !== 'arrivalWork');
+  !isStanding(state) || state.phase === PHASE.hold || (state.service !== null && state.service !== 'arrivalWork');
 
 export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF.has(phase);
