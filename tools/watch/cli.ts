@@ -111,7 +111,7 @@ try {
   console.log(`Runways: ${listed.onRunways.join(', ') || 'nobody'}`);
   mkdirSync(PICTURES, { recursive: true });
   for (const [name, { page }] of Object.entries(pages)) {
-    await page.screenshot({ path: resolve(PICTURES, `watch-${name}.png`), timeout: 120_000 });
+    await page.screenshot({ path: resolve(PICTURES, `watch-${icao}-${name}.png`), timeout: 120_000 });
   }
 
   const faults = [scene, accuracy, over, listed, ...Object.values(pages)].flatMap((part) => part.faults);

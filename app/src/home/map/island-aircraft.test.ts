@@ -123,11 +123,11 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function start(first: unknown) {
+async function start(first: unknown, reducedMotion = true) {
   respond = async () => Response.json(first);
   bindIslandAircraft({
     clock: () => clock,
-    reducedMotion: () => true,
+    reducedMotion: () => reducedMotion,
     fetcher: (async (_url: string, { signal }: RequestInit) => {
       asked += 1;
       return respond(signal!);
@@ -182,4 +182,17 @@ test('another tab and the switch end everything, and both ways back ask at once'
   localStorage.removeItem('airport-home-aircraft');
   tell('airport-home-preferences-change');
   expect(asked).toBe(4);
+});
+
+test('an answer that was long on its way does not set the planes back', async () => {
+  const flown = aircraft('a', [40, 120, 90], [0, 121, 90]);
+  const longitude = () => Number(/\((\S+)/.exec(planes()[0]!.getAttribute('transform')!)![1]) / 140 + 118.2;
+  await start(answer([flown]), false);
+  expect(longitude()).toBeCloseTo(120.5);
+  respond = async () => {
+    clock += 10_000;
+    return Response.json(answer([flown], { server_time: NOW + 15 }));
+  };
+  await pass(15_000);
+  expect(longitude()).toBeCloseTo(121);
 });

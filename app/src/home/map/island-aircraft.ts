@@ -1,5 +1,6 @@
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { appFetch } from '../../runtime/requests/app-fetch';
+import { createPageClock } from '../../runtime/requests/page-clock';
 import { readStored } from '../../runtime/settings/storage';
 import type { Point } from './boxes';
 import { type IslandAircraft, type Report, readIslandFlights, trailPath, writePose } from './island-tracks';
@@ -49,9 +50,9 @@ export function bindIslandAircraft({
   const note = document.getElementById('island-source-note');
   const drawn = new Map<string, Drawn>();
   const pose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
+  const pageClock = createPageClock(() => clock() / 1000, Infinity); // the device's may be wrong by minutes
   let on = true;
   let aircraft: IslandAircraft[] = [];
-  let offsetMs = 0;
   let delayed = false;
   let loaded = false;
   let disposed = false;
@@ -75,7 +76,7 @@ export function bindIslandAircraft({
   function draw(): void {
     drawnAt = clock();
     if (on) {
-      const now = (drawnAt + offsetMs) / 1000;
+      const now = pageClock.now();
       const at = now - (reducedMotion() ? 0 : DELAY_S);
       for (const one of aircraft) {
         if (writePose(one, now, at, pose)) place(one, now);
@@ -132,12 +133,13 @@ export function bindIslandAircraft({
     const own = new AbortController();
     running = own;
     const limit = setTimeout(() => own.abort(), TIMEOUT_MS);
+    const askedAt = pageClock.now();
     try {
       const response = await fetcher(ADDRESS, { cache: 'no-store', signal: own.signal });
       if (!response.ok) throw new Error(`the aircraft answered ${response.status}`);
       const answer = readIslandFlights(await response.json());
       own.signal.throwIfAborted();
-      offsetMs = answer.serverTime * 1000 - clock();
+      pageClock.follow(answer.serverTime, pageClock.now() - askedAt);
       const still = new Set(answer.aircraft.map(({ id }) => id));
       for (const id of drawn.keys()) if (!still.has(id)) remove(id);
       aircraft = answer.aircraft;

@@ -1,7 +1,7 @@
 import { parseTrafficSnapshot, type TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
 import { isAppForeground } from '../../runtime/native/foreground';
 import { appFetch } from '../../runtime/requests/app-fetch';
-import type { PageClock } from './page-clock';
+import type { PageClock } from '../../runtime/requests/page-clock';
 
 export type {
   AircraftObservation,

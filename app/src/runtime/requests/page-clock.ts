@@ -1,8 +1,6 @@
-import { MathUtils } from 'three';
-
-/** A wrong server clock moves the page no further than this from the device's. */
+/** A scene is drawn no further from the device's time than this, whatever a server says. */
 const MAX_OFFSET_S = 15;
-/** Servers tell whole seconds, and answers take their time: to follow each of them would stop and start the scene. */
+/** Servers tell whole seconds, and answers take their time: to follow each of them would move aircraft back and forth. */
 const UNSURE_S = 1.5;
 
 export type PageClock = {
@@ -12,12 +10,12 @@ export type PageClock = {
   follow(serverTime: number, waitedS?: number): void;
 };
 
-export function createPageClock(deviceNow = () => Date.now() / 1000): PageClock {
+export function createPageClock(deviceNow = () => Date.now() / 1000, maxOffsetS = MAX_OFFSET_S): PageClock {
   let offset = 0;
   return {
     now: () => deviceNow() + offset,
     follow(serverTime, waitedS = 0) {
-      const next = MathUtils.clamp(serverTime - deviceNow(), -MAX_OFFSET_S, MAX_OFFSET_S);
+      const next = Math.min(maxOffsetS, Math.max(-maxOffsetS, serverTime - deviceNow()));
       // The server may have read its clock at any moment of the wait.
       if (next > offset + UNSURE_S || next + waitedS < offset - UNSURE_S) offset = next;
     },
