@@ -3,6 +3,8 @@ import type { Page } from 'playwright-core';
 const MAP_UNITS_PER_KM = 1.37;
 const FASTEST_KM_S = 0.3;
 const MARGIN_S = 2; // what a busy page may take to answer
+/** The map leaves out steps that nobody would see, and makes them up with the next answer, also while a plane waits. */
+const UNSEEN_KM = 0.1;
 /** Positions are asked for every 15 s on each page, so one may know of an aircraft that long before the other. */
 const NEWS_S = 20;
 
@@ -32,7 +34,7 @@ export function watchIsland(page: Page) {
       for (const { id, x, y } of planes) {
         const before = last.get(id);
         const km = before ? Math.hypot(x - before.x, y - before.y) / MAP_UNITS_PER_KM : 0;
-        if (before && km === 0) continue;
+        if (before && km < UNSEEN_KM) continue;
         last.set(id, { x, y, movedAt: before ? time : -Infinity }); // how long it has waited already, nobody knows
         if (!before) continue;
         moved.add(id);

@@ -1,11 +1,7 @@
 import type { Object3D } from 'three';
 import type { LandingAirflow } from '../aircraft/motion/runway/landing-airflow';
 import { setLastPositionGhost } from '../aircraft/motion/track/last-position-ghost';
-import {
-  advanceRenderClock,
-  createDelayedRenderClock,
-  OBSERVATION_DISPLAY_DELAY,
-} from '../aircraft/motion/track/render-clock';
+import { createDelayedRenderClock, OBSERVATION_DISPLAY_DELAY } from '../aircraft/motion/track/render-clock';
 import type { Footprint } from '../aircraft/placement/footprints';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { ServicedAircraft } from '../ground/services/serviced-aircraft';
@@ -24,22 +20,24 @@ const REFRESH_MS = 1000;
 /** An aircraft that isn't shown is forgotten this long after its last report. */
 const FORGOTTEN_S = { fading: 300, vanishing: 120 };
 
-/** The time that the scene shows: half a minute behind the page clock, so that it moves between two reports. */
-export function createShownTime(now: () => number, steady: boolean) {
-  const delayed = steady ? createDelayedRenderClock(OBSERVATION_DISPLAY_DELAY) : null;
+/**
+ * The time that the scene shows: half a minute behind the page clock, so that it moves between two reports. It follows
+ * a steady clock, not the frames: on a slow page it would fall ever further behind.
+ */
+export function createShownTime(now: () => number) {
+  const clock = createDelayedRenderClock(OBSERVATION_DISPLAY_DELAY);
   let time: number | null = null;
   return {
     /** Seconds. */
     current: () => time ?? now() - OBSERVATION_DISPLAY_DELAY,
-    advance(dt: number, wallSeconds: number): number {
-      const target = now() - OBSERVATION_DISPLAY_DELAY;
-      time = delayed ? delayed.advance(now(), wallSeconds) : advanceRenderClock(time, target, dt);
+    advance(wallSeconds: number): number {
+      time = clock.advance(now(), wallSeconds);
       return time;
     },
     /** The next frame begins again at the full delay. */
     reset(): void {
       time = null;
-      delayed?.reset();
+      clock.reset();
     },
   };
 }
@@ -165,7 +163,7 @@ export function createTrafficFrame({
     light.dt = frame.dt = dt;
     light.wallSeconds = wallMs / 1000;
     frame.now = now();
-    const time = shownTime.advance(dt, light.wallSeconds);
+    const time = shownTime.advance(light.wallSeconds);
     elapsed = time - frame.time;
     frame.time = time;
     group.userData['shownTime'] = time; // for whoever watches the scene from outside

@@ -274,6 +274,16 @@ test('an aircraft reported inside a building becomes a marker where it was repor
   expect(shown().length).toBeGreaterThan(3);
 });
 
+test.each(['RCTP', 'RCSS'] as const)('%s stays half a minute behind the clock when its frames take long', (icao) => {
+  const { layer, group, clocks } = open({ icao });
+  for (let frame = 0; frame < 50; frame += 1) {
+    clocks.device += 0.4;
+    clocks.wall += 400;
+    layer.update(0.1); // a frame tells no longer steps
+  }
+  expect(group.userData['shownTime']).toBeCloseTo(clocks.device - 30);
+});
+
 test('after ten minutes in the background the scene is at once half a minute behind the clock again', async () => {
   const { poll, play, only, clocks, answers, settle } = open();
   await poll([flying(START - 15)]);

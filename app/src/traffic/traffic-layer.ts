@@ -130,7 +130,7 @@ export function createTrafficLayer({
     onSync: () => dropOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
   });
   const { lifecycle, arrivals, parking, occupancy, services } = partners;
-  const shownTime = createShownTime(now, occupancy !== null);
+  const shownTime = createShownTime(now);
   const renderTime = shownTime.current;
   const shown = createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now });
   const markers = createPositionMarkers({ shown, standLayout: partners.standLayout, renderTime });

@@ -60,22 +60,35 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   occupancy?.track('received-corridors', () => {
     const entries: TrackedGround[] = [];
     for (const aircraft of flights.values()) {
-      const { renderState, on_ground, modelType } = aircraft;
-      if (!renderState || !isSeen(aircraft) || !on_ground || !isFresh(aircraft)) continue;
-      if (renderState.inferredArrival || renderState.modelTakeoff) continue;
-      const layout = groundCorridorFootprint(aircraft, renderTime(), bearing, modelType);
+      const layout = wayOf(aircraft);
       if (layout) entries.push({ owner: flightOwner(aircraft), layout });
     }
     return entries;
   });
+
+  /** The ground ahead of a reported aircraft that taxies. */
+  function wayOf(aircraft: TrafficAircraft): Footprint | null {
+    const { renderState, on_ground, modelType } = aircraft;
+    if (!renderState || !isSeen(aircraft) || !on_ground || !isFresh(aircraft)) return null;
+    if (renderState.inferredArrival || renderState.modelTakeoff) return null;
+    return groundCorridorFootprint(aircraft, renderTime(), bearing, modelType);
+  }
+
+  function isAnyoneLeaving(): boolean {
+    for (const { departurePlan, pushTravel } of parked.values()) if (departurePlan || pushTravel) return true;
+    return false;
+  }
 
   const occupied: Footprint[] = [];
 
   /** Ground that no estimated aircraft may be put on. One list, written again with every call. */
   function occupiedLayouts(): readonly Footprint[] {
     occupied.length = 0;
+    const needsWays = !occupancy && isAnyoneLeaving(); // a registry tells them itself
     for (const aircraft of flights.values()) {
       if (stands(aircraft) && (!occupancy || aircraft.renderState)) occupied.push(footprintOf(aircraft));
+      const way = needsWays ? wayOf(aircraft) : null;
+      if (way) occupied.push(way);
     }
     return occupied;
   }

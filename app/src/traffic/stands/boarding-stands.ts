@@ -25,7 +25,7 @@ import { createFlightLabels } from '../fleet/flight-labels';
 import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import { createDeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
 import { parkedCardMarkup, parkedLabelMarkup, refreshParkedCard } from './parked-card';
-import { createParkedDepartures, ownerOf } from './parked-departure';
+import { createParkedDepartures, type EstimateEnd, ownerOf } from './parked-departure';
 import {
   createStandChoice,
   equipmentLabelOf,
@@ -88,7 +88,7 @@ export type ParkedAircraft = {
   runwayHoldAt?: number;
   lastPoseTime?: number;
   reservedAt?: number;
-  estimateEnded?: { at: number; reason: 'runway-hold-ended' | 'taxi-no-progress' };
+  estimateEnded?: { at: number; reason: EstimateEnd };
   dataFade?: MaterialFade;
   dataEndAt?: number;
   /** Faded away: removed with the next frame. */

@@ -7,7 +7,7 @@ import {
   type DepartureSegments,
 } from '../../aircraft/motion/ground/departure-motion';
 import type { DepartureRoute, RouteStation } from '../../aircraft/motion/ground/planner';
-import type { Footprint } from '../../aircraft/placement/footprints';
+import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { NOON } from '../panels/flight-page.fixture';
 import { boardAt, departure, gateAt, openStands } from './boarding-stands.fixture';
 import { departurePlansConflict } from './departure-conflicts';
@@ -221,5 +221,20 @@ test('at Kaohsiung a stand that cannot be left stays empty, and an estimate that
   stands.play(112, [row]);
   expect(stands.parked.size).toBe(0);
   stands.play(130, [row]);
+  expect(stands.parked.size).toBe(0);
+});
+
+test('at Songshan an estimate off its stand ends where an aircraft comes that was really seen', () => {
+  const stands = openStands({ icao: 'RCSS', features, route });
+  const row = departure(10, songshan);
+  stands.play(8, [row]);
+  const parked = first(stands);
+  stands.update(parked.syncedAt + 1, [parked.layout]);
+  expect(parked.estimateEnded).toBeUndefined(); // it stands, and keeps its place
+  stands.play(12, [row]);
+  expect(parked.groundPlan?.phase).toBe('後推轉向推估');
+  stands.update(parked.syncedAt + 1, [aircraftFootprint('AT76', [0, 60], [0, -1])]);
+  expect(parked.estimateEnded?.reason).toBe('in-the-way');
+  stands.play(20, [row]);
   expect(stands.parked.size).toBe(0);
 });

@@ -6,6 +6,7 @@ import {
 import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
 import type { Footprint } from '../../aircraft/placement/footprints';
+import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { ServiceDispatchFlags } from '../../ground/services/aircraft-servicing';
@@ -33,6 +34,7 @@ const KMH = 3.6;
 /** Where estimates must not stand around: after this long they end. */
 const STALLED_S = 90;
 const PROGRESS_M = 0.25;
+export type EstimateEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
 const IDLE = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
 export type ParkedDeparturesOptions = {
@@ -42,7 +44,7 @@ export type ParkedDeparturesOptions = {
   routes: Pick<GroundPlanner, 'locate'>;
   preparation: DeparturePreparation;
   parked: ReadonlyMap<string, ParkedAircraft>;
-  /** What reported aircraft cover. */
+  /** What reported aircraft cover, and without a registry also what they are about to. */
   onGround(): readonly Footprint[];
   serviceObstacles(owner: string): readonly Footprint[];
   /** The estimate is over before anybody has seen the aircraft. */
@@ -109,6 +111,14 @@ export function createParkedDepartures({
     }
   }
 
+  /** Off its stand, where an aircraft that was really seen comes along: that one can't wait for an estimate. */
+  function isInTheWay(aircraft: ParkedAircraft): boolean {
+    const { departurePlan, pushTravel = 0 } = aircraft;
+    if (!(pushTravel > 0 || departurePlan?.distance)) return false;
+    const footprint = footprintOf(aircraft);
+    return onGround().some((other) => footprintsTouch(footprint, other));
+  }
+
   // ── One step ──
 
   function place({ object }: ParkedAircraft, [x, z]: PlanPoint, yaw: number): void {
@@ -130,7 +140,10 @@ export function createParkedDepartures({
         aircraft.object.visible = false;
         return;
       }
-    } else aircraft.groundPlan = turnaround(aircraft, now);
+    } else {
+      aircraft.groundPlan = turnaround(aircraft, now);
+      if (!occupancy && isInTheWay(aircraft)) endEstimate(aircraft, 'in-the-way', now);
+    }
     if (occupancy) keepGround(aircraft, occupancy, now);
   }
 
@@ -268,11 +281,7 @@ export function createParkedDepartures({
     return now - progress.at >= STALLED_S ? 'taxi-no-progress' : null;
   }
 
-  function endEstimate(
-    aircraft: ParkedAircraft,
-    reason: 'runway-hold-ended' | 'taxi-no-progress',
-    now: number,
-  ): ParkedGroundPlan {
+  function endEstimate(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
     aircraft.estimateEnded = { at: now, reason };
     aircraft.groundPlan = { ...IDLE, phase: '地面推估已結束 · 等待新位置資料' };
     fadeOut(aircraft, now);
