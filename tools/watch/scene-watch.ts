@@ -9,11 +9,15 @@ const NEIGHBOURS_S = 0.5; // so often everybody is compared with everybody
 const STEP = { times: 1.5, spareMs: 5, spareM: 1.5 };
 const FASTEST_PUSHBACK_MS = 5;
 const SPEED_OVER_S = 0.5;
+/** After a halt the scene makes up time, at most so much faster than the clock. */
+const CATCH_UP = 1.25;
 /** After a longer frame everything is somewhere else, and rightly so. */
 const FROZEN_S = 0.5;
 
+/** `time` is the one that the scene showed it at. */
 type Place = { x: number; y: number; z: number; time: number };
-type Seen = { last: Place; before: number; mark: Place; speed: number | null; isFaint: boolean };
+/** `lookedAt` and `before` are the seconds of the last two looks. */
+type Seen = { last: Place; lookedAt: number; before: number; mark: Place; speed: number | null; isFaint: boolean };
 
 /** A reported aircraft as it was drawn, and the moment that the scene showed. Scene metres, Unix seconds. */
 export type DrawnPlace = { address: string; shownTime: number; x: number; z: number };
@@ -44,18 +48,26 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
   const nameOf = (model: Object3D): string => codeOf(model) || model.userData['flightId'];
   const isOnGround = ({ position }: Object3D) => position.y < ON_GROUND_BELOW_M;
 
-  function follow(model: Object3D, time: number, note: (fault: string) => void): void {
+  /** Unix seconds; at Taichung each aircraft has its own. */
+  const shownTimeOf = ({ userData }: Object3D): number | undefined =>
+    userData['shownTime'] ?? group.userData['shownTime'];
+
+  function follow(model: Object3D, now: number, note: (fault: string) => void): void {
+    // A page that stands still moves its aircraft one or two frames later: what counts is how far its own time went on.
+    const time = (model.userData['flightId'] && shownTimeOf(model)) || now;
     const place = { x: model.position.x, y: model.position.y, z: model.position.z, time };
     const isFaint = model.userData['visualLastPosition'] === true;
     const known = seen.get(model);
     if (!known) {
-      seen.set(model, { last: place, before: time, mark: place, speed: null, isFaint });
+      seen.set(model, { last: place, lookedAt: now, before: now, mark: place, speed: null, isFaint });
       return;
     }
     const { last, before, mark, speed } = known;
     const step = apart(last, place);
+    if (step === 0 && time === last.time) return; // the same picture once more, in another resolution
     // Two frames count: the page may have read its clock earlier in one than in the other.
-    if (speed !== null && step > STEP.spareM + STEP.times * (speed + STEP.spareMs) * (time - before)) {
+    const seconds = Math.min(time - last.time, CATCH_UP * (now - before));
+    if (speed !== null && step > STEP.spareM + STEP.times * (speed + STEP.spareMs) * seconds) {
       if (isFaint && known.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
       else note(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speed)} m/s`);
       Object.assign(known, { mark: place, speed: null });
@@ -67,7 +79,7 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
       movements.note(model, place, isOnGround(model), forward, time - mark.time);
       Object.assign(known, { mark: place, speed: apart(mark, place) / (time - mark.time) });
     }
-    Object.assign(known, { last: place, before: last.time, isFaint });
+    Object.assign(known, { last: place, lookedAt: now, before: known.lookedAt, isFaint });
   }
 
   function compare(models: readonly Object3D[], note: (fault: string) => void): void {
@@ -99,11 +111,11 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
       if (time - comparedAt < NEIGHBOURS_S) return;
       comparedAt = time;
       compare(models, note);
-      for (const { userData, position } of models) {
+      for (const model of models) {
+        const { userData, position } = model;
         // A faint one says itself that it is no longer where it is drawn.
         if (!userData['flightId'] || userData['visualLastPosition']) continue;
-        const shownTime = userData['shownTime'] ?? group.userData['shownTime']; // at Taichung each has its own
-        drawn.push({ address: userData['flightId'], shownTime, x: position.x, z: position.z });
+        drawn.push({ address: userData['flightId'], shownTime: shownTimeOf(model)!, x: position.x, z: position.z });
       }
     },
     codes: (): string[] => visibleModels(group).flatMap((model) => codeOf(model) || []),
