@@ -174,13 +174,17 @@ function earlierGate(service: Service, { gate, terminal }: Stand, icao: string, 
   return others.length ? { gate: pick(others, seed, 33).gate!, boarding_location_type: 'gate' as const } : undefined;
 }
 
-const gateOf = ({ ref, gate, lounges }: Stand, terminal: string): Partial<ScheduleRow> & { parking_stand: string } => ({
-  parking_stand: ref,
-  ...(lounges?.[terminal] && { gate: lounges[terminal] }),
-  ...(gate
-    ? { gate, boarding_location_type: 'gate' }
-    : { boarding_location_type: 'lounge', lounge: '候機室', lounge_en: 'waiting area' }),
-});
+function gateOf({ ref, gate, lounges }: Stand, terminal: string): Partial<ScheduleRow> & { parking_stand: string } {
+  if (gate) return { parking_stand: ref, gate, boarding_location_type: 'gate' };
+  const lounge = lounges?.[terminal];
+  return {
+    parking_stand: ref,
+    boarding_location_type: 'lounge',
+    ...(lounge
+      ? { gate: lounge, lounge, lounge_en: `waiting area ${lounge}` }
+      : { lounge: '候機室', lounge_en: 'waiting area' }),
+  };
+}
 
 function terminalAt(icao: string, { terminal, kind }: Service, atStand = ''): string {
   if (icao === 'RCTP') return terminal ?? (/^T\d$/.test(atStand) ? atStand : 'T1');

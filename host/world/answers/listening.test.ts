@@ -22,8 +22,11 @@ test('the board names a lounge for a departure from a remote stand of Taoyuan, w
   const remote = departuresOf('RCTP').filter(({ departure }) => /^6/.test(departure!.stand.ref));
   expect(remote.length).toBeGreaterThan(0);
   for (const flight of remote) {
-    const { gate, terminal } = rowOf(boardEntries('RCTP', flight.service, flight)[0], flight.start - 20 * MINUTE);
-    expect(gate).toBe(terminal === 'T1' ? 'B4R' : 'C10R');
+    const { gate, lounge, terminal } = rowOf(
+      boardEntries('RCTP', flight.service, flight)[0],
+      flight.start - 20 * MINUTE,
+    );
+    expect([gate, lounge]).toEqual(terminal === 'T1' ? ['B4R', 'B4R'] : ['C10R', 'C10R']);
   }
   const early = remote.filter((flight) => transponderOf(flight).from <= flight.start - 30 * MINUTE);
   expect(early.length).toBeGreaterThan(remote.length / 2); // the others are not there yet

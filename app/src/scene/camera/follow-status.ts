@@ -41,6 +41,9 @@ function contextAircraftName({ layers }: FollowedScene, id: string): string | un
   return layers.apronContext?.followName?.(id);
 }
 
+export const nameOfFollowed = (context: FollowedScene, { kind, id }: FollowTarget): string =>
+  NAMES[kind](context, id) || id;
+
 const idIfKind = (target: FollowTarget | null, kind: FollowKind) => (target?.kind === kind ? target.id : null);
 
 /**
@@ -95,7 +98,7 @@ export function createFollowStatus(context: FollowedScene): () => void {
       return;
     }
     const mode = layers.flightCarousel?.owns(target) ? '輪播中' : '跟隨中';
-    const name = NAMES[target.kind](context, target.id) || target.id;
+    const name = nameOfFollowed(context, target);
     const isSeen = followTargets.followTargetPosition(target) !== null;
     show(isSeen ? `${mode} · ${name}` : `${mode} · ${name} · 暫無畫面位置`);
   };

@@ -131,6 +131,7 @@ test('an overview flies to its framing, and is fitted anew when the screen turns
 test('a selected aircraft is carried to half of the view, also while it moves on; a far point ends the follow', () => {
   const { motion, follow, controls, session } = context;
   motion.beginFollow('flight', 'A');
+  expect(text('view-name')).toBe('CI100');
   motion.moveCamera(aircraft.position.toArray());
   frame(500);
   aircraft.position.x += 300;

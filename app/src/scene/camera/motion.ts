@@ -3,7 +3,7 @@ import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/
 import type { SelectionOperations } from '../selection/selection';
 import type { FollowedScene, SceneSession } from '../start/scene-context';
 import type { FollowKind } from './follow';
-import { createFollowStatus } from './follow-status';
+import { createFollowStatus, nameOfFollowed } from './follow-status';
 import { fitCameraDistance } from './framing';
 import type { OverviewMode } from './overview';
 
@@ -62,10 +62,11 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
   const { followTargetPosition, followTargetAircraft } = followTargets;
   const updateFollowStatus = createFollowStatus(context);
 
-  function nameView(name: string): void {
+  function showViewName(text: string): void {
     const line = document.getElementById('view-name');
-    if (line) line.textContent = `${data.meta.name} · ${name}`;
+    if (line) line.textContent = text;
   }
+  const nameView = (name: string) => showViewName(`${data.meta.name} · ${name}`);
 
   /** Ends everything that moves the camera by itself, except following. */
   function takeCamera({ keepLocationFollow = false } = {}): void {
@@ -95,7 +96,10 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
     takeCamera();
     follow.stop();
     session.cameraTween = null;
-    if (kind) follow.start(kind, id);
+    if (kind) {
+      follow.start(kind, id);
+      showViewName(nameOfFollowed(context, { kind, id })); // or it would go on naming what was seen before
+    }
     session.towerPlayer?.refresh();
   }
 
