@@ -59,10 +59,10 @@ export const NOTHING = '—';
 export const clockText = (seconds: number | undefined): string =>
   isNumber(seconds) ? taipeiClockFormat.format(seconds * 1000) : NOTHING;
 
-/** As reported. */
+/** As reported, in whole metres: a height in feet would become one with decimals. */
 export function altitudeText({ on_ground, altitude_m }: TrafficAircraft): string {
   if (on_ground) return '地面';
-  return isNumber(altitude_m) ? `${altitude_m} m` : NOTHING;
+  return isNumber(altitude_m) ? `${Math.round(altitude_m)} m` : NOTHING;
 }
 
 export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView): FlightCardTexts {

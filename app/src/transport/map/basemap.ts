@@ -101,20 +101,34 @@ export function createTransportBasemap(
       .getPropertyValue(name)
       .trim();
 
-  /** Free of the controls over the top, and of the sheet where that reaches higher than the usual margin. */
-  function margins(): L.FitBoundsOptions {
+  /** What the controls cover at the top, and the sheet at the bottom where it reaches higher than the usual margin. */
+  function covered(): { top: number; bottom: number } {
     const height = element.clientHeight || 400;
     const top = Number.parseFloat(styleOf('--transport-top-height')) || MARGIN_PX.usualTop;
-    const covered =
+    const bySheet =
       height - (Number.parseFloat(styleOf('--transport-map-visible-bottom')) || Infinity) + MARGIN_PX.aboveSheet;
     const bottom = Math.max(
       Math.min(height * BOTTOM_SHARE.usual, MARGIN_PX.mostBottom),
-      Math.min(covered, height * BOTTOM_SHARE.most),
+      Math.min(bySheet, height * BOTTOM_SHARE.most),
     );
-    return {
-      paddingTopLeft: [MARGIN_PX.left, top + MARGIN_PX.belowTop],
-      paddingBottomRight: [MARGIN_PX.right, bottom],
-    };
+    return { top: top + MARGIN_PX.belowTop, bottom };
+  }
+
+  function margins(): L.FitBoundsOptions {
+    const { top, bottom } = covered();
+    return { paddingTopLeft: [MARGIN_PX.left, top], paddingBottomRight: [MARGIN_PX.right, bottom] };
+  }
+
+  /** That many pixels further south on the map as it is zoomed out furthest. */
+  function southOf(place: L.LatLngExpression, pixels: number): L.LatLng {
+    const zoom = map.getMinZoom();
+    return map.unproject(map.project(place, zoom).add([0, pixels]), zoom);
+  }
+
+  /** In the middle of what is not covered. */
+  function showTaiwan(): void {
+    const { top, bottom } = covered();
+    map.setView(southOf(taiwanMapView.center, (bottom - top) / 2), map.getMinZoom(), STILL);
   }
 
   function centreOn({ coords }: PositionFix, forced: boolean): void {
@@ -134,7 +148,7 @@ export function createTransportBasemap(
     if (following && user) centreOn(user.fix, false);
     else if (airport)
       map.fitBounds(fitPoints, { ...STILL, ...margins(), maxZoom: fitPoints.length > 1 ? ZOOM.route : ZOOM.onePoint });
-    else if (!userShown && !userMoved) map.setView(taiwanMapView.center, taiwanMapView.zoom, STILL);
+    else if (!userShown && !userMoved) showTaiwan();
   }
 
   function update({ airport: shown, sections, stops }: TransportMapUpdate): void {
@@ -224,7 +238,8 @@ export function createTransportBasemap(
     map.setMinZoom(ZOOM.least); // the zoom that fits is never reckoned below the present minimum
     map.setMinZoom(Math.max(ZOOM.least, map.getBoundsZoom(taiwan)));
     fitView();
-    map.setMaxBounds(taiwan);
+    const { top, bottom } = covered();
+    map.setMaxBounds(L.latLngBounds(southOf(taiwan.getSouthWest(), bottom - top), taiwan.getNorthEast()));
   }
 
   function pause(): void {
