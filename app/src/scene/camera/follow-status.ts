@@ -1,4 +1,5 @@
 import { flightLabel } from '../../flights/flight-identity';
+import { featureDisplayName } from '../contracts/scene-model';
 import { nationalTrainName, syncNationalTrainFollowButton } from '../selection/national-train';
 import type { FollowedScene } from '../start/scene-context';
 import { type FollowKind, type FollowTarget, withId } from './follow';
@@ -6,7 +7,10 @@ import { type FollowKind, type FollowTarget, withId } from './follow';
 const NAMES: Record<FollowKind, (context: FollowedScene, id: string) => string | null | undefined> = {
   bus: ({ layers }, id) => layers.coaches?.followName(id),
   'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.followName(id),
-  feature: ({ featureIndex }, id) => featureIndex.get(id)?.name,
+  feature({ featureIndex, model }, id) {
+    const feature = featureIndex.get(id);
+    return feature && featureDisplayName(model, feature);
+  },
   metroStation({ metroData }, id) {
     const name = withId(metroData.stations, id)?.name ?? id;
     return name.endsWith('站') ? name : `${name}站`;

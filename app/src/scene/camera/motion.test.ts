@@ -62,7 +62,7 @@ beforeEach(() => {
     metroData: { stations: [], sources: [] },
     featureIndex: new Map([['T1', terminal]]),
     scene: new Scene(),
-    model: { root: new Group(), groups: {} },
+    model: { root: new Group(), groups: {}, features: new Map() },
     renderer: { domElement: canvas },
     viewport: { width: 1200, height: 800 },
     framingPoints: FRAMING_POINTS,

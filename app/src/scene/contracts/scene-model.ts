@@ -102,9 +102,9 @@ export function terrainHeightAt(model: SceneModel, x: number, z: number): number
   return terrain ? terrain.height(x, z) : (model.terrainHeight?.(x, z) ?? 0);
 }
 
-/** The name under which a feature is shown: that of its model where it has one of its own. */
+/** The name under which a feature is shown: that of its model where it has one of its own. Most mapped buildings have none. */
 export function featureDisplayName(model: Pick<SceneModel, 'features'>, feature: SceneFeature): string {
-  return visualDescription(model, feature.id)?.name ?? feature.name ?? feature.id;
+  return visualDescription(model, feature.id)?.name || feature.name || '未命名建築';
 }
 
 /** What a builder says of the object that it made for a feature, in place of the feature's own words. */

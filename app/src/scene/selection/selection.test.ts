@@ -137,6 +137,12 @@ test('a place links to its source only where the address is one of the web or of
   expect(text('#detail')).toContain('PLACE');
 });
 
+test('a mapped building without a name is called so, not by its id', () => {
+  openCard(feature('OSM-1', 'building', { name: '' })).motion.updateFollowStatus();
+  expect(text('#detail .detail-heading')).toContain('未命名建築');
+  expect(text('#follow-target')).toBe('跟隨中 · 未命名建築');
+});
+
 test('a feature can stand for another, and an unknown one changes nothing', () => {
   const context = openCard(feature('HALL', 'building', { selection_id: 'T1' }), [feature('T1', 'terminal')]);
   expect(context.session.selection).toEqual({ type: 'feature', id: 'T1' });
