@@ -30,9 +30,10 @@ export function taichungPlaces({ meta }: Pick<AirportSceneData, 'meta'>, guide: 
       accuracy: '球場範圍、球道、果嶺與沙坑依公開圖資；地形高差為模型示意。',
       source_url: taichungGolfCourse.source.url,
     },
-    ...guide.stops.map((stop) => ({
+    ...guide.stops.map(({ services = [], ...stop }) => ({
       ...stop,
       ...STOP,
+      routes: services.map(({ route, destination }) => ({ number: route, direction: destination })),
       label_visible: stop.id !== UNLABELLED_STOP,
       label_name: stop.name,
       center: placeOf(stop.coordinate, meta),

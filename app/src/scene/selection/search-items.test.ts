@@ -23,6 +23,7 @@ test('what has a name of its own can be found, bus stops also by their routes', 
     feature('STATUE', 'landmark'),
     feature('PEGASUS', 'landmark'),
     feature('TOWER-85', 'landmark', { city_landmark: true }),
+    feature('GUIDED', 'place', { transport_guide: true, routes: [{ number: '555', direction: '高鐵' }] }),
     feature('BUS-1', 'bus', { ref: '1', routes: [{ number: '1819', direction: '台北', operator: '國光' }] }),
   ]);
   const items = createFeatureSearchItems(context);
@@ -31,8 +32,10 @@ test('what has a name of its own can be found, bus stops also by their routes', 
     'GATE-A1 A1',
     'PEGASUS PEGASUS',
     'TOWER-85 高雄地標',
+    'GUIDED GUIDED',
     'BUS-1 1',
   ]);
+  expect(items.at(-2)!.keywords).toContain('555 高鐵');
   expect(items.at(-1)!.keywords).toBe('公車 客運 巴士 bus coach 1819 台北 國光');
 });
 

@@ -19,7 +19,7 @@ export function createFeatureSearchItems({ data, model, capabilities }: SceneCon
     id: feature.id,
     title: featureDisplayName(model, feature),
     code: feature.city_landmark ? cityCode : (feature.ref ?? feature.id),
-    keywords: feature.kind === 'bus' ? busKeywords(feature) : '',
+    keywords: feature.kind === 'bus' || feature.transport_guide ? busKeywords(feature) : '',
     type: 'feature',
   }));
 }

@@ -11,7 +11,13 @@ import { addBusButton } from './tool-button';
 
 /** What the scene's places need of the guide's file; the guide reads the rest by itself. */
 export type TransportGuideData = {
-  stops: { id: string; name: string; note: string; coordinate: GeoPoint }[];
+  stops: {
+    id: string;
+    name: string;
+    note: string;
+    coordinate: GeoPoint;
+    services?: { route: string; destination: string }[];
+  }[];
   stop_source: { url: string };
 };
 export type TransportGuide = { panel: HTMLElement; button: HTMLElement; open(stopId: string): void };
