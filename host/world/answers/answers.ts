@@ -1,3 +1,4 @@
+import { airlineNameDataset, airlineNameOverrides } from '../../../app/src/flights/airline-name-tables';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
@@ -21,8 +22,12 @@ export type ApiAnswer = {
 
 const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
 
-/** As the app knows them; the models wear the airlines' pictures too. */
-const BRANDS = airlineBrands.map((brand) => (brand.tail ? { ...brand, livery_mode: 'image' } : brand));
+/** As the app knows them, with their Chinese names; the models wear the airlines' pictures too. */
+const BRANDS = airlineBrands.map((brand) => ({
+  ...brand,
+  name_zh: airlineNameOverrides[brand.iata] ?? airlineNameDataset[brand.iata]?.name,
+  ...(brand.tail && { livery_mode: 'image' }),
+}));
 
 const ANSWERS: Record<string, Handler> = {
   ...TRANSIT_ANSWERS,

@@ -128,7 +128,7 @@ export function displayRow(row: ScheduleRow): OfficialDisplayRow {
     service_date: row.date!,
     scheduled_clock: clock(row.scheduled)!,
     expected_or_actual_clock: clock(row.actual ?? row.estimated)!,
-    status_display: row.remark!,
+    status_display: row.remark!.replace(/[A-Z][A-Z -]*$/, ''), // that board is in Chinese alone
     remark: row.remark!,
     route_type: row.route_type!,
     completed: row.completed ?? false,
