@@ -172,7 +172,10 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
     const [x, z] = stand ?? center;
     return Math.hypot(x - near[0], z - near[1]);
   };
-  const stands = data.features.filter(({ kind }) => kind === 'gate' || kind === 'stand');
+  // A gate that names the stands it serves is no place of its own.
+  const stands = data.features.filter(
+    ({ kind, candidate_stands }) => kind === 'stand' || (kind === 'gate' && !candidate_stands),
+  );
   stands.sort((a, b) => distance(a) - distance(b));
   const parked = new Group();
   const occupied: Footprint[] = [];
