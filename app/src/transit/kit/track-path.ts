@@ -59,7 +59,10 @@ export function createTrackPath<Source extends TrackRecord>(record: Source): Tra
     return sample(distance, probe)[1] < UNDERGROUND_BELOW_M;
   }
 
-  const anchor = (stationId: string) => references?.[stationId]?.distance ?? stations?.[stationId]?.distance;
+  // A map hands out the very number that it holds; a record's number would be copied on each look-up, in every frame.
+  const anchors = new Map<string, number>();
+  for (const stops of [stations, references]) for (const id in stops) anchors.set(id, stops[id].distance);
+  const anchor = (stationId: string) => anchors.get(stationId);
 
   return { ...record, distances, length, sample, isUnderground, anchor };
 }

@@ -40,6 +40,9 @@ export type AirportMrtTrain = {
   inScene: boolean;
   underground: boolean;
   cabinLit: boolean;
+  isValid: boolean;
+  /** Seconds since it was last moved. */
+  rested: number;
 };
 
 export type TrainSetOptions = {
@@ -52,6 +55,9 @@ export type TrainSetOptions = {
 export type TrainFrame = { feed: MetroFeed; now: number; dt: number; night: boolean; filter: TrainFilter };
 
 const LABEL = { aboveRailsM: 6, offsetY: -11 };
+/** A train is moved again as soon as that can be seen: after this share of its distance, a point of the screen. */
+const SEEN_MOVE = 2.5e-4;
+const LONGEST_REST_S = 0.25;
 
 /** The trains of the last report: their models and labels, and where they are in each frame. */
 export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSetOptions) {
@@ -90,6 +96,8 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
       inScene: false,
       underground: false,
       cabinLit: false,
+      isValid: false,
+      rested: LONGEST_REST_S,
     };
   }
 
@@ -128,7 +136,7 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
   const point: TrackPoint = [0, 0, 0];
 
   /** Answers whether any of the train is on the drawn part of the line. */
-  function move(train: AirportMrtTrain, isValid: boolean, { now, dt, night }: TrainFrame): boolean {
+  function move(train: AirportMrtTrain, { now, night }: TrainFrame): boolean {
     const { report, model } = train;
     const path = network.paths.get(report.direction);
     const sample = path ? estimator(report, path, now) : null;
@@ -138,15 +146,17 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
     }
     target.distance = sample.distance;
     target.speed = sample.speed;
-    target.active = isValid;
+    target.active = train.isValid;
     target.sign = directionSign(report.direction);
     target.key = train.motionKey;
     target.now = now;
     target.end = target.sign > 0 ? path.length : 0;
-    train.motion = stepGuidedMotion(train.motion, target, dt, guidedMotionProfiles.airportRail);
+    train.motion = stepGuidedMotion(train.motion, target, train.rested, guidedMotionProfiles.airportRail);
     const { distance, correcting } = train.motion!;
-    train.estimate = Object.assign(train.estimate ?? { ...sample }, sample);
-    if (correcting) train.estimate.state = '位置推估 · 漸進校正';
+    const estimate = (train.estimate ??= { ...sample });
+    estimate.distance = sample.distance;
+    estimate.next = sample.next;
+    estimate.state = correcting ? '位置推估 · 漸進校正' : sample.state;
 
     placeTrain(model, train.ghost, path, distance, report.direction, train);
     const isLit = night || train.underground;
@@ -156,14 +166,22 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
     return train.inScene;
   }
 
+  const canRest = ({ inScene, position, rested }: AirportMrtTrain): boolean =>
+    rested < LONGEST_REST_S &&
+    (!inScene || rested * guidedMotionProfiles.airportRail.maxSpeed < SEEN_MOVE * position.distanceTo(camera.position));
+
   function update(frame: TrainFrame): void {
-    const { feed, now, filter } = frame;
-    const deviceNow = feed.clock();
+    const { feed, now, dt, filter } = frame;
     for (let i = 0; i < listed.length; i++) {
       const train = listed[i];
-      const isValid = isTrainReportValid(train.report, feed.report, now, feed.fetchedAt, deviceNow);
+      train.rested += dt;
+      if (!canRest(train)) {
+        train.isValid = isTrainReportValid(train.report, feed.report, now, feed.fetchedAt, feed.clock());
+        train.inScene = move(train, frame);
+        train.rested = 0;
+      }
       const isWanted = network.visible && (filter === 'all' || filter === train.report.service_type);
-      train.visible = move(train, isValid, frame) && isValid && isWanted;
+      train.visible = train.inScene && train.isValid && isWanted;
       train.model.root.visible = train.ghost.visible = train.visible;
     }
   }

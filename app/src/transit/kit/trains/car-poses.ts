@@ -1,6 +1,6 @@
 import { type Object3D, Quaternion } from 'three';
 import { directionSign, type TrackPoint } from '../network-data';
-import { type SampledPath, type TrackPath, trackYaw } from '../track-path';
+import type { SampledPath, TrackPath } from '../track-path';
 import type { TrainModel, TrainSpec } from './train-model';
 
 export const COUPLING_M = 0.2;
@@ -38,6 +38,10 @@ export function carCentreDistances(
   return into;
 }
 
+const BOGIE_YAW_REACH_M = 1;
+const behind: TrackPoint = [0, 0, 0];
+const ahead: TrackPoint = [0, 0, 0];
+
 /** A car's body rides on the chord between its bogies. The last car is turned, so that its cab looks back. */
 export function carPose(
   path: SampledPath,
@@ -53,8 +57,12 @@ export function carPose(
   for (let i = 0; i < 2; i++) {
     const bogie = into.bogies[i];
     bogie.local = i === 0 ? -reach : reach;
-    path.sample(centre + bogie.local * facing, bogie.position);
-    bogie.angle = trackYaw(path, centre + bogie.local * facing);
+    // One call for all three points: engines put it in its place, and then its numbers cost no memory.
+    for (let side = -1; side <= 1; side++) {
+      const point = side === 0 ? bogie.position : side < 0 ? behind : ahead;
+      path.sample(centre + bogie.local * facing + side * BOGIE_YAW_REACH_M, point);
+    }
+    bogie.angle = -Math.atan2(ahead[2] - behind[2], ahead[0] - behind[0]);
   }
   const first = into.bogies[facing > 0 ? 0 : 1].position;
   const second = into.bogies[facing > 0 ? 1 : 0].position;
@@ -75,8 +83,8 @@ export function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: 
   intoCar.copy(car.quaternion).invert();
   for (let i = 0; i < car.children.length; i++) {
     const part = car.children[i];
-    const local: number | undefined = part.userData['bogie'];
-    if (local === undefined) continue;
+    if (!('bogie' in part.userData)) continue;
+    const local: number = part.userData['bogie'];
     const bogie = bogies[local < 0 ? 0 : 1];
     if (Math.abs(bogie.local - local) > SAME_BOGIE_M) continue;
     part.position.fromArray(bogie.position).sub(car.position).applyQuaternion(intoCar);

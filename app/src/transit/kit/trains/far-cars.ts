@@ -16,7 +16,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildCarShell } from './car-shell';
-import type { FarLook } from './train-model';
+import type { TrainModel } from './train-model';
 
 /** Each surface has a colour of its own, or takes the train's: the shares of body, stripe and window. */
 const SURFACES = {
@@ -31,34 +31,52 @@ const LIT_WINDOW = 'vec3(1.0, 0.8, 0.55)';
 
 /** Any number of far rail cars, of any line and size, in one draw. `unlit` suits the underground view. */
 export function createFarCars({ capacity = 512, unlit = false } = {}) {
-  const bodies = new InstancedBufferAttribute(new Float32Array(capacity * 3), 3).setUsage(DynamicDrawUsage);
-  const stripes = new InstancedBufferAttribute(new Float32Array(capacity * 4), 4).setUsage(DynamicDrawUsage);
-  const shape = buildUnitCar().setAttribute('bodyColor', bodies).setAttribute('stripeColorAndLight', stripes);
+  const bodies = new Float32Array(capacity * 3);
+  const stripes = new Float32Array(capacity * 4);
+  const bodyColor = new InstancedBufferAttribute(bodies, 3).setUsage(DynamicDrawUsage);
+  const stripeColorAndLight = new InstancedBufferAttribute(stripes, 4).setUsage(DynamicDrawUsage);
+  const shape = buildUnitCar().setAttribute('bodyColor', bodyColor);
+  shape.setAttribute('stripeColorAndLight', stripeColorAndLight);
   const material = createPaint(unlit);
   const mesh = new InstancedMesh(shape, material, capacity);
   mesh.name = 'Far rail cars';
   mesh.instanceMatrix.setUsage(DynamicDrawUsage);
   mesh.frustumCulled = mesh.visible = false;
+  const places = mesh.instanceMatrix.array;
   const size = new Vector3();
-  const color = new Color();
+  const colors = new Map<number, Color>();
   let count = 0;
+
+  function colorOf(hex: number): Color {
+    let color = colors.get(hex);
+    if (!color) colors.set(hex, (color = new Color(hex)));
+    return color;
+  }
 
   return {
     mesh,
     /** One car of this frame. `place` is its matrix (+x along it, y up from the rail) and is overwritten. */
-    add(place: Matrix4, length: number, look: FarLook, lit: boolean): void {
+    add(place: Matrix4, { spec, look }: Pick<TrainModel, 'spec' | 'look'>, car: number, lit: boolean): void {
       if (count === capacity) return;
-      mesh.setMatrixAt(count, place.scale(size.set(length, look.height, look.width)));
-      color.setHex(look.body);
-      bodies.setXYZ(count, color.r, color.g, color.b);
-      color.setHex(look.stripe);
-      stripes.setXYZW(count++, color.r, color.g, color.b, lit ? 1 : 0);
+      const { elements } = place.scale(size.set(spec.cars[car], look.height, look.width));
+      // Written one by one: the toolkit's own copying costs memory for each number.
+      for (let i = 0; i < 16; i++) places[count * 16 + i] = elements[i];
+      const body = colorOf(look.body);
+      const stripe = colorOf(look.stripe);
+      bodies[count * 3] = body.r;
+      bodies[count * 3 + 1] = body.g;
+      bodies[count * 3 + 2] = body.b;
+      stripes[count * 4] = stripe.r;
+      stripes[count * 4 + 1] = stripe.g;
+      stripes[count * 4 + 2] = stripe.b;
+      stripes[count * 4 + 3] = lit ? 1 : 0;
+      count++;
     },
     /** Ends the frame. */
     commit(): void {
       mesh.count = count;
       mesh.visible = count > 0;
-      if (count > 0) mesh.instanceMatrix.needsUpdate = bodies.needsUpdate = stripes.needsUpdate = true;
+      if (count > 0) mesh.instanceMatrix.needsUpdate = bodyColor.needsUpdate = stripeColorAndLight.needsUpdate = true;
       count = 0;
     },
     dispose(): void {

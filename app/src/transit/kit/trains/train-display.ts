@@ -67,14 +67,14 @@ export function createTrainDisplay({ parent, ghostParent, camera, mostNear = 3 }
   }
 
   function drawFar(model: TrainModel, { ghost, cabinLit = false }: DisplayedTrain): void {
-    const { root, cars, spec, look } = model;
+    const { root, cars } = model;
     for (let i = 0; i < cars.length; i++) {
       const car = cars[i];
       if (!car.visible) continue;
       car.updateMatrix();
-      farCars.add(place.multiplyMatrices(root.matrix, car.matrix), spec.cars[i], look, cabinLit);
+      farCars.add(place.multiplyMatrices(root.matrix, car.matrix), model, i, cabinLit);
       if (!ghost?.visible || !ghostCarOf(model, ghost, car).visible) continue;
-      farGhosts.add(place.multiplyMatrices(root.matrix, car.matrix), spec.cars[i], look, true);
+      farGhosts.add(place.multiplyMatrices(root.matrix, car.matrix), model, i, true);
     }
   }
 
