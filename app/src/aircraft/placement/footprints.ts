@@ -51,23 +51,47 @@ export function footprintTemplate(designator: string | null | undefined): Footpr
   return template;
 }
 
-/** The footprint of an aircraft that stands with the middle of its fuselage at `center` and its nose towards `u`. */
+/** Of each shape the corners that can lie on its bounds, whichever way it is turned. */
+const outerCorners = new WeakMap<FootprintTemplate, readonly PlanPoint[]>();
+
+function outerCornersOf(template: FootprintTemplate): readonly PlanPoint[] {
+  let corners = outerCorners.get(template);
+  if (!corners) outerCorners.set(template, (corners = convexHull(template.parts.flatMap(({ polygon }) => polygon))));
+  return corners;
+}
+
+/**
+ * The footprint of an aircraft that stands with the middle of its fuselage at `center` and its nose towards `u`. Its
+ * parts are made when somebody comes so near that he asks for them: every moving aircraft has a new one in each frame.
+ */
 export function aircraftFootprint(designator: string | null | undefined, center: PlanPoint, u: PlanPoint): Footprint {
-  const { parts, wheels } = footprintTemplate(designator);
-  const [x, z] = center;
-  const [ux, uz] = u;
+  const template = footprintTemplate(designator);
   const toScene = ([along, across]: PlanPoint): PlanPoint => [
-    x + along * ux - across * uz,
-    z + along * uz + across * ux,
+    center[0] + along * u[0] - across * u[1],
+    center[1] + along * u[1] + across * u[0],
   ];
-  const placed = parts.map((part) => footprintPart(part.polygon, part, toScene));
+  const bounds = emptyBox();
+  for (const [along, across] of outerCornersOf(template)) {
+    const x = center[0] + along * u[0] - across * u[1];
+    const z = center[1] + along * u[1] + across * u[0];
+    if (x < bounds.minX) bounds.minX = x;
+    if (x > bounds.maxX) bounds.maxX = x;
+    if (z < bounds.minZ) bounds.minZ = z;
+    if (z > bounds.maxZ) bounds.maxZ = z;
+  }
+  let parts: FootprintPart[] | undefined;
+  let wheels: PlanPoint[] | undefined;
   return {
     model: designator ?? '',
     center,
     u,
-    bounds: unionOf(placed),
-    wheels: wheels.map(toScene),
-    parts: placed,
+    bounds,
+    get wheels() {
+      return (wheels ??= template.wheels.map(toScene));
+    },
+    get parts() {
+      return (parts ??= template.parts.map((part) => footprintPart(part.polygon, part, toScene)));
+    },
   };
 }
 

@@ -2,7 +2,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from '../routing/boxes';
-import { copyPose, offsetPose, planDistance, poseBetween } from './motion';
+import { copyPose, newPose, offsetPose, planDistance, poseBetween } from './motion';
 
 /** Never changed once it is made. */
 export type BaggageTrainState = {
@@ -32,6 +32,12 @@ const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
 const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
 export const newTrainBoxes = (): OrientedBox[] => Array.from({ length: CARTS + 1 }, newBox);
 
+const newState = (revision: number): BaggageTrainState => ({
+  tractor: newPose(),
+  carts: Array.from({ length: CARTS }, () => newPose()),
+  revision,
+});
+
 export function straightTrain(tractor: GroundPose): BaggageTrainState {
   const carts: GroundPose[] = [];
   for (let index = 0; index < CARTS; index++) {
@@ -55,15 +61,33 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
   const move = measure(state, point, yaw);
   if (!move) return null;
   if (move.isNone) return { state, swept: [state] };
-  const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m), Math.ceil(move.turn / SUB_STEP.rad));
+  const steps = stepsOf(move);
   const swept: BaggageTrainState[] = [];
   let last = state;
   for (let step = 1; step <= steps; step++) {
-    const next = pull(last, poseBetween(state.tractor, move.to, step / steps), state.revision + 1);
-    if (!next) return null;
+    const next = newState(state.revision + 1);
+    poseBetween(state.tractor, move.to, step / steps, next.tractor);
+    if (!pull(last, next)) return null;
     swept.push((last = next));
   }
   return { state: last, swept };
+}
+
+const onTheWay = [newState(0), newState(0)];
+
+/** The same move without the states on its way. The answer is good until the next call. */
+function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
+  const move = measure(state, point, yaw);
+  if (!move || move.isNone) return move && state;
+  const steps = stepsOf(move);
+  let last = state;
+  for (let step = 1; step <= steps; step++) {
+    const next = onTheWay[step % 2];
+    poseBetween(state.tractor, move.to, step / steps, next.tractor);
+    if (!pull(last, next)) return null;
+    last = next;
+  }
+  return last;
 }
 
 /**
@@ -85,13 +109,13 @@ export function followBaggageTrainPath(
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const tractor = poseBetween(state.tractor, move.to, step / steps);
-    const next = advanceBaggageTrain(reference, tractor.point, tractor.yaw)?.state;
+    const next = endOfMove(reference, tractor);
     const before = last.carts;
     const jumps = (cart: GroundPose, index: number) =>
       planDistance(cart.point, before[index].point) > 2 * stride + 0.005 ||
       Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > 0.8 * stride + 0.003;
     if (!next || next.carts.some(jumps)) return null;
-    swept.push((last = { ...next, revision: state.revision + 1 }));
+    swept.push((last = { tractor, carts: next.carts.map((cart) => copyPose(cart)), revision: state.revision + 1 }));
   }
   return { state: last, swept };
 }
@@ -104,26 +128,31 @@ function measure({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) 
   return { to: copyPose({ point, yaw }), distance, turn, isNone: distance < NONE && turn < NONE };
 }
 
-function pull(before: BaggageTrainState, tractor: GroundPose, revision: number): BaggageTrainState | null {
-  const state: BaggageTrainState = { tractor, carts: [], revision };
+const stepsOf = ({ distance, turn }: { distance: number; turn: number }): number =>
+  Math.max(1, Math.ceil(distance / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad));
+
+const hitchBefore = newPose();
+
+/** Lets the carts of `from` follow the tractor of `into`, and writes them there; false when they cannot. */
+function pull(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
-    const leader = unitOf(state, index);
-    const hitch = offsetPose(leader, unitSize(index).hitch);
-    const was = offsetPose(unitOf(before, index), unitSize(index).hitch).point;
+    const leader = unitOf(into, index);
+    const hitch = offsetPose(leader, unitSize(index).hitch, 0, 0, into.carts[index]);
+    const was = offsetPose(unitOf(from, index), unitSize(index).hitch, 0, 0, hitchBefore).point;
     const dx = hitch.point[0] - was[0];
     const dz = hitch.point[1] - was[1];
-    const from = before.carts[index].yaw;
-    hitch.yaw = from;
+    const oldYaw = from.carts[index].yaw;
+    hitch.yaw = oldYaw;
     for (let round = 0; round < SOLVER_ROUNDS; round++) {
-      const middle = (from + hitch.yaw) / 2;
-      hitch.yaw = from - (dx * Math.sin(middle) + dz * Math.cos(middle)) / DRAWBAR_M;
+      const middle = (oldYaw + hitch.yaw) / 2;
+      hitch.yaw = oldYaw - (dx * Math.sin(middle) + dz * Math.cos(middle)) / DRAWBAR_M;
     }
     const joint = Math.abs(wrapAngle(hitch.yaw - leader.yaw));
-    if (joint > WIDEST_JOINT_RAD) return null;
+    if (joint > WIDEST_JOINT_RAD) return false;
     if (joint < NONE) hitch.yaw = leader.yaw; // or an error of rounding would fold a straight train that reverses
-    state.carts.push(offsetPose(hitch, -DRAWBAR_M, 0, 0, hitch));
+    offsetPose(hitch, -DRAWBAR_M, 0, 0, hitch);
   }
-  return foldsIntoItself(state) ? null : state;
+  return !foldsIntoItself(into);
 }
 
 const cores = newTrainBoxes();

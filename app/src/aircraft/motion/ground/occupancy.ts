@@ -1,5 +1,5 @@
 import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
-import { aircraftFootprint, type Footprint, footprintPart, unionOf } from '../../placement/footprints';
+import { aircraftFootprint, type Footprint, type FootprintPart, footprintPart } from '../../placement/footprints';
 import { grownHull, grownOutline } from '../../placement/grown-hull';
 import { isNumber } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
@@ -114,7 +114,7 @@ export function createGroundOccupancy({
 }
 
 function isValid(layout: Footprint | null | undefined): boolean {
-  if (!layout?.bounds || !Array.isArray(layout.parts)) return false;
+  if (!layout?.bounds || !('parts' in layout)) return false; // to read them would be to make them
   const { minX, maxX, minZ, maxZ } = layout.bounds;
   return isNumber(minX) && isNumber(maxX) && isNumber(minZ) && isNumber(maxZ);
 }
@@ -126,12 +126,27 @@ const inflated = new WeakMap<Footprint, Footprint>();
 /** The footprint with a margin on all sides; the same one for the same footprint. */
 export function inflateFootprint(layout: Footprint): Footprint {
   let grown = inflated.get(layout);
-  if (!grown) {
-    const parts = layout.parts.map((part) => footprintPart(grownOutline(part.polygon, MARGIN_M), part, inPlace));
-    grown = { ...layout, parts, bounds: unionOf(parts) };
-    inflated.set(layout, grown);
-  }
+  if (!grown) inflated.set(layout, (grown = grownFootprint(layout)));
   return grown;
+}
+
+/** As with an aircraft's own footprint, its parts are made when they are asked for. */
+function grownFootprint(layout: Footprint): Footprint {
+  const { model, center, u, bounds } = layout;
+  const { minX, maxX, minZ, maxZ } = bounds;
+  let parts: FootprintPart[] | undefined;
+  return {
+    model,
+    center,
+    u,
+    bounds: { minX: minX - MARGIN_M, maxX: maxX + MARGIN_M, minZ: minZ - MARGIN_M, maxZ: maxZ + MARGIN_M },
+    get wheels() {
+      return layout.wheels;
+    },
+    get parts() {
+      return (parts ??= layout.parts.map((part) => footprintPart(grownOutline(part.polygon, MARGIN_M), part, inPlace)));
+    },
+  };
 }
 
 const AHEAD_S = 12;
