@@ -59,6 +59,7 @@ export function openTraffic(
   const layer = createTrafficLayer({
     data,
     group,
+    nightLights: new Group(),
     camera,
     standLayout: apron?.layout,
     groundContinuation: apron && createGroundContinuation({ ...apron, data, preview }),

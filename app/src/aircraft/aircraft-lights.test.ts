@@ -1,6 +1,6 @@
-import type { MeshStandardMaterial, Object3D } from 'three';
+import { type MeshStandardMaterial, type Object3D, SpotLight } from 'three';
 import { expect, test } from 'vitest';
-import { type AircraftLightState, updateAircraftLights } from './aircraft-lights';
+import { type AircraftLightState, throwBeams, updateAircraftLights } from './aircraft-lights';
 import { buildAircraftModel } from './aircraft-model';
 
 const A320 = buildAircraftModel('A320');
@@ -51,19 +51,27 @@ test('the beacon flashes once in each cycle, the strobes twice', () => {
   expect([flashesOf(BEACON), flashesOf(STROBES)]).toEqual([10, 20]);
 });
 
-test('real beams shine at night when they are asked for; their number does not depend on what burns', () => {
-  const beams = (state: AircraftLightState) => {
+test('real beams shine at night when they are asked for, from the lamps that burn, while there are lights for them', () => {
+  const lights = Array.from({ length: 5 }, () => new SpotLight(0xffffff, 0));
+  const beams = (state: AircraftLightState, first = 0) => {
     updateAircraftLights(A320, { speed: 30, ...state });
-    const found: number[] = [];
-    A320.traverseVisible((part) => {
-      if ('isSpotLight' in part) found.push((part as unknown as { intensity: number }).intensity);
-    });
-    return found;
+    return lights.slice(first, throwBeams(A320, lights, first)).map(({ intensity }) => intensity);
   };
   expect(beams({ project: true })).toEqual([]);
   expect(beams({ night: true })).toEqual([]);
-  expect(beams({ night: true, project: true })).toEqual([0, 0, 1400, 45, 45]);
-  expect(beams({ night: true, project: true, speed: 100 })).toEqual([4200, 4200, 0, 45, 45]);
+  expect(beams({ night: true, project: true })).toEqual([1400, 45, 45]);
+  expect(beams({ night: true, project: true, speed: 100 })).toEqual([4200, 4200, 45, 45]);
+  expect(beams({ night: true, project: true }, 4)).toEqual([1400]);
+
+  const [light] = lights;
+  const ahead = () => light.target.position.clone().sub(light.position).setY(0).normalize();
+  beams({ night: true, project: true });
+  expect(ahead().x).toBeCloseTo(1);
+  A320.position.set(500, 4, 300);
+  A320.rotation.y = Math.PI / 2;
+  beams({ night: true, project: true });
+  expect(ahead().z).toBeCloseTo(-1);
+  expect(light.position.distanceTo(A320.position)).toBeLessThan(A320.userData.profile.length / 2);
 });
 
 test('cabin windows glow at night, not those of a freighter', () => {

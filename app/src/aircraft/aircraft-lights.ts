@@ -1,4 +1,4 @@
-import { Group, MathUtils, type Mesh, type MeshStandardMaterial, type Object3D, SpotLight } from 'three';
+import { Group, MathUtils, type Mesh, type MeshStandardMaterial, type Object3D, type SpotLight, Vector3 } from 'three';
 import {
   createSoftLights,
   type SoftLightOptions,
@@ -16,7 +16,8 @@ import type { AircraftProfile } from './types/profiles';
 
 /** Where the lamps are. Metres, model frame. */
 type LightLayout = { landing: Triple[]; taxi: Triple[]; topBeacon: Triple; atr: boolean };
-type Beam = { light: SpotLight; intensity: number };
+/** What a lamp lights in front of it. A model has no real lights: `throwBeams` lends it those of the scene. */
+type Beam = { from: Vector3; to: Vector3; look: BeamLook; shines: boolean };
 type AircraftLightRig = {
   root: Group;
   nav: SoftLights;
@@ -139,13 +140,6 @@ export function buildAircraftLights(
     root.add(lights);
     return lights;
   };
-  const addBeam = (from: Triple, to: Triple, look: BeamLook): Beam => {
-    const light = new SpotLight(look.color, look.intensity, look.distance, look.angle, look.penumbra, 2);
-    light.position.set(...from);
-    light.target.position.set(...to);
-    root.add(light, light.target);
-    return { light, intensity: look.intensity };
-  };
 
   const tip = wingPlan?.tip ?? usualWingTip(profile, family);
   const tail = tailPoint(profile, fuselageTail);
@@ -191,10 +185,10 @@ export function buildAircraftLights(
     landingBeams: landing.map(([x, y, z]) => {
       const [drop, outward] = layout.atr ? [18, 7] : [12, 18]; // past the aircraft's own nose
       const look = layout.atr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
-      return addBeam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
+      return beam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
     }),
-    taxiBeams: taxi.map(([x, y, z]) => addBeam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM)),
-    tailBeams: SIDES.map((side) => addTailBeam(profile, layout, side, addBeam)),
+    taxiBeams: taxi.map(([x, y, z]) => beam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM)),
+    tailBeams: SIDES.map((side) => tailBeam(profile, layout, side)),
     layout,
     fin: (model.getObjectByName('Airline vertical tail') as Mesh | undefined) ?? null,
     cockpitMaterial,
@@ -211,6 +205,13 @@ type BeamLook = { color: number; intensity: number; distance: number; angle: num
 const LANDING_BEAM: BeamLook = { color: COLORS.beam, intensity: 4200, distance: 210, angle: 0.19, penumbra: 0.8 };
 const TAXI_BEAM: BeamLook = { color: COLORS.beam, intensity: 1400, distance: 100, angle: 0.25, penumbra: 0.8 };
 
+const beam = (from: Triple, to: Triple, look: BeamLook): Beam => ({
+  from: new Vector3(...from),
+  to: new Vector3(...to),
+  look,
+  shines: false,
+});
+
 /** A lamp inside the wing would never be seen. */
 function inFrontOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
   const { leading, y: wingY } = wingAt(plan, Math.abs(z));
@@ -218,16 +219,11 @@ function inFrontOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
 }
 
 /** From the tailplane to the airline's sign on the fin. */
-function addTailBeam(
-  { length, width, height, cg }: AircraftProfile,
-  { atr }: LightLayout,
-  side: 1 | -1,
-  addBeam: (from: Triple, to: Triple, look: BeamLook) => Beam,
-): Beam {
+function tailBeam({ length, width, height, cg }: AircraftProfile, { atr }: LightLayout, side: 1 | -1): Beam {
   const fin = height - cg;
   const from = [-0.36 * length, atr ? 0.76 * fin - 0.15 : 0.125 * width, side * 0.6 * width] as const;
   const look = { color: COLORS.tailBeam, intensity: 45, distance: 1.8 * height, angle: 0.68, penumbra: 0.85 };
-  return addBeam(from, [-0.435 * length, 0.62 * fin, side * 0.08], look);
+  return beam(from, [-0.435 * length, 0.62 * fin, side * 0.08], look);
 }
 
 /** For a model without a wing plan. */
@@ -281,9 +277,9 @@ export function updateAircraftLights(model: Object3D, state: AircraftLightState 
   light(rig.taxi, taxi, night ? 2 : 1);
 
   const beams = night && project;
-  aim(rig.landingBeams, beams, landing);
-  aim(rig.taxiBeams, beams, taxi);
-  aim(rig.tailBeams, beams, true);
+  switchBeams(rig.landingBeams, beams && landing);
+  switchBeams(rig.taxiBeams, beams && taxi);
+  switchBeams(rig.tailBeams, beams);
   if (rig.fin) lightFin(rig.fin, night, project);
   if (rig.glowing !== night) lightCabin(rig, night);
 }
@@ -301,15 +297,36 @@ function light(sprites: SoftLights, visible: boolean, brightness: number): void 
   sprites.material.uniforms.brightness.value = brightness;
 }
 
+function switchBeams(beams: readonly Beam[], on: boolean): void {
+  for (const beam of beams) beam.shines = on;
+}
+
 /**
- * A dark beam stays in the scene while others of its aircraft shine: every change in the number of lights makes the
- * renderer compile all materials anew, which stops the picture.
+ * Turns real lights into the beams that an aircraft throws, as last updated, beginning with the light `next`. Answers
+ * which light comes next then.
  */
-function aim(beams: readonly Beam[], wanted: boolean, on: boolean): void {
-  for (const { light, intensity } of beams) {
-    light.visible = wanted;
-    light.intensity = on ? intensity : 0;
+export function throwBeams(model: Object3D, lights: readonly SpotLight[], next: number): number {
+  const rig = rigs.of(model);
+  if (!rig) return next;
+  model.updateWorldMatrix(true, false);
+  next = lendLights(model, rig.landingBeams, lights, next);
+  next = lendLights(model, rig.taxiBeams, lights, next);
+  return lendLights(model, rig.tailBeams, lights, next);
+}
+
+function lendLights(model: Object3D, beams: readonly Beam[], lights: readonly SpotLight[], next: number): number {
+  for (const { from, to, look, shines } of beams) {
+    if (!shines || next >= lights.length) continue;
+    const light = lights[next++];
+    light.color.set(look.color);
+    light.intensity = look.intensity;
+    light.distance = look.distance;
+    light.angle = look.angle;
+    light.penumbra = look.penumbra;
+    light.position.copy(from).applyMatrix4(model.matrixWorld);
+    light.target.position.copy(to).applyMatrix4(model.matrixWorld);
   }
+  return next;
 }
 
 function lightFin(fin: Mesh, night: boolean, project: boolean): void {

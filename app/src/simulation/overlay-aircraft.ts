@@ -1,4 +1,4 @@
-import { type Light, MathUtils, type Mesh, type Object3D, type SpotLight } from 'three';
+import { MathUtils, type Mesh, type Object3D } from 'three';
 import { attitudeProfileFor } from '../aircraft/motion/track/attitude-profiles';
 
 // What the observed aircraft and the simulated one have in common.
@@ -7,14 +7,6 @@ import { attitudeProfileFor } from '../aircraft/motion/track/attitude-profiles';
 export const PAVING_M = 0.055;
 /** A follow candidate that is no faster stands. */
 export const TAXIES_ABOVE_KMH = 4;
-
-/** Real lights would cost every surface of the scene. */
-export function stripLights(model: Object3D): void {
-  for (const light of model.getObjectsByProperty('isLight', true) as Light[]) {
-    (light as SpotLight).target?.removeFromParent();
-    light.removeFromParent();
-  }
-}
 
 /** Lets a tap on any part find the aircraft. */
 export function markForPicking(model: Object3D, key: string, value: unknown): void {

@@ -187,6 +187,7 @@ export function createTrafficFrame({
     airflow.update(order, dt, air);
     if (occupancy) endConflicts();
     for (const aircraft of parked.values()) lighting.updateParked(aircraft, frame.now, light);
+    lighting.project();
   };
 }
 

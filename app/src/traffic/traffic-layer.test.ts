@@ -76,6 +76,7 @@ function open({ icao = 'RCTP', ...change }: Open = {}) {
   const layer = createTrafficLayer({
     data: airport(icao),
     group,
+    nightLights: new Group(),
     camera,
     fetcher,
     buildModel,

@@ -61,6 +61,8 @@ export type TrafficLayerOptions = {
   data: AirportSceneData;
   /** Hidden together with all aircraft. */
   group: Object3D;
+  /** Takes the real lights of aircraft and buses. Shown at night, also while `group` is hidden. */
+  nightLights: Object3D;
   camera: Camera;
   /** An airport's own way to place aircraft at stands. */
   standLayout?: StandPlacer | null;
@@ -93,6 +95,7 @@ export type TrafficLayerOptions = {
 export function createTrafficLayer({
   data,
   group,
+  nightLights,
   camera,
   standLayout = null,
   groundContinuation = null,
@@ -122,6 +125,7 @@ export function createTrafficLayer({
     data,
     capabilities,
     group,
+    nightLights,
     camera,
     standLayout,
     now,
@@ -264,7 +268,13 @@ export function createTrafficLayer({
     }),
     markers,
     labels,
-    lighting: createAircraftLighting({ ...light, camera, isOnApron: createApronTest(data) }),
+    lighting: createAircraftLighting({
+      ...light,
+      camera,
+      nightLights,
+      hasTraffic: capabilities.traffic,
+      isOnApron: createApronTest(data),
+    }),
     airflow,
     partners,
     groundTraffic,

@@ -27,7 +27,15 @@ const rowOf = (more: Partial<ScheduleRow>): ScheduleRow => ({
 function open(options: Partial<GroundServicesOptions> = {}) {
   const camera = new PerspectiveCamera();
   camera.position.set(0, 200, 300);
-  const services = createGroundServices({ group: new Group(), camera, data, standLayout, clock: () => 0, ...options });
+  const services = createGroundServices({
+    group: new Group(),
+    nightLights: new Group(),
+    camera,
+    data,
+    standLayout,
+    clock: () => 0,
+    ...options,
+  });
   let now = NOON;
   /** Whether it came to that in time. */
   function playUntil(everyone: ServicedAircraft[], isDone: () => unknown, seconds = 400): boolean {

@@ -23,7 +23,7 @@ export type GroundServices = ReturnType<typeof createGroundServices>;
 
 export type GroundServicesOptions = Pick<
   ApronShuttlesOptions,
-  'standLayout' | 'moveCamera' | 'onSelect' | 'onGate' | 'onClose' | 'isNight' | 'isLightingEnabled'
+  'nightLights' | 'standLayout' | 'moveCamera' | 'onSelect' | 'onGate' | 'onClose' | 'isNight' | 'isLightingEnabled'
 > & {
   group: Object3D;
   camera: Camera;

@@ -80,6 +80,8 @@ export type ApronShuttleEntry = ShuttleLap &
 
 export type ApronShuttlesOptions = ShuttleCardOptions & {
   group: Object3D;
+  /** Takes the real lights of the buses. */
+  nightLights: Object3D;
   camera: Camera;
   data: AirportSceneData;
   pavement: PavementMap;
@@ -127,7 +129,7 @@ function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footp
 
 /** Runs a bus between each bus lounge and the remote stand of its departure. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
-  const { group, camera, data, pavement, standLayout, createModel, canMoveExternal, clock } = options;
+  const { group, nightLights, camera, data, pavement, standLayout, createModel, canMoveExternal, clock } = options;
   const { isNight = () => false, isLightingEnabled = () => true, addOtherActors, getObstacleVersion } = options;
   const root = new Group();
   root.name = '候機室與遠端機位接駁 · 模型模擬';
@@ -146,7 +148,13 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     reroute: true,
     canMove: (point, yaw, { kind, object, reference }) => canMove(point, yaw, kind, object, reference as Object3D),
   });
-  const lights = createCoachNightLights({ parent: root, capacity: 3, surface: () => APRON_SURFACE_M, spotBuses: 1 });
+  const lights = createCoachNightLights({
+    parent: root,
+    nightLights,
+    capacity: 3,
+    surface: () => APRON_SURFACE_M,
+    spotBuses: Math.min(lounges.size, 1),
+  });
   const jobs = createRouteJobScheduler<ShuttleRouteResult>({ maxMillis: 1.5, maxSteps: 48, clock });
   const pool = (kind: (typeof VEHICLES)[number]) =>
     createServicePool({

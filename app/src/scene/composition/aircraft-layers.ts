@@ -46,6 +46,7 @@ export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout 
   layers.traffic = createTrafficLayer({
     data,
     group,
+    nightLights: context.nightLights,
     camera,
     moveCamera,
     onClose,

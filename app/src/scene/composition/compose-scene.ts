@@ -88,6 +88,7 @@ export async function composeScene({
   layers.floodlights = createApronFloodlights({
     airport: model,
     camera,
+    nightLights: context.nightLights,
     focus: controls.target,
     budget: matchMedia('(pointer: coarse)').matches ? 4 : 6,
   });
@@ -97,6 +98,7 @@ export async function composeScene({
     camera,
     ambient: stage.ambient,
     sun: stage.sun,
+    nightLights: context.nightLights,
     airport: model,
     data,
     focus: controls.target,

@@ -35,10 +35,16 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   scene.add(model.root, aircraftGroup);
   model.groups.aircraft = aircraftGroup;
 
+  const nightLights = new Group();
+  nightLights.name = 'Real lights that are lent at night';
+  nightLights.userData['runtimeLighting'] = true; // so that programs for their number are compiled ahead
+  scene.add(nightLights);
+
   const focus = controls.target;
   const shared: StandingScene = {
     ...foundation,
     aircraftGroup,
+    nightLights,
     layers,
     session,
     searchItems: [],

@@ -52,12 +52,14 @@ async function open(icao = 'RCTP', ready = ['weather']) {
   const [buildings, gates] = [new Group(), new Group()];
   const taxi = new MeshStandardMaterial();
   const night = vi.fn();
+  const nightLights = new Group();
   const controller = createEnvironmentController({
     scene,
     renderer: { shadowMap: { enabled: true }, toneMappingExposure: 1 } as never,
     camera: new PerspectiveCamera(38, 1, 5, 22_000),
     ambient: new HemisphereLight(),
     sun: new DirectionalLight(),
+    nightLights,
     airport: { groups: { buildings, gates }, materials: { taxi }, night } as unknown as SceneModel,
     data: {
       meta: { icao, origin: { lat: 25.077, lon: 121.232 }, bearing: 90 },
@@ -68,7 +70,7 @@ async function open(icao = 'RCTP', ready = ['weather']) {
   });
   await vi.advanceTimersByTimeAsync(0);
   const rain = scene.getObjectByName('Rain') as LineSegments;
-  return { scene, controller, taxi, night, rain, fog: scene.fog as Fog };
+  return { scene, controller, taxi, night, nightLights, rain, fog: scene.fog as Fog };
 }
 
 test.each([
@@ -120,12 +122,14 @@ test('an answer for another airport changes nothing but the note, and the day go
 
 test('the lamps can be switched off at night, and the other half of the day be previewed', async () => {
   vi.setSystemTime(new Date('2026-03-20T21:00:00+08:00'));
-  const { controller, night } = await open();
+  const { controller, night, nightLights } = await open();
   const { dataset } = document.documentElement;
   expect(controller.isNight()).toBe(true);
   expect(dataset['lighting']).toBe('on');
+  expect(nightLights.visible).toBe(true); // before the first frame: its programs are compiled for them
 
   controller.setLightingEnabled(false);
+  expect(nightLights.visible).toBe(false);
   expect([controller.isNight(), dataset['lighting'], dataset['sceneLightingPhase']]).toEqual([false, 'off', 'night']);
   controller.setLightingEnabled(true);
 

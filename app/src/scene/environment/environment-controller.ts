@@ -5,6 +5,7 @@ import {
   HemisphereLight,
   MathUtils,
   type MeshStandardMaterial,
+  type Object3D,
   type PerspectiveCamera,
   type Scene,
   type Vector3,
@@ -57,6 +58,8 @@ export type EnvironmentOptions = {
   /** The light of the sky. */
   ambient: HemisphereLight;
   sun: DirectionalLight;
+  /** Shown at night only. */
+  nightLights: Object3D;
   airport: SceneModel;
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
   /** What the camera turns round. */
@@ -76,6 +79,7 @@ export function createEnvironmentController({
   camera,
   ambient,
   sun,
+  nightLights,
   airport: model,
   data,
   focus,
@@ -208,6 +212,7 @@ export function createEnvironmentController({
   function switchLamps(on: boolean): void {
     if (on === lampsOn) return;
     model.night(on);
+    nightLights.visible = on;
     lampsOn = on;
   }
 

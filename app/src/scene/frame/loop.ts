@@ -116,10 +116,7 @@ export function createFrameLoop({
     layers.coaches?.update(step, coachView);
   }
 
-  /**
-   * Headlights come on in the same frame as all other lamps: for one between, every material would be compiled for a
-   * number of lights that never comes again.
-   */
+  /** Headlights come on in the same frame as all other lamps. */
   function updateEnvironment(): void {
     layers.environment?.update(dt);
     if (coachView.night !== isNight()) guard.run('buses', () => updateCoaches(0));

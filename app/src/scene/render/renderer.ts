@@ -11,6 +11,7 @@ import {
   PCFShadowMap,
   PerspectiveCamera,
   Scene,
+  ShaderChunk,
   SRGBColorSpace,
   TOUCH,
   WebGLRenderer,
@@ -118,11 +119,19 @@ function createRenderer(
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
   installToneCurve();
+  leaveOutDarkLights();
   renderer.toneMapping = CustomToneMapping;
   renderer.toneMappingExposure = EXPOSURE;
   renderer.shadowMap.enabled = shadows;
   renderer.shadowMap.type = PCFShadowMap;
   return renderer;
+}
+
+/** At night most real lights are dark or reach no farther than a gate: where one adds nothing, it is not worked out. */
+function leaveOutDarkLights(): void {
+  const shade = '\t\tRE_Direct( directLight,';
+  const shadeIfLit = '\t\tif ( directLight.visible ) RE_Direct( directLight,';
+  ShaderChunk.lights_fragment_begin = ShaderChunk.lights_fragment_begin.replaceAll(shade, shadeIfLit);
 }
 
 function createSun(): DirectionalLight {

@@ -111,6 +111,11 @@ export type SceneContext = LastingInputs &
   SceneStage & {
     model: SceneModel;
     aircraftGroup: Group;
+    /**
+     * Real lights that go to whatever needs them. Shaders are compiled for a number of lights, so all of these are
+     * there all night, dark or not, and none by day.
+     */
+    nightLights: Group;
     layers: SceneLayers;
     session: SceneSession;
     /** Every feature by its id; the one look-up for selection, focus, labels and search. */

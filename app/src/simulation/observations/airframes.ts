@@ -10,7 +10,7 @@ import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/pla
 import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
 import { clampStep } from '../../ground/vehicles/motion';
-import { markForPicking, PAVING_M, stripLights, turnModel } from '../overlay-aircraft';
+import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 import { PARKED_PHASE } from './tracked-aircraft';
 
@@ -85,7 +85,6 @@ export function createObservedAirframes(
     const known = knownCosts.get(family);
     if (known && !fits(known)) return undefined;
     const model = buildAircraftModel(type);
-    stripLights(model);
     const overlayCost = measureOverlayCost(model);
     knownCosts.set(family, overlayCost);
     if (!fits(overlayCost)) {

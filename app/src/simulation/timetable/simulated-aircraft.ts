@@ -2,7 +2,7 @@ import { updateAircraftLights } from '../../aircraft/aircraft-lights';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';
-import { markForPicking, PAVING_M, stripLights, turnModel } from '../overlay-aircraft';
+import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
 import type { FlightPlan } from './flight-plans';
 import { areEnginesRunning, isStanding, type SimulationState } from './simulation-state';
 import { simulationPitch } from './timeline';
@@ -32,7 +32,6 @@ export function buildSimulatedAircraft({
   equipment,
 }: FlightPlan): AircraftModel {
   const model = buildAircraftModel(equipment.model, FIN_COLOR, { inferred: true });
-  stripLights(model);
   markForPicking(model, 'taichungSimulation', true);
   const timetableFlight = { key, code, date, equipment_basis: equipment.basis };
   Object.assign(model.userData, { positionKind: 'model_estimated', timetableFlight });

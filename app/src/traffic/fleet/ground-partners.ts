@@ -17,6 +17,7 @@ export type GroundPartnersOptions = {
   data: AirportSceneData;
   capabilities: Pick<TrafficCapabilities, 'ground' | 'traffic'>;
   group: Object3D;
+  nightLights: Object3D;
   camera: Camera;
   standLayout: StandPlacer | null;
   /** Page clock, seconds. */

@@ -1,5 +1,5 @@
-import type { Camera } from 'three';
-import { updateAircraftLights } from '../../aircraft/aircraft-lights';
+import { type Camera, Group, type Object3D, SpotLight } from 'three';
+import { throwBeams, updateAircraftLights } from '../../aircraft/aircraft-lights';
 import type { AircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { updateThrustReversers } from '../../aircraft/engines/reversers';
@@ -9,14 +9,18 @@ import type { ApronTest } from '../../aircraft/placement/apron-test';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 import { drawnSpeed, isOnGround, type TrafficAircraft } from './traffic-aircraft';
 
-/** Beams are real lights, which every surface of the scene pays for. */
-const BEAMS = { aircraft: 2, reachM: 1400 };
+/** Beams are real lights, which every surface of the scene pays for. Two ATRs, of which one takes off, throw ten. */
+const BEAMS = { aircraft: 2, lights: 10, reachM: 1400 };
 const STANDING_KMH = 1;
 const SAME_PLACE_M = 0.1;
 const ENGINES_START_S = 120; // before departure
 
 export type AircraftLightingOptions = {
   camera: Camera;
+  /** Takes the real lights of the beams; in the scene's frame. */
+  nightLights: Object3D;
+  /** Whether aircraft ever come here. */
+  hasTraffic: boolean;
   isOnApron: ApronTest;
   isNight(): boolean;
   isLightingEnabled(): boolean;
@@ -27,7 +31,14 @@ export type LightingFrame = { dt: number; wallSeconds: number };
 export type AircraftLighting = ReturnType<typeof createAircraftLighting>;
 
 /** Runs reversers, engines and lights of all aircraft, and picks those whose lamps light the ground. */
-export function createAircraftLighting({ camera, isOnApron, isNight, isLightingEnabled }: AircraftLightingOptions) {
+export function createAircraftLighting({
+  camera,
+  nightLights,
+  hasTraffic,
+  isOnApron,
+  isNight,
+  isLightingEnabled,
+}: AircraftLightingOptions) {
   const aprons = new WeakMap<AircraftModel, { x: number; z: number; onApron: boolean }>();
   const point: [number, number, number] = [0, 0, 0];
 
@@ -93,12 +104,25 @@ export function createAircraftLighting({ camera, isOnApron, isNight, isLightingE
     distances[rank] = distance;
   }
 
+  const lent = new Group();
+  lent.name = 'Beams of the nearest aircraft';
+  const beams = Array.from({ length: hasTraffic ? BEAMS.lights : 0 }, () => new SpotLight(0xffffff, 0));
+  for (const light of beams) lent.add(light, light.target);
+  nightLights.add(lent);
+
   function choose(flights: Iterable<TrafficAircraft>, parked: Iterable<ParkedAircraft>): void {
     projecting.fill(null);
     distances.fill(Infinity);
     if (!isNight()) return;
     for (const { object } of flights) consider(object);
     for (const { object } of parked) consider(object);
+  }
+
+  /** Once all aircraft are lit. Lights that nobody needs stay in the scene, dark. */
+  function project(): void {
+    let next = 0;
+    for (const object of projecting) if (object) next = throwBeams(object, beams, next);
+    for (; next < beams.length; next += 1) beams[next].intensity = 0;
   }
 
   // ── One aircraft ──
@@ -165,5 +189,5 @@ export function createAircraftLighting({ camera, isOnApron, isNight, isLightingE
     updateAircraftLights(object, lights);
   }
 
-  return { choose, updateFlight, updateParked };
+  return { choose, updateFlight, updateParked, project };
 }

@@ -1,4 +1,4 @@
-import { type Camera, Group, type Object3D, type SpotLight, type Vector3 } from 'three';
+import { type Camera, Group, type Object3D, type Vector3 } from 'three';
 import type { AircraftModel } from '../../aircraft/aircraft-model';
 import { applyTailLivery } from '../../aircraft/livery/tail-livery';
 import type { Footprint } from '../../aircraft/placement/footprints';
@@ -119,7 +119,7 @@ export function createScheduleApronEstimates({
   function show(planned: PlannedEstimate): void {
     const { key, row, model, pose } = planned;
     const { object, label } = aircraft.get(key) ?? {
-      object: buildUnlitAircraft(model, key),
+      object: buildAircraft(model, key),
       label: createEstimateLabel('', () => select(key)),
     };
     aircraft.set(key, { ...planned, object, label });
@@ -221,12 +221,7 @@ export function createScheduleApronEstimates({
   };
 }
 
-function buildUnlitAircraft(model: string, key: string): AircraftModel {
+function buildAircraft(model: string, key: string): AircraftModel {
   const tags = { runtimeOverlay: true, scheduledApron: true, boardingKey: key, gate: null, stand: null };
-  const object = buildEstimateAircraft(model, tags);
-  for (const light of object.getObjectsByProperty('isLight', true)) {
-    (light as Partial<SpotLight>).target?.removeFromParent();
-    light.removeFromParent();
-  }
-  return object;
+  return buildEstimateAircraft(model, tags);
 }

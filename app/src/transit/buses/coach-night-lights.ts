@@ -29,6 +29,11 @@ export type CoachNightLights = {
 
 export type CoachNightLightsOptions = {
   parent: Object3D;
+  /**
+   * Takes the real lights, in the frame of `parent`. They stay there, dark while no bus needs them: a light that appears
+   * recompiles every material.
+   */
+  nightLights?: Object3D;
   capacity?: number;
   /** The height of the road. */
   surface?(x: number, z: number): number;
@@ -51,6 +56,7 @@ const GLOW = { transparent: true, blending: AdditiveBlending, depthWrite: false,
 /** Head and tail lamps of buses, their beams, and the fans of light that they lay on the road. */
 export function createCoachNightLights({
   parent,
+  nightLights = parent,
   capacity = 40,
   surface = () => 0,
   spotBuses = 2,
@@ -74,16 +80,14 @@ export function createCoachNightLights({
   const pools = instanced(new PlaneGeometry().rotateX(-Math.PI / 2), createPoolMaterial());
   const meshes = [heads, tails, beams, pools];
 
-  // A light that appears recompiles every material. So these are there all night, and dark while no bus needs them.
   const spotHolder = new Group();
-  spotHolder.userData['runtimeLighting'] = true; // so that their programs are compiled ahead
-  spotHolder.visible = false;
   const spots = Array.from({ length: spotBuses * 2 }, () => {
     const spot = new SpotLight(WARM_WHITE, 0, SPOT.distanceM, SPOT.angleRad, SPOT.penumbra, SPOT.decay);
     spotHolder.add(spot, spot.target);
     return spot;
   });
-  parent.add(root, spotHolder);
+  parent.add(root);
+  nightLights.add(spotHolder);
 
   const lamp = new Object3D();
   lamp.rotation.order = 'YXZ';
@@ -145,7 +149,6 @@ export function createCoachNightLights({
     update(items, { night, camera, selected }) {
       const count = Math.min(items.length, capacity);
       root.visible = night && count > 0 && parent.visible;
-      spotHolder.visible = night;
       spotted.fill(undefined);
       if (root.visible) {
         for (let slot = 0; slot < count * 2; slot++) placeLamps(items[slot >> 1], slot);

@@ -41,16 +41,16 @@ test('the nearest pools are lit; a light stays until another pool is clearly nea
 });
 
 test('lights fade in, and are dark at once when the lighting or their masts are off', () => {
-  const { update, slots, root, masts, served } = apron(2);
+  const { update, slots, masts, served } = apron(2);
   const intensities = () => slots.map(({ light }) => Math.round(light.intensity));
   update(5, NIGHT); // a long frame counts as a short one
   expect(intensities()).toEqual([3020, 3020]);
   for (let i = 0; i < 20; i++) update(0.1, NIGHT);
   expect(intensities()).toEqual([6000, 6000]);
   update(0.1, { night: true, enabled: false });
-  expect([intensities(), root.visible]).toEqual([[0, 0], false]);
+  expect(intensities()).toEqual([0, 0]);
   update(0.05, NIGHT);
-  expect(root.visible).toBe(true);
+  expect(intensities()).not.toContain(0);
   masts.visible = false;
   update(0.01, NIGHT);
   expect([intensities(), served()]).toEqual([[0, 0], []]);

@@ -37,11 +37,14 @@ type Candidate = { source: FloodlightSource; lamp: Vector3; aim: Vector3; rank: 
  */
 export function createApronFloodlights({
   airport,
+  nightLights = airport.root,
   camera,
   focus,
   budget = MOST_SPOTS,
 }: {
   airport: Pick<SceneModel, 'root'>;
+  /** Takes the lights. */
+  nightLights?: Object3D;
   camera: Camera;
   focus: Vector3;
   budget?: number;
@@ -51,9 +54,7 @@ export function createApronFloodlights({
   );
   const root = new Group();
   root.name = 'Bounded apron floodlights';
-  root.userData.runtimeLighting = true;
-  root.visible = false;
-  airport.root.add(root);
+  nightLights.add(root);
   const slots = Array.from({ length: Math.max(0, Math.min(MOST_SPOTS, budget, candidates.length)) }, () => {
     const { color, distance, angle, penumbra, decay } = SPOT;
     const light = new SpotLight(color, 0, distance, angle, penumbra, decay);
@@ -106,8 +107,7 @@ export function createApronFloodlights({
 
   function update(dt: number, { night = false, enabled = true }: { night?: boolean; enabled?: boolean } = {}): void {
     if (disposed) return;
-    root.visible = night && enabled;
-    if (!root.visible) {
+    if (!night || !enabled) {
       for (const { light } of slots) light.intensity = 0;
       sinceLook = LOOK_AGAIN_S;
       return;
