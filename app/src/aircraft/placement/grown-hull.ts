@@ -42,7 +42,7 @@ function grow(hull: readonly Point[], margin: number): [number, number][] {
 
 /** Counter-clockwise from the corner with the least x. */
 export function convexHull(points: readonly Point[]): Point[] {
-  const sorted = [...points].sort(([ax, ay], [bx, by]) => ax - bx || ay - by);
+  const sorted = [...points].sort((a, b) => a[0] - b[0] || a[1] - b[1]);
   const hull: Point[] = [];
   // There below, and back above.
   for (let index = 0; index < sorted.length; index++) addCorner(hull, sorted[index], 1);

@@ -10,13 +10,19 @@ import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/pla
 import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
 import { clampStep } from '../../ground/vehicles/motion';
+import { yieldToMain } from '../../scene/contracts/load-status';
 import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 import { PARKED_PHASE } from './tracked-aircraft';
 
 export type OverlayCost = { bytes: number; triangles: number; meshes: number };
 
-export type ObservedAirframesOptions = { bearing?: number; isNight?(): boolean; isLightingEnabled?(): boolean };
+export type ObservedAirframesOptions = {
+  bearing?: number;
+  isNight?(): boolean;
+  isLightingEnabled?(): boolean;
+  pause?(): Promise<void>;
+};
 export type ObservedAirframes = ReturnType<typeof createObservedAirframes>;
 
 const MOST_MODELS = 8;
@@ -59,12 +65,14 @@ export function createObservedAirframes(
     bearing = TAICHUNG_FRAME.bearing,
     isNight = () => false,
     isLightingEnabled = () => true,
+    pause = yieldToMain,
   }: ObservedAirframesOptions = {},
 ) {
   const models = new Map<string, AircraftModel>();
   const knownCosts = new Map<AircraftFamily, OverlayCost>();
   let updatedAt: number | undefined;
   let disposed = false;
+  let turns = 0;
 
   function remove(id: string): void {
     const model = models.get(id);
@@ -99,8 +107,11 @@ export function createObservedAirframes(
     return model;
   }
 
+  /** Builds one model at most; the others follow, each in a task of its own. */
   function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
     if (disposed) return;
+    let hasBuilt = false;
+    let isLacking = false;
     const kept = candidatesOf(entries, selected);
     const needsRoom = selected !== null && kept[0]?.row.id === selected && !models.has(selected);
     for (const id of models.keys()) if (needsRoom || !kept.some(({ row }) => row.id === id)) remove(id);
@@ -109,13 +120,29 @@ export function createObservedAirframes(
       const type = resolveAircraftType(row.model, row);
       const family = aircraftFamilyOf(type);
       if (models.get(row.id)?.userData.family !== family) remove(row.id);
-      const model = models.get(row.id) ?? build(row.id, type, family);
-      if (!model) continue;
+      let model = models.get(row.id);
+      if (!model && hasBuilt) {
+        isLacking = true;
+        continue;
+      }
+      if (!model) {
+        model = build(row.id, type, family);
+        if (!model) continue;
+        hasBuilt = true;
+      }
       Object.assign(model.userData, { observation: row, observationEntry: entry });
       applyTailLivery(model, row);
       model.visible = true;
       place(model, entry, 0);
     }
+    if (isLacking) goOn(entries, selected);
+  }
+
+  function goOn(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): void {
+    const turn = ++turns;
+    pause().then(() => {
+      if (turn === turns) sync(entries, selected);
+    });
   }
 
   // Filled anew for each aircraft, so that a frame allocates nothing

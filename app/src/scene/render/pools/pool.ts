@@ -7,6 +7,7 @@ import {
   Frustum,
   type Material,
   Matrix4,
+  MeshDepthMaterial,
   type MeshStandardMaterial,
   RGBAFormat,
   type Sphere,
@@ -24,6 +25,8 @@ const FIRST_PIECES = 32;
 const GROWTH = 1.5;
 const shadowView = new Frustum();
 const toClip = new Matrix4();
+/** The renderer's own is for single meshes, too: it would look its program up anew at every change between the two. */
+const depthOfPools = new MeshDepthMaterial();
 
 export const frustumOf = (camera: Camera, into: Frustum): Frustum =>
   into.setFromProjectionMatrix(toClip.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse));
@@ -47,6 +50,7 @@ export function createPool(sample: Material, ownLooks: boolean) {
     sortObjects: false,
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
+  mesh.customDepthMaterial = depthOfPools;
   const shapes = new Map<string, { id: number; users: number }>();
   const pieces: Piece[] = [];
   let hasGaps = false;
