@@ -15,7 +15,7 @@ export default function airportMrtStage({ night }: { night: boolean }): StageSce
     object.add(train.root);
     train.cars.forEach(({ position }, i) => {
       const place = new Matrix4().makeTranslation(position.x - train.spec.length / 2, 0, -18 - 6 * row);
-      far.add(place, train.spec.cars[i], train.look, night);
+      far.add(place, train, i, night);
     });
   });
   far.commit();

@@ -1,3 +1,4 @@
+import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { distanceToSegment, nearestOnSegment, pointInPolygonSet } from '../../scene/blocks/geometry/plan-functions';
 import { type PlanPoint, type Polyline, ribbonCorners } from '../../scene/blocks/geometry/surface-geometry';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
@@ -66,7 +67,10 @@ export function levelServiceSegments(
   });
 }
 
-export function createPavementMap(data: PavementData): PavementMap {
+export const createPavementMap = atOnce(createPavementMapSteps);
+
+/** The map of a large airport takes longer than a frame. */
+export function* createPavementMapSteps(data: PavementData): BuildSteps<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
     const probe = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
     return { probe, paved: false, aprons: [], buildings: [], roads: [], seams: [] };
@@ -100,11 +104,12 @@ export function createPavementMap(data: PavementData): PavementMap {
     }
   }
 
-  for (const { points, holes } of data.aprons ?? []) addApron(points, holes);
+  for (const { points, holes } of data.aprons ?? []) yield addApron(points, holes);
   if (data.meta?.icao === 'RCTP')
     for (const { points } of data.stands ?? []) for (const quad of stripQuads(points)) addApron(quad);
   for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
     for (const [cell, patch] of patchesOf([outline])) cell.buildings.push(patch);
+    yield;
   }
   for (const { road, a, b } of levelServiceSegments(data.roads)) {
     const strip = { a, b, half: (road.width ?? USUAL_ROAD_M) / 2 };

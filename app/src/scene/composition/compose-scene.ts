@@ -5,7 +5,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
 import { createApronFloodlights } from '../blocks/lights/apron-floodlights';
 import { bindCameraButtons, bindEscapeKey } from '../camera/controls';
-import type { SceneLoadStatus } from '../contracts/load-status';
+import { type SceneLoadStatus, yieldToMain } from '../contracts/load-status';
 import { selectSceneAudio } from '../contracts/providers';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneModel } from '../contracts/scene-model';
@@ -109,8 +109,10 @@ export async function composeScene({
   model.scenario(session.scenario);
   model.staticBatches = instanceStaticBoxes(model);
 
+  await yieldToMain(); // what follows makes one task of 50 to 100 ms
   const governor = addDetailLevels(context);
   addAircraft(context, standLayout);
+  await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings?.taoyuanTerrainPair(taoyuanSurroundings.data);
   await addMetro(context, terrainPair);

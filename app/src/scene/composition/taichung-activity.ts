@@ -58,11 +58,11 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   const { registerServiceStructureSteps } = await import('../../ground/routing/static-collision');
   await finishInSlices(registerServiceStructureSteps(data, model.groups.buildings));
   const { createSimulationScheduleContext } = await import('../../simulation/timetable/schedule-context');
-  const { createTaichungSimulation } = await import('../../simulation/timetable/taichung-simulation');
+  const { createTaichungSimulationSteps } = await import('../../simulation/timetable/taichung-simulation');
   const schedule = createSimulationScheduleContext();
   refreshSchedule = schedule.refresh;
   setTimeout(() => schedule.snapshot() ?? schedule.refresh(), SECOND_TRY_MS);
-  layers.simulation = createTaichungSimulation({
+  const steps = createTaichungSimulationSteps({
     data,
     context: surroundings,
     group,
@@ -80,6 +80,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
       motion.updateFollowStatus();
     },
   });
+  layers.simulation = await finishInSlices(steps);
   await finishInSlices(layers.simulation.prepareSteps());
 }
 

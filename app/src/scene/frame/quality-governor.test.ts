@@ -10,12 +10,17 @@ function setUp({ native = false, hardware = STRONG, pixelRatio = 2 } = {}) {
   const events = new EventTarget();
   const history: QualityStatus[] = [];
   const timers: { callback: () => void; ms: number }[] = [];
-  const setPixelRatio = vi.fn();
+  let shownRatio = 0;
+  const setPixelRatio = vi.fn((ratio: number) => void (shownRatio = ratio));
   const scheduler = { setFPS: vi.fn(), hurry: vi.fn() };
   let setMode: (mode: DisplayMode) => void = () => undefined;
   let key = '';
   const governor = createQualityGovernor({
-    renderer: { setPixelRatio, shadowMap: { enabled: true, type: PCFShadowMap } } as never,
+    renderer: {
+      getPixelRatio: () => shownRatio,
+      setPixelRatio,
+      shadowMap: { enabled: true, type: PCFShadowMap },
+    } as never,
     scene: new Scene(),
     aircraftGroup: new Group(),
     settings: {

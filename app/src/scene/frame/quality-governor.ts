@@ -19,7 +19,7 @@ export type QualityStatus = RenderProfile & {
 };
 
 export type QualityGovernorOptions = {
-  renderer: Pick<WebGLRenderer, 'setPixelRatio' | 'shadowMap'>;
+  renderer: Pick<WebGLRenderer, 'getPixelRatio' | 'setPixelRatio' | 'shadowMap'>;
   scene: Object3D;
   aircraftGroup: Object3D;
   settings: Pick<DisplaySettings, 'subscribe'>;
@@ -121,7 +121,8 @@ export function createQualityGovernor({
   }
 
   function apply(next: RenderProfile = compose()): void {
-    if (next.pixelRatio !== profile?.pixelRatio) renderer.setPixelRatio(next.pixelRatio);
+    // Also the same ratio again would make the renderer lay out its canvas anew.
+    if (next.pixelRatio !== renderer.getPixelRatio()) renderer.setPixelRatio(next.pixelRatio);
     applyShadowProfile(renderer, scene, next);
     aircraftGroup.userData['effectQuality'] = next.effects;
     profile = next;

@@ -164,7 +164,7 @@ async function prepareFrames(context: SceneContext, renderScene: () => void): Pr
   await yieldToMain();
 }
 
-/** Far aircraft are simplified and meshes pooled now, so that the first seconds are as smooth as the later ones. */
+/** Far buildings and aircraft are simplified and meshes pooled now, so that the first seconds are as smooth as the later ones. */
 async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
   const pools = createDrawPools(scene);
   layers.drawPools = pools;
@@ -174,6 +174,7 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
   };
   camera.updateMatrixWorld();
   layers.culling?.update(performance.now());
+  await inSlices(() => layers.distantBlocks?.settle() ?? true);
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
   await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
 }

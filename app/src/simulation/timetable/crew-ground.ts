@@ -1,9 +1,10 @@
 import { taichungChartTaxiways } from '../../airports/taichung/airfield/chart-taxiways';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import { boxCorners, newBox, serviceFootprint, writeBox } from '../../ground/routing/boxes';
-import { createPavementMap } from '../../ground/routing/pavement-map';
+import { createPavementMapSteps } from '../../ground/routing/pavement-map';
 import { serviceStructuresFor } from '../../ground/routing/static-collision';
 import { headingTo, planDistance } from '../../ground/vehicles/motion';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { apronJoinPolygons } from './apron-join';
@@ -32,8 +33,8 @@ const stripsOf = ({ points, width = USUAL_TAXIWAY_M }: { points: Polyline; width
   });
 
 /** Where the simulated crew may be: on any paving, and clear of what is built. */
-export function createCrewGround({ aprons, data, context }: CrewGroundOptions): StandTest {
-  const pavement = createPavementMap({
+export function* createCrewGroundSteps({ aprons, data, context }: CrewGroundOptions): BuildSteps<StandTest> {
+  const pavement = yield* createPavementMapSteps({
     ...data,
     features: serviceStructuresFor(data) ? [] : data.features,
     aprons: [

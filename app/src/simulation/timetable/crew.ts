@@ -7,9 +7,10 @@ import { resetBaggageTrain } from '../../ground/vehicles/baggage-train';
 import { flashServiceBeacons } from '../../ground/vehicles/beacons';
 import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../ground/vehicles/motion';
 import { placeTowBar } from '../../ground/vehicles/service-models';
+import { atOnce } from '../../scene/blocks/geometry/build-steps';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { ObservationPosition } from '../observations/preview';
-import { type CrewGroundOptions, type CrewKind, createCrewGround, MARGIN_M } from './crew-ground';
+import { type CrewGroundOptions, type CrewKind, createCrewGroundSteps, MARGIN_M } from './crew-ground';
 import {
   buildCrewProps,
   type CrewMember,
@@ -55,15 +56,18 @@ export function isObservedNear(
 }
 
 /** Tug, fuel truck, baggage train, marshal and wing walkers of the simulated flight. Nobody comes without a way out. */
-export function createSimulationCrew(group: Object3D, options: SimulationCrewOptions) {
+export const createSimulationCrew = atOnce(createSimulationCrewSteps);
+
+export function* createSimulationCrewSteps(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
   Object.assign(root.userData, ESTIMATED);
-  const members = CREW_KEYS.map(createCrewMember);
+  const members: CrewMember[] = [];
+  for (const key of CREW_KEYS) yield members.push(createCrewMember(key));
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const props = buildCrewProps(root, group);
-  const canStand = createCrewGround(options);
+  const canStand = yield* createCrewGroundSteps(options);
   const searches = createCrewSearches(canStand, clock);
   /** As of this frame: a search asks thousands of times. */
   let observed: readonly ObservationPosition[] = [];

@@ -5,9 +5,10 @@ import type { TaichungSurroundingsData } from '../../airports/taichung/surroundi
 import type { ObservedCodes } from '../../flights/observed-codes';
 import type { Clock } from '../../ground/routing/search';
 import { clampStep } from '../../ground/vehicles/motion';
+import { atOnce } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/preview';
-import { createSimulationCrew, isObservedNear } from './crew';
+import { createSimulationCrewSteps, isObservedNear } from './crew';
 import { ESTIMATED } from './crew-members';
 import { createFlightPlans, type FlightPlan, timetableElapsed } from './flight-plans';
 import { activityFlights, flightCodesOf } from './flights';
@@ -54,15 +55,18 @@ const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
 });
 
 /** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
-export function createTaichungSimulation(options: TaichungSimulationOptions) {
+export const createTaichungSimulation = atOnce(createTaichungSimulationSteps);
+
+export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
   const { data, context, group, getBoard, getObserved = () => NOBODY, onUnavailable, clock } = options;
   const { isNight = () => false, isLightingEnabled = () => true, now = () => Date.now() / 1000 } = options;
   const { doc = document, events = window } = options;
   const path = buildRunwayPaths(data, context)['18'];
+  yield;
   const root = Object.assign(new Group(), { name: 'Taichung automatic airport activity · simulated' });
   Object.assign(root.userData, ESTIMATED);
   group.add(root);
-  const crew = createSimulationCrew(root, { aprons: data.aprons, data, context, getObserved, clock });
+  const crew = yield* createSimulationCrewSteps(root, { aprons: data.aprons, data, context, getObserved, clock });
   const plans = createFlightPlans(path, crew);
   const frame = { dt: 0, time: 0, night: false, enabled: true };
   let shown: Performance | null = null;

@@ -176,6 +176,15 @@ export function createDistantBlockLod({
     mergeRegions(isFollowing);
   }
 
+  /** Makes a few of the far shapes that the first view needs; true when it has them all. */
+  function settle(): boolean {
+    const before = stats.built;
+    lastUpdate = -Infinity;
+    update(0);
+    lastUpdate = -Infinity;
+    return stats.built === before;
+  }
+
   function isUnseen({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {
     const { center, radius } = sphere;
     const { x, y, z } = camera.position;
@@ -210,7 +219,7 @@ export function createDistantBlockLod({
   }
 
   refresh();
-  return { refresh, update, stats: stats as Readonly<typeof stats> };
+  return { refresh, update, settle, stats: stats as Readonly<typeof stats> };
 }
 
 function mergeRegion({ parent, material, blocks }: Region): Mesh {
