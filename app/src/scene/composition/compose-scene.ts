@@ -83,6 +83,7 @@ export async function composeScene({
   const { layers, session, motion, selection } = context;
   if (terminalAmbience) layers.ambience = terminalAmbience;
   await addLandside(context);
+  await yieldToMain(); // up to the trains, each of these stretches takes up to 100 ms
   addCoaches(context);
   await addPerimeterWall(context);
   layers.floodlights = createApronFloodlights({
@@ -109,7 +110,7 @@ export async function composeScene({
   model.scenario(session.scenario);
   model.staticBatches = instanceStaticBoxes(model);
 
-  await yieldToMain(); // what follows makes one task of 50 to 100 ms
+  await yieldToMain();
   const governor = addDetailLevels(context);
   addAircraft(context, standLayout);
   await yieldToMain();
