@@ -11,13 +11,24 @@ const FASTEST_PUSHBACK_MS = 5;
 const SPEED_OVER_S = 0.5;
 /** After a halt the scene makes up time, at most so much faster than the clock. */
 const CATCH_UP = 1.25;
+/** When reports come with a longer frame, aircraft fall a little behind, and make it up in some seconds. */
+const HALTED_S = 0.15;
 /** After a longer frame everything is somewhere else, and rightly so. */
 const FROZEN_S = 0.5;
 
 /** `time` is the one that the scene showed it at. */
 type Place = { x: number; y: number; z: number; time: number };
 /** `lookedAt` and `before` are the seconds of the last two looks. */
-type Seen = { last: Place; lookedAt: number; before: number; mark: Place; speed: number | null; isFaint: boolean };
+type Seen = {
+  last: Place;
+  lookedAt: number;
+  before: number;
+  mark: Place;
+  /** There was a halt since the mark: over that stretch its speed seems lower than it is. */
+  hasHalted: boolean;
+  speed: number | null;
+  isFaint: boolean;
+};
 
 /** A reported aircraft as it was drawn, and the moment that the scene showed. Scene metres, Unix seconds. */
 export type DrawnPlace = { address: string; shownTime: number; x: number; z: number };
@@ -59,25 +70,30 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
     const isFaint = model.userData['visualLastPosition'] === true;
     const known = seen.get(model);
     if (!known) {
-      seen.set(model, { last: place, lookedAt: now, before: now, mark: place, speed: null, isFaint });
+      const unknown = { mark: place, hasHalted: false, speed: null };
+      seen.set(model, { last: place, lookedAt: now, before: now, ...unknown, isFaint });
       return;
     }
     const { last, before, mark, speed } = known;
     const step = apart(last, place);
     if (step === 0 && time === last.time) return; // the same picture once more, in another resolution
+    known.hasHalted ||= time - last.time > HALTED_S;
     // Two frames count: the page may have read its clock earlier in one than in the other.
     const seconds = Math.min(time - last.time, CATCH_UP * (now - before));
     if (speed !== null && step > STEP.spareM + STEP.times * (speed + STEP.spareMs) * seconds) {
       if (isFaint && known.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
       else note(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speed)} m/s`);
-      Object.assign(known, { mark: place, speed: null });
+      Object.assign(known, { mark: place, hasHalted: false, speed: null });
     } else if (time - mark.time >= SPEED_OVER_S) {
       const { y: yaw } = model.rotation;
       const forward = ((place.x - mark.x) * Math.cos(yaw) - (place.z - mark.z) * Math.sin(yaw)) / (time - mark.time);
       if (forward < -FASTEST_PUSHBACK_MS) note(`${nameOf(model)} goes tail first`);
       if (forward > 1) moved.add(model);
       movements.note(model, place, isOnGround(model), forward, time - mark.time);
-      Object.assign(known, { mark: place, speed: apart(mark, place) / (time - mark.time) });
+      const measured = apart(mark, place) / (time - mark.time);
+      if (!known.hasHalted) known.speed = measured;
+      else if (speed !== null) known.speed = Math.max(speed, measured);
+      Object.assign(known, { mark: place, hasHalted: false });
     }
     Object.assign(known, { last: place, lookedAt: now, before: known.lookedAt, isFaint });
   }
