@@ -18,7 +18,7 @@ export function describeAircraftModel(
   return {
     family,
     model: family === 'Unknown' ? 'A320 CEO 備援模型（機型未辨識）' : `${name} 模型`,
-    livery: cargo ? '迷彩塗裝示意' : brand ? `${brand.name} 塗裝示意` : '中性色塗裝',
+    livery: cargo ? '迷彩塗裝示意' : brand ? `${brand.name_zh || brand.name} 塗裝示意` : '中性色塗裝',
     source:
       record.model_source === AIRCRAFT_DATABASE.source
         ? AIRCRAFT_DATABASE.label
