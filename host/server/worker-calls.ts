@@ -1,3 +1,4 @@
+import { setImmediate as letOthersIn } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 
 /**
@@ -23,11 +24,16 @@ export function createWorkerCalls<Request, Result extends object>(script: URL, n
     return started;
   }
 
-  return (request: Request): Promise<Result> =>
-    new Promise((resolve, reject) => {
+  return async (request: Request): Promise<Result> => {
+    if (!worker) {
+      worker = start();
+      await letOthersIn(); // a start alone takes as long as they should wait
+    }
+    return new Promise((resolve, reject) => {
       worker ??= start();
       worker.ref();
       waiting.push({ resolve, reject });
       worker.postMessage(request);
     });
+  };
 }

@@ -16,7 +16,18 @@ const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
 /** A train comes in at every place so often, each at a moment of its own. */
 const ARRIVAL_EVERY_S = { metro: 120, apm: 90 };
 
-const part = oncePer((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(fromPcm));
+/** Bytes of a part; all of one would hold up the host's other answers. */
+const READ_AT_ONCE = 200_000;
+
+const part = oncePer(async (name: StreamPart) => {
+  const bytes = await readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name)));
+  const samples = new Float32Array(bytes.length / 2);
+  for (let at = 0; at < bytes.length; at += READ_AT_ONCE) {
+    samples.set(fromPcm(bytes.subarray(at, at + READ_AT_ONCE)), at / 2);
+    await letOthersIn();
+  }
+  return samples;
+});
 
 /**
  * What is heard at a place from sample `first` on, counted from 1970. Every part has its fixed place in time, so
@@ -31,15 +42,16 @@ export async function mixStream(
   const [fromS, toS] = [first / STREAM_RATE_HZ, (first + length) / STREAM_RATE_HZ];
   const sampleAt = (seconds: number) => Math.round(seconds * STREAM_RATE_HZ) - first;
 
-  function addLoop(loop: Float32Array, gain: number): void {
+  async function addLoop(name: StreamPart, gain: number): Promise<void> {
+    const loop = await part(name);
     for (let i = 0, at = (first % loop.length) | 0; i < length; i++, at++) {
       if (at === loop.length) at = 0;
       mix[i] += gain * loop[at];
     }
+    await letOthersIn();
   }
-  addLoop(await part('hall'), GAINS.hall);
-  await letOthersIn();
-  if (ambience) addLoop(await part('murmur'), GAINS.murmur + level * GAINS.murmurPerLevel);
+  await addLoop('hall', GAINS.hall);
+  if (ambience) await addLoop('murmur', GAINS.murmur + level * GAINS.murmurPerLevel);
 
   for (let turn = turnAt(fromS); boarding && turn <= turnAt(toS); turn++) {
     const call = await callOf(turn);

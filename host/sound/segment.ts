@@ -1,3 +1,4 @@
+import { setImmediate as letOthersIn } from 'node:timers/promises';
 import { toPcm } from '../../data/art/sounds/samples';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createWorkerCalls } from '../server/worker-calls';
@@ -24,7 +25,9 @@ export async function encodeSegment(
     first: (index * SEGMENT_FRAMES - SPARE_FRAMES) * FRAME.samples,
     length: (SEGMENT_FRAMES + 2 * SPARE_FRAMES) * FRAME.samples,
   });
-  const { mp3 } = await encode({ pcm: toPcm(samples), rateHz: STREAM_RATE_HZ, kbps: KBPS });
+  const pcm = toPcm(samples);
+  await letOthersIn();
+  const { mp3 } = await encode({ pcm, rateHz: STREAM_RATE_HZ, kbps: KBPS });
   const frames = mp3.subarray(SPARE_FRAMES * FRAME.bytes, (SPARE_FRAMES + SEGMENT_FRAMES) * FRAME.bytes);
   return Buffer.concat([timeStampTag(index * SEGMENT_S), frames]);
 }
