@@ -7,8 +7,6 @@ const CONTINUOUS_S = 60;
 const NO_WAY = 0.001; // map units
 
 const distance = (from: MapPoint, to: MapPoint) => Math.hypot(to.x - from.x, to.y - from.y);
-const lengthOf = (way: readonly MapPoint[]) =>
-  way.reduce((sum, point, index) => (index ? sum + distance(way[index - 1], point) : 0), 0);
 
 /** The route from its start up to where it comes nearest to `target`. */
 function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] {
@@ -40,29 +38,32 @@ export function createPlaneMotion(mayMove: () => boolean) {
     shareAt: (ms: number) => number,
     end?: SeenAircraft,
   ) {
-    const length = lengthOf(way);
+    const covered = [0]; // of the way, at each of its points
+    for (let point = 1; point < way.length; point++)
+      covered.push(covered[point - 1] + distance(way[point - 1], way[point]));
+    const length = covered.at(-1)!;
     if (length < NO_WAY) return;
     const started = performance.now();
+    let index = 1;
+    let drawn = -1;
     function step(): void {
       if (!mayMove()) return;
       const share = shareAt(performance.now() - started);
-      let rest = share * length;
-      let index = 1;
-      while (index < way.length - 1 && rest >= distance(way[index - 1], way[index])) {
-        rest -= distance(way[index - 1], way[index]);
-        index++;
-      }
+      const isThere = end && share >= 1;
+      if (share !== drawn) draw(share, isThere ? end.heading : null); // it waits at the end of a lap
+      if (!isThere) frame = requestAnimationFrame(step);
+    }
+    function draw(share: number, heading: number | null): void {
+      drawn = share;
+      const reached = share * length;
+      if (reached < covered[index - 1]) index = 1;
+      while (index < way.length - 1 && reached >= covered[index]) index++;
       const from = way[index - 1];
       const to = way[index];
-      const along = rest / (distance(from, to) || 1);
+      const along = (reached - covered[index - 1]) / (covered[index] - covered[index - 1] || 1);
       place.x = from.x + (to.x - from.x) * along;
       place.y = from.y + (to.y - from.y) * along;
-      const isThere = end && share >= 1;
-      plane.setAttribute(
-        'transform',
-        planeTransform(place, (isThere ? end.heading : null) ?? directionOf(from, to), scale),
-      );
-      if (!isThere) frame = requestAnimationFrame(step);
+      plane.setAttribute('transform', planeTransform(place, heading ?? directionOf(from, to), scale));
     }
     step();
   }
