@@ -6,7 +6,7 @@ import {
   isAnnouncementEligible,
 } from '../../app/src/traffic/boarding/announcement-text';
 import { type BoardingNotice, boardingNotices } from '../../app/src/traffic/boarding/notices';
-import { fromPcm } from '../../data/art/sounds/samples';
+import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
 import { boardRowsAt } from '../world/answers/board';
 import { announcementAudio } from '../world/answers/voice';
@@ -72,8 +72,7 @@ function newCall(turn: number, notice: BoardingNotice): Call {
   let voice: Promise<Float32Array> | undefined;
   async function speak(): Promise<Float32Array> {
     const wave = await announcementAudio(spec);
-    await letOthersIn();
-    const samples = fromPcm(wave?.subarray(WAVE.headerBytes) ?? new Uint8Array());
+    const samples = await readPcm(wave?.subarray(WAVE.headerBytes) ?? new Uint8Array());
     return samples.subarray(0, (TURN_S - VOICE_AFTER_S) * WAVE.rateHz);
   }
   return { turn, notice, spec, voice: () => (voice ??= speak()) };

@@ -2,11 +2,12 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as letOthersIn } from 'node:timers/promises';
 import type { StreamChoice } from '../../app/src/audio/pov/stream';
-import { fromPcm, mixIn } from '../../data/art/sounds/samples';
+import { mixIn } from '../../data/art/sounds/samples';
 import { oncePer } from '../../data/lib/once';
 import { REPOSITORY } from '../../data/lib/sources';
 import { HOST_FILES } from '../../data/lib/steps';
 import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '../../data/sounds/stream-parts';
+import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
 import { chance, seedOf } from '../world/random';
 import { type Call, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
@@ -16,18 +17,7 @@ const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
 /** A train comes in at every place so often, each at a moment of its own. */
 const ARRIVAL_EVERY_S = { metro: 120, apm: 90 };
 
-/** Bytes of a part; all of one would hold up the host's other answers. */
-const READ_AT_ONCE = 200_000;
-
-const part = oncePer(async (name: StreamPart) => {
-  const bytes = await readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name)));
-  const samples = new Float32Array(bytes.length / 2);
-  for (let at = 0; at < bytes.length; at += READ_AT_ONCE) {
-    samples.set(fromPcm(bytes.subarray(at, at + READ_AT_ONCE)), at / 2);
-    await letOthersIn();
-  }
-  return samples;
-});
+const part = oncePer((name: StreamPart) => readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm));
 
 /**
  * What is heard at a place from sample `first` on, counted from 1970. Every part has its fixed place in time, so

@@ -1,6 +1,7 @@
 import { setImmediate as letOthersIn } from 'node:timers/promises';
 import { type AnnouncementSpec, announcementChineseText } from '../../../app/src/traffic/boarding/announcement-text';
-import { fromPcm, level, toPcm } from '../../../data/art/sounds/samples';
+import { level, toPcm } from '../../../data/art/sounds/samples';
+import { readPcm } from '../../speech/pcm';
 import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthesiser';
 
 const HEADER_BYTES = WAVE.headerBytes;
@@ -35,10 +36,9 @@ export function englishText(spec: AnnouncementSpec): string {
   return `${call} ${flight} to ${destination_en ?? ''}. Please proceed to ${place}.`;
 }
 
-/** As loud as the chimes, and as a call that a device joins. Ten seconds of speech are done in three short steps. */
+/** As loud as the chimes, and as a call that a device joins. Ten seconds of speech are done in short steps. */
 async function levelled(file: Buffer): Promise<Buffer> {
-  const samples = fromPcm(file.subarray(HEADER_BYTES));
-  await letOthersIn();
+  const samples = await readPcm(file.subarray(HEADER_BYTES));
   const even = level(samples, WAVE.rateHz);
   await letOthersIn();
   return Buffer.from(toPcm(even).buffer);

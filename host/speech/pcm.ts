@@ -1,0 +1,14 @@
+import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { fromPcm } from '../../data/art/sounds/samples';
+
+const BYTES_AT_ONCE = 200_000;
+
+/** The samples of a long sound, read in steps that the host's other answers can come between. */
+export async function readPcm(bytes: Uint8Array): Promise<Float32Array> {
+  const samples = new Float32Array(bytes.length >> 1);
+  for (let at = 0; at < bytes.length; at += BYTES_AT_ONCE) {
+    samples.set(fromPcm(bytes.subarray(at, at + BYTES_AT_ONCE)), at / 2);
+    await letOthersIn();
+  }
+  return samples;
+}
