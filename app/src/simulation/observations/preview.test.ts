@@ -189,6 +189,24 @@ test('a ground report off the paving moves nothing, and nothing flies low beside
   expect(preview.followPosition('899000')?.toArray()).toEqual([600, 0, 350]);
 });
 
+test('an aircraft that lost its track over grass waits, and then goes on where it is seen', async () => {
+  const start = at('12:00:00');
+  const taxiing = {
+    ...PARKED,
+    speed_kmh: 28.8,
+    heading: 180,
+    get horizontal_position(): PlanPoint {
+      const seconds = Date.now() / 1000 - start;
+      return seconds < 40 ? [0, 100] : [8 * (seconds - 40), 300];
+    },
+  };
+  const { preview, play } = await open([taxiing]);
+  await play(45);
+  expect(preview.snapshot()[0].position![2]).toBeLessThan(200);
+  await play(60);
+  expect(preview.snapshot()[0].position![2]).toBeCloseTo(300, 0);
+});
+
 test.each([
   ['arrival', '來自 金門'],
   ['departure', '前往 澎湖'],

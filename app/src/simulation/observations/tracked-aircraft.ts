@@ -39,6 +39,8 @@ export type TrackedAircraft = ReportTrend & {
   clockAt: number;
   /** Since when it has had no pose. */
   lastPositionSince: number | undefined;
+  /** Since when it has waited beside a track that is on pavement. */
+  heldSince: number | undefined;
   /** The page was away: the next report begins a new history. */
   resetHistory: boolean;
 };

@@ -46,6 +46,8 @@ const CLOCK = { slowest: 0.75, fastest: 1.25, settlesS: 60 };
 /** Counted in full: with shorter ones a slow page would fall behind all reports that it keeps. */
 const LONGEST_FRAME_S = 2;
 const WAITS_AFTER_S = 16;
+/** An aircraft that waits off its track because grass lies between: then it fades there, and goes on where it was seen. */
+const HELD = { waitsS: 5, fadesS: 1 };
 /** Each answer sets the clock by a time in whole seconds: a step back of that size is no other time. */
 const BACKWARDS_S = 2;
 
@@ -107,6 +109,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       clock: Math.min(now, row.observed_at),
       clockAt: now,
       lastPositionSince: undefined,
+      heldSince: undefined,
       resetHistory: false,
     };
   }
@@ -179,8 +182,18 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     if (!pose.ground) return pose;
 
     const stood = entry.hasState && state.ground;
-    if (placement.isPavedWay(stood ? state.position : newest.position, position)) return pose;
+    if (placement.isPavedWay(stood ? state.position : newest.position, position)) {
+      entry.heldSince = undefined;
+      return pose;
+    }
     if (!stood) return null;
+    // A report beside the pavement may be followed by a better one; only a track that is back on it can be joined.
+    if (entry.heldSince === undefined || !placement.isPavedWay(newest.position, position)) entry.heldSince = now;
+    if (now - entry.heldSince >= HELD.waitsS + HELD.fadesS) {
+      entry.hasState = false;
+      entry.heldSince = undefined;
+      return null;
+    }
     copyPose(state, pose).position[1] += POSE_GROUND_Y;
     pose.time = entry.clock;
     pose.speed = 0;
@@ -207,6 +220,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const { state } = entry;
     if (pose.observedGroundHold) {
       state.phase = '等待地面位置更新';
+      state.opacity = Math.min(1, (HELD.waitsS + HELD.fadesS - (now - (entry.heldSince ?? now))) / HELD.fadesS);
+      state.lastObserved = state.opacity < 1;
       return;
     }
     const { position, ground, yaw } = state;
