@@ -8,7 +8,7 @@ import { detailCloseButton } from '../../scene/selection/detail-card';
 import './flight-card.css';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
-import { flightCardTexts, NOTHING } from './flight-card-texts';
+import { flightCardTexts } from './flight-card-texts';
 import { directionPrefix, journeyButton, serviceIdOf, statusMarkup } from './row-markup';
 
 // ── What the cards of an aircraft and of a schedule service share ──
@@ -86,7 +86,9 @@ export function writeFlightCard(card: HTMLElement, aircraft: TrafficAircraft, tr
   const row = matchedService ?? (matchedRows?.length === 1 ? matchedRows[0] : undefined);
   setMarkup(field('airline-logo'), tailBadgeMarkup(aircraft, { operator: true }));
   setMarkup(field('codeshares'), codeshareMarkup(aircraft));
-  setMarkup(field('route'), row ? routePlaceMarkup(row, { prefix: directionPrefix(row) }) : NOTHING);
+  const route = field('route');
+  if (route) route.hidden = !row;
+  setMarkup(route, row ? routePlaceMarkup(row, { prefix: directionPrefix(row) }) : '');
   setMarkup(field('flight-state'), statusMarkup(row ?? {}, schedule));
   if (row) offerTracking(card, row, schedule);
 }
