@@ -23,6 +23,10 @@ const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
 };
 
 function open(...objects: Object3D[]) {
+  return openFor({}, ...objects);
+}
+
+function openFor(renderer: object, ...objects: Object3D[]) {
   const scene = new Scene().add(new Group().add(...objects));
   const camera = new PerspectiveCamera();
   createDrawPools(scene, { clock: () => 0 });
@@ -31,7 +35,7 @@ function open(...objects: Object3D[]) {
   function draws(): number[][] {
     const found: number[][] = [];
     scene.updateMatrixWorld();
-    const hooked = [{}, scene, camera] as unknown as Parameters<Scene['onBeforeRender']>;
+    const hooked = [renderer, scene, camera] as unknown as Parameters<Scene['onBeforeRender']>;
     scene.onBeforeRender(...hooked);
     scene.traverseVisible((object) => {
       const pool = object as BatchedMesh;
@@ -98,4 +102,19 @@ test('instances are put in place, and pools go with their last mesh', () => {
 test('the lamps of several vehicles are one draw', () => {
   const lamps = [10, 20].map((x) => createSoftLights([{ position: [1, 0, 0] }]).translateX(x));
   expect(open(...lamps).draws()).toEqual([[11, 21]]);
+});
+
+test('a pool draws nothing until its program is made; its meshes stay by themselves meanwhile', async () => {
+  let finish = () => {};
+  const made = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const { draws } = openFor({ compileAsync: () => made }, box(1), box(2));
+  expect([draws(), draws()]).toEqual([
+    [[1], [2]],
+    [[1], [2]],
+  ]);
+  finish();
+  await new Promise((done) => setTimeout(done));
+  expect(draws()).toEqual([[1, 2]]);
 });

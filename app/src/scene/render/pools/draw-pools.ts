@@ -1,4 +1,4 @@
-import { type Camera, Frustum, Group, type LOD, type Mesh, type Object3D, type Scene } from 'three';
+import { type Camera, Frustum, Group, type LOD, type Mesh, Object3D, type Scene, type WebGLRenderer } from 'three';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { describeMember, isDressedAlike, isSolid, type Member, revisionOf, type Share } from './members';
 import { createPool, frustumOf, type Pool } from './pool';
@@ -36,6 +36,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   let joinMs = 0;
   let waiting = 0;
   let eye: Camera;
+  /** Pools of this frame whose programs are still to be made. */
+  const unready: Pool[] = [];
+  let makesPrograms = false;
 
   function leave(member: Member): void {
     for (const share of member.shares) {
@@ -55,7 +58,29 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     pool.beginFrame(frame);
     pools.set(poolKey, pool);
     root.add(pool.mesh);
+    if (makesPrograms) {
+      pool.isReady = false;
+      unready.push(pool);
+    }
     return pool;
+  }
+
+  /** Whoever drew with a new program at once would halt the picture until it is made. */
+  async function makeReady(renderer: WebGLRenderer, camera: Camera): Promise<void> {
+    const begun = unready.splice(0);
+    const few = new Object3D();
+    few.children = begun.map(({ mesh }) => mesh); // which also stay where they are
+    await undefined; // the renderer is in the middle of a picture
+    try {
+      await renderer.compileAsync(few, camera, scene);
+    } finally {
+      for (const pool of begun) pool.isReady = true;
+    }
+  }
+
+  function canDraw({ shares }: Member): boolean {
+    for (const { piece } of shares) if (!piece!.pool.isReady) return false;
+    return true;
   }
 
   function hasCompany(member: Member): boolean {
@@ -137,6 +162,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       join(member);
       joinMs -= clock() - started;
     }
+    if (!canDraw(member)) return false;
     member.shownIn = frame;
     member.inView = view.intersectsSphere(member.bounds);
     member.casts = mesh.castShadow;
@@ -196,8 +222,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     lights.end();
   }
 
-  scene.onBeforeRender = (_renderer, _scene, camera) => {
+  scene.onBeforeRender = (renderer, _scene, camera) => {
+    makesPrograms = 'compileAsync' in renderer;
     gather(camera, JOIN_MS);
+    if (unready.length > 0) makeReady(renderer, camera).catch((cause) => console.warn('Pools come with a halt', cause));
     for (let at = 0; at < hiddenCount; at++) hidden[at].visible = false;
   };
   scene.onAfterRender = showAgain;
@@ -217,6 +245,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     fill(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();
       const before = pooled.size;
+      makesPrograms = false; // they are made with all others
       gather(camera, budgetMs);
       showAgain();
       return waiting === 0 && pooled.size === before;

@@ -95,6 +95,8 @@ export function createPool(sample: Material, ownLooks: boolean) {
   const pool = {
     mesh,
     ownLooks,
+    /** Whether its program is made. Until then it draws nothing. */
+    isReady: true,
     isFull: () => pieces.length >= MOST_PIECES,
     isEmpty: () => pieces.length === 0,
 
