@@ -10,7 +10,7 @@ import { selectSceneAudio } from '../contracts/providers';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneModel } from '../contracts/scene-model';
 import { createEnvironmentController } from '../environment/environment-controller';
-import { createFrameLoop } from '../frame/loop';
+import { createFrameLoop, type FrameLoop } from '../frame/loop';
 import { createFrameScheduler, type FrameScheduler } from '../frame/scheduler';
 import { addFeatureLabels } from '../labels/feature-labels';
 import { createMapLabelPass } from '../labels/map-labels';
@@ -51,7 +51,12 @@ export type ComposeOptions = {
   towerPreparation: ATCPreparationSession | null | undefined;
 };
 
-export type ComposedScene = { context: SceneContext; renderScene(): void; scheduler: FrameScheduler };
+export type ComposedScene = {
+  context: SceneContext;
+  frameLoop: Pick<FrameLoop, 'prepare'>;
+  renderScene(): void;
+  scheduler: FrameScheduler;
+};
 
 /**
  * Builds the airport and creates every layer, panel and control of its page. The order decides what a later step
@@ -176,7 +181,7 @@ export async function composeScene({
   }
   await addNationalRail(context, await arriving.nationalRail);
   layers.coaches?.openRoads(); // only now has the scene all its roads; nobody waits for the coaches
-  return { context, renderScene, scheduler };
+  return { context, frameLoop, renderScene, scheduler };
 }
 
 /** The official board of Taichung's flights, and the panels for buses. */

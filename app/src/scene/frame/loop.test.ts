@@ -66,6 +66,16 @@ test('layers move, then the camera, then the picture is drawn, then labels find 
   expect(steps.at(-1)).toBe(0.01);
 });
 
+test('before the first picture everything is put in its place, and nothing is drawn', () => {
+  const steps: number[] = [];
+  const traffic = { update: (dt: number) => steps.push(dt), updateLabels: () => undefined };
+  const { log, loop } = setUp({ traffic });
+  loop.prepare();
+  expect(steps).toEqual([0]);
+  expect(log).toContain('controls');
+  expect(log).not.toContain('render');
+});
+
 test('a broken layer pauses alone and is mentioned once', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const update = vi.fn(() => {

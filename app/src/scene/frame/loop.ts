@@ -257,6 +257,16 @@ export function createFrameLoop({
 
   return {
     renderFrame,
+    /** Puts everything where the first picture shows it, without drawing: so its programs can be made ahead. */
+    prepare(): void {
+      now = lastFrame = clock();
+      dt = 0;
+      for (const step of steps) {
+        if (step === renderScene) camera.updateMatrixWorld();
+        else step();
+      }
+      invalidateLabels(); // those of objects that were never drawn stand in a wrong place
+    },
     /** After a pause, time goes on from now. */
     restartClock(): void {
       lastFrame = fpsSince = clock();

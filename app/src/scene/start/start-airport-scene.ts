@@ -9,7 +9,7 @@ import { getDisplaySettings } from '../../runtime/settings/display-settings';
 import { sceneFramingPoints } from '../camera/framing';
 import { updateGestureHint } from '../camera/gestures';
 import { chooseBuilder } from '../composition/builders';
-import { composeScene } from '../composition/compose-scene';
+import { type ComposedScene, composeScene } from '../composition/compose-scene';
 import { releaseOnLeave } from '../composition/leaving';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout, yieldToMain } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
@@ -86,7 +86,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   const { renderScene, scheduler } = composed;
 
   await status.stage('render', '準備畫面，完成後即可操作…');
-  await prepareFrames(context, renderScene);
+  await prepareFrames(composed);
   await dismissLoadingOverlay(document.getElementById('loading'), () => {
     const { controls, intro } = composed.context;
     controls.enabled = true;
@@ -135,11 +135,10 @@ function createStage({ data, taichung }: SceneInputs): SceneStage {
 }
 
 /** Everything that the first seconds show is compiled and drawn once behind the loading screen. */
-async function prepareFrames(context: SceneContext, renderScene: () => void): Promise<void> {
-  const { renderer, scene, camera, controls, model, layers, intro } = context;
-  controls.update();
-  layers.environment?.update(0);
-  controls.update();
+async function prepareFrames({ context, frameLoop, renderScene }: ComposedScene): Promise<void> {
+  const { renderer, scene, camera, model, layers, intro } = context;
+  frameLoop.prepare();
+  await yieldToMain();
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain });
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
   const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
