@@ -13,11 +13,30 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   const occupancy = createTrackOccupancy();
   const outline = createTrainOutline();
   const keptIn = new WeakMap<MetroTrain, number>();
+  /** The trains of this frame; written over in each. */
+  const present: MetroTrain[] = [];
+  let count = 0;
   let frame = 0;
+
+  function list(train: MetroTrain): void {
+    if (train.visible && train.model?.root.visible) present[count++] = train;
+  }
+
+  /** No other train is within both their lengths. Most are alone, and nobody need know the ground that they cover. */
+  function isAlone({ position, model }: MetroTrain): boolean {
+    for (let i = 0; i < count; i++) {
+      const other = present[i];
+      const reach = model!.spec.length + other.model!.spec.length;
+      if (other.position !== position && other.position.distanceToSquared(position) < reach * reach) return false;
+    }
+    return true;
+  }
 
   function keepOrHide(train: MetroTrain, id: string): void {
     const { model, ghost, report } = train;
-    if (!train.visible || !model?.root.visible || !outline.trace(model)) return;
+    if (!train.visible || !model?.root.visible) return;
+    if (isAlone(train)) return void keptIn.set(train, frame);
+    if (!outline.trace(model)) return;
     const width = report?.line === LIGHT_RAIL_LINE ? WIDTH_M.lightRail : WIDTH_M.metro;
     if (occupancy.reserve(id, outline, outline.length / 2, outline.length, 1, undefined, width)) {
       keptIn.set(train, frame);
@@ -38,6 +57,8 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   return (trains) => {
     frame++;
     occupancy.clear();
+    count = 0;
+    trains.forEach(list);
     trains.forEach(trySurvivor);
     trains.forEach(tryNewcomer);
   };
