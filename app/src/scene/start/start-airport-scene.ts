@@ -26,7 +26,7 @@ import { publishSceneDiagnostics } from './scene-diagnostics';
 import { indexSceneFeatures, loadSceneInputs, type SceneInputs } from './scene-inputs';
 import { applyStartView } from './start-view';
 
-const SETTLE = { sliceMs: 30, mostMs: 2_500 };
+const SETTLE = { sliceMs: 30, buildingsMs: 500, mostMs: 2_500 };
 const FONT_MS = 5_000;
 const COMPILE_MS = 15_000;
 const BETWEEN_PROGRAMS_MS = 60;
@@ -167,13 +167,14 @@ async function prepareFrames({ context, frameLoop, renderScene }: ComposedScene)
 async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
   const pools = createDrawPools(scene);
   layers.drawPools = pools;
-  const end = performance.now() + SETTLE.mostMs;
+  let end = performance.now() + SETTLE.buildingsMs;
   const inSlices = async (step: () => boolean) => {
     while (performance.now() < end && !step()) await yieldToMain();
   };
   camera.updateMatrixWorld();
   layers.culling?.update(performance.now());
   await inSlices(() => layers.distantBlocks?.settle() ?? true);
+  end = performance.now() + SETTLE.mostMs;
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
   await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
 }
