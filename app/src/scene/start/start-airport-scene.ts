@@ -163,7 +163,10 @@ async function prepareFrames({ context, frameLoop, renderScene }: ComposedScene)
   await yieldToMain();
 }
 
-/** Far buildings and aircraft are simplified and meshes pooled now, so that the first seconds are as smooth as the later ones. */
+/**
+ * Far buildings and aircraft are simplified and meshes pooled now, so that the first seconds are as smooth as the later
+ * ones.
+ */
 async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
   const pools = createDrawPools(scene);
   layers.drawPools = pools;
