@@ -136,14 +136,17 @@ function createStage({ data, taichung }: SceneInputs): SceneStage {
 
 /** Everything that the first seconds show is compiled and drawn once behind the loading screen. */
 async function prepareFrames({ context, frameLoop, renderScene }: ComposedScene): Promise<void> {
-  const { renderer, scene, camera, model, layers, intro } = context;
-  frameLoop.prepare();
-  await yieldToMain();
+  const { renderer, scene, camera, controls, model, layers, intro } = context;
+  controls.update();
+  layers.environment?.update(0);
+  controls.update();
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain });
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
   const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
   for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
   drawGlassOnce(scene);
+  frameLoop.prepare();
+  await yieldToMain();
   await settleDetail(context);
   if (renderer.compileAsync) {
     await withTimeout(renderer.compileAsync(scene, camera), {
