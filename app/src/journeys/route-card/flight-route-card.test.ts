@@ -105,3 +105,17 @@ test('over the Pacific no line leaps across the map, and under another page noth
   await vi.advanceTimersByTimeAsync(60_000);
   expect(fetcher).toHaveBeenCalledOnce();
 });
+
+test('the demonstrated aircraft flies to Europe without a spin, and waits there', async () => {
+  const animate = vi.spyOn(Element.prototype, 'animate');
+  await open({ ...departure, other: 'LHR', scheduled: '2027-03-10T10:10:00' }, () => []);
+  const lap = animate.mock.lastCall![0] as Keyframe[];
+  const headings = lap.map(({ transform }) => Number(/rotate\((.+?)deg/.exec(String(transform))![1]));
+  const turns = headings.slice(1).map((heading, index) => Math.abs(heading - headings[index]));
+  expect(Math.max(...turns)).toBeLessThan(20);
+  expect(lap.slice(-2)).toEqual([
+    { offset: expect.closeTo(0.8), transform: lap.at(-1)!.transform },
+    { offset: 1, transform: lap.at(-1)!.transform },
+  ]);
+  animate.mockRestore();
+});

@@ -22,48 +22,58 @@ function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] 
   return [...route.slice(0, nearest.count), nearest.point];
 }
 
-/** Moves the aircraft of a drawn map, and nothing else. `mayMove` is asked in every frame. */
+/** How much of a way lies behind each of its points. */
+function coveredAt(way: readonly MapPoint[]): number[] {
+  const covered = [0];
+  for (let point = 1; point < way.length; point++)
+    covered.push(covered[point - 1] + distance(way[point - 1], way[point]));
+  return covered;
+}
+
+/** Along the whole route, then a wait at its end. */
+function demonstratedLap({ route, scale }: RouteDrawing): Keyframe[] {
+  const covered = coveredAt(route);
+  const share = DEMO_MS.flight / DEMO_MS.lap / Math.max(covered.at(-1)!, NO_WAY);
+  let heading = 0;
+  const lap = route.map(({ x, y }, point) => {
+    const turned = directionOf(route[Math.max(point - 1, 0)], route[Math.min(point + 1, route.length - 1)]);
+    heading = turned + 360 * Math.round((heading - turned) / 360); // never the long way round
+    return {
+      offset: covered[point] * share,
+      transform: `translate(${x}px, ${y}px) rotate(${heading}deg) scale(${scale})`,
+    };
+  });
+  return [...lap, { ...lap.at(-1), offset: 1 }];
+}
+
+/** Moves the aircraft of a drawn map, and nothing else. `mayMove` is asked at the start, and in every frame of a glide. */
 export function createPlaneMotion(mayMove: () => boolean) {
   let frame = 0;
+  let demonstration: Animation | undefined;
   let last: SeenAircraft | undefined;
-  const place = { x: 0, y: 0 };
 
-  const stop = (): void => cancelAnimationFrame(frame);
+  function stop(): void {
+    cancelAnimationFrame(frame);
+    demonstration?.pause();
+  }
 
-  /** `shareAt` gives the share of the way covered so many milliseconds after the start. */
-  function travel(
-    plane: Element,
-    scale: number,
-    way: readonly MapPoint[],
-    shareAt: (ms: number) => number,
-    end?: SeenAircraft,
-  ) {
-    const covered = [0]; // of the way, at each of its points
-    for (let point = 1; point < way.length; point++)
-      covered.push(covered[point - 1] + distance(way[point - 1], way[point]));
+  function glide(plane: Element, scale: number, way: readonly MapPoint[], seen: SeenAircraft): void {
+    const covered = coveredAt(way);
     const length = covered.at(-1)!;
     if (length < NO_WAY) return;
     const started = performance.now();
     let index = 1;
-    let drawn = -1;
     function step(): void {
       if (!mayMove()) return;
-      const share = shareAt(performance.now() - started);
-      const isThere = end && share >= 1;
-      if (share !== drawn) draw(share, isThere ? end.heading : null); // it waits at the end of a lap
-      if (!isThere) frame = requestAnimationFrame(step);
-    }
-    function draw(share: number, heading: number | null): void {
-      drawn = share;
-      const reached = share * length;
-      if (reached < covered[index - 1]) index = 1;
-      while (index < way.length - 1 && reached >= covered[index]) index++;
+      const share = 1 - (1 - Math.min((performance.now() - started) / GLIDE_MS, 1)) ** 3;
+      while (index < way.length - 1 && share * length >= covered[index]) index++;
       const from = way[index - 1];
       const to = way[index];
-      const along = (reached - covered[index - 1]) / (covered[index] - covered[index - 1] || 1);
-      place.x = from.x + (to.x - from.x) * along;
-      place.y = from.y + (to.y - from.y) * along;
-      plane.setAttribute('transform', planeTransform(place, heading ?? directionOf(from, to), scale));
+      const along = (share * length - covered[index - 1]) / (covered[index] - covered[index - 1] || 1);
+      const place = { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along };
+      const heading = (share < 1 ? null : seen.heading) ?? directionOf(from, to);
+      plane.setAttribute('transform', planeTransform(place, heading, scale));
+      if (share < 1) frame = requestAnimationFrame(step);
     }
     step();
   }
@@ -96,12 +106,9 @@ export function createPlaneMotion(mayMove: () => boolean) {
     const before = last;
     last = seen ?? last;
     if (!mayMove()) return;
-    if (seen) {
-      const eased = (ms: number) => 1 - (1 - Math.min(ms / GLIDE_MS, 1)) ** 3;
-      travel(plane, drawing.scale, wayTo(seen, before, plane, drawing), eased, seen);
-    } else {
-      travel(plane, drawing.scale, drawing.route, (ms) => Math.min((ms % DEMO_MS.lap) / DEMO_MS.flight, 1));
-    }
+    if (seen) glide(plane, drawing.scale, wayTo(seen, before, plane, drawing), seen);
+    // It lasts as long as the page is open, so the browser plays it, without a script in every frame.
+    else demonstration = plane.animate(demonstratedLap(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
   }
 
   return { start, stop };
