@@ -98,8 +98,11 @@ function listLowParts(profile: AircraftProfile, family: AircraftFamily): LowPart
   return [...engines, ...legs];
 }
 
-/** `own`: the actor serves this aircraft. `moving`: the aircraft taxies, and then counts as one rectangle. */
-export type ClearanceOptions = { own?: boolean; moving?: boolean };
+/**
+ * `own`: the actor serves this aircraft. `moving`: the aircraft taxies, and then counts as one rectangle, which reaches
+ * `ahead` metres before its nose.
+ */
+export type ClearanceOptions = { own?: boolean; moving?: boolean; ahead?: number };
 
 /** Whether an actor's box keeps clear of a placed aircraft; it may pass under what is high enough. */
 export function serviceClearOfAircraft(
@@ -113,7 +116,8 @@ export function serviceClearOfAircraft(
   const x = box.center[0];
   const z = box.center[1];
   const radius = boxRadius(box);
-  const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far;
+  const ahead = options?.ahead ?? 0;
+  const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far + ahead;
   if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
 
   const { point, yaw } = poseOf(aircraft, pose);
@@ -121,7 +125,7 @@ export function serviceClearOfAircraft(
   if (!family || options?.moving) {
     return !orientedBoxesOverlap(
       box,
-      writeBox(part, point, yaw, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving),
+      writeBox(part, point, yaw, (length + ahead) / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving, ahead / 2),
     );
   }
   if (options?.own) {

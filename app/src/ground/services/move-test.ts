@@ -54,6 +54,8 @@ const MOVING_KMH = 0.1;
 const NEIGHBOUR_M = 40;
 /** Between the reference points of two things that may touch, along each axis. */
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
+/** Nobody drives before a reported aircraft that would be there so soon: it waits for no one. */
+const COMING = { withinS: 8, mostM: 30, kmhPerMs: 3.6 };
 
 /** The one test that every vehicle and person of the apron passes before a move. It is asked thousands of times a route. */
 export function createPlacementTest({
@@ -71,7 +73,7 @@ export function createPlacementTest({
   const stance = newBox();
   const standing = newTrainBoxes();
   const bare = newBox();
-  const clearance = { own: false, moving: false };
+  const clearance = { own: false, moving: false, ahead: 0 };
 
   /** `margin` is how much wider the box is than the actor. */
   function isClearOfAircraft(
@@ -86,9 +88,15 @@ export function createPlacementTest({
       if (isBeyond(box, object.position.x, object.position.z, REACH_M.aircraft)) continue;
       clearance.own = object === served;
       if (clearance.own && coarse) continue;
-      const moves = groundSpeedOf(aircraft) > MOVING_KMH;
+      const speed = groundSpeedOf(aircraft);
+      const moves = speed > MOVING_KMH;
       clearance.moving = !clearance.own && (coarse || moves);
+      clearance.ahead = aircraft.flight ? 0 : Math.min(COMING.mostM, (speed / COMING.kmhPerMs) * COMING.withinS);
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
+      if (clearance.ahead > 0 && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
+        clearance.ahead = 0;
+        if (serviceClearOfAircraft(box, kind, object, clearance)) continue; // it drives on, out of the way
+      }
       // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
       // best he can, but touches it only where he does already.
       const strictMargin = kind === 'baggage' ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M;
