@@ -171,12 +171,12 @@ test('an aircraft that holds on the runway takes off, although another is taxiin
 });
 
 test.each([true, false])(
-  'a departure whose ways are known (%s) is where the timetable has it; one that waited starts anew',
+  'a departure whose ways are known (%s) is where the timetable has it; one that waited starts with its loading',
   (prepared) => {
     const { simulation, play } = open([boardRow({ direction: 'departure', model: 'A320' })], NOON - 300, { prepared });
-    play(100);
-    expect(simulation.elapsed > 600).toBe(prepared);
-    expect(simulation.model).not.toBeNull();
+    play(130);
+    const [{ phase }] = simulation.followCandidates();
+    expect(phase).toBe(prepared ? '機坪滑行・前往跑道' : '後推・翼尖監護');
   },
 );
 

@@ -3,7 +3,8 @@ import {
   type GroundPose,
   sampleGroundDispatch,
 } from '../../aircraft/motion/ground/pushback-crew';
-import { type AircraftExtent, distanceToAircraft } from '../../ground/routing/aircraft-clearance';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
+import { distanceToAircraft } from '../../ground/routing/aircraft-clearance';
 import { createDispatchRouting, type DispatchRouting } from '../../ground/routing/dispatch-routing';
 import { createEscapeSearch } from '../../ground/routing/escape-search';
 import { type Clock, createTurns, type MoveTest, type SearchStatus } from '../../ground/routing/search';
@@ -18,7 +19,7 @@ import { isSameSize, planSimulationDispatch } from './timeline';
 type Search = { status: SearchStatus; step(iterations: number): unknown };
 type Dispatch = {
   path: RunwayPath;
-  profile: AircraftExtent;
+  profile: AircraftProfile;
   routing: DispatchRouting;
   plan: GroundDispatchPlan | null;
 };
@@ -44,7 +45,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     member: CrewMember,
     target: GroundPose,
     aircraft: GroundPose,
-    profile: AircraftExtent,
+    profile: AircraftProfile,
   ): boolean {
     const { exit, kind, person } = member;
     if (exit && isNear(exit.from, target) && isNear(exit.aircraft, aircraft) && isSameSize(exit.profile, profile)) {
@@ -62,7 +63,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     return false;
   }
 
-  function startDispatch(path: RunwayPath, profile: AircraftExtent): void {
+  function startDispatch(path: RunwayPath, profile: AircraftProfile): void {
     const plan = planSimulationDispatch(path, profile);
     const { tug, marshal, wing } = sampleGroundDispatch(plan, 0).actors;
     const { point: origin, yaw: laneYaw } = plan.origin;
@@ -85,7 +86,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   }
 
   /** Null until its routes are found, and for good when there are none. */
-  function departureDispatch(path: RunwayPath, profile: AircraftExtent): GroundDispatchPlan | null {
+  function departureDispatch(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan | null {
     for (const dispatch of dispatches) {
       if (dispatch.path !== path || !isSameSize(dispatch.profile, profile)) continue;
       if (dispatch.routing.status === 'ready')

@@ -1,10 +1,12 @@
 import { MathUtils } from 'three';
 import type { DispatchActorKey, DispatchActorState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
+import { serviceSpotsOf } from '../../ground/services/service-spots';
 import { copyPose, headingTo, newPose, offsetPose, writePose } from '../../ground/vehicles/motion';
 import type { RunwayPath } from './runway-paths';
 import { PHASE, type SimulationState } from './simulation-state';
-import { PUSHBACK_CREW } from './timeline';
+import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
 
 export const CREW_KEYS = ['tug', 'fuel', 'baggage', 'marshal', 'left', 'right'] as const;
 export type CrewKey = (typeof CREW_KEYS)[number];
@@ -32,7 +34,6 @@ const DISPATCH_PARTS: Partial<Record<CrewKey, DispatchActorKey>> = {
 };
 
 // Shares of the aircraft's length ahead of its middle, and metres.
-const NOSE_GEAR = 0.34;
 const SIDE = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, laneM: 16 };
 const TUG_COMES_M = 12;
 const RELEASED_M = 16;
@@ -96,12 +97,12 @@ const release = newPose();
 /** Where a flight needs each member of its crew now. */
 export function crewTargets(
   { position, yaw, phase, service, serviceTime: t, groundDispatch }: SimulationState,
-  profile: AircraftExtent,
+  profile: AircraftProfile,
   { parking, parkingYaw, departure }: RunwayPath,
   into = createCrewTargets(),
 ): CrewTargets {
   const aircraft = writePose(into.aircraft, position[0], position[2], yaw);
-  offsetPose(aircraft, NOSE_GEAR * profile.length, 0, 0, into.nose);
+  offsetPose(aircraft, serviceSpotsOf(profile).noseGear, 0, 0, into.nose);
   into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
     const part = DISPATCH_PARTS[key];
@@ -122,7 +123,7 @@ export function crewTargets(
   } else if (service === 'tugIn' || into.coupled) {
     putPeople(into, aircraft, profile);
     const toCome = service === 'tugIn' ? TUG_COMES_M * (1 - driven(t, TIMES.tugIn)) : 0;
-    put(into.tug, into.nose, PUSHBACK_CREW.tugDistance + toCome, 0);
+    put(into.tug, into.nose, tugDistanceOf(profile) + toCome, 0);
   } else if (service === 'arrivalWork') {
     putMarshal(into, stand, profile);
     if (t <= LEAVE_S.arrivalWork)

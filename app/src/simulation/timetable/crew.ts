@@ -1,7 +1,7 @@
 import { Group, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { createWithdrawalManager } from '../../ground/fleet/withdrawal';
-import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
 import { type Clock, FRAME_ITERATIONS } from '../../ground/routing/search';
 import { resetBaggageTrain } from '../../ground/vehicles/baggage-train';
 import { flashServiceBeacons } from '../../ground/vehicles/beacons';
@@ -24,7 +24,7 @@ import { createCrewSearches } from './crew-searches';
 import { CREW_KEYS, type CrewKey, createCrewTargets, crewTargets, ENTRANCES, type Entrance } from './crew-targets';
 import type { RunwayPath } from './runway-paths';
 import { createSimulationState, PHASE, type SimulationState } from './simulation-state';
-import { PUSHBACK_CREW } from './timeline';
+import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
 
 export type SimulationCrewOptions = CrewGroundOptions & {
   getObserved?(): readonly ObservationPosition[];
@@ -87,7 +87,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const towedNext: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
   /** A new record for each flight: those who are still leaving keep the last pose of their own aircraft. */
-  let served: { pose: GroundPose; profile: AircraftExtent } | null = null;
+  let served: { pose: GroundPose; profile: AircraftProfile } | null = null;
   let isTowing = false;
   let glows = false;
   let disposed = false;
@@ -125,18 +125,19 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   }
 
   /** On its bar the tug swings behind the nose like a trailer. */
-  function tugPose(into: TowPose): GroundPose {
+  function tugPose(profile: AircraftProfile, into: TowPose): GroundPose {
     if (!targets.coupled) return targets.tug;
-    const { tugDistance, tugFacingOffset } = PUSHBACK_CREW;
     const { point, yaw } = targets.nose;
-    return targets.tug.actor ?? followTowPose(isTowing ? towed : null, point, yaw, tugDistance, tugFacingOffset, into);
+    const { tugFacingOffset } = PUSHBACK_CREW;
+    const distance = tugDistanceOf(profile);
+    return targets.tug.actor ?? followTowPose(isTowing ? towed : null, point, yaw, distance, tugFacingOffset, into);
   }
 
   const mayStand = ({ kind, person, active }: CrewMember, { point, yaw }: GroundPose) =>
     canStand(point, yaw, kind, person ? 0 : MARGIN_M, !active);
 
   /** While a departure waits there is time to find the ways out of those to come, so that it need not stop for them. */
-  function searchAhead(state: SimulationState, profile: AircraftExtent, path: RunwayPath, entrance: Entrance): void {
+  function searchAhead(state: SimulationState, profile: AircraftProfile, path: RunwayPath, entrance: Entrance): void {
     Object.assign(later, state, entrance);
     crewTargets(later, profile, path, laterTargets);
     for (const member of members) {
@@ -145,11 +146,11 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     }
   }
 
-  function updateMember(member: CrewMember, profile: AircraftExtent, time: number): void {
+  function updateMember(member: CrewMember, profile: AircraftProfile, time: number): void {
     const target = targets[member.key];
     if (retirement.isRetiring(member.object)) return;
     if (!target.wanted) return void withdraw(member);
-    const pose = member === tug ? tugPose(towed) : target;
+    const pose = member === tug ? tugPose(profile, towed) : target;
     if (!mayStand(member, pose)) return void withdraw(member);
     if (!member.active) {
       if (!searches.crewExitReady(member, pose, targets.aircraft, profile)) return;
@@ -162,7 +163,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
 
   function update(
     state: SimulationState,
-    profile: AircraftExtent,
+    profile: AircraftProfile,
     path: RunwayPath,
     time: number,
     night = false,
@@ -189,7 +190,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   }
 
   /** Whether a departure may go on to this state. */
-  function canAdvance(state: SimulationState, profile: AircraftExtent, path: RunwayPath): boolean {
+  function canAdvance(state: SimulationState, profile: AircraftProfile, path: RunwayPath): boolean {
     crewTargets(state, profile, path, targets);
     if (state.groundDispatch) {
       for (const { key, kind } of members) {
@@ -200,7 +201,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     }
     if (!targets.tug.wanted) return true;
     if (retirement.isRetiring(tug.object)) return false;
-    const pose = tugPose(towedNext);
+    const pose = tugPose(profile, towedNext);
     return mayStand(tug, pose) && (tug.active || searches.crewExitReady(tug, pose, targets.aircraft, profile));
   }
 

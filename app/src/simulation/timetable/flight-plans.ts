@@ -16,6 +16,8 @@ export type FlightPlan = ActivityTiming & {
 export type FlightPlans = ReturnType<typeof createFlightPlans>;
 
 const AT_STAND_S = 1200;
+/** At the stand, for one that is late: half of it lets the crew find its ways. */
+const DELAYED_S = 60;
 const MOST_FINISHED = 800;
 
 const startOf = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
@@ -23,6 +25,13 @@ const startOf = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch -
 /** Where the timetable has a flight at a time. One that is reported as landed is never in the air again. */
 export const timetableElapsed = (plan: FlightPlan, now: number): number =>
   Math.max(now - startOf(plan), plan.flight.reported_completed ? plan.anchor : -Infinity);
+
+/**
+ * Where a departure begins that had to wait for its crew: just before their work, of which none is left out. With all its
+ * time at the stand it would still be there when the board says that it has left.
+ */
+export const delayedElapsed = (plan: FlightPlan, now: number): number =>
+  Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_S);
 
 /** The day's flights on the timeline of one runway, and which of them is due. Times are Unix seconds. */
 export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, 'departureDispatch'>) {

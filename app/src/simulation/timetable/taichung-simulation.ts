@@ -10,7 +10,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/preview';
 import { createSimulationCrewSteps, isObservedNear } from './crew';
 import { ESTIMATED } from './crew-members';
-import { createFlightPlans, type FlightPlan, timetableElapsed } from './flight-plans';
+import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';
 import { activityFlights, flightCodesOf } from './flights';
 import { bindSimulationPanels, type SimulationPanelCallbacks } from './panels';
 import { buildRunwayPaths } from './runway-paths';
@@ -103,7 +103,8 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
       heldKey = key;
       return;
     }
-    const elapsed = direction === 'departure' && heldKey === key ? 0 : timetableElapsed(plan, now());
+    const isDelayed = direction === 'departure' && heldKey === key;
+    const elapsed = (isDelayed ? delayedElapsed : timetableElapsed)(plan, now());
     const model = buildSimulatedAircraft(plan);
     root.add(model);
     shown = { plan, model, elapsed, state: createSimulationState(), phase: '', inConflict: false, isHeld: false };
@@ -180,7 +181,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
 
   /**
    * Work for the time while the page loads, in steps. Without it the first departure would always have to wait for its
-   * crew's ways, and so start from its beginning instead of where the timetable has it.
+   * crew's ways, and so start with their work instead of where the timetable has it.
    */
   function* prepareSteps(): Generator<void> {
     yield void taxiSpeedProfile(path.arrival, true);

@@ -4,14 +4,18 @@ import {
   type DispatchOptions,
   type GroundDispatchPlan,
   type GroundDispatchState,
+  type GroundPose,
   planGroundDispatch,
   sampleGroundDispatch,
 } from '../../aircraft/motion/ground/pushback-crew';
 import { yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
 import { attitudeProfileFor } from '../../aircraft/motion/track/attitude-profiles';
-import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { type AircraftProfile, aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
+import { serviceSpotsOf } from '../../ground/services/service-spots';
+import { SERVICE_KINDS } from '../../ground/vehicles/kinds';
+import { offsetPose } from '../../ground/vehicles/motion';
 import { LINE_UP_M, type RunwayPath, TOUCHDOWN_M } from './runway-paths';
 import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
 import { taxiSpeedProfile, taxiState } from './taxi';
@@ -20,7 +24,7 @@ export type SimulationOptions = {
   /** Seconds at the stand before the pushback, and after the arrival. */
   preparation?: number;
   parkedDuration?: number;
-  profile?: AircraftExtent;
+  profile?: AircraftProfile;
   dispatchPlan?: GroundDispatchPlan | null;
 };
 
@@ -30,12 +34,13 @@ export type ActivityTiming = { anchor: number; duration: number };
 /** Where the pushback's crew stands, in metres: see `DispatchOptions`. */
 export const PUSHBACK_CREW = {
   crewSides: [-1],
-  tugDistance: 4.6,
   tugFacingOffset: Math.PI,
   marshalOffset: [12, 8],
   wingFraction: -0.05,
   wingOffset: 4,
 } satisfies DispatchOptions;
+
+const TUG = { leastM: 4.6, beforeNoseM: 0.5 };
 
 /** Seconds before the pushback at which each service begins. */
 const BEFORE_PUSHBACK_S = { turnaround: 28, tugIn: 12, hook: 4 };
@@ -51,23 +56,30 @@ const ROTATION = { fromKmh: 190, overKmh: 75, climbsWithinM: 60, tailClearM: 15 
 const SEARCH = { longestS: 7200, halvings: 24 };
 const USUAL: SimulationOptions = {};
 
+/** Metres from the nose gear to the middle of the tug, which faces the aircraft: its cab must stay clear of the nose. */
+export const tugDistanceOf = (profile: AircraftProfile): number =>
+  Math.max(
+    TUG.leastM,
+    profile.length / 2 - serviceSpotsOf(profile).noseGear + SERVICE_KINDS.tug.front + TUG.beforeNoseM,
+  );
+
 export function planSimulationDispatch(
   { pushback }: RunwayPath,
-  profile: AircraftExtent,
+  profile: AircraftProfile,
   actorRoutes?: DispatchOptions['actorRoutes'],
 ): GroundDispatchPlan {
   const { position, yaw } = taxiState(pushback, Infinity, PUSHED);
-  return planGroundDispatch({ point: [position[0], position[2]], yaw: yaw + Math.PI }, profile, {
-    ...PUSHBACK_CREW,
-    actorRoutes,
-  });
+  const pushed: GroundPose = { point: [position[0], position[2]], yaw: yaw + Math.PI };
+  const ahead = serviceSpotsOf(profile).noseGear + tugDistanceOf(profile);
+  const tugStart = offsetPose(pushed, ahead, 0, PUSHBACK_CREW.tugFacingOffset);
+  return planGroundDispatch(pushed, profile, { ...PUSHBACK_CREW, tugStart, actorRoutes });
 }
 
 export const isSameSize = (a: AircraftExtent, b: AircraftExtent): boolean => a.length === b.length && a.span === b.span;
 
 const unroutedPlans = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
 
-function unroutedPlan(path: RunwayPath, profile: AircraftExtent): GroundDispatchPlan {
+function unroutedPlan(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
   let plans = unroutedPlans.get(path);
   if (!plans) unroutedPlans.set(path, (plans = []));
   for (const plan of plans) if (isSameSize(plan.profile, profile)) return plan;
