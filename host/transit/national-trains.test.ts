@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Box3, type InstancedMesh, type Mesh, Raycaster, Vector3 } from 'three';
+import { Box3, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestSound } from '../../app/src/transit/kit/sound/sound.fixture';
 import { openNationalRailBoard } from '../../app/src/transit/national-rail/board';
@@ -67,6 +67,10 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
     const faults = new Set<string>();
     await play(7200, 5, () => {
       const [services] = drawServices.mock.lastCall!;
+      for (const { root, serviceKey } of layer.activeTrains.values()) {
+        const isLit = (root.children as Mesh[]).some(({ material }) => material instanceof MeshStandardMaterial);
+        if (!isLit) faults.add(`${serviceKey} shines by itself`);
+      }
       for (const { key, row, route, sign, center } of services.values()) {
         seen.add(key);
         if (sign !== (isNorthbound(route.stop.system, row) ? route.north : -route.north))
@@ -85,11 +89,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
     expect(layer.trains.length).toBeLessThan(seen.size);
 
     for (const { path, parts } of layer.routes.values()) {
-      for (const [index, part] of parts.entries()) {
-        const { start } = part;
-        // Where a tunnel is near, the track dives to it within a few metres.
-        const isOpen = (other?: typeof part) => other && other.level !== 'tunnel' && other.end - other.start > 30;
-        if (!isOpen(part) || !isOpen(parts[index - 1])) continue;
+      for (const { start } of parts.slice(1)) {
         const [before, after] = [path.sample(start - 5), path.sample(start + 5)];
         expect(Math.abs(after[1] - before[1]), `a step at ${before}`).toBeLessThan(0.3);
       }

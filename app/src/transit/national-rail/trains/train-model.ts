@@ -45,11 +45,7 @@ const [here, behind, ahead]: TrackPoint[] = [
   [0, 0, 0],
 ];
 
-export function createNationalTrainModel(
-  type: NationalTrainType,
-  tunnel = false,
-  { splitCutaway = false } = {},
-): NationalTrainModel {
+export function createNationalTrainModel(type: NationalTrainType, { splitCutaway = false } = {}): NationalTrainModel {
   const { cars, cab, car } = nationalTrainCatalogue[type];
   const length = nationalTrainLength(type);
   const root = Object.assign(new Group(), { name: `${type} 列車外觀示意`, userData: { model: type, cars } });
@@ -57,7 +53,6 @@ export function createNationalTrainModel(
     ? Object.assign(new Group(), { name: `${type} 隧道車廂`, visible: false })
     : undefined;
   const labelPosition = new Vector3();
-  const body = tunnel && !splitCutaway ? MATERIALS.unlitBody : MATERIALS.body;
 
   function addGroup(offsets: number[], isCab: boolean, leads: boolean) {
     const shapes = buildNationalCarGeometry(type, isCab, leads);
@@ -77,7 +72,7 @@ export function createNationalTrainModel(
     return {
       offsets,
       facing: isCab && !leads ? -1 : 1,
-      meshes: addSet(root, body, tunnel ? MATERIALS.litGlass : MATERIALS.glass),
+      meshes: addSet(root, MATERIALS.body, MATERIALS.glass),
       copies: cutawayRoot ? addSet(cutawayRoot, MATERIALS.unlitBody, MATERIALS.litGlass) : [],
     };
   }

@@ -53,7 +53,7 @@ export function createTrainPool({
   }
 
   function add(type: NationalTrainType, underground: boolean): NationalTrain {
-    const model = createNationalTrainModel(type, underground, { splitCutaway: hasPortals && type === '700T' });
+    const model = createNationalTrainModel(type, { splitCutaway: hasPortals && type === '700T' });
     const train = { ...model, serviceKey: '' };
     restWhileHidden(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
