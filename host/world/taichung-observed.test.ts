@@ -28,11 +28,14 @@ function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, 
   );
 }
 
-// Runway 36 in the wind of March, 18 in that of July.
-test.each(['2026-03-20', '2026-07-15'])(
-  'on %s the aircraft that the host reports at Taichung land, park and leave without a jump',
-  async (date) => {
-    const start = Date.parse(`${date}T09:15:00+08:00`) / 1000;
+test.each([
+  ['2026-03-20T09:15', 'runway 36'],
+  ['2026-07-15T09:15', 'runway 18'],
+  ['2026-12-27T20:05', 'silence in a turn'],
+])(
+  'from %s (%s) the aircraft that the host reports at Taichung land, park and leave without a jump',
+  async (from) => {
+    const start = Date.parse(`${from}:00+08:00`) / 1000;
     vi.useFakeTimers({ now: start * 1000, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
     openTaichungPage();
     const context = JSON.parse(gunzipSync(readFileSync('build/static/airports/RCMQ/surroundings.json.gz')).toString());

@@ -2,6 +2,7 @@ import type { AircraftPose, MovementKind } from '../../aircraft/motion/aircraft-
 import { KMH_PER_MS, MS_PER_FPM } from '../../aircraft/motion/motion-units';
 import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
+import type { GroundJoin } from './ground-join';
 import { AGE_S } from './rows';
 import type { SurfaceKind } from './surfaces';
 
@@ -41,6 +42,7 @@ export type TrackedAircraft = ReportTrend & {
   lastPositionSince: number | undefined;
   /** Since when it has waited beside a track that is on pavement. */
   heldSince: number | undefined;
+  join: GroundJoin;
   /** The page was away: the next report begins a new history. */
   resetHistory: boolean;
 };

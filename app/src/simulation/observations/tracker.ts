@@ -18,6 +18,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { buildRunwayPaths } from '../timetable/runway-paths';
+import { createGroundJoin, joinGround } from './ground-join';
 import { createTaichungLandingRouting } from './landing-routing';
 import { createPlacement, reportedPlace } from './placement';
 import { AGE_S, isFresh } from './rows';
@@ -110,6 +111,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       clockAt: now,
       lastPositionSince: undefined,
       heldSince: undefined,
+      join: createGroundJoin(),
       resetHistory: false,
     };
   }
@@ -162,26 +164,40 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     entry.clockAt = now;
   }
 
+  /** Moves a pose on the ground beside its track for as long as it takes to get there, where that is paved. */
+  function joinTrack({ join, state }: TrackedAircraft, pose: AircraftPose, sinceS: number, stamp: number): void {
+    const { position, yaw } = pose;
+    const [x, , z] = position;
+    joinGround(join, pose, state, sinceS, stamp);
+    if (join.seconds === 0 || placement.isPavedWay(state.position, position)) return;
+    join.seconds = 0;
+    position[0] = x;
+    position[2] = z;
+    pose.yaw = yaw;
+  }
+
   /** The track's pose where it can be; `observedGroundHold` when the aircraft has to wait where it stands. */
   function poseFromTrack(entry: TrackedAircraft, now: number): AircraftPose | null {
     const { trajectory, state, row } = entry;
     const newest = trajectory.history.at(-1);
     if (!newest || now - newest.observed_at >= AGE_S.current || row.observed_at - now > AGE_S.ahead) return null;
+    const before = entry.clock;
     advanceClock(entry, now);
     const pose = observedMotionPose(trajectory, entry.clock, bearing, tracked);
     if (!pose) return null;
     const { position } = pose;
     pose.yaw ??= state.yaw;
     pose.waiting &&= entry.clock - newest.observed_at >= WAITS_AFTER_S;
+    pose.time = entry.clock;
+    const stood = entry.hasState && state.ground;
+    if (pose.ground && stood) joinTrack(entry, pose, entry.clock - before, newest.observed_at);
     const height = pose.ground
       ? terrainHeight(position[0], position[2])
       : placement.flyingHeight(position[0], position[1] - POSE_GROUND_Y, position[2], pose.yaw);
     if (!Number.isFinite(height)) return null;
     position[1] = height + POSE_GROUND_Y;
-    pose.time = entry.clock;
     if (!pose.ground) return pose;
 
-    const stood = entry.hasState && state.ground;
     if (placement.isPavedWay(stood ? state.position : newest.position, position)) {
       entry.heldSince = undefined;
       return pose;
