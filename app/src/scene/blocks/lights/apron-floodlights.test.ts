@@ -40,6 +40,13 @@ test('the nearest pools are lit; a light stays until another pool is clearly nea
   expect(slots.find(({ source }) => source?.index === 4)!.light.intensity).toBeLessThan(3100);
 });
 
+test('the light of a far mast shines from near its pool', () => {
+  const { update, slots, sources } = apron(1);
+  sources[0].pool.source = [300, 26, -400];
+  update(0.1, NIGHT);
+  expect(slots[0].light.position.toArray()).toEqual([36, 26, -28]);
+});
+
 test('lights fade in, and are dark at once when the lighting or their masts are off', () => {
   const { update, slots, masts, served } = apron(2);
   const intensities = () => slots.map(({ light }) => Math.round(light.intensity));

@@ -1,4 +1,4 @@
-import { type Camera, Group, type Object3D, SpotLight, Vector3 } from 'three';
+import { type Camera, Group, MathUtils, type Object3D, SpotLight, Vector3 } from 'three';
 import type { SceneModel } from '../../contracts/scene-model';
 import { isShown } from '../../selection/highlight';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
@@ -25,6 +25,8 @@ const LOOK_AGAIN_S = 0.2;
 const LONGEST_STEP_S = 0.1;
 const FADES_PER_S = 7;
 const FARTHEST_M = { fromFocus: 850, fromCamera: 2400 };
+/** The pool of a farther mast is as bright, but the aircraft in it would stay black: its light shines from this near. */
+const FARTHEST_LAMP_M = 60;
 /** On the squared distance of a pool that is lit already: no light flickers between two gates. */
 const SERVED_ADVANTAGE = 0.8;
 
@@ -71,6 +73,9 @@ export function createApronFloodlights({
     source.node.updateWorldMatrix(true, false);
     source.node.localToWorld(lamp.set(...source.pool.source));
     source.node.localToWorld(aim.set(source.pool.x, 0, source.pool.z));
+    const nearer = Math.min(1, FARTHEST_LAMP_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
+    lamp.x = MathUtils.lerp(aim.x, lamp.x, nearer);
+    lamp.z = MathUtils.lerp(aim.z, lamp.z, nearer);
     const distance = aim.distanceTo(focus);
     if (distance > FARTHEST_M.fromFocus || lamp.distanceTo(camera.position) > FARTHEST_M.fromCamera) return false;
     candidate.rank = distance * distance * (slotOf(source) ? SERVED_ADVANTAGE : 1);
