@@ -29,12 +29,13 @@ function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, 
 }
 
 test.each([
-  ['2026-03-20T09:15', 'runway 36'],
-  ['2026-07-15T09:15', 'runway 18'],
-  ['2026-12-27T20:05', 'silence in a turn'],
+  ['2026-03-20T09:15', 'runway 36', Number.NaN],
+  ['2026-07-15T09:15', 'runway 18', Number.NaN],
+  ['2026-12-27T20:05', 'silence in a turn', Number.NaN],
+  ['2026-12-27T20:05', 'answers that fail for 40 s', 385],
 ])(
   'from %s (%s) the aircraft that the host reports at Taichung land, park and leave without a jump',
-  async (from) => {
+  async (from, _what, failsAfterS) => {
     const start = Date.parse(`${from}:00+08:00`) / 1000;
     vi.useFakeTimers({ now: start * 1000, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
     openTaichungPage();
@@ -53,11 +54,12 @@ test.each([
       onSelect() {},
       onFollow() {},
       isFollowing: () => false,
-      fetcher: async () =>
-        ({
-          ok: true,
-          json: async () => JSON.parse(JSON.stringify(taichungAnswer(Math.floor(Date.now() / 1000)))),
-        }) as Response,
+      fetcher: async () => {
+        const now = Date.now() / 1000;
+        const failing = now - start - failsAfterS;
+        const json = async () => JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))));
+        return { ok: !(failing > 0 && failing < 40), json } as Response;
+      },
       autoStart: true,
     });
     const watch = createSceneWatch({

@@ -6,7 +6,7 @@ import { offsetLeft } from '../../aircraft/motion/track/join-curve';
 export type GroundJoin = { stamp: number; at: number; seconds: number; x: number; z: number; yaw: number };
 type Drawn = { position: readonly number[]; yaw: number; speed: number };
 
-/** From farther away it would cross too much: then it is shown at once where it was seen. */
+/** From farther away it would cross too much. */
 const FARTHEST_M = 60;
 const LEAST_S = 4;
 /** The steepest share of the curve, and the fastest sideways way, m/s. */
@@ -16,7 +16,7 @@ export const createGroundJoin = (): GroundJoin => ({ stamp: Number.NaN, at: 0, s
 
 /**
  * After a silence an aircraft rolls on by estimate, and the next report corrects its track. It gets there within
- * seconds. `drawn` is the last frame's, `sinceS` ago; `stamp` the time of the newest report.
+ * seconds, or in none when it is too far. `drawn` is the last frame's, `sinceS` ago; `stamp` the time of the newest report.
  */
 export function joinGround(join: GroundJoin, pose: AircraftPose, drawn: Drawn, sinceS: number, stamp: number): void {
   const { position, time } = pose;

@@ -164,16 +164,24 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     entry.clockAt = now;
   }
 
-  /** Moves a pose on the ground beside its track for as long as it takes to get there, where that is paved. */
-  function joinTrack({ join, state }: TrackedAircraft, pose: AircraftPose, sinceS: number, stamp: number): void {
+  /**
+   * Moves a pose on the ground beside its track for as long as it takes to get there, also after a wait. False when
+   * that is too far, or grass lies between.
+   */
+  function joinTrack(entry: TrackedAircraft, pose: AircraftPose, sinceS: number, stamp: number): boolean {
+    const { join, state, heldSince } = entry;
     const { position, yaw } = pose;
     const [x, , z] = position;
+    if (heldSince !== undefined) {
+      if (!placement.isPavedWay(state.position, position)) return false;
+      join.stamp = Number.NaN; // it goes on from where it waited
+    }
     joinGround(join, pose, state, sinceS, stamp);
-    if (join.seconds === 0 || placement.isPavedWay(state.position, position)) return;
-    join.seconds = 0;
+    if (join.seconds > 0 && placement.isPavedWay(state.position, position)) return true;
     position[0] = x;
     position[2] = z;
     pose.yaw = yaw;
+    return false;
   }
 
   /** The track's pose where it can be; `observedGroundHold` when the aircraft has to wait where it stands. */
@@ -190,7 +198,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     pose.waiting &&= entry.clock - newest.observed_at >= WAITS_AFTER_S;
     pose.time = entry.clock;
     const stood = entry.hasState && state.ground;
-    if (pose.ground && stood) joinTrack(entry, pose, entry.clock - before, newest.observed_at);
+    const follows = stood && !state.estimated; // the runway model takes the reports as they are
+    const isJoined = pose.ground && follows && joinTrack(entry, pose, entry.clock - before, newest.observed_at);
     const height = pose.ground
       ? terrainHeight(position[0], position[2])
       : placement.flyingHeight(position[0], position[1] - POSE_GROUND_Y, position[2], pose.yaw);
@@ -198,7 +207,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     position[1] = height + POSE_GROUND_Y;
     if (!pose.ground) return pose;
 
-    if (placement.isPavedWay(stood ? state.position : newest.position, position)) {
+    if (isJoined || (!follows && placement.isPavedWay(stood ? state.position : newest.position, position))) {
       entry.heldSince = undefined;
       return pose;
     }
