@@ -2,11 +2,11 @@ import { expect, test } from 'vitest';
 import { createPavementMap } from '../routing/pavement-map';
 import { standIn } from '../taoyuan-apron.node';
 import { createServiceModel } from '../vehicles/service-models';
-import { createPlacementTest } from './move-test';
+import { createPlacementTest, type PlacementTestOptions } from './move-test';
 
-test('a tug that an aircraft has come to stand beside may draw back from it, but not drive through it', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
-  const canPlace = createPlacementTest({
+/** The test on an apron with nothing but one aircraft. */
+const testBeside = (aircraft: PlacementTestOptions['aircraft'][number]) =>
+  createPlacementTest({
     pavement: createPavementMap({}),
     supports: [],
     aircraft: [aircraft],
@@ -14,6 +14,10 @@ test('a tug that an aircraft has come to stand beside may draw back from it, but
     isPresent: () => true,
     leaving: () => new Set(),
   });
+
+test('a tug that an aircraft has come to stand beside may draw back from it, but not drive through it', () => {
+  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
+  const canPlace = testBeside(aircraft);
   const tug = createServiceModel('牽引車');
   const canBe = (z: number) => canPlace([-12, z], Math.PI / 2, 'tug', tug, null);
   tug.rotation.y = Math.PI / 2;
@@ -25,14 +29,7 @@ test('a tug that an aircraft has come to stand beside may draw back from it, but
 
 test('a vehicle stays out of the way of a reported aircraft that comes, and gets out of it', () => {
   const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 15 };
-  const canPlace = createPlacementTest({
-    pavement: createPavementMap({}),
-    supports: [],
-    aircraft: [aircraft],
-    actors: [],
-    isPresent: () => true,
-    leaving: () => new Set(),
-  });
+  const canPlace = testBeside(aircraft);
   const tug = createServiceModel('牽引車');
   const canBe = (x: number, z: number) => canPlace([x, z], Math.PI / 2, 'tug', tug, null);
   tug.position.set(40, 0, 25);

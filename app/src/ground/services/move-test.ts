@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
@@ -55,7 +56,7 @@ const NEIGHBOUR_M = 40;
 /** Between the reference points of two things that may touch, along each axis. */
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
 /** Nobody drives before a reported aircraft that would be there so soon: it waits for no one. */
-const COMING = { withinS: 8, mostM: 30, kmhPerMs: 3.6 };
+const COMING = { withinS: 8, mostM: 30 };
 
 /** The one test that every vehicle and person of the apron passes before a move. It is asked thousands of times a route. */
 export function createPlacementTest({
@@ -91,7 +92,7 @@ export function createPlacementTest({
       const speed = groundSpeedOf(aircraft);
       const moves = speed > MOVING_KMH;
       clearance.moving = !clearance.own && (coarse || moves);
-      clearance.ahead = aircraft.flight ? 0 : Math.min(COMING.mostM, (speed / COMING.kmhPerMs) * COMING.withinS);
+      clearance.ahead = aircraft.flight ? 0 : Math.min(COMING.mostM, (speed / KMH_PER_MS) * COMING.withinS);
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
       if (clearance.ahead > 0 && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
         clearance.ahead = 0;
