@@ -1,13 +1,12 @@
 import { Vector3 } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
 import { type Clock, createTurns, type MoveTest } from '../routing/search';
-import { baggageTrainState, copyBaggageTrainState } from '../vehicles/baggage-train';
-import { SERVICE_KINDS } from '../vehicles/kinds';
-import { copyPose, headingTo, offsetPose, planDistance, poseOf } from '../vehicles/motion';
+import { copyBaggageTrainState } from '../vehicles/baggage-train';
+import { bentTrainTest } from '../vehicles/bent-train';
+import { copyPose, planDistance, poseOf } from '../vehicles/motion';
 import {
   driveUnit,
   type FleetUnit,
@@ -18,6 +17,7 @@ import {
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
+import { createMeetings } from './meetings';
 import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
@@ -34,13 +34,7 @@ export type JourneyOptions = {
 
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
-const BENT_RAD = 0.01;
 const BAY_ROOM_M = 0.8;
-/** People standing here would cover the tractor's front. */
-const TRACTOR_CORNERS = [
-  [1.2, -0.7],
-  [1.2, 0.7],
-];
 const PUSHED_M = 20;
 const STUCK_S = { onRoute: 1, retracing: 10 };
 const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
@@ -61,6 +55,7 @@ export function createFleetJourneys({
   clock,
 }: JourneyOptions) {
   const nextSearching = createTurns<FleetUnit>(({ search }) => search?.status === 'pending');
+  const meetings = createMeetings({ units, now, canMove });
   const fromBay = ({ object, home }: FleetUnit) => planDistance(poseOf(object).point, home.point);
 
   function send(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
@@ -73,6 +68,7 @@ export function createFleetJourneys({
     unit.stateAt = unit.retryAt = now();
     unit.route = unit.search = null;
     unit.stuckAt = unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
+    unit.givesWay = unit.gaveWay = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
 
@@ -117,6 +113,7 @@ export function createFleetJourneys({
   function keepRouted(unit: FleetUnit): void {
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
       return void giveUpPortals(unit);
+    if (meetings.waits(unit)) return;
     const saved = unit.route ? undefined : unit.savedReturn;
     if (saved && canMove(saved.route[saved.index].point, saved.route[saved.index].yaw, unit, false)) {
       Object.assign(unit, {
@@ -131,13 +128,14 @@ export function createFleetJourneys({
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') dropSearch(unit);
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
+      if (unit.cachedReturn && meetings.settle(unit)) return;
       const { point } = poseOf(unit.object);
       if (unit.stuckAt && planDistance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
       unit.stuckAt = point;
       if (unit.cachedReturn && unit.resumedAt !== unit.routeIndex)
         unit.savedReturn = { route: unit.route, index: unit.routeIndex };
       unit.route = unit.search = null;
-      unit.cachedReturn = unit.goalVersion = undefined;
+      unit.cachedReturn = unit.goalVersion = unit.givesWay = undefined;
       unit.blocked = 0;
       unit.retryAt = now() + RETRY_S.stuck;
     }
@@ -151,19 +149,10 @@ export function createFleetJourneys({
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
     const outline = serviceFootprint(start.point, start.yaw, unit.kind);
     const others = bays.filter((bay) => !orientedBoxesOverlap(bay, outline));
-    const isBent = baggageTrainState(unit.object)?.carts.some(
-      ({ yaw }) => Math.abs(wrapAngle(yaw - start.yaw)) > BENT_RAD,
-    );
+    const drawsAhead = bentTrainTest(unit.object, canPoint && ((point) => canPoint(point, unit)));
     return (point, yaw) => {
-      // Searches take a train as straight. A bent one is not where they think until it has drawn ahead, and cannot back.
-      if (isBent && canPoint && planDistance(point, start.point) < -SERVICE_KINDS.baggage.rear) {
-        const isAhead =
-          Math.cos(headingTo(start.point, point) - start.yaw) > 0 || planDistance(point, start.point) === 0;
-        const tractor = { point: [...point], yaw } as GroundPose;
-        return (
-          isAhead && TRACTOR_CORNERS.every(([ahead, right]) => canPoint(offsetPose(tractor, ahead, right).point, unit))
-        );
-      }
+      const isFree = drawsAhead(point, yaw);
+      if (isFree !== undefined) return isFree;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
       for (const bay of others) if (orientedBoxesOverlap(bay, outline)) return false;
       return canMove(point, yaw, unit, true);
@@ -216,6 +205,7 @@ export function createFleetJourneys({
     }
     unit.route = null;
     unit.speed = 0;
+    if (unit.givesWay) return;
     if (unit.state === 'returning') rest(unit, 'standby');
     else if (unit.state === 'inbound') unit.state = 'arrived';
     else Object.assign(unit, { state: 'at-portal', portalAt: now(), visibilityAt: undefined, hiddenSince: undefined });

@@ -7,6 +7,7 @@ import type { FleetRouteSearch } from '../routing/fleet-route-search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
 import { copyPose, newPose, placeAt, planDistance, poseBetween, poseOf } from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
+import type { GivingWay } from './meetings';
 import type { FleetBay, FleetKind, FleetPortal } from './sites';
 
 // One vehicle of the shared fleet, and how it drives along a route.
@@ -57,6 +58,10 @@ export type FleetUnit = {
   /** It drives home along that way. */
   cachedReturn?: boolean;
   savedReturn?: { route: RoutePoint[]; index: number };
+  /** It draws back from another's way, or stands aside. */
+  givesWay?: GivingWay;
+  /** It has done so on this journey. */
+  gaveWay?: boolean;
   /** Where it last took that way up again. */
   resumedAt?: number;
   /** The obstacles among which its last search failed, and among which this one began. */

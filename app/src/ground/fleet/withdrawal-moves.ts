@@ -12,6 +12,7 @@ import { createEscapeSearch } from '../routing/escape-search';
 import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createSteeringSearch } from '../routing/steering-search';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
+import { bentTrainTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -27,9 +28,10 @@ import {
   poseOf,
   WALK,
 } from '../vehicles/motion';
+import { createWaysOut, mayBackOut, noteTrack, type WayOut } from './ways-out';
 
 /** An actor on its way from an aircraft. Times are seconds since it was handed over. */
-export type WithdrawalRecord = {
+export type WithdrawalRecord = WayOut & {
   source: Object3D;
   /** What moves: the source or its copy. */
   object: Object3D;
@@ -67,6 +69,9 @@ export type WithdrawalRecord = {
 export type WithdrawalRules = {
   /** Searches ask for the `strict` form of the owner's test. */
   canMove(point: PlanPoint, yaw: number, record: WithdrawalRecord, strict?: boolean): boolean;
+  canPoint?(point: PlanPoint, record: WithdrawalRecord): boolean;
+  /** Whether it could be there when it comes by: a train is taken as straight. */
+  canPass?: WithdrawalRules['canMove'];
   /** Changes whenever something in the way may have moved. */
   getObstacleVersion(): string;
   /** Who is stuck looks for another way. */
@@ -94,7 +99,10 @@ export const withdrawalClearance = (record: WithdrawalRecord): number =>
     : clearanceAt(poseOf(record.object, measured).point, record);
 
 /** One short step of a person, and of a vehicle. `isClear`: it is far enough from its aircraft. */
-export function createWithdrawalMoves({ canMove, getObstacleVersion, reroute, clock }: WithdrawalRules) {
+export function createWithdrawalMoves(rules: WithdrawalRules) {
+  const { canMove, canPoint, canPass = () => true, getObstacleVersion, reroute, clock } = rules;
+  const { waits, resume, backOut } = createWaysOut({ canMove, canPass });
+
   function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
     const { motion, object } = record;
     const goal = goalOf(record, isClear);
@@ -137,6 +145,11 @@ export function createWithdrawalMoves({ canMove, getObstacleVersion, reroute, cl
   }
 
   function drive(record: WithdrawalRecord, dt: number, isClear: boolean): void {
+    if (record.backs) {
+      if (backOut(record, dt)) searchOnWheels(record);
+      return;
+    }
+    resume(record);
     const { route, object } = record;
     if (route && record.routeIndex >= route.length) {
       record.route = null;
@@ -147,6 +160,10 @@ export function createWithdrawalMoves({ canMove, getObstacleVersion, reroute, cl
     }
     record.routeComplete &&= isClear;
     if (record.routeComplete || record.search) return;
+    if (waits(record, dt)) {
+      record.speed = 0;
+      return;
+    }
 
     record.speed = Math.min(DRIVE.speedMs, record.speed + DRIVE.accelerationMs2 * dt);
     poseOf(object, here);
@@ -163,12 +180,18 @@ export function createWithdrawalMoves({ canMove, getObstacleVersion, reroute, cl
       placeAt(object, next);
       record.yaw = yaw;
       record.blockedTime = 0;
+      record.movedAt = record.travel;
       if (share === 1) record.routeIndex++;
+      if (share === 1 || !route) noteTrack(record);
       return;
     }
     record.speed = 0;
     record.blockedTime += dt;
-    if (reroute && isStuck(record)) searchOnWheels(record);
+    if (!reroute || !isStuck(record)) return;
+    // A way that ends where it begins was found for a straight train, and this one is bent.
+    const leadsNowhere = route && route !== record.way?.route && record.routeIndex === 1;
+    if (leadsNowhere && mayBackOut(record)) Object.assign(record, { backs: true, route: null, blockedTime: 0 });
+    else searchOnWheels(record);
   }
 
   /** Not again in the situation in which it has failed. */
@@ -177,14 +200,17 @@ export function createWithdrawalMoves({ canMove, getObstacleVersion, reroute, cl
     const version = [getObstacleVersion(), roughly(referencePose(record.reference)), roughly(pose)].join('|');
     if (version === record.failedVersion) return;
     const isTrain = record.kind === 'baggage';
+    if (record.way && record.way.route === record.route) record.way.index = record.routeIndex;
     record.route = null;
     record.blockedTime = 0;
     record.searchVersion = version;
+    const drawsAhead = bentTrainTest(record.object, canPoint && ((point) => canPoint(point, record)));
     record.search = createSteeringSearch({
       ...pose,
       direction: record.direction,
       reverseTurns: !isTrain,
-      canMove: (point, yaw) => canMove(point, yaw, record, true) && (isTrain || canMove(point, yaw, record)),
+      canMove: (point, yaw) =>
+        drawsAhead(point, yaw) ?? (canMove(point, yaw, record, true) && (isTrain || canMove(point, yaw, record))),
       clearance: (point) => clearanceAt(point, record),
       clock,
     });

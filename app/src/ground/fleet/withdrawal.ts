@@ -15,6 +15,7 @@ import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
 import { clampStep, headingTo, newCrewMotion, offsetPose, planDistance, poseOf, stepsIn } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
+import { mayBackOut, newWayOut } from './ways-out';
 import {
   CLEAR_M,
   createWithdrawalMoves,
@@ -69,6 +70,8 @@ export function createWithdrawalManager(
   parent: Object3D,
   {
     canMove = () => true,
+    canPoint,
+    canPass,
     camera,
     getObstacleVersion = () => '',
     reroute = false,
@@ -82,7 +85,7 @@ export function createWithdrawalManager(
   const records = new Set<WithdrawalRecord>();
   const bySource = new Map<Object3D, WithdrawalRecord>();
   const handedOver = new WeakSet<Object3D>();
-  const { walk, drive } = createWithdrawalMoves({ canMove, getObstacleVersion, reroute, clock });
+  const { walk, drive } = createWithdrawalMoves({ canMove, canPoint, canPass, getObstacleVersion, reroute, clock });
   const nextSearching = createTurns<WithdrawalRecord>(({ search }) => search?.status === 'pending');
   const place = new Vector3();
 
@@ -106,6 +109,7 @@ export function createWithdrawalManager(
     const object = takeOver(source, reuseSource);
     const pose = poseOf(object);
     const middle: PlanPoint = [...(referencePose(reference) ?? pose).point];
+    const known = route && beginsAt(route, pose, person) ? route : null;
     const record: WithdrawalRecord = {
       source,
       object,
@@ -127,9 +131,10 @@ export function createWithdrawalManager(
       opacity: 1,
       blockedTime: 0,
       retryAt: 0,
-      route: route && beginsAt(route, pose, person) ? route : null,
+      route: known,
       routeIndex: 1,
       routeComplete: false,
+      ...newWayOut(person ? null : known),
       search: null,
     };
     record.fade.set(1);
@@ -156,8 +161,12 @@ export function createWithdrawalManager(
     record.search = null;
     record.route = search.path;
     record.routeIndex = 1;
+    if (search.path) record.way = null;
     record.failedVersion = search.path ? undefined : record.searchVersion;
-    if (!search.path) record.retryAt = record.travel + RETRY_S;
+    if (!search.path) {
+      record.retryAt = record.travel + RETRY_S;
+      record.backs = mayBackOut(record);
+    }
     return budget;
   }
 

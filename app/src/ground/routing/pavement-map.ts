@@ -69,6 +69,15 @@ export function levelServiceSegments(
 
 export const createPavementMap = atOnce(createPavementMapSteps);
 
+const maps = new WeakMap<PavementData, PavementMap>();
+
+/** The one map of a page's airport: those who plan a way and those who check it must agree on the paving. */
+export function pavementMapOf(data: PavementData): PavementMap {
+  let map = maps.get(data);
+  if (!map) maps.set(data, (map = createPavementMap(data)));
+  return map;
+}
+
 /** The map of a large airport takes longer than a frame. */
 export function* createPavementMapSteps(data: PavementData): BuildSteps<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
@@ -126,9 +135,19 @@ export function* createPavementMapSteps(data: PavementData): BuildSteps<Pavement
   }
 
   function pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
-    if (isCrew(kind)) return isPaved(point[0], point[1]);
-    if (margin > 0 && !pose(point, yaw, kind)) return false;
     const size = serviceSizeOf(kind);
+    if (isCrew(kind)) {
+      // Both feet: whoever stands with one on the grass is never allowed to leave his aircraft.
+      const [x, z] = point;
+      const { half } = size;
+      return (
+        isPaved(x - half, z - half) &&
+        isPaved(x + half, z - half) &&
+        isPaved(x - half, z + half) &&
+        isPaved(x + half, z + half)
+      );
+    }
+    if (margin > 0 && !pose(point, yaw, kind)) return false;
     const front = size.front + margin;
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);

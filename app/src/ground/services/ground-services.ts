@@ -1,16 +1,17 @@
 import { type Camera, Group, type Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
 import { createServiceFleet } from '../fleet/service-fleet';
 import { createServicePool, type ServicePool } from '../fleet/service-pool';
 import { bridgeSupports, type FleetSites, planFleetSites, type WorkingKind } from '../fleet/sites';
 import { createWithdrawalManager } from '../fleet/withdrawal';
-import { createPavementMap } from '../routing/pavement-map';
+import { pavementMapOf } from '../routing/pavement-map';
 import { type Clock, createTurns, FRAME_ITERATIONS } from '../routing/search';
 import { type ApronShuttlesOptions, createApronShuttles } from '../shuttles/apron-shuttles';
 import { flashServiceBeacons } from '../vehicles/beacons';
-import { SERVICE_KINDS } from '../vehicles/kinds';
+import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createApronActors, footprintOf, isOwnedBy } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
 import { createPlacementTest, STRICT } from './move-test';
@@ -42,6 +43,8 @@ const NEAR_GROUND_M = 30;
 /** Smaller moves do not change the obstacle version. */
 const NOTICED = { cellM: 2, stepRad: 0.01 };
 
+const FRESH = { fresh: true };
+
 const isPending = (search: { status: string } | null | undefined) => search?.status === 'pending';
 
 /** Vehicles and crews around the aircraft at their stands. All of it is estimated from the schedule. */
@@ -50,7 +53,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const layer = new Group();
   layer.name = '地勤作業 · 班表推估，非即時追蹤';
   group.add(layer);
-  const pavement = createPavementMap(data);
+  const pavement = pavementMapOf(data);
   const sites = fleetEnabled ? planFleetSites(data, pavement) : null;
   const actors = createApronActors();
   const { createModel } = actors;
@@ -108,6 +111,13 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     }
   };
 
+  const asPoint = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind };
+  /** For searches: whether a part of an actor may be there. */
+  function canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D, served: Object3D | null): boolean {
+    asPoint.aircraftKind = kind;
+    return canPlace(point, 0, 'marshal', actor, served, asPoint);
+  }
+
   // ── Who works ──
 
   const retirement = createWithdrawalManager(group, {
@@ -117,6 +127,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     getObstacleVersion,
     canMove: (point, yaw, { kind, object, reference }, strict) =>
       canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : undefined),
+    canPoint: (point, { kind, object, reference }) => canPoint(point, kind, object, reference as Object3D),
+    canPass: (point, yaw, { kind, object, reference }) =>
+      canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
   });
   const fleet = sites && createFleet(sites);
   const unitOf = new Map(fleet?.units.map((unit) => [unit.object, unit]));
@@ -150,7 +163,6 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const planFor = createServicePlans(data.meta?.icao, data.features);
 
   function createFleet(bays: FleetSites) {
-    const asPoint = { strict: true, aircraftKind: 'tug' as keyof typeof SERVICE_KINDS };
     return createServiceFleet({
       group,
       camera,
@@ -160,10 +172,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       getObstacleVersion,
       canMove: (point, yaw, { kind, actor, reference }, strict) =>
         canPlace(point, yaw, kind, actor, reference, strict ? STRICT : undefined),
-      canPoint(point, { kind, actor, reference }) {
-        asPoint.aircraftKind = kind;
-        return canPlace(point, 0, 'marshal', actor, reference, asPoint);
-      },
+      canPoint: (point, { kind, actor, reference }) => canPoint(point, kind, actor, reference),
     });
   }
 

@@ -2,15 +2,16 @@ import { expect, test } from 'vitest';
 import { createPavementMap } from '../routing/pavement-map';
 import { standIn } from '../taoyuan-apron.node';
 import { createServiceModel } from '../vehicles/service-models';
+import { type Actor, createApronActors } from './actors';
 import { createPlacementTest, type PlacementTestOptions } from './move-test';
 
-/** The test on an apron with nothing but one aircraft. */
-const testBeside = (aircraft: PlacementTestOptions['aircraft'][number]) =>
+/** The test on an apron with nothing but one aircraft, or other vehicles. */
+const testBeside = (aircraft?: PlacementTestOptions['aircraft'][number], actors: readonly Actor[] = []) =>
   createPlacementTest({
     pavement: createPavementMap({}),
     supports: [],
-    aircraft: [aircraft],
-    actors: [],
+    aircraft: aircraft ? [aircraft] : [],
+    actors,
     isPresent: () => true,
     leaving: () => new Set(),
   });
@@ -36,4 +37,16 @@ test('a vehicle stays out of the way of a reported aircraft that comes, and gets
   expect([canBe(40, 24), canBe(40, 20)]).toEqual([true, false]);
   tug.position.z = 15;
   expect([canBe(40, 14), canBe(20, 14)]).toEqual([true, false]);
+});
+
+test('two vehicles that have come too near to each other may part, but come no nearer', () => {
+  const actors = createApronActors();
+  const [still, tug] = [actors.createModel('燃油車'), actors.createModel('牽引車')];
+  const canPlace = testBeside(undefined, actors.all);
+  const canBe = (x: number) => canPlace([x, 0], 0, 'tug', tug, null);
+  still.position.x = 0;
+  tug.position.x = 8; // 6.9 m is contact
+  expect([canBe(7.4), canBe(7.2)]).toEqual([true, false]);
+  tug.position.x = 7.1;
+  expect([canBe(7.15), canBe(7.05), canBe(6)]).toEqual([true, false, false]);
 });

@@ -6,7 +6,7 @@ import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clear
 import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
 import type { PavementMap } from '../routing/pavement-map';
 import { baggageTrainOf, previewBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
-import type { ServiceVehicleKind } from '../vehicles/kinds';
+import { isCrew, type ServiceVehicleKind } from '../vehicles/kinds';
 import { newPose, poseOf } from '../vehicles/motion';
 import { newTrainBoxes, trainUnitBoxes } from '../vehicles/train-kinematics';
 import { type Actor, boxesOf } from './actors';
@@ -50,7 +50,8 @@ export type PlacementTestOptions = {
 
 export const STRICT: PlacementOptions = { strict: true };
 const PLAIN: PlacementOptions = {};
-const STRICT_MARGIN_M = { trainBox: 0.8, trainPaving: 0.5, paving: 0.15 };
+/** Searches look at a way every half metre, so they keep a little more room than whoever drives it. */
+const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.15 };
 const MOVING_KMH = 0.1;
 const NEIGHBOUR_M = 40;
 /** Between the reference points of two things that may touch, along each axis. */
@@ -74,6 +75,7 @@ export function createPlacementTest({
   const stance = newBox();
   const standing = newTrainBoxes();
   const bare = newBox();
+  const bareOther = newBox();
   const clearance = { own: false, moving: false, ahead: 0 };
 
   /** `margin` is how much wider the box is than the actor. */
@@ -100,20 +102,12 @@ export function createPlacementTest({
       }
       // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
       // best he can, but touches it only where he does already.
-      const strictMargin = kind === 'baggage' ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M;
-      if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMargin)) return false;
+      if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMarginOf(kind))) return false;
       clearance.moving = false;
-      narrow(box, margin);
+      narrowed(box, margin, bare);
       if (!serviceClearOfAircraft(bare, kind, object, clearance) && !standsIn(actor, kind, object, 0)) return false;
     }
     return true;
-  }
-
-  function narrow({ center, axes, half }: OrientedBox, margin: number): void {
-    bare.center = center;
-    bare.axes = axes;
-    bare.half[0] = half[0] - margin;
-    bare.half[1] = half[1] - margin;
   }
 
   /** As wide as a search would take him, so that no search ends where it begins; or with no margin, whether he touches. */
@@ -126,14 +120,39 @@ export function createPlacementTest({
     return units.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
   }
 
-  function isClearOfActors(box: OrientedBox, self: Object3D | null, exclude: PlacementOptions['exclude']): boolean {
+  /**
+   * Searches ask for the others' margins too, so that a way that was found is still free when it is driven. Two who have
+   * come too near to each other may part.
+   */
+  function isClearOfActors(
+    box: OrientedBox,
+    kind: ServiceVehicleKind,
+    self: Object3D | null,
+    { exclude, strict }: PlacementOptions,
+    margin: number,
+    unit: number,
+  ): boolean {
+    const without = strict ? 0 : USUAL_MARGIN_M;
     for (const actor of actors) {
       const { object } = actor;
       if (isBeyond(box, object.position.x, object.position.z, REACH_M.actor)) continue;
       if (object === self || !isPresent(object) || exclude?.includes(object)) continue;
-      for (const other of boxesOf(actor)) if (orientedBoxesOverlap(box, other)) return false;
+      for (const other of boxesOf(actor)) {
+        if (!orientedBoxesOverlap(box, narrowed(other, without, bareOther))) continue;
+        const was = self && isPresent(self) ? boxOf(self, kind, margin, unit) : null;
+        const parts = was && orientedBoxesOverlap(was, bareOther) && apart(box, other) > apart(was, other);
+        if (!parts || orientedBoxesOverlap(narrowed(box, margin, bare), narrowed(other, USUAL_MARGIN_M, bareOther)))
+          return false;
+      }
     }
     return true;
+  }
+
+  /** Where an actor stands, or a unit of a train that is not taken as straight. */
+  function boxOf(self: Object3D, kind: ServiceVehicleKind, margin: number, unit: number): OrientedBox {
+    if (unit >= 0) return serviceBoxesOf(self, kind, margin, standing)[unit];
+    const { point, yaw } = poseOf(self, here);
+    return serviceFootprint(point, yaw, kind, margin, stance);
   }
 
   function isClear(
@@ -143,13 +162,14 @@ export function createPlacementTest({
     served: Object3D | null,
     options: PlacementOptions,
     margin = USUAL_MARGIN_M,
+    unit = -1,
   ) {
     if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin)) return false;
     for (const support of supports) {
       if (!isBeyond(box, support.center[0], support.center[1], REACH_M.support) && orientedBoxesOverlap(box, support))
         return false;
     }
-    return isClearOfActors(box, actor, options.exclude);
+    return isClearOfActors(box, kind, actor, options, margin, unit);
   }
 
   function isBeingLeft(
@@ -173,13 +193,17 @@ export function createPlacementTest({
       const move = previewBaggageTrain(actor, point, yaw);
       if (!move) return false;
       for (const state of move.swept) {
-        for (const box of trainUnitBoxes(state, USUAL_MARGIN_M, units)) {
-          if (!pavement.rectangle(box) || !isClear(box, kind, actor, aircraft, options)) return false;
+        trainUnitBoxes(state, USUAL_MARGIN_M, units);
+        for (let unit = 0; unit < units.length; unit++) {
+          const box = units[unit];
+          // Carts cut corners: a train that had to keep its margin from edges and walls too would stand there for good.
+          if (!pavement.rectangle(narrowed(box, USUAL_MARGIN_M, bare))) return false;
+          if (!isClear(box, kind, actor, aircraft, options, USUAL_MARGIN_M, unit)) return false;
         }
       }
       return true;
     }
-    const margin = strict && isTrain ? STRICT_MARGIN_M.trainBox : USUAL_MARGIN_M;
+    const margin = strict ? strictMarginOf(kind) : USUAL_MARGIN_M;
     serviceFootprint(point, yaw, kind, margin, outline);
     const paving = strict ? (isTrain ? STRICT_MARGIN_M.trainPaving : STRICT_MARGIN_M.paving) : 0;
     if (!isClear(outline, kind, actor, aircraft, options, margin) || !pavement.pose(point, yaw, kind, paving))
@@ -190,6 +214,23 @@ export function createPlacementTest({
     );
   };
 }
+
+function strictMarginOf(kind: ServiceVehicleKind): number {
+  if (isCrew(kind)) return USUAL_MARGIN_M;
+  return kind === 'baggage' ? STRICT_MARGIN_M.trainBox : STRICT_MARGIN_M.box;
+}
+
+/** A box without so much of its edge. */
+function narrowed({ center, axes, half }: OrientedBox, margin: number, into: OrientedBox): OrientedBox {
+  into.center = center;
+  into.axes = axes;
+  into.half[0] = half[0] - margin;
+  into.half[1] = half[1] - margin;
+  return into;
+}
+
+const apart = (one: OrientedBox, other: OrientedBox): number =>
+  Math.hypot(one.center[0] - other.center[0], one.center[1] - other.center[1]);
 
 const isBeyond = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
   Math.abs(center[0] - x) > reach || Math.abs(center[1] - z) > reach;

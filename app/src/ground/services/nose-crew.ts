@@ -26,7 +26,7 @@ import {
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
-import { findServiceLane, moveInLane } from './side-vehicles';
+import { findServiceLane, isOnWayOut, moveInLane } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 // Tug, marshal and wing walker until the end of the push.
@@ -76,7 +76,7 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, wanted: bool
   entry.tug.motion = null;
   const appears = !apron.fleet && !tug.visible;
   tug.visible = appears
-    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft)
+    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !isOnWayOut(apron, entry, 'tug', pose)
     : isGranted(apron, entry, 'tug', pose);
   placeAt(tug, pose);
   showTowBar(entry, true);
@@ -124,7 +124,11 @@ export function serveCrewMember(
     const aircraft = layout ? writePose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);
     stepCrewWalk(figure.visible ? slot.motion : null, post.point, post.yaw, dt, walk);
-    if (apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft, figure.visible ? undefined : CREW_APPEARS)) {
+    const isFree = figure.visible
+      ? apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft)
+      : apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
+        !isOnWayOut(apron, entry, role, walk);
+    if (isFree) {
       const motion = copyPose(walk, (slot.motion ??= newCrewMotion())) as typeof walk;
       motion.speed = walk.speed;
       motion.walkingSpeed = walk.walkingSpeed;

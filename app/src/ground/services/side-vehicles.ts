@@ -2,9 +2,10 @@ import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { WorkingKind } from '../fleet/sites';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
-import { boxPoint, serviceFootprint } from '../routing/boxes';
+import { boxPoint, newBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
 import { createSteeringSearch } from '../routing/steering-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
+import type { ServiceVehicleKind } from '../vehicles/kinds';
 import {
   clampStep,
   type LaneMotion,
@@ -39,6 +40,10 @@ const RUN_UPS_M = [8, 16];
 const LANE_STEP_M = 2;
 const LOOK_AGAIN_S = 2;
 const EXIT_RETRY_S = 5;
+const MAKES_ROOM_S = 15;
+const ROOM_TO_PASS_M = 1;
+/** Of a way, in the length of a train. */
+const TRAIN_POSES = 26;
 const APPEARS: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const TAKES_OVER: PlacementOptions = { nearbyWithdrawal: true };
 const SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
@@ -52,12 +57,51 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
   );
 }
 
+const stance = newBox();
+const passing = newBox();
+
+/** Whether a vehicle on a way would touch `stance`. */
+function passesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
+  for (let index = from; way && index < way.length; index++) {
+    const { point, yaw } = way[index];
+    if (orientedBoxesOverlap(stance, serviceFootprint(point, yaw, kind, USUAL_MARGIN_M, passing))) return true;
+  }
+  return false;
+}
+
+/** Whether a place is on the way of a vehicle that leaves its aircraft, and has stood still for so many seconds. */
+function isWanted({ retirement }: Apron, kind: ServiceVehicleKind, { point, yaw }: GroundPose, stillS = 0): boolean {
+  serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, stance);
+  for (const { route, routeIndex, way, kind: leaving, travel, movedAt } of retirement.records) {
+    if (travel - movedAt < stillS) continue;
+    const from = (route ? routeIndex : (way?.index ?? 0)) - TRAIN_POSES; // its carts still come by
+    if (passesStance(route ?? way?.route, leaving, Math.max(0, from))) return true;
+  }
+  return false;
+}
+
+/** Whether somebody who took a place now would shut in a vehicle that leaves, or is about to leave this aircraft. */
+export function isOnWayOut(
+  apron: Apron,
+  { fuel, baggage }: AircraftServiceEntry,
+  kind: ServiceVehicleKind,
+  place: GroundPose,
+): boolean {
+  return (
+    isWanted(apron, kind, place) ||
+    (fuel.motion !== null && passesStance(fuel.exit?.search.path, 'fuel')) ||
+    (baggage.motion !== null && passesStance(baggage.exit?.search.path, 'baggage'))
+  );
+}
+
 /** At the spot or somewhat behind it. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
   const vehicle = entry[kind].object!;
   const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
     (tried) =>
-      isOnPaving(apron, tried, kind) && apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS),
+      isOnPaving(apron, tried, kind) &&
+      apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS) &&
+      !isOnWayOut(apron, entry, kind, tried),
   );
   if (!pose) return undefined;
   placeAt(vehicle, pose);
@@ -166,6 +210,8 @@ export function serveSides(
     }
     if (looks && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle)) findSpot(apron, entry, kind, time);
     const { spot, lane } = slot;
+    // Whoever shuts in a leaving vehicle makes room for it, and comes back later.
+    if (slot.motion && !apron.fleet && isWanted(apron, kind, slot.motion, MAKES_ROOM_S)) slot.fits = false;
     const wanted =
       vehicle !== null &&
       slot.fits &&

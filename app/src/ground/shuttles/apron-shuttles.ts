@@ -43,7 +43,13 @@ import { LEAVING_S, plannedTimeOf } from '../services/turnaround';
 import { serviceBoxesOf } from '../vehicles/baggage-train';
 import { APRON_SURFACE_M, SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
 import { clampStep, copyPose, newPose, offsetPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
-import { createShuttleEnvelope, isShuttlePoseClear, shuttleEnvelope } from './drivable-area';
+import {
+  createBusOutline,
+  createShuttleEnvelope,
+  isBusClear,
+  isShuttlePoseClear,
+  shuttleEnvelope,
+} from './drivable-area';
 import { bindShuttleCard, type ShuttleCardOptions } from './shuttle-card';
 import { advanceLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
 import {
@@ -290,7 +296,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   const addOther = (object: Object3D, kind: (typeof VEHICLES)[number]): void => {
     let place = envelopes.get(object);
-    if (!place) envelopes.set(object, (place = createShuttleEnvelope(roomOf(kind))));
+    if (!place)
+      envelopes.set(object, (place = kind === 'bus' ? createBusOutline() : createShuttleEnvelope(STAIRS.roomM)));
     inTheWay.push(place(poseOf(object, pose).point, pose.yaw));
   };
 
@@ -386,7 +393,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
     const at = sampleShuttleRoute(entry.route, entry.distance, pose);
     const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, copyPose(at, busPose));
-    const isClear = ({ point, yaw }: GroundPose) => isShuttlePoseClear(data, layout, point, yaw, obstacles);
+    const isClear = ({ point, yaw }: GroundPose) =>
+      isShuttlePoseClear(data, layout, point, yaw) && isBusClear(point, yaw, obstacles);
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
     advanceLap(entry, entry.route, dt, isClear);
     placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));

@@ -1,8 +1,10 @@
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
+import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import { distanceToSegment, nearestOnSegment } from '../../scene/blocks/geometry/plan-functions';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { boxCorners, serviceFootprint } from '../routing/boxes';
 import { createPavementMap } from '../routing/pavement-map';
 import { boundsMeet, boundsOf, createPlanCells } from '../routing/plan-cells';
 import { planDistance } from '../vehicles/motion';
@@ -15,6 +17,7 @@ export type ShuttleDrivableArea = {
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
+type PlaceFootprint = (point: PlanPoint, yaw: number) => Footprint;
 type Capsule = { a: PlanPoint; b: PlanPoint; radius: number };
 
 const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
@@ -88,7 +91,7 @@ export const between = (a: PlanPoint, b: PlanPoint, share: number): [number, num
 ];
 
 /** The room of a bus, or with a radius that of a circle, to be moved about: each call returns the same record. */
-export function createShuttleEnvelope(radius?: number, margin = 0): (point: PlanPoint, yaw: number) => Footprint {
+export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootprint {
   const [along, across] = [BUS.halfLength + margin, BUS.halfWidth + margin];
   const polygon: PlanPoint[] = radius
     ? Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
@@ -101,10 +104,26 @@ export function createShuttleEnvelope(radius?: number, margin = 0): (point: Plan
         [along, across],
         [-along, across],
       ];
+  return moving(polygon, radius !== undefined);
+}
+
+/** All the ground that a bus covers. A route is planned with less, but nobody may stand there. */
+export const createBusOutline = (margin?: number): PlaceFootprint =>
+  moving(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
+
+const ownOutline = createBusOutline(0);
+
+/** Whether a bus touches none of the others at a pose. Allocates nothing. */
+export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
+  const outline = ownOutline(point, yaw);
+  for (const other of others) if (footprintsTouch(outline, other)) return false;
+  return true;
+}
+
+function moving(polygon: PlanPoint[], isRound = false): PlaceFootprint {
   const { minY, maxY } = BUS;
   const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
-  return (point, yaw) =>
-    radius ? place(point[0], point[1], 1, 0) : place(point[0], point[1], Math.cos(yaw), -Math.sin(yaw));
+  return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));
 }
 
 /** One that stays where it is. */

@@ -1,5 +1,6 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft } from '../routing/aircraft-clearance';
 import { boxRadius, newBox, type OrientedBox, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
@@ -24,6 +25,7 @@ export type BaggageTrain = {
   preview: { pose: GroundPose; move: TrainMove | null } | null;
 };
 
+const BENT_RAD = 0.01;
 const trains = new WeakMap<Object3D, BaggageTrain>();
 
 /** Null for any other model. */
@@ -66,6 +68,12 @@ export function resetBaggageTrain(model: Object3D): void {
 }
 
 export const baggageTrainState = (model: Object3D): BaggageTrainState | null => baggageTrainOf(model)?.state ?? null;
+
+/** Whether its carts stand in one line behind the tractor; so does whatever has none. */
+export function isStraight(model: Object3D): boolean {
+  const state = baggageTrainState(model);
+  return !state?.carts.some(({ yaw }) => Math.abs(wrapAngle(yaw - state.tractor.yaw)) > BENT_RAD);
+}
 
 export const baggageTrainRevision = (model: Object3D): number => baggageTrainState(model)?.revision ?? 0;
 

@@ -13,6 +13,7 @@ import {
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { pavementMapOf } from '../../ground/routing/pavement-map';
 import { createRouteJobScheduler, type RouteJob } from '../../ground/routing/route-jobs';
 import { isServicePoseClear } from '../../ground/services/service-clearance';
 import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
@@ -50,6 +51,8 @@ export function createDeparturePreparation({ data, standLayout, routes, aircraft
   const jobs = createRouteJobScheduler<DepartureRoute | null>();
   const checks = new Map<string, PreparationJob>();
   const asksPaving = data.meta.icao === 'RCKH';
+  /** The ground services send their people by this map, on which service roads and stands count too. */
+  const serviceLayout = { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
   /** Whether an aircraft can be there. Asked for every metre of its way, so it makes no footprint of its own. */
@@ -60,7 +63,12 @@ export function createDeparturePreparation({ data, standLayout, routes, aircraft
   }
 
   function isActorClear({ kind, point, yaw }: DispatchActorState, occupied: readonly Footprint[]): boolean {
-    if (asksPaving) return isServicePoseClear({ data, layout: standLayout, point, yaw, kind, occupied });
+    if (asksPaving) {
+      const pose = { data, point, yaw, kind, occupied };
+      return (
+        isServicePoseClear({ ...pose, layout: standLayout }) || isServicePoseClear({ ...pose, layout: serviceLayout })
+      );
+    }
     return standLayout.clear(serviceActorFootprint({ kind, point, yaw }), occupied);
   }
 

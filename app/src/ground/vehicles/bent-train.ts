@@ -1,0 +1,32 @@
+import type { Object3D } from 'three';
+import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { isStraight } from './baggage-train';
+import { SERVICE_KINDS } from './kinds';
+import { headingTo, newPose, offsetPose, planDistance, poseOf, writePose } from './motion';
+
+/** People standing here would cover the tractor's front. */
+const TRACTOR_CORNERS = [
+  [1.2, -0.7],
+  [1.2, 0.7],
+] as const;
+
+const tractor = newPose();
+
+/**
+ * Searches take a train as straight. A bent one is not where they think until it has drawn ahead by its length, and it
+ * cannot back. Answers for that first part of its way, where `canPoint` asks for a point, and nothing for the rest.
+ */
+export function bentTrainTest(
+  object: Object3D,
+  canPoint: ((point: PlanPoint) => boolean) | undefined,
+): (point: PlanPoint, yaw: number) => boolean | undefined {
+  const start = poseOf(object);
+  if (isStraight(object) || !canPoint) return () => undefined;
+  return (point, yaw) => {
+    const distance = planDistance(point, start.point);
+    if (distance >= -SERVICE_KINDS.baggage.rear) return undefined;
+    if (distance > 0 && Math.cos(headingTo(start.point, point) - start.yaw) <= 0) return false;
+    writePose(tractor, point[0], point[1], yaw);
+    return TRACTOR_CORNERS.every(([ahead, right]) => canPoint(offsetPose(tractor, ahead, right).point));
+  };
+}
