@@ -164,15 +164,16 @@ const ESCAPED_PANELS = [
   'apm-panel',
 ];
 
-/** Escape closes the detail card and every panel, unless it closes the search. */
+/** Escape closes the detail card and every panel, unless it closes the search. Only with nothing open does it lead back. */
 export function bindEscapeKey({ selection }: SceneContext): void {
-  document.addEventListener('keydown', ({ key }) => {
+  document.addEventListener('keydown', (event) => {
     const search = document.getElementById('search-dialog') as HTMLDialogElement | null;
-    if (key !== 'Escape' || search?.open) return;
+    if (event.key !== 'Escape' || search?.open) return;
+    const open = ['detail', ...ESCAPED_PANELS]
+      .map((id) => document.getElementById(id))
+      .filter((panel) => panel?.hidden === false);
     selection.closeDetail();
-    for (const id of ESCAPED_PANELS) {
-      const panel = document.getElementById(id);
-      if (panel) panel.hidden = true;
-    }
+    for (const panel of open) panel!.hidden = true;
+    if (open.length > 0) event.preventDefault();
   });
 }

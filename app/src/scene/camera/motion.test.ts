@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
 import { createSceneContext } from '../composition/create-context';
 import type { SceneContext } from '../start/scene-context';
-import { bindCameraButtons, keepCameraAboveTerrain } from './controls';
+import { bindCameraButtons, bindEscapeKey, keepCameraAboveTerrain } from './controls';
 import { solveCameraFraming } from './framing';
 import { SceneControls } from './orbit-controls';
 import { moveCameraTween, stepCameraTween } from './tween';
@@ -215,6 +215,13 @@ test('the camera buttons', () => {
   click('camera-mode');
   expect(context.gestures.panMode).toBe(true);
   expect(document.getElementById('camera-mode')!.getAttribute('aria-label')).toBe('切換為旋轉模式');
+});
+
+test('Escape closes what is open, and leads back only when nothing is', () => {
+  document.body.insertAdjacentHTML('beforeend', '<section id="detail" hidden></section><div id="layer-panel"></div>');
+  bindEscapeKey(context);
+  const press = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
+  expect([press(), document.getElementById('layer-panel')!.hidden, press()]).toEqual([false, true, true]);
 });
 
 test('the camera stays above the highest ground around it', () => {

@@ -272,8 +272,10 @@ export function createEnvironmentController({
       show();
     });
     onClick('close-environment', hide);
-    document.addEventListener('keydown', ({ key }) => {
-      if (key === 'Escape') hide();
+    document.addEventListener('keydown', (event) => {
+      if (event.key !== 'Escape' || find('environment-panel')?.hidden !== false) return;
+      event.preventDefault(); // or it would lead back to the home page too
+      hide();
     });
     onClick('weather-refresh', refresh);
     onClick('night-preview', () => {
