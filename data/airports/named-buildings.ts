@@ -9,6 +9,8 @@ export type KnownBuilding = {
   /** A feature id, or "OSM-" and the number by which other data knows the building. */
   id?: string;
   kind?: string;
+  /** Of a car park. */
+  type?: string;
   name?: string;
   height?: number;
   base_height?: number;

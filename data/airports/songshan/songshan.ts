@@ -119,7 +119,7 @@ const plan: AirportPlan = {
     { at: [633, 670], id: 'AIRBASE', name: '松山基地', height: 12 },
     { at: [126, 818], id: 'TENNIS', kind: 'office', name: '網球場', height: 11 },
     { at: [-94, 748], omit: true }, // the roof of the metro's exit
-    { at: [109, 742], id: 'P3', kind: 'parking', name: '第三立體停車場', height: 16 },
+    { at: [109, 742], id: 'P3', kind: 'parking', type: 'multi-storey', name: '第三立體停車場', height: 16 },
     ...[
       [702, 514],
       [314, 617],
