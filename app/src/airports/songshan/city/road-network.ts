@@ -1,7 +1,7 @@
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
-import { measureFromBridges, roadPointKey } from '../../../scene/blocks/roads/ramps';
+import { measureFromBridgesSteps, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import { planDistance, roundPolylineCorners, SAME_POINT_M } from './round-corners';
@@ -151,7 +151,7 @@ function* measureRampSteps(
     }
     yield;
   }
-  const measure = measureFromBridges(searched as RoadSegment[]);
+  const measure = yield* measureFromBridgesSteps(searched as RoadSegment[]);
   return (point) => (isNear(point) ? measure(point) : Infinity);
 }
 

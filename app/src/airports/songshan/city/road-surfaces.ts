@@ -49,8 +49,8 @@ export function* buildTaipeiRoadSteps(options: TaipeiRoadOptions): BuildSteps<Me
   /** By point: the widest street on the ground that passes through it, and so covers the caps of those that end there. */
   const passing = new Map<number, number>();
   const railings = new Map<string, BridgeRailingBatch>();
-  const isMeeting = findMeetings(paths);
   yield;
+  const isMeeting = yield* findMeetingSteps(paths);
 
   for (const path of paths) {
     const { width } = path;
@@ -97,10 +97,11 @@ function middleLine({ points, elevations }: DrapedLine, drawn: Polyline, isMeeti
   };
 }
 
-function findMeetings(paths: readonly RoadPath[]): (point: PlanPoint) => boolean {
+function* findMeetingSteps(paths: readonly RoadPath[]): BuildSteps<(point: PlanPoint) => boolean> {
   const seen = new Set<number>();
   const meetings = new Set<number>();
   for (const { points } of paths) {
+    yield;
     const keys = new Set(points.map(roadPointKey));
     for (const key of keys) (seen.has(key) ? meetings : seen).add(key);
   }

@@ -1,3 +1,4 @@
+import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import type { PlanPoint } from '../geometry/surface-geometry';
 import type { RoadSegment } from './surfaces';
 
@@ -6,6 +7,7 @@ const BRIDGE_M = 8;
 const FALL_PER_M = 0.08;
 const PAVEMENT_M = 0.1;
 const LONGEST_RAMP_M = 100;
+const ITEMS_PER_STEP = 500;
 /** Metres of road from a bridge to the foot of its ramp. */
 export const RAMP_M = (BRIDGE_M - PAVEMENT_M) / FALL_PER_M;
 
@@ -23,7 +25,9 @@ export function planRoadRamps(roads: readonly RoadSegment[]): (road: RoadSegment
 }
 
 /** Tells the metres of road from a point of one of the roads to the next bridge, Infinity where none is near. */
-export function measureFromBridges(roads: readonly RoadSegment[]): (point: PlanPoint) => number {
+export const measureFromBridges = atOnce(measureFromBridgesSteps);
+
+export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSteps<(point: PlanPoint) => number> {
   const nodes = new Map<number, Node>();
   const nodeAt = (point: PlanPoint): Node => {
     const key = roadPointKey(point);
@@ -36,7 +40,8 @@ export function measureFromBridges(roads: readonly RoadSegment[]): (point: PlanP
   };
 
   const queue: Node[] = [];
-  for (const { points, bridge } of roads) {
+  for (const [index, { points, bridge }] of roads.entries()) {
+    if (index % ITEMS_PER_STEP === 0) yield;
     let before: Node | undefined;
     points.forEach((point, i) => {
       const node = nodeAt(point);
@@ -55,6 +60,7 @@ export function measureFromBridges(roads: readonly RoadSegment[]): (point: PlanP
   }
 
   for (let next = 0; next < queue.length; next++) {
+    if (next % ITEMS_PER_STEP === 0) yield;
     const { distance, neighbours } = queue[next];
     for (const { node, length } of neighbours) {
       const reached = distance + length;
