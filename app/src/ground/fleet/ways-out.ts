@@ -25,6 +25,8 @@ export type WayOut = {
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
 const TRACK = { everyM: 0.25, most: 600 };
 const BACKS = { speedMs: 1, patienceS: 5 };
+/** Who has driven on meanwhile would slide sideways back onto his way. */
+const RESUMES_M = 1;
 const SAME_M = 1e-8;
 
 const here = newPose();
@@ -71,9 +73,10 @@ export function createWaysOut({ canMove, canPass }: Required<Pick<WithdrawalRule
     },
 
     resume(record: WithdrawalRecord): void {
-      const { way, route, search } = record;
+      const { way, route, search, object } = record;
       const goal = route || search ? undefined : way?.route[way.index];
-      if (!goal || !canMove(goal.point, goal.yaw, record)) return;
+      if (!goal || planDistance(poseOf(object, here).point, goal.point) > RESUMES_M) return;
+      if (!canMove(goal.point, goal.yaw, record)) return;
       record.route = way!.route;
       record.routeIndex = way!.index;
     },

@@ -72,8 +72,8 @@ function passesStance(way: readonly GroundPose[] | null | undefined, kind: Servi
 /** Whether a place is on the way of a vehicle that leaves its aircraft, and has stood still for so many seconds. */
 function isWanted({ retirement }: Apron, kind: ServiceVehicleKind, { point, yaw }: GroundPose, stillS = 0): boolean {
   serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, stance);
-  for (const { route, routeIndex, way, kind: leaving, travel, movedAt } of retirement.records) {
-    if (travel - movedAt < stillS) continue;
+  for (const { person, route, routeIndex, way, kind: leaving, travel, movedAt } of retirement.records) {
+    if (person || travel - movedAt < stillS) continue;
     const from = (route ? routeIndex : (way?.index ?? 0)) - TRAIN_POSES; // its carts still come by
     if (passesStance(route ?? way?.route, leaving, Math.max(0, from))) return true;
   }

@@ -52,7 +52,7 @@ export function createDeparturePreparation({ data, standLayout, routes, aircraft
   const checks = new Map<string, PreparationJob>();
   const asksPaving = data.meta.icao === 'RCKH';
   /** The ground services send their people by this map, on which service roads and stands count too. */
-  const serviceLayout = { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
+  const serviceLayout = asksPaving && { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
   /** Whether an aircraft can be there. Asked for every metre of its way, so it makes no footprint of its own. */
@@ -63,7 +63,7 @@ export function createDeparturePreparation({ data, standLayout, routes, aircraft
   }
 
   function isActorClear({ kind, point, yaw }: DispatchActorState, occupied: readonly Footprint[]): boolean {
-    if (asksPaving) {
+    if (serviceLayout) {
       const pose = { data, point, yaw, kind, occupied };
       return (
         isServicePoseClear({ ...pose, layout: standLayout }) || isServicePoseClear({ ...pose, layout: serviceLayout })
