@@ -1,6 +1,6 @@
 import type { AirportCode } from '../app/src/core/capabilities';
 import { geoToScene, type SceneGeoFrame } from '../app/src/core/geo-frame';
-import type { PlanPoint } from '../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../app/src/core/plan';
 
 export type AirportFrame = {
   coordinate_frame: 'legacy-equirectangular-v1' | 'wgs84-enu-surface-v1';

@@ -4,7 +4,7 @@ import sharp from 'sharp';
 import { taipeiEastRiverReach, taipeiRiverBridges } from '../app/src/airports/songshan/city/tables';
 import type { SongshanData } from '../app/src/airports/songshan/scene-data';
 import type { AirportCode } from '../app/src/core/capabilities';
-import type { Polyline } from '../app/src/scene/blocks/geometry/surface-geometry';
+import type { Polyline } from '../app/src/core/plan';
 import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from './lib/sources';
 import { taipeiLandmarkSites } from './taipei/landmark-sites';

@@ -1,3 +1,4 @@
+import type { PlanPoint } from '../app/src/core/plan';
 import { distanceToAircraft } from '../app/src/ground/routing/aircraft-clearance';
 import { createEscapeSearch } from '../app/src/ground/routing/escape-search';
 import { createFleetRouteSearch } from '../app/src/ground/routing/fleet-route-search';
@@ -9,7 +10,6 @@ import { serviceSpotsOf } from '../app/src/ground/services/service-spots';
 import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js'; // without an ending, Node looks for an add-on
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { offsetPose, poseOf } from '../app/src/ground/vehicles/motion';
-import type { PlanPoint } from '../app/src/scene/blocks/geometry/surface-geometry';
 
 const GATE = 'C6';
 const ROUNDS = 3; // the last counts: by then the code is warm

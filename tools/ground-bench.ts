@@ -9,7 +9,8 @@ import { aircraftFootprint, type Footprint } from '../app/src/aircraft/placement
 import { createStandPlacer } from '../app/src/aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../app/src/aircraft/types/profiles';
 import type { AirportCode } from '../app/src/core/capabilities';
-import type { AirportSceneData, PlanPoint } from '../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../app/src/core/plan';
+import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 
 const LANDED = { alongM: 600, speedKmh: 216 };
 const FRAMES = 300;

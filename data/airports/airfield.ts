@@ -1,6 +1,7 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
-import type { ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
+import type { ApronArea, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../lib/airport-map';
 import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
@@ -35,7 +36,7 @@ export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayE
   });
 }
 
-export type PlacedLine = { ref: string; points: PlanPoint[] };
+export type PlacedLine = { ref: string; points: Polyline };
 
 export type AirfieldLines = {
   /** Metres; `widths` names the taxiways that differ. */
@@ -46,7 +47,7 @@ export type AirfieldLines = {
   /** Leaves out what belongs to another airfield or is gone. */
   keep?: (line: PlacedLine) => boolean;
   /** Taxiways that the map shows but no chart does: a place on each. */
-  unconfirmed?: readonly PlanPoint[];
+  unconfirmed?: Polyline;
   /** Lines that the map lacks, in scene metres. One that begins where a mapped line of that name ends goes on with it. */
   added?: readonly PlacedLine[];
 };
@@ -64,12 +65,17 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
       const count = taken.get(id) ?? 0;
       taken.set(id, count + 1);
       const width = options.widths?.[ref] ?? options.width;
-      lines.push({ id: count ? `${id}:${count}` : id, ...(ref && { ref }), points, width });
+      lines.push({ id: count ? `${id}:${count}` : id, ...(ref && { ref }), points: [...points], width });
     }
   }
   for (const [index, { ref, points }] of (options.added ?? []).entries()) {
     if (lines.some((line) => (line.ref ?? '') === ref && goOn(line.points, points))) continue;
-    lines.push({ id: `TWY-ADDED-${index + 1}`, ref, points, width: options.widths?.[ref] ?? options.width });
+    lines.push({
+      id: `TWY-ADDED-${index + 1}`,
+      ref,
+      points: [...points],
+      width: options.widths?.[ref] ?? options.width,
+    });
   }
   for (const line of lines) {
     const isUnconfirmed = options.unconfirmed?.some((place) => nearestOnLine(place, line.points).distance < 2);
@@ -84,14 +90,14 @@ export const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 
 const SAME_END_M = 1;
 
-function goOn(line: PlanPoint[], [start, ...further]: readonly PlanPoint[]): boolean {
+function goOn(line: PlanPoint[], [start, ...further]: Polyline): boolean {
   if (distance(line[line.length - 1], start) < SAME_END_M) line.push(...further);
-  else if (distance(line[0], start) < SAME_END_M) line.unshift(...further.reverse());
+  else if (distance(line[0], start) < SAME_END_M) line.unshift(...further.toReversed());
   else return false;
   return true;
 }
 
-export function readAprons(icao: AirportCode, keep: (ring: PlanPoint[]) => boolean = () => true): ApronArea[] {
+export function readAprons(icao: AirportCode, keep: (ring: Polyline) => boolean = () => true): ApronArea[] {
   return readAirfield(icao)
     .areas.filter(({ kind, points }) => kind === 'apron' && keep(points))
     .map(({ id, points, ref }) => ({ id: `APRON-${id}`, points, ...(ref && { name: ref }) }));

@@ -1,6 +1,7 @@
 import { type AirportCode, SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import type { AirportSceneData, ApronArea, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
+import type { AirportSceneData, ApronArea, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../frames';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { insideRing, round2 } from '../lib/plan';
@@ -30,7 +31,7 @@ export type AirportPlan = {
   /** Taxiways that the app knows by their ids. */
   ways?: readonly KnownWay[];
   /** Outlines of pavements that the map lacks. */
-  aprons?: readonly PlanPoint[][];
+  aprons?: readonly Polyline[];
   buildings: readonly KnownBuilding[];
   /** Adds to a building what its page needs beside the outline. */
   detail?: (building: SceneFeature) => SceneFeature;
@@ -119,7 +120,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
 }
 
 /** Pavements that the map doesn't show; a check of the stands doesn't rely on those that were made to fill gaps. */
-export function estimatedAprons(kind: 'ADDED' | 'GAP' | 'CREW', outlines: readonly PlanPoint[][]): ApronArea[] {
+export function estimatedAprons(kind: 'ADDED' | 'GAP' | 'CREW', outlines: readonly Polyline[]): ApronArea[] {
   return outlines.map((points, index) => ({
     id: `APRON-${kind}-${index + 1}`,
     points,
@@ -127,7 +128,7 @@ export function estimatedAprons(kind: 'ADDED' | 'GAP' | 'CREW', outlines: readon
   }));
 }
 
-function boundsAround(ring: readonly PlanPoint[]): [number, number, number, number] {
+function boundsAround(ring: Polyline): [number, number, number, number] {
   const xs = ring.map((point) => point[0]);
   const zs = ring.map((point) => point[1]);
   return [

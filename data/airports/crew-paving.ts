@@ -1,11 +1,12 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import type { PlanPoint, PolygonSet, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../lib/offset';
 import { insideRing, ringArea, simplifyRing } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { besideStop } from './gate-geometry';
 
-type Line = { points: readonly PlanPoint[]; width: number };
+type Line = { points: Polyline; width: number };
 
 export type CrewGround = {
   /** All that is paved already. */
@@ -70,14 +71,14 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
 const smoothed = (surface: PolygonSet): PolygonSet =>
   surface.map((rings) => rings.map((ring) => simplifyRing(ring, SMOOTHED_M) ?? ring));
 
-const squareAround = ([x, z]: PlanPoint, half: number): PlanPoint[] => [
+const squareAround = ([x, z]: PlanPoint, half: number): Polyline => [
   [x - half, z - half],
   [x + half, z - half],
   [x + half, z + half],
   [x - half, z + half],
 ];
 
-function groundAround({ stop, heading, largest }: ParkedGate, more: number): PlanPoint[] {
+function groundAround({ stop, heading, largest }: ParkedGate, more: number): Polyline {
   const { length, span } = aircraftProfileFor(largest);
   const [ahead, behind] = [NOSE * length + AROUND_M.ahead + more, -length - more];
   const beside = span / 2 + AROUND_M.beside + more;

@@ -4,8 +4,9 @@ import { isEnclosed } from '../../app/src/airports/kaohsiung/airfield/enclosed-b
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
 import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { resampleLine } from '../../app/src/scene/blocks/buildings/landmark-parts';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { distance, insideRing, nearestOnLine, widenLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
 import { crossing } from './taxi-network';
@@ -93,7 +94,7 @@ function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number
 }
 
 /** Something in an aircraft's way. */
-export type Structure = { name: string; polygon: readonly PlanPoint[]; minY: number; maxY: number };
+export type Structure = { name: string; polygon: Polyline; minY: number; maxY: number };
 type Obstacle = Structure & { box: PlanBox };
 
 function collectObstacles(data: AirportSceneData): Obstacle[] {
@@ -115,7 +116,7 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
 
 /** Kaohsiung's lounges, which stand out from the piers, and the fixed tubes from there to the joints. */
 function enclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
-  const block = (name: string, polygon: PlanPoint[], minY: number, maxY: number): Obstacle => ({
+  const block = (name: string, polygon: Polyline, minY: number, maxY: number): Obstacle => ({
     name,
     polygon,
     box: boxAround(polygon),
@@ -195,7 +196,7 @@ function firstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string 
   )?.name;
 }
 
-function boxAround(points: readonly PlanPoint[]): PlanBox {
+function boxAround(points: Polyline): PlanBox {
   const xs = points.map((point) => point[0]);
   const zs = points.map((point) => point[1]);
   return { minX: Math.min(...xs), maxX: Math.max(...xs), minZ: Math.min(...zs), maxZ: Math.max(...zs) };
@@ -269,7 +270,7 @@ function createRoutes(data: AirportSceneData) {
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const isOnRunway = (point: PlanPoint) =>
     runways.some(({ points, width = 60 }) => nearestOnLine(point, points!).distance < width / 2 + 12);
-  const join = (points: readonly PlanPoint[], isTaxiway: boolean) =>
+  const join = (points: Polyline, isTaxiway: boolean) =>
     points.forEach((point, index) => {
       nodes.set(String(point), point);
       if (isTaxiway) taxiNodes.add(String(point));
@@ -281,7 +282,7 @@ function createRoutes(data: AirportSceneData) {
   for (const { points } of data.taxiways) join(points, true);
   for (const { points } of data.stands) join(points, false);
 
-  function reach(starts: readonly PlanPoint[]): Set<string> {
+  function reach(starts: Polyline): Set<string> {
     const reached = new Set(starts.map(String));
     const queue = [...starts];
     for (let point = queue.pop(); point; point = queue.pop()) {

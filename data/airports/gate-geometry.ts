@@ -1,4 +1,5 @@
-import type { PlanPoint, StandLine } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { distance, nearestOnLine, roundPoint } from '../lib/plan';
 import { crossing, SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
 
@@ -63,7 +64,7 @@ export function leadIn(
 }
 
 /** The place `offset` metres further along a line than the given one, at most its end. */
-function pointAlong(line: readonly PlanPoint[], from: PlanPoint, offset: number): PlanPoint {
+function pointAlong(line: Polyline, from: PlanPoint, offset: number): PlanPoint {
   let along = nearestOnLine(from, line).along + offset;
   if (along < 0) return line[0];
   for (let index = 1; index < line.length; index++) {

@@ -6,7 +6,8 @@ import { createGroundPlanner } from '../../app/src/aircraft/motion/ground/planne
 import { runwaysOf } from '../../app/src/aircraft/motion/runway/runways';
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { AIRPORT_CODES } from '../../app/src/core/capabilities';
-import type { AirportSceneData, PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';

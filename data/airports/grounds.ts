@@ -1,10 +1,10 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { Polyline } from '../../app/src/core/plan';
 import { readAirfield } from '../lib/airport-map';
 import { ringArea } from '../lib/plan';
 
 /** The outline of an airport's grounds in its scene. */
-export function readGrounds(icao: AirportCode): PlanPoint[] {
+export function readGrounds(icao: AirportCode): Polyline {
   return readAirfield(icao)
     .areas.filter(({ kind }) => kind === 'aerodrome')
     .map(({ points }) => points)

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { distance, nearestOnLine, roundPoint } from '../lib/plan';
 import { SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
 
@@ -35,7 +35,7 @@ export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly Know
   }
 }
 
-function nearestLineTo(nodes: readonly PlanPoint[], lines: readonly TaxiLine[]): TaxiLine | null {
+function nearestLineTo(nodes: Polyline, lines: readonly TaxiLine[]): TaxiLine | null {
   const away = (line: TaxiLine) => Math.max(...nodes.map((node) => nearestOnLine(node, line.points).distance));
   const best = lines.reduce((near, line) => (away(line) < away(near) ? line : near));
   return away(best) < REACH_M ? best : null;
@@ -75,7 +75,7 @@ function dropBetween(nodes: KnownWay['nodes'], line: TaxiLine, lines: readonly T
   }
 }
 
-function withoutRepeats(points: PlanPoint[]): PlanPoint[] {
+function withoutRepeats(points: Polyline): PlanPoint[] {
   return points.filter((point, index) => !index || distance(point, points[index - 1]) > 0);
 }
 

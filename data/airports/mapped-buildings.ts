@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { type NearBuilding, readNearBuildings } from '../lib/airport-map';
 import { ringArea, ringCentre, roundPoint } from '../lib/plan';
 
@@ -9,7 +9,7 @@ export type MappedBuilding = {
   name: string;
   /** As mapped; most buildings have none. */
   height: number | null;
-  points: PlanPoint[];
+  points: Polyline;
   center: PlanPoint;
   area: number;
 };

@@ -1,4 +1,5 @@
-import type { PlanPoint, SceneFeature } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
+import type { SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { insideRing } from '../lib/plan';
 import { typeByName } from '../surroundings/context-buildings';
 import type { MappedBuilding } from './mapped-buildings';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import { insideRing } from '../lib/plan';
 import { findGaps, withoutHoles } from './pavements';
 
-const box = (x: number, z: number, width: number, depth: number): PlanPoint[] => [
+const box = (x: number, z: number, width: number, depth: number): Polyline => [
   [x, z],
   [x + width, z],
   [x + width, z + depth],

@@ -1,11 +1,12 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import type { PlanPoint, PolygonSet, StandLine } from '../../app/src/scene/contracts/scene-data';
+import type { PolygonSet, Polyline } from '../../app/src/core/plan';
+import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../lib/offset';
 import { ringArea } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { besideStop } from './gate-geometry';
 
-type Line = { points: readonly PlanPoint[]; width: number };
+type Line = { points: Polyline; width: number };
 
 export type PavedGround = {
   aprons: PolygonSet;
@@ -62,7 +63,7 @@ function tidy(gaps: PolygonSet): PolygonSet {
 
 const areaOf = ([[outline]]: PolygonSet) => Math.abs(ringArea(outline));
 
-function groundBelow({ stop, heading, largest }: ParkedGate): PlanPoint[] {
+function groundBelow({ stop, heading, largest }: ParkedGate): Polyline {
   const { length, span } = aircraftProfileFor(largest);
   const pose = { stop, heading };
   const [ahead, behind] = [length * 0.2, -length * 0.86];
@@ -75,7 +76,7 @@ function groundBelow({ stop, heading, largest }: ParkedGate): PlanPoint[] {
 }
 
 /** Polygons with holes as ones without, for lists that hold plain outlines. */
-export function withoutHoles(polygons: PolygonSet): PlanPoint[][] {
+export function withoutHoles(polygons: PolygonSet): Polyline[] {
   return polygons.flatMap((polygon) => {
     const [outline, hole] = polygon;
     if (!hole) return [outline];

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PolygonSet, Polyline } from '../../app/src/core/plan';
 import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { merge, without } from '../lib/offset';
@@ -21,7 +21,7 @@ export function readRivers(icao: AirportCode): PolygonSet {
     .filter(([outline]) => outline && Math.abs(ringArea(outline)) > SMALLEST_M2);
 }
 
-const thin = (ring: PlanPoint[]) => simplifyRing(openRing(ring), BANK_TOLERANCE_M);
+const thin = (ring: Polyline) => simplifyRing(openRing(ring), BANK_TOLERANCE_M);
 
 /** The dry ground inside a rectangle. */
 export function groundBeside(water: PolygonSet, bounds: PlanRectangle): PolygonSet {

@@ -1,6 +1,6 @@
 import Flatbush from 'flatbush';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { distance, lineLength, nearestOnLine, round2, roundPoint } from '../lib/plan';
 import { crossing } from './taxi-network';
 
@@ -109,7 +109,7 @@ function roadsAbove(roads: readonly RoadSegment[]): Set<RoadSegment> {
 
 export type Underpass = {
   /** Where the road dives under the airfield: one place for each thing that it passes below. */
-  under: readonly PlanPoint[];
+  under: Polyline;
   /** Half of what lies above, along the road. */
   halfCover: number;
   /** The ids of the covered pieces, in the order of the road. */
@@ -144,13 +144,13 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
 
 const FINDS_M = 15;
 
-function roomBefore(points: readonly PlanPoint[], { under }: Underpass): number {
+function roomBefore(points: Polyline, { under }: Underpass): number {
   return Math.min(...under.map((place) => nearestOnLine(place, points).along));
 }
 
 /** The road that ends where a line begins and turns least into it. */
-function straightestBefore(line: readonly PlanPoint[], roads: readonly RoadSegment[]) {
-  let best: { road: RoadSegment; points: PlanPoint[]; straight: number } | null = null;
+function straightestBefore(line: Polyline, roads: readonly RoadSegment[]) {
+  let best: { road: RoadSegment; points: Polyline; straight: number } | null = null;
   for (const road of roads) {
     if (road.elevations) continue;
     for (const points of [road.points, [...road.points].reverse()]) {
@@ -204,7 +204,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
 }
 
 /** The part of a line between two distances along it, with a point at least every few metres. */
-function stretch(line: readonly PlanPoint[], from: number, to: number): PlanPoint[] {
+function stretch(line: Polyline, from: number, to: number): Polyline {
   const stations = new Set([from, to]);
   for (let along = from + STEP_M; along < to - 1; along += STEP_M) stations.add(along);
   let start = 0;
@@ -215,7 +215,7 @@ function stretch(line: readonly PlanPoint[], from: number, to: number): PlanPoin
   return [...stations].sort((left, right) => left - right).map((along) => placeAt(line, along));
 }
 
-function placeAt(line: readonly PlanPoint[], along: number): PlanPoint {
+function placeAt(line: Polyline, along: number): PlanPoint {
   let start = 0;
   for (let index = 1; index < line.length; index++) {
     const length = distance(line[index - 1], line[index]);

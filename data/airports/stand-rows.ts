@@ -1,6 +1,7 @@
 import { aircraftFamilyOf } from '../../app/src/aircraft/types/families';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import type { BridgeLine, PlanPoint, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import type { BridgeLine, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { distance, round2, roundPoint } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { besideStop, leadIn, type StopPose } from './gate-geometry';
@@ -127,7 +128,7 @@ function standFeature(ref: string, { stop, heading }: StopPose, row: StandRow): 
 /** A mapped lead-in line as a stand: it begins at a taxiway and ends where the nose wheel stops. */
 export function rowOfLine(
   ref: string,
-  line: readonly PlanPoint[],
+  line: Polyline,
   taxiways: readonly TaxiLine[],
   { setBack = 0, ...rest }: Pick<StandRow, 'largest' | 'routes' | 'bridgeFrom' | 'alternate'> & { setBack?: number },
 ): StandRow {

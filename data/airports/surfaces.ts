@@ -1,6 +1,6 @@
 import Flatbush from 'flatbush';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { intersect, roundPoint, unite } from '../lib/plan';
 
@@ -15,7 +15,7 @@ const FLAT_M = 0.08; // beyond this a road has a surface of its own
  * Lines with widths as one surface without overlaps, cut at the borders of square tiles so that no polygon becomes too
  * large to triangulate quickly.
  */
-export function paveLines(lines: readonly { points: PlanPoint[]; width: number }[], bounds: PlanRectangle): PolygonSet {
+export function paveLines(lines: readonly { points: Polyline; width: number }[], bounds: PlanRectangle): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
     points.slice(1).map((to, index): Strip => {
       const turns = index > 0 && bend(points[index - 1], points[index], to) * width > GAP_M;
@@ -32,7 +32,7 @@ export function paveLines(lines: readonly { points: PlanPoint[]; width: number }
 }
 
 /** Fills the wedges between lines that meet at an angle. */
-function joints(lines: readonly { points: PlanPoint[]; width: number }[]): PlanPoint[][] {
+function joints(lines: readonly { points: Polyline; width: number }[]): Polyline[] {
   const ends = new Map<string, { end: PlanPoint; next: PlanPoint; width: number }[]>();
   for (const { points, width } of lines) {
     for (const [end, next] of [
@@ -51,7 +51,7 @@ function joints(lines: readonly { points: PlanPoint[]; width: number }[]): PlanP
     .map(({ end, width }) => disc(end, width / 2));
 }
 
-export function uniteInTiles(rings: readonly PlanPoint[][], [minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
+export function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
   if (!rings.length) return [];
   const index = new Flatbush(rings.length);
   for (const ring of rings) {
@@ -60,7 +60,7 @@ export function uniteInTiles(rings: readonly PlanPoint[][], [minX, maxX, minZ, m
     index.add(Math.min(...xs), Math.min(...zs), Math.max(...xs), Math.max(...zs));
   }
   index.finish();
-  const surface: PolygonSet = [];
+  const surface: (readonly Polyline[])[] = [];
   for (let x = minX; x < maxX; x += TILE_M) {
     for (let z = minZ; z < maxZ; z += TILE_M) {
       const [right, bottom] = [Math.min(x + TILE_M, maxX), Math.min(z + TILE_M, maxZ)];
@@ -83,7 +83,7 @@ export function uniteInTiles(rings: readonly PlanPoint[][], [minX, maxX, minZ, m
 }
 
 /** The parts of roads that lie level with the ground, without the drives between parking bays. */
-export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { points: PlanPoint[]; width: number }[] {
+export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { points: Polyline; width: number }[] {
   return roads.flatMap((road) => {
     if (road.buried || road.tunnel || (road.service === 'parking_aisle') !== isAisle) return [];
     const width = road.width ?? 8;
@@ -109,7 +109,7 @@ export function excavate(roads: readonly RoadSegment[], bounds: PlanRectangle): 
   return paveLines(cuttings, bounds);
 }
 
-function quad({ from: [ax, az], to: [bx, bz], half }: Strip): PlanPoint[] {
+function quad({ from: [ax, az], to: [bx, bz], half }: Strip): Polyline {
   const length = Math.hypot(bx - ax, bz - az);
   if (length < 0.01) return [];
   const nx = (-(bz - az) / length) * half;
@@ -129,7 +129,7 @@ function bend(a: PlanPoint, b: PlanPoint, c: PlanPoint): number {
   return Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn)));
 }
 
-function disc([x, z]: PlanPoint, radius: number): PlanPoint[] {
+function disc([x, z]: PlanPoint, radius: number): Polyline {
   return Array.from({ length: 10 }, (_, index) => {
     const turn = (index / 10) * 2 * Math.PI;
     return roundPoint([x + Math.cos(turn) * radius, z + Math.sin(turn) * radius]);

@@ -1,4 +1,5 @@
-import type { PlanPoint, Taxiway } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import type { Taxiway } from '../../app/src/scene/contracts/scene-data';
 import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
 
 // The map's points lie on a grid of half a metre; what is nearer than this was one point when it was drawn.
@@ -13,14 +14,14 @@ const LONGEST_STEP_M = 80;
 export type TaxiLine = Omit<Taxiway, 'points'> & {
   points: PlanPoint[];
   /** Points between which nothing may be added, see `known-ways.ts`. */
-  whole?: readonly PlanPoint[];
+  whole?: Polyline;
 };
 
 /**
  * Joins mapped centre lines into one network: lines that meet, cross or end on one another share a point exactly to
  * the centimetre, and what ends on a runway ends on its centre line.
  */
-export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly PlanPoint[][]): TaxiLine[] {
+export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyline[]): TaxiLine[] {
   const shared = new SharedPoints();
   const joined = lines.map((line) => ({
     ...line,
@@ -65,7 +66,7 @@ class SharedPoints {
   }
 }
 
-function ontoRunway(point: PlanPoint, runways: readonly PlanPoint[][]): PlanPoint {
+function ontoRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
   for (const runway of runways) {
     const onAxis = nearestOnLine(point, runway);
     if (onAxis.distance < 4) return roundPoint(awayFromEnds(onAxis.point, runway));
@@ -76,7 +77,7 @@ function ontoRunway(point: PlanPoint, runways: readonly PlanPoint[][]): PlanPoin
 // A landing aircraft can still leave the runway here: further on it has to stop.
 const LAST_EXIT_M = 32;
 
-function awayFromEnds(point: PlanPoint, [from, to]: readonly PlanPoint[]): PlanPoint {
+function awayFromEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   const length = distance(from, to);
   const along = Math.min(length - LAST_EXIT_M, Math.max(LAST_EXIT_M, distance(from, point)));
   return [from[0] + ((to[0] - from[0]) * along) / length, from[1] + ((to[1] - from[1]) * along) / length];
@@ -107,7 +108,7 @@ export function splitAtTurns(lines: readonly TaxiLine[]): TaxiLine[] {
   });
 }
 
-function turnsBack(points: readonly PlanPoint[], index: number): boolean {
+function turnsBack(points: Polyline, index: number): boolean {
   const [before, point, after] = points.slice(Math.max(index - 1, 0), index + 2);
   if (!index || !after) return false;
   const ahead = (point[0] - before[0]) * (after[0] - point[0]) + (point[1] - before[1]) * (after[1] - point[1]);
@@ -140,7 +141,7 @@ function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void 
 }
 
 /** Where two points of a line lie too close together, all lines that have either keep one of them. */
-function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly PlanPoint[][]): void {
+function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline[]): void {
   const uses = new Map<string, number>();
   for (const { points } of lines)
     for (const point of points) uses.set(String(point), (uses.get(String(point)) ?? 0) + 1);
@@ -159,7 +160,7 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly PlanPoin
   }
 }
 
-function crossings(left: readonly PlanPoint[], right: readonly PlanPoint[]): PlanPoint[] {
+function crossings(left: Polyline, right: Polyline): Polyline {
   const found: PlanPoint[] = [];
   for (let i = 1; i < left.length; i++) {
     for (let j = 1; j < right.length; j++) {
@@ -182,11 +183,11 @@ export function crossing(a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint)
   return along >= 0 && along <= 1 && other >= 0 && other <= 1 ? [a[0] + abx * along, a[1] + abz * along] : null;
 }
 
-function dropRepeats(points: readonly PlanPoint[]): PlanPoint[] {
+function dropRepeats(points: Polyline): PlanPoint[] {
   return points.filter((point, index) => !index || distance(points[index - 1], point) >= 0.01);
 }
 
-function fillLongSteps(points: readonly PlanPoint[]): PlanPoint[] {
+function fillLongSteps(points: Polyline): PlanPoint[] {
   return points.flatMap((point, index) => {
     if (!index) return [point];
     const before = points[index - 1];

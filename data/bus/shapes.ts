@@ -1,6 +1,6 @@
 import { sceneToTerminal, terminalToScene } from '../../app/src/airports/taoyuan/terminals/terminal-frames';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { moveAsRoads } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { oncePer } from '../lib/once';
@@ -17,7 +17,7 @@ import { stopPlanAt } from './stops';
 export type SceneShape = {
   line: string;
   direction: 0 | 1;
-  points: PlanPoint[];
+  points: Polyline;
   halts: { sequence: number; along: number }[];
 };
 
@@ -55,14 +55,14 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
  * The quickest drive past all the waypoints, without turning on the spot at any. A stop can lie nearer to the
  * carriageway of the other direction, so every lane near it is tried, and the whole drive decides.
  */
-function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): PlanPoint[][] | null {
+function driveThrough(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
   const [origins, ...stages] = waypoints.map(({ place, atAirport }) =>
     search
       .endsNear(place, STOP_REACH_M)
       .slice(0, LANES_TRIED)
       .map((end) => (atAirport ? { ...end, extraS: end.awayM * AIRPORT_STOP_S_PER_M } : end)),
   );
-  let drives = new Map<WayEnd, PlanPoint[][]>(origins.map((end) => [end, []]));
+  let drives = new Map<WayEnd, Polyline[]>(origins.map((end) => [end, []]));
   for (const goals of stages) {
     const sofar = drives;
     const ways = search

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
 
 /** A stop of the scene. It gathers the mapped stopping places that are nearer to `near` than to any other stop's. */
 export type StopPlan = {

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { readIslands, readRegionLand } from '../lib/island-map';
 import { ringsOf, type Shape } from '../lib/packing';
 import { ringArea, simplifyRing } from '../lib/plan';
@@ -30,11 +30,11 @@ export function drawLandOutline(): string {
 }
 
 /** Every ring in map units: an even-odd path needs no order of outlines and holes. */
-function outlines(land: Shape): PlanPoint[][] {
+function outlines(land: Shape): Polyline[] {
   return ringsOf(land).map((ring) => ring.map(toMap));
 }
 
-function toPath(ring: PlanPoint[], smallest: number): string {
+function toPath(ring: Polyline, smallest: number): string {
   if (Math.abs(ringArea(ring)) < smallest) return '';
   const [left, right, top, bottom] = boxOf(ring);
   const isNear = right > NEAR.left && left < NEAR.right && bottom > NEAR.top && top < NEAR.bottom;
@@ -52,7 +52,7 @@ function toPath(ring: PlanPoint[], smallest: number): string {
 }
 
 /** A long coast keeps its detail only on the stretches near Taiwan. */
-function thinByPlace(ring: PlanPoint[]): PlanPoint[] | null {
+function thinByPlace(ring: Polyline): Polyline | null {
   const fine = simplifyRing(ring, NEAR_TOLERANCE);
   const coarse = new Set(simplifyRing(ring, FAR_TOLERANCE)?.map(String));
   const kept = fine?.filter((point) => isNearTaiwan(point) || coarse.has(String(point)));
@@ -67,7 +67,7 @@ function tenths(value: number): number {
   return Math.round(value * 10);
 }
 
-function boxOf(ring: readonly PlanPoint[]): [number, number, number, number] {
+function boxOf(ring: Polyline): [number, number, number, number] {
   const box: [number, number, number, number] = [Infinity, -Infinity, Infinity, -Infinity];
   for (const [x, y] of ring) {
     box[0] = Math.min(box[0], x);

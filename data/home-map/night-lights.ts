@@ -1,3 +1,4 @@
+import type { Polyline } from '../../app/src/core/plan';
 import { readBuiltUpAreas, readMainRoads, readTowns } from '../lib/island-map';
 import { ringArea, ringCentre } from '../lib/plan';
 import { CITIES } from './city-lights';
@@ -46,7 +47,7 @@ function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[],
   }
 }
 
-function addRoad(light: Float32Array, raster: Raster, line: readonly number[][], amount: number): void {
+function addRoad(light: Float32Array, raster: Raster, line: Polyline, amount: number): void {
   for (let index = 1; index < line.length; index++) {
     const [fromX, fromY] = toPixel(raster, line[index - 1]);
     const [toX, toY] = toPixel(raster, line[index]);

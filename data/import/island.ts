@@ -1,7 +1,6 @@
 import { createRequire } from 'node:module';
-import polygonClipping from 'polygon-clipping';
+import polygonClipping, { type Polygon, type Ring } from 'polygon-clipping';
 import { feature } from 'topojson-client';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import type { Shape } from '../lib/packing';
 import { openRing } from '../lib/plan';
 import type { Subject } from './importer';
@@ -58,14 +57,14 @@ function regionLand(): Shape[] {
   const { west, east, south, north } = REGION;
   const isInRegion = ([longitude, latitude]: number[]) =>
     longitude > west && longitude < east && latitude > south && latitude < north;
-  const frame: PlanPoint[] = [
+  const frame: Ring = [
     [west, south],
     [east, south],
     [east, north],
     [west, north],
   ];
   return features
-    .flatMap(({ geometry }) => polygonsOf(geometry) as PlanPoint[][][])
+    .flatMap(({ geometry }) => polygonsOf(geometry) as Polygon[])
     .filter(([outline]) => outline.some(isInRegion))
     .flatMap((rings) => polygonClipping.intersection(rings, [frame]))
     .map(([outline, ...lakes]) => ({ points: openRing(outline), holes: lakes.map(openRing) }));

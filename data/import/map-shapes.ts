@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
 import type { Projector } from '../frames';
 import type { CityRoad, Level } from '../lib/city-map';
 import { packShapes, type Shape } from '../lib/packing';

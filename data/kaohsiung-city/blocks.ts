@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
 import { createFrontFinder, type HousePlan } from '../surroundings/houses';
 import { indexRings } from '../surroundings/land-use';

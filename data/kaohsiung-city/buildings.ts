@@ -1,6 +1,6 @@
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { readGrounds } from '../airports/grounds';
 import { furtherFacilities } from '../airports/kaohsiung/facilities';
 import { readAirportRoads, readKaohsiungRoads } from '../airports/kaohsiung/roads';
@@ -37,12 +37,12 @@ const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1 };
 const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
 
 const smallestAt = (point: PlanPoint) => SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(point);
-const area = (points: readonly PlanPoint[], clearance = CLEARANCE_M.building): Obstacle => ({
+const area = (points: Polyline, clearance = CLEARANCE_M.building): Obstacle => ({
   points,
   clearance,
   closed: true,
 });
-const line = (points: readonly PlanPoint[], clearance: number): Obstacle => ({ points, clearance, closed: false });
+const line = (points: Polyline, clearance: number): Obstacle => ({ points, clearance, closed: false });
 const spot = (center: PlanPoint) => ({ center, along: [1, 0] as PlanPoint, width: 0, depth: 0 });
 
 /** The mapped buildings that the airport's page has nowhere else, and houses where only their numbers are known. */
@@ -119,7 +119,7 @@ function describeBlock({ lot, doors }: Block, landAt: (point: PlanPoint) => stri
   return record(id, lotCorners(lot), Math.max(floors * FLOOR_M, heightByRule(type, SMALLEST_M2.near, id)), type);
 }
 
-function record(id: string | number, points: readonly PlanPoint[], height: number, type: string): ContextBuilding {
+function record(id: string | number, points: Polyline, height: number, type: string): ContextBuilding {
   const [x, z] = ringCentre(points);
   return {
     id,

@@ -16,9 +16,9 @@ import type {
 import { kaohsiungRoadPatch } from '../../app/src/airports/kaohsiung/city/road-patch-table';
 import { kaohsiungTowers } from '../../app/src/airports/kaohsiung/city/towers-table';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
-import { pointInPolygonSet } from '../../app/src/scene/blocks/geometry/plan-functions';
+import { type PlanPoint, pointInPolygonSet } from '../../app/src/core/plan';
 import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
-import type { AirportSceneData, PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import { readGrounds } from '../airports/grounds';
 import { readAirportRoads } from '../airports/kaohsiung/roads';

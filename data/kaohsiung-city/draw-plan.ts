@@ -7,7 +7,7 @@ import { stationLightWells } from '../../app/src/airports/kaohsiung/city/light-w
 import type { KaohsiungCityData } from '../../app/src/airports/kaohsiung/city/records';
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
-import type { Polyline } from '../../app/src/scene/blocks/geometry/surface-geometry';
+import type { Polyline } from '../../app/src/core/plan';
 import { REPOSITORY } from '../lib/sources';
 
 // npx tsx data/kaohsiung-city/draw-plan.ts out.png [minX maxX minZ maxZ]: the city's data from above, after `npm run data`.

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { isWithin } from '../lib/core-bounds';
 
 export const ICAO = 'RCKH';
@@ -8,8 +8,7 @@ export const CITY_BOUNDS: [number, number, number, number] = [-12_000, 7200, -24
 
 const RUNWAY_HALF_M = 1600;
 
-export const isInCity = (points: readonly PlanPoint[]): boolean =>
-  points.every((point) => isWithin(point, CITY_BOUNDS));
+export const isInCity = (points: Polyline): boolean => points.every((point) => isWithin(point, CITY_BOUNDS));
 
 /** Metres from the runway. What lies farther is seen smaller, and is thinned more. */
 export const fromAirport = ([x, z]: PlanPoint): number => Math.hypot(Math.max(0, Math.abs(x) - RUNWAY_HALF_M), z);

@@ -1,5 +1,5 @@
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import type { ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { readKaohsiungRoads } from '../airports/kaohsiung/roads';
 import { cityRecord, readCityLand, readCityTracks } from '../lib/city-map';
 import { common } from '../lib/offset';
@@ -73,7 +73,7 @@ export const planCityFeatures = once((): ContextFeature[] => {
 });
 
 /** Open where the tracks pass through, under a roof in strips that lie along them. */
-function hallOverTracks(points: PlanPoint[]): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
+function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
   const { crossAxis, strips: count, reachM, portal, shortestPortalM, squareness } = ZUOYING;
   const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
   const [x, z] = ringCentre(points);

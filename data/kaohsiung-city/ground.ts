@@ -3,7 +3,7 @@ import type {
   KaohsiungCityElevation,
   KaohsiungHorizonData,
 } from '../../app/src/airports/kaohsiung/city/records';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PolygonSet, Polyline } from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
 import { readAirportWater } from '../airports/kaohsiung/water';
 import { readCityLand, readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
@@ -93,4 +93,4 @@ const shorten = (polygons: PolygonSet): PolygonSet =>
     .filter(([outline]) => isMoreThanCrumb(outline))
     .map((rings) => rings.filter(isMoreThanCrumb).map((ring) => ring.map(coarse)));
 
-const isMoreThanCrumb = (ring: PlanPoint[]) => Math.abs(ringArea(ring)) > CRUMB_M2;
+const isMoreThanCrumb = (ring: Polyline) => Math.abs(ringArea(ring)) > CRUMB_M2;

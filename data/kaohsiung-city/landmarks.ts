@@ -1,5 +1,5 @@
 import type { KaohsiungLandmark, KaohsiungLandmarkData } from '../../app/src/airports/kaohsiung/city/records';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { digestOf } from '../airports/kaohsiung/digest';
 import { roundPoint } from '../lib/plan';
 import { sourcesOf } from '../lib/records';
@@ -41,7 +41,7 @@ const OLD_STATION: PlanPoint[] = [
 
 const atStation = ([x, z]: PlanPoint) => roundPoint([STATION[0] + x, STATION[1] + z]);
 
-export function planLightWells(): PlanPoint[][] {
+export function planLightWells(): Polyline[] {
   return WELLS.map(([x, z, width, depth, corners]) =>
     Array.from({ length: corners }, (_, i) => {
       const turn = (2 * Math.PI * i) / corners;
@@ -51,7 +51,7 @@ export function planLightWells(): PlanPoint[][] {
 }
 
 /** Cuts every corner off at a quarter of its two edges. */
-function rounded(ring: PlanPoint[], times: number): PlanPoint[] {
+function rounded(ring: Polyline, times: number): Polyline {
   if (times === 0) return ring;
   const cut = ring.flatMap(([x, z], i) => {
     const [nextX, nextZ] = ring[(i + 1) % ring.length];

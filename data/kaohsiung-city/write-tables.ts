@@ -44,8 +44,8 @@ const tables: Table[] = [
   {
     file: 'city/light-wells-table.ts',
     about: "The openings in the canopy of Kaohsiung's station, drawn by eye.",
-    imports: "import type { PlanPoint } from '../../../scene/contracts/scene-data';",
-    declaration: 'stationLightWells: readonly PlanPoint[][]',
+    imports: "import type { Polyline } from '../../../core/plan';",
+    declaration: 'stationLightWells: readonly Polyline[]',
     content: planLightWells(),
   },
   {

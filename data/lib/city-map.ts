@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { readShapes, type Shape } from './packing';
 import { readRecord } from './records';
 
@@ -58,7 +58,7 @@ export type Landmark = Shape &
 
 export type Tower = Shape & Mapped & Heights & { estimate?: true };
 /** `points`: the deck of one carriageway; `banks`: where it meets the river's banks. */
-export type RiverBridge = Shape & { name: string; ways: string[]; banks: PlanPoint[] };
+export type RiverBridge = Shape & { name: string; ways: string[]; banks: Polyline };
 export type GolfArea = Shape & Mapped & { kind: 'course' | 'fairway' | 'green' | 'bunker' | 'water' };
 export type SurveyedBuilding = Shape & { height: number };
 

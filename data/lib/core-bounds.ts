@@ -1,5 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
-
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 /** [minX, maxX, minZ, maxZ] in scene metres. */
 export type PlanRectangle = readonly [number, number, number, number];
 
@@ -10,8 +9,8 @@ export type PlanRectangle = readonly [number, number, number, number];
 export const TAOYUAN_CORE: PlanRectangle = [-4800, 4800, -3400, 3400];
 
 /** The pieces of a line inside a rectangle and those outside it; neighbours share their point on the border. */
-export function splitLine(line: readonly PlanPoint[], bounds: PlanRectangle) {
-  const pieces = { inside: [] as PlanPoint[][], outside: [] as PlanPoint[][] };
+export function splitLine(line: Polyline, bounds: PlanRectangle) {
+  const pieces = { inside: [] as Polyline[], outside: [] as Polyline[] };
   let current: { inside: boolean; points: PlanPoint[] } | null = null;
   const close = () => {
     if (current && current.points.length > 1) pieces[current.inside ? 'inside' : 'outside'].push(current.points);

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { projectorOf } from '../frames';
 import { readShapes, type Shape } from './packing';
 import { readRecord } from './records';
@@ -20,7 +20,7 @@ export const readRegionLand = () => readShapes<Shape>('island/region.pack');
 export const readTowns = () => readRecord<Town[]>('island/towns.json').content;
 
 /** The outlines of all islands in an airport's scene, unrounded. */
-export function readCoastOutlines(icao: AirportCode): PlanPoint[][] {
+export function readCoastOutlines(icao: AirportCode): Polyline[] {
   const project = projectorOf(icao);
   return readIslands().map(({ points }) => points.map(project));
 }

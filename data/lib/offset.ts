@@ -9,7 +9,7 @@ import {
   type PolyPath64,
   PolyTree64,
 } from 'clipper2-ts';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PolygonSet, Polyline } from '../../app/src/core/plan';
 
 const UNITS_PER_M = 100; // the library counts in whole numbers: centimetres
 const ARC_TOLERANCE = 8; // centimetres by which a rounded corner may miss its arc
@@ -30,7 +30,7 @@ export function grow(polygons: PolygonSet, metres: number): PolygonSet {
 }
 
 /** The surface within half the width of lines, with flat ends. */
-export function ribbons(lines: readonly { points: readonly PlanPoint[]; width: number }[]): PolygonSet {
+export function ribbons(lines: readonly { points: Polyline; width: number }[]): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
     Clipper.inflatePaths(
       [toPath(points)],
@@ -61,7 +61,7 @@ export function common(left: PolygonSet, right: PolygonSet): PolygonSet {
 function combine(type: ClipType, subject: Paths64, clip: Paths64): PolygonSet {
   const tree = new PolyTree64();
   Clipper.booleanOpWithPolyTree(type, subject, clip, tree, FillRule.NonZero);
-  const polygons: PolygonSet = [];
+  const polygons: Polyline[][] = [];
   const collect = (outline: PolyPath64) => {
     const holes = childrenOf(outline);
     polygons.push([toRing(outline.polygon!), ...holes.map((hole) => toRing(hole.polygon!))]);
@@ -85,10 +85,10 @@ function toPaths(polygons: PolygonSet): Paths64 {
   );
 }
 
-function toPath(points: readonly PlanPoint[]): Path64 {
+function toPath(points: Polyline): Path64 {
   return points.map(([x, z]) => ({ x: Math.round(x * UNITS_PER_M), y: Math.round(z * UNITS_PER_M) }));
 }
 
-function toRing(path: Path64): PlanPoint[] {
+function toRing(path: Path64): Polyline {
   return path.map(({ x, y }) => [x / UNITS_PER_M, y / UNITS_PER_M]);
 }

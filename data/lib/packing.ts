@@ -1,11 +1,11 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { readRecord } from './records';
 
 // How shapes and grids lie in a packed record. Like things stand together and numbers are differences from their
 // neighbours, since that is what compresses.
 
 /** A line, a single point, or the outline of an area without a closing repeat. */
-export type Shape = { points: PlanPoint[]; holes?: PlanPoint[][] };
+export type Shape = { points: Polyline; holes?: readonly Polyline[] };
 
 /** `fields`: a column for each field beside the geometry, null where a shape lacks it. */
 type ShapesContent = { count: number; stepsPerUnit: number; fields: Record<string, unknown[]>; sizes: number[] };
@@ -44,7 +44,7 @@ export function unpackShapes<Row extends Shape>(content: ShapesContent, body: Bu
     unpackIntegers(body.subarray(offset, (offset += size))),
   );
   let [x, z] = [0, 0];
-  function nextRing(): PlanPoint[] {
+  function nextRing(): Polyline {
     const ring: PlanPoint[] = [];
     for (let index = 0, length = counts(); index < length; index++) {
       x += index ? across() : starts();
@@ -69,7 +69,7 @@ export function readShapes<Row extends Shape>(name: string): Row[] {
 }
 
 /** An area as polygons are written elsewhere: its outline, then its holes. */
-export function ringsOf({ points, holes = [] }: Shape): PlanPoint[][] {
+export function ringsOf({ points, holes = [] }: Shape): Polyline[] {
   return [points, ...holes];
 }
 

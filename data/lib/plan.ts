@@ -1,6 +1,6 @@
 import polygonClipping, { type MultiPolygon, type Polygon } from 'polygon-clipping';
 import simplify from 'simplify-js';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 
 /** Centimetres: the exactness of everything that is written. */
 export function round2(value: number): number {
@@ -15,14 +15,14 @@ export function distance([ax, az]: readonly number[], [bx, bz]: readonly number[
   return Math.hypot(bx - ax, bz - az);
 }
 
-export function lineLength(points: readonly PlanPoint[]): number {
+export function lineLength(points: Polyline): number {
   let length = 0;
   for (let index = 1; index < points.length; index++) length += distance(points[index - 1], points[index]);
   return length;
 }
 
 /** Signed area: positive when the ring runs from +x towards +z. */
-export function ringArea(ring: readonly PlanPoint[]): number {
+export function ringArea(ring: Polyline): number {
   let sum = 0;
   for (let index = 0; index < ring.length; index++) {
     const [ax, az] = ring[index];
@@ -33,7 +33,7 @@ export function ringArea(ring: readonly PlanPoint[]): number {
 }
 
 /** The centre of a ring's surface; of its corners when it has none. */
-export function ringCentre(ring: readonly PlanPoint[]): PlanPoint {
+export function ringCentre(ring: Polyline): PlanPoint {
   const area = ringArea(ring);
   if (Math.abs(area) < 1e-6) {
     return [
@@ -54,12 +54,12 @@ export function ringCentre(ring: readonly PlanPoint[]): PlanPoint {
 }
 
 /** Without the closing repeat of the first point that map files carry. */
-export function openRing(ring: readonly PlanPoint[]): PlanPoint[] {
+export function openRing(ring: Polyline): Polyline {
   const last = ring[ring.length - 1];
   return ring.length > 1 && ring[0][0] === last[0] && ring[0][1] === last[1] ? ring.slice(0, -1) : [...ring];
 }
 
-export function insideRing([x, z]: readonly number[], ring: readonly PlanPoint[]): boolean {
+export function insideRing([x, z]: readonly number[], ring: Polyline): boolean {
   let inside = false;
   for (let index = 0, before = ring.length - 1; index < ring.length; before = index++) {
     const [ax, az] = ring[index];
@@ -70,7 +70,7 @@ export function insideRing([x, z]: readonly number[], ring: readonly PlanPoint[]
 }
 
 /** The nearest place on a line, with its distance and how far along the line it lies. */
-export function nearestOnLine(point: readonly number[], line: readonly PlanPoint[]) {
+export function nearestOnLine(point: readonly number[], line: Polyline) {
   let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
   let start = 0;
   for (let index = 1; index < line.length; index++) {
@@ -90,13 +90,13 @@ export function nearestOnLine(point: readonly number[], line: readonly PlanPoint
 }
 
 /** Drops the points of a line that lie nearer than `tolerance` to the line through the kept ones. */
-export function simplifyLine(line: readonly PlanPoint[], tolerance: number): PlanPoint[] {
+export function simplifyLine(line: Polyline, tolerance: number): Polyline {
   const points = line.map(([x, y]) => ({ x, y }));
   return simplify(points, tolerance, true).map(({ x, y }) => [x, y]);
 }
 
 /** As `simplifyLine` for a ring without closing repeat; null when less than a triangle is left. */
-export function simplifyRing(ring: readonly PlanPoint[], tolerance: number): PlanPoint[] | null {
+export function simplifyRing(ring: Polyline, tolerance: number): Polyline | null {
   if (ring.length < 3) return null;
   // The corner farthest from the first holds the ring open while each half is thinned.
   let opposite = 1;
@@ -110,9 +110,9 @@ export function simplifyRing(ring: readonly PlanPoint[], tolerance: number): Pla
 }
 
 /** The surface within half the width of a line: flat ends, rounded bends. */
-export function widenLine(line: readonly PlanPoint[], width: number): PolygonSet {
+export function widenLine(line: Polyline, width: number): PolygonSet {
   const half = width / 2;
-  const pieces: Polygon[] = [];
+  const pieces: Polyline[][] = [];
   for (let index = 1; index < line.length; index++) {
     const [ax, az] = line[index - 1];
     const [bx, bz] = line[index];
@@ -133,7 +133,7 @@ export function widenLine(line: readonly PlanPoint[], width: number): PolygonSet
   return pieces.length ? unite(pieces) : [];
 }
 
-function disc([x, z]: PlanPoint, radius: number, sides = 12): PlanPoint[] {
+function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
   return Array.from({ length: sides }, (_, index) => {
     const turn = (index / sides) * 2 * Math.PI;
     return roundPoint([x + Math.cos(turn) * radius, z + Math.sin(turn) * radius]);
@@ -144,11 +144,12 @@ function disc([x, z]: PlanPoint, radius: number, sides = 12): PlanPoint[] {
  * The clipping library gives up on some nearly parallel edges. Many shapes are then united in halves, whose rounded
  * results no longer hold the trouble; two shapes are moved to a coarser grid.
  */
-export function unite(polygons: readonly (Polygon | MultiPolygon)[]): PolygonSet {
+export function unite(polygons: readonly Shape[]): PolygonSet {
   if (!polygons.length) return [];
   if (polygons.length === 1) return clip(polygonClipping.union, polygons);
   try {
-    return fromClipping(polygonClipping.union(polygons[0], ...polygons.slice(1)));
+    const [first, ...others] = polygons as readonly Clipped[];
+    return fromClipping(polygonClipping.union(first, ...others));
   } catch {
     if (polygons.length === 2) return clip(polygonClipping.union, polygons);
     const half = polygons.length >> 1;
@@ -166,13 +167,16 @@ export function intersect(left: PolygonSet, right: PolygonSet): PolygonSet {
   return left.length && right.length ? clip(polygonClipping.intersection, [left, right]) : [];
 }
 
-type ClippingStep = (first: Polygon | MultiPolygon, ...others: (Polygon | MultiPolygon)[]) => MultiPolygon;
+type Shape = readonly Polyline[] | PolygonSet;
+/** As the library wants it; it changes nothing that it is given. */
+type Clipped = Polygon | MultiPolygon;
+type ClippingStep = (first: Clipped, ...others: Clipped[]) => MultiPolygon;
 const COARSER_GRIDS_M = [0.05, 0.11, 0.23];
 
-function clip(step: ClippingStep, shapes: readonly (Polygon | MultiPolygon)[]): PolygonSet {
+function clip(step: ClippingStep, shapes: readonly Shape[]): PolygonSet {
   let failure: unknown;
   for (const grid of [0, ...COARSER_GRIDS_M]) {
-    const [first, ...others] = grid ? shapes.map((shape) => snap(shape, grid)) : shapes;
+    const [first, ...others] = (grid ? shapes.map((shape) => snap(shape, grid)) : shapes) as readonly Clipped[];
     try {
       return fromClipping(step(first, ...others));
     } catch (cause) {
@@ -200,7 +204,7 @@ function fromClipping(result: MultiPolygon): PolygonSet {
     .filter((polygon) => polygon.length);
 }
 
-function dropRepeats(ring: PlanPoint[]): PlanPoint[] {
+function dropRepeats(ring: Polyline): Polyline {
   return ring.filter(([x, z], index) => {
     const [beforeX, beforeZ] = ring[(index || ring.length) - 1];
     return x !== beforeX || z !== beforeZ;

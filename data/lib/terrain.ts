@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
 import { unprojectorOf } from '../frames';
 import { unpackGrid } from './packing';
 import { readRecord } from './records';

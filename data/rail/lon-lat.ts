@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../app/src/core/geo-frame';
+import type { PlanPoint } from '../../app/src/core/plan';
 import { haversineMeters } from '../../app/src/flights/geo-helpers';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import type { LonLat } from './network';
 
 const METRES_PER_DEGREE = 111_195;

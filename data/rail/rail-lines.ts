@@ -1,11 +1,11 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { distance } from '../lib/plan';
 
 const JOINT_M = 40; // pieces of a line that end nearer than this belong together
 const SAME_POINT_M = 0.5;
 
 /** The way along a line that the map holds in loose pieces, from one place to another; empty when they do not meet. */
-export function traceLine(pieces: readonly PlanPoint[][], from: PlanPoint, to: PlanPoint): PlanPoint[] {
+export function traceLine(pieces: readonly Polyline[], from: PlanPoint, to: PlanPoint): Polyline {
   const points = pieces.flat();
   const links: number[][] = points.map(() => []);
   const link = (a: number, b: number) => {
@@ -27,7 +27,7 @@ export function traceLine(pieces: readonly PlanPoint[][], from: PlanPoint, to: P
   return shortestWay(points, links, nearest(points, from), nearest(points, to));
 }
 
-function shortestWay(points: readonly PlanPoint[], links: readonly number[][], from: number, to: number): PlanPoint[] {
+function shortestWay(points: Polyline, links: readonly number[][], from: number, to: number): Polyline {
   const lengths = new Float64Array(points.length).fill(Infinity);
   const before = new Int32Array(points.length).fill(-1);
   lengths[from] = 0;
@@ -48,7 +48,7 @@ function shortestWay(points: readonly PlanPoint[], links: readonly number[][], f
   return way.filter((point, index) => !index || distance(point, way[index - 1]) > SAME_POINT_M);
 }
 
-function nearest(points: readonly PlanPoint[], place: PlanPoint): number {
+function nearest(points: Polyline, place: PlanPoint): number {
   let best = 0;
   for (let index = 1; index < points.length; index++) {
     if (distance(points[index], place) < distance(points[best], place)) best = index;
@@ -57,7 +57,7 @@ function nearest(points: readonly PlanPoint[], place: PlanPoint): number {
 }
 
 /** The line moved sideways; to the right of its direction when positive. */
-export function shiftLine(line: readonly PlanPoint[], offset: number): PlanPoint[] {
+export function shiftLine(line: Polyline, offset: number): Polyline {
   return line.map((point, index) => {
     const [ax, az] = line[Math.max(index - 1, 0)];
     const [bx, bz] = line[Math.min(index + 1, line.length - 1)];
@@ -67,7 +67,7 @@ export function shiftLine(line: readonly PlanPoint[], offset: number): PlanPoint
 }
 
 /** The same line with points at most `longest` metres apart. */
-export function divideLine(line: readonly PlanPoint[], longest: number): PlanPoint[] {
+export function divideLine(line: Polyline, longest: number): Polyline {
   return line.flatMap((point, index) => {
     if (!index) return [point];
     const count = Math.max(Math.ceil(distance(line[index - 1], point) / longest), 1);
@@ -76,7 +76,7 @@ export function divideLine(line: readonly PlanPoint[], longest: number): PlanPoi
 }
 
 /** How far along a line each of its points lies. */
-export function distancesAlong(line: readonly PlanPoint[]): number[] {
+export function distancesAlong(line: Polyline): number[] {
   const distances = [0];
   for (let index = 1; index < line.length; index++) {
     distances.push(distances[index - 1] + distance(line[index - 1], line[index]));
@@ -85,7 +85,7 @@ export function distancesAlong(line: readonly PlanPoint[]): number[] {
 }
 
 /** The place some metres along a line, and the index of the point before it. Beyond an end the line runs straight on. */
-export function placeAlong(line: readonly PlanPoint[], distances: readonly number[], metres: number) {
+export function placeAlong(line: Polyline, distances: readonly number[], metres: number) {
   let [low, high] = [0, line.length - 1];
   while (high - low > 1) {
     const middle = (low + high) >> 1;
@@ -97,7 +97,7 @@ export function placeAlong(line: readonly PlanPoint[], distances: readonly numbe
 }
 
 /** The part of a line between two distances along it. */
-export function cutLine(line: readonly PlanPoint[], from: number, to: number): PlanPoint[] {
+export function cutLine(line: Polyline, from: number, to: number): Polyline {
   const distances = distancesAlong(line);
   const inner = line.filter(
     (_, index) => distances[index] > from + SAME_POINT_M && distances[index] < to - SAME_POINT_M,

@@ -1,5 +1,5 @@
 import Flatbush from 'flatbush';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
 import { nearestOnLine } from '../lib/plan';
 
 /**

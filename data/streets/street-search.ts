@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { popCheapest, pushByCost } from '../lib/cost-heap';
 import { distance } from '../lib/plan';
 import { type Foothold, STREET_KINDS, type Streets } from './graph';
@@ -8,7 +8,7 @@ import type { Traveller } from './travellers';
 export type WayEnd = Foothold & { extraS: number };
 
 /** `points` are the start, the node at the end of each arc but the last, and the goal. */
-export type StreetWay = { points: PlanPoint[]; arcs: number[]; seconds: number; start: WayEnd; end: WayEnd };
+export type StreetWay = { points: Polyline; arcs: number[]; seconds: number; start: WayEnd; end: WayEnd };
 
 const NEARLY_AS_NEAR_M = 25;
 const OFF_STREET_S_PER_M = 2;

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PolygonSet, Polyline } from '../../app/src/core/plan';
 import { REPOSITORY } from '../lib/sources';
 import type { buildTaoyuanSurroundings } from './taoyuan-step';
 
@@ -59,6 +59,6 @@ function drawHills({ bounds, columns, heights, step, airport_elevation }: Surrou
     .join('');
 }
 
-function toPath(points: readonly PlanPoint[]): string {
+function toPath(points: Polyline): string {
   return `M${points.map(([x, z]) => `${x.toFixed(1)} ${z.toFixed(1)}`).join('L')}`;
 }

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
 import type { PlanRectangle } from '../lib/core-bounds';
 
 /** Heights in metres on a grid of the scene: column along x from minX, row along z from minZ. */

@@ -1,5 +1,5 @@
 import Flatbush from 'flatbush';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { projectorOf } from '../frames';
 import { isWithin, type PlanRectangle } from '../lib/core-bounds';
 import { readMainRoads } from '../lib/island-map';
@@ -43,8 +43,8 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanRectan
 }
 
 /** The parts of a line for which `findKnown` finds nothing, each joined to what it found before and after. */
-function newStretches(line: readonly PlanPoint[], findKnown: (point: PlanPoint) => PlanPoint | null): PlanPoint[][] {
-  const stretches: PlanPoint[][] = [];
+function newStretches(line: Polyline, findKnown: (point: PlanPoint) => PlanPoint | null): Polyline[] {
+  const stretches: Polyline[] = [];
   let open: PlanPoint[] | null = null;
   let before: PlanPoint | null = null;
   for (const point of divide(line)) {
@@ -63,7 +63,7 @@ function newStretches(line: readonly PlanPoint[], findKnown: (point: PlanPoint) 
   return stretches.filter((stretch) => lineLength(stretch) > SHORTEST_M);
 }
 
-function divide(line: readonly PlanPoint[]): PlanPoint[] {
+function divide(line: Polyline): Polyline {
   return line.flatMap((point, index) => {
     if (!index) return [point];
     const from = line[index - 1];

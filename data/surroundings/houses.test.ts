@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
 import { insideRing, intersect, widenLine } from '../lib/plan';
 import { housesAtDoors } from './houses';

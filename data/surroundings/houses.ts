@@ -1,5 +1,5 @@
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import type { Door } from '../lib/city-map';
 import { distance, nearestOnLine, roundPoint } from '../lib/plan';
 import { heightByRule } from './context-buildings';
@@ -9,7 +9,7 @@ import { createObstacles, createTakenLots, type Lot, lotCorners, type Obstacle }
 export type HousePlan = {
   doors: readonly Door[];
   /** The lines that houses face. */
-  streets: readonly (readonly PlanPoint[])[];
+  streets: readonly Polyline[];
   /** Everything that a house must not stand on, streets and mapped buildings included. */
   obstacles: readonly Obstacle[];
   /** The land's use; a door on industrial land is a works' hall. */

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
@@ -33,7 +33,7 @@ export function rectangle([minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
 /** The land of Taiwan inside a rectangle of an airport's scene. */
 export function readCoast(bounds: PlanRectangle, toleranceM: number, icao: AirportCode = ICAO): PolygonSet {
   const [minX, maxX, minZ, maxZ] = bounds;
-  const land: PolygonSet = [];
+  const land: Polyline[][] = [];
   for (const outline of readCoastOutlines(icao)) {
     const ring = thin(outline, toleranceM);
     if (!ring || Math.abs(ringArea(ring)) < toleranceM ** 2 * 40) continue;
@@ -45,7 +45,7 @@ export function readCoast(bounds: PlanRectangle, toleranceM: number, icao: Airpo
 
 /** Ponds, rivers and streams inside a rectangle. */
 export function readInlandWater(bounds: PlanRectangle): PolygonSet {
-  const waters: PolygonSet = [];
+  const waters: (readonly Polyline[])[] = [];
   for (const area of readCityWaterAreas(ICAO)) {
     if (area.kind === 'sea' || area.kind === 'harbour') continue;
     const [outline, ...islands] = ringsOf(area).map((ring) => thin(ring, 1));
@@ -76,6 +76,6 @@ export function uniteLandcover(patches: readonly LandPatch[]): { kind: string; p
   return [...kinds].map(([kind, polygons]) => ({ kind, polygons: unite(polygons) }));
 }
 
-function thin(ring: readonly PlanPoint[], toleranceM: number): PlanPoint[] | null {
+function thin(ring: Polyline, toleranceM: number): Polyline | null {
   return simplifyRing(openRing(ring), toleranceM)?.map(roundPoint) ?? null;
 }

@@ -1,13 +1,13 @@
 import Flatbush from 'flatbush';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { readNearLand } from '../lib/airport-map';
 import type { CityLand } from '../lib/city-map';
 import { ringsOf } from '../lib/packing';
 import { insideRing, ringArea } from '../lib/plan';
 
 /** A piece of land with one use: the outline first, its holes after it. */
-export type LandPatch = { use: string; detail: string; rings: PlanPoint[][]; area: number };
+export type LandPatch = { use: string; detail: string; rings: readonly Polyline[]; area: number };
 
 export function readLand(icao: AirportCode): LandPatch[] {
   return readNearLand(icao).map(toLandPatch);
@@ -31,12 +31,12 @@ export function createLandLookup(patches: readonly LandPatch[]): (point: PlanPoi
   };
 }
 
-export function insidePolygon(point: readonly number[], [outline, ...holes]: readonly PlanPoint[][]): boolean {
+export function insidePolygon(point: readonly number[], [outline, ...holes]: readonly Polyline[]): boolean {
   return insideRing(point, outline) && !holes.some((hole) => insideRing(point, hole));
 }
 
 /** Finds rings (or lines) by their bounding boxes. */
-export function indexRings(rings: readonly (readonly PlanPoint[])[]): Flatbush {
+export function indexRings(rings: readonly Polyline[]): Flatbush {
   const index = new Flatbush(Math.max(rings.length, 1));
   for (const ring of rings) {
     const box = boxOf(ring);
@@ -48,7 +48,7 @@ export function indexRings(rings: readonly (readonly PlanPoint[])[]): Flatbush {
 }
 
 /** [minX, maxX, minZ, maxZ] */
-export function boxOf(points: readonly PlanPoint[]): [number, number, number, number] {
+export function boxOf(points: Polyline): [number, number, number, number] {
   const box: [number, number, number, number] = [Infinity, -Infinity, Infinity, -Infinity];
   for (const [x, z] of points) {
     box[0] = Math.min(box[0], x);

@@ -1,5 +1,5 @@
 import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/surroundings/terrain';
-import type { PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PolygonSet } from '../../app/src/core/plan';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { intersect, unite } from '../lib/plan';
 import { rectangle } from './land-and-water';

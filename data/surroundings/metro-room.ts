@@ -1,5 +1,5 @@
 import Flatbush from 'flatbush';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { Polyline } from '../../app/src/core/plan';
 import type { MetroTrack } from '../../app/src/transit/kit/network-data';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { insideRing, nearestOnLine } from '../lib/plan';
@@ -13,7 +13,7 @@ const STATION_HALF_LENGTH_M = 62;
  * Whether an outline stands where the scene builds a metro's viaducts and stations. The map has each station
  * as a building, which would swallow the built one.
  */
-export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: readonly PlanPoint[]) => boolean {
+export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Polyline) => boolean {
   const probes = tracks.flatMap((track) => {
     const path = createTrackPath(track);
     const stops = Object.values(track.stations).map(({ distance }) => distance);

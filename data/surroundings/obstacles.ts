@@ -1,12 +1,12 @@
 import type Flatbush from 'flatbush';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { insideRing } from '../lib/plan';
 import { indexRings } from './land-use';
 
 /** A rectangle in the plan: `along` is the unit direction of its width. */
 export type Lot = { center: PlanPoint; along: PlanPoint; width: number; depth: number };
 
-export function lotCorners({ center: [x, z], along: [ux, uz], width, depth }: Lot): PlanPoint[] {
+export function lotCorners({ center: [x, z], along: [ux, uz], width, depth }: Lot): Polyline {
   const corner = (across: number, back: number): PlanPoint => [
     x + ux * across - uz * back,
     z + uz * across + ux * back,
@@ -20,7 +20,7 @@ export function lotCorners({ center: [x, z], along: [ux, uz], width, depth }: Lo
 }
 
 /** A line that keeps free land on both sides, or the outline of an area (`closed`) that also covers what it holds. */
-export type Obstacle = { points: readonly PlanPoint[]; clearance: number; closed: boolean };
+export type Obstacle = { points: Polyline; clearance: number; closed: boolean };
 
 export function createObstacles(obstacles: readonly Obstacle[]) {
   const index: Flatbush = indexRings(obstacles.map(({ points }) => points));

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { readGrounds } from '../airports/grounds';
 import { FRAMES } from '../frames';
 import { distance, roundPoint, simplifyRing } from '../lib/plan';
@@ -36,9 +36,9 @@ export function planPerimeter(icao: AirportCode) {
 /** Stretches of the outline, in metres from its first corner. */
 type Opening = { from: number; to: number };
 
-function findOpenings(icao: AirportCode, outline: readonly PlanPoint[]): Opening[] {
+function findOpenings(icao: AirportCode, outline: Polyline): Opening[] {
   const openings: Opening[] = [];
-  const cross = (line: readonly PlanPoint[], halfWidth: number) => {
+  const cross = (line: Polyline, halfWidth: number) => {
     for (let index = 1; index < line.length; index++) {
       for (const { at, slant } of crossings(outline, line[index - 1], line[index])) {
         const half = halfWidth / Math.max(slant, 0.25);
@@ -62,7 +62,7 @@ function findOpenings(icao: AirportCode, outline: readonly PlanPoint[]): Opening
 }
 
 /** Where a piece of a line crosses the outline, and the sine of the angle at which it does. */
-function* crossings(outline: readonly PlanPoint[], from: PlanPoint, to: PlanPoint) {
+function* crossings(outline: Polyline, from: PlanPoint, to: PlanPoint) {
   const dx = to[0] - from[0];
   const dz = to[1] - from[1];
   let start = 0;
@@ -85,7 +85,7 @@ function* crossings(outline: readonly PlanPoint[], from: PlanPoint, to: PlanPoin
 }
 
 /** The outline as open lines, without the openings and without stumps between them. */
-function cutOpenings(outline: readonly PlanPoint[], openings: readonly Opening[]): PlanPoint[][] {
+function cutOpenings(outline: Polyline, openings: readonly Opening[]): Polyline[] {
   const corners: number[] = [0];
   for (let index = 1; index <= outline.length; index++) {
     corners.push(corners[index - 1] + distance(outline[index - 1], outline[index % outline.length]));
@@ -101,7 +101,7 @@ function cutOpenings(outline: readonly PlanPoint[], openings: readonly Opening[]
     .filter(({ from, to }) => to > 0 && from < around)
     .sort((left, right) => left.from - right.from);
 
-  const lines: PlanPoint[][] = [];
+  const lines: Polyline[] = [];
   let place = 0;
   for (const { from, to } of [...sorted, { from: around, to: around }]) {
     if (from - place >= SHORTEST_WALL_M) lines.push(stretch(place, from));
@@ -109,7 +109,7 @@ function cutOpenings(outline: readonly PlanPoint[], openings: readonly Opening[]
   }
   return lines;
 
-  function stretch(from: number, to: number): PlanPoint[] {
+  function stretch(from: number, to: number): Polyline {
     const inner = outline.filter((_, index) => corners[index] > from + 0.5 && corners[index] < to - 0.5);
     return [pointAt(from), ...inner, pointAt(to)].map(roundPoint);
   }

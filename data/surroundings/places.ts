@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../app/src/core/plan';
 import type { MappedBuilding } from '../airports/mapped-buildings';
 import { projectorOf } from '../frames';
 import { isWithin, type PlanRectangle } from '../lib/core-bounds';

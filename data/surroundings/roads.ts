@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { readNearRoads } from '../lib/airport-map';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
@@ -15,7 +15,7 @@ export type MappedLine = {
   kind: string;
   width: number;
   number: number;
-  points: PlanPoint[];
+  points: Polyline;
 };
 
 /** The roads of an airport's own map, whole and exact, in its scene. They have no numbers. */
@@ -58,7 +58,7 @@ export function cutRoads(lines: readonly MappedLine[], core: PlanRectangle, boun
 }
 
 /** Ramps find their bridges through the points that roads share, so those must survive the thinning. */
-export function createJunctionTest(lines: readonly { points: PlanPoint[] }[]): (point: PlanPoint) => boolean {
+export function createJunctionTest(lines: readonly { points: Polyline }[]): (point: PlanPoint) => boolean {
   const seen = new Map<string, number>();
   for (const { points } of lines) {
     for (const point of points) seen.set(String(point), (seen.get(String(point)) ?? 0) + 1);
@@ -66,11 +66,7 @@ export function createJunctionTest(lines: readonly { points: PlanPoint[] }[]): (
   return (point) => (seen.get(String(point)) ?? 0) > 1;
 }
 
-export function thinBetween(
-  line: readonly PlanPoint[],
-  isKept: (point: PlanPoint) => boolean,
-  toleranceM = EXACT_M,
-): PlanPoint[] {
+export function thinBetween(line: Polyline, isKept: (point: PlanPoint) => boolean, toleranceM = EXACT_M): Polyline {
   const thinned: PlanPoint[] = [line[0]];
   let start = 0;
   for (let index = 1; index < line.length; index++) {

@@ -1,6 +1,6 @@
+import type { PlanPoint } from '../../app/src/core/plan';
 import { measureFromBridges, RAMP_M } from '../../app/src/scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../lib/core-bounds';
 import { distance, roundPoint } from '../lib/plan';
 import { readFarRoads } from './far-roads';

@@ -1,5 +1,5 @@
 import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet } from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
 import { MAP_STATE } from '../airports/sources';
 import { taoyuanRoads } from '../airports/taoyuan/roads';

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/roads/patch';
+import type { PlanPoint, PolygonSet } from '../../app/src/core/plan';
 import { applyRoadPatch } from '../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { taoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';

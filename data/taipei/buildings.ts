@@ -1,6 +1,6 @@
 import { GRAND_HOTEL_ID } from '../../app/src/airports/songshan/city/tables';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
 import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
 import { grow } from '../lib/offset';
@@ -36,7 +36,7 @@ const OUTLINES = { nearM: 0.7, perKm: 0.5 };
 
 /** The blocks of the city. None stands on `keptFree`, on a metro's viaduct or in a landmark, but for those that a landmark replaces. */
 export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
-  const inCity = ({ points }: { points: PlanPoint[] }) => isWithin(points[0], CITY_BOUNDS);
+  const inCity = ({ points }: { points: Polyline }) => isWithin(points[0], CITY_BOUNDS);
   const surveyed = measureBuildings(
     readTaipeiSurveyedBuildings()
       .filter(inCity)

@@ -1,5 +1,5 @@
 import type { CivicSquare } from '../../app/src/airports/songshan/city/tables';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PolygonSet, Polyline } from '../../app/src/core/plan';
 import { withoutHoles } from '../airports/pavements';
 import { readCityLand, readCityPaths, readCityWaterAreas } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
@@ -52,7 +52,7 @@ export function civicSquareTable(): CivicSquare[] {
 }
 
 function closed(polygons: PolygonSet): PolygonSet {
-  const isSeen = (ring: PlanPoint[]) => Math.abs(ringArea(ring)) > SMALLEST_M2;
+  const isSeen = (ring: Polyline) => Math.abs(ringArea(ring)) > SMALLEST_M2;
   return polygons
     .filter(([outline]) => isSeen(outline))
     .map((rings) =>

@@ -1,5 +1,6 @@
 // Some landmark models put doors, windows and whole storeys at fixed places of their frames. Where the mapped outline
 // would bury these in a wall or leave them in the air, it is redrawn here, by eye, in the frame of the mapped one.
+
 import {
   carryInto,
   carryOut,
@@ -12,14 +13,14 @@ import {
   shiftRing,
 } from '../../app/src/airports/songshan/landmarks/kit';
 import type { ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { merge, without } from '../lib/offset';
 import { largestOutline } from './outlines';
 
 /** Takes and gives the rings of a site, all in the frame of its first mapped one. */
 type Fit = (rings: Ring[], frame: FootprintFrame) => Ring[];
 
-const copy = (ring: Ring): PlanPoint[] => ring.map(([x, z]) => [x, z]);
+const copy = (ring: Ring): Polyline => ring.map(([x, z]) => [x, z]);
 const joined = (...rings: Ring[]): Ring => largestOutline(merge(rings.map((ring) => [copy(ring)])));
 /** Cuts the front back to `z` over so wide a stretch. */
 const recessed = (ring: Ring, width: number, z: number, x = 0): Ring =>
@@ -94,7 +95,7 @@ const FITS: Partial<Record<ModelledLandmarkId, Fit>> = {
 };
 
 /** Nothing where the mapped outlines serve as they are. */
-export function fittedOutlines(id: string, rings: readonly Ring[], facing: PlanPoint): PlanPoint[][] | undefined {
+export function fittedOutlines(id: string, rings: readonly Ring[], facing: PlanPoint): Polyline[] | undefined {
   const redraw = FITS[id as ModelledLandmarkId];
   if (!redraw) return undefined;
   const frame = fitFootprintFrame(rings[0], facing);

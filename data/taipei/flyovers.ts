@@ -1,6 +1,6 @@
 import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { groupBy } from '../../app/src/scene/render/plain-meshes';
 import { distance, lineLength, nearestOnLine } from '../lib/plan';
 import { cutLine } from './lines';
@@ -65,7 +65,7 @@ export function landFlyovers(streets: readonly RoadSegment[], decks: readonly Ri
     let points = street.points;
     for (const isStart of [true, false]) {
       if (points.length === 0 || !lands(street, endsOf(street)[isStart ? 0 : 1])) continue;
-      const inOrder = (line: PlanPoint[]) => (isStart ? line : [...line].reverse());
+      const inOrder = (line: Polyline) => (isStart ? line : [...line].reverse());
       const [ramp, rest] = cutLine(inOrder(points), RAMP_M);
       if (isOnDeck(ramp.at(-1)!)) continue;
       pieces.push(onGround({ ...street, points: inOrder(ramp) }));

@@ -1,6 +1,6 @@
 import { MODELLED_LANDMARKS, type ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { grow, merge } from '../lib/offset';
 import { once } from '../lib/once';
 import { backgroundTowers } from './background-towers';
@@ -14,7 +14,7 @@ type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & 
   /** Its courtyards stay open. */
   courtyards?: true;
   /** The parts that the map doesn't tell apart, by eye. Their order decides what is built on each. */
-  divide?(outlines: PlanPoint[][]): PlanPoint[][];
+  divide?(outlines: Polyline[]): Polyline[];
 };
 
 const [SOUTH, NORTH, EAST, WEST]: PlanPoint[] = [

@@ -1,11 +1,11 @@
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { between } from '../../app/src/scene/blocks/buildings/landmark-parts';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { distance, roundPoint } from '../lib/plan';
 
 const PROBE_M = 1;
 
 /** What is left of a line outside the places that `isCovered` names, to the metre. */
-export function piecesOutside(line: readonly PlanPoint[], isCovered: (point: PlanPoint) => boolean): PlanPoint[][] {
+export function piecesOutside(line: Polyline, isCovered: (point: PlanPoint) => boolean): Polyline[] {
   let piece = isCovered(line[0]) ? undefined : [line[0]];
   const pieces = piece ? [piece] : [];
   for (let i = 1; i < line.length; i++) {
@@ -22,7 +22,7 @@ export function piecesOutside(line: readonly PlanPoint[], isCovered: (point: Pla
 }
 
 /** A line in two that share the point so many metres along it; the second is empty when the line is no longer. */
-export function cutLine(line: readonly PlanPoint[], metres: number): [PlanPoint[], PlanPoint[]] {
+export function cutLine(line: Polyline, metres: number): [PlanPoint[], PlanPoint[]] {
   let left = metres;
   for (let i = 1; i < line.length; i++) {
     const length = distance(line[i - 1], line[i]);

@@ -1,4 +1,4 @@
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import { type Landmark, readLandmarks } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { common, grow } from '../lib/offset';
@@ -31,21 +31,21 @@ export const numbersOf = (outlines: readonly Landmark[]): string[] => [
   ...new Set(outlines.flatMap(({ id }) => (id ? [bareNumber(id)] : []))),
 ];
 
-export const boxRing = (box: PlanRectangle): PlanPoint[] => rectangle(box)[0][0];
+export const boxRing = (box: PlanRectangle): Polyline => rectangle(box)[0][0];
 
 /** With a positive area, and without the points that add nothing. */
-export function tidyRing(ring: readonly PlanPoint[], toleranceM = 0.15): PlanPoint[] {
+export function tidyRing(ring: Polyline, toleranceM = 0.15): Polyline {
   const points = (simplifyRing(ring, toleranceM) ?? [...ring]).map(roundPoint);
   return ringArea(points) > 0 ? points : points.reverse();
 }
 
-export function largestOutline(polygons: PolygonSet): PlanPoint[] {
+export function largestOutline(polygons: PolygonSet): Polyline {
   const outlines = polygons.map(([outline]) => outline);
   return outlines.reduce((largest, ring) => (Math.abs(ringArea(ring)) > Math.abs(ringArea(largest)) ? ring : largest));
 }
 
-export const partInside = (ring: PlanPoint[], box: PlanRectangle): PlanPoint[] =>
+export const partInside = (ring: Polyline, box: PlanRectangle): Polyline =>
   largestOutline(common([[ring]], rectangle(box)));
 
-export const setBack = (ring: PlanPoint[], metres: number): PlanPoint[] =>
+export const setBack = (ring: Polyline, metres: number): Polyline =>
   tidyRing(metres > 0 ? largestOutline(grow([[ring]], -metres)) : ring, metres > 0 ? 0.7 : undefined);

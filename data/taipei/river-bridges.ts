@@ -1,7 +1,7 @@
 import type { RiverBridge } from '../../app/src/airports/songshan/city/tables';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { between } from '../../app/src/scene/blocks/buildings/landmark-parts';
 import { ribbonCorners } from '../../app/src/scene/blocks/geometry/surface-geometry';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
 import { distance, lineLength, nearestOnLine, roundPoint, simplifyLine } from '../lib/plan';
 import { cutLine, piecesOutside } from './lines';
@@ -62,7 +62,7 @@ export function riverBridgeTable(): RiverBridge[] {
     );
     const { least, most } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
     const [one, other] = bridge.banks.map((bank) => roundPoint(nearestOnLine(bank, line).point));
-    const trimmed = (points: PlanPoint[]) => fitEnd(points, [one, other], existing ? 0 : least, most).reverse();
+    const trimmed = (points: Polyline) => fitEnd(points, [one, other], existing ? 0 : least, most).toReversed();
     return { points: trimmed(trimmed(line)), water: [one, other] };
   }
   return BRIDGES.map(([name, width, style, existing, ...source]) => ({
@@ -75,18 +75,13 @@ export function riverBridgeTable(): RiverBridge[] {
   }));
 }
 
-function banksOf(line: PlanPoint[]): Course['water'] {
+function banksOf(line: Polyline): Course['water'] {
   const dry = piecesOutside(line, isOnRiver);
   return [dry[0].at(-1)!, dry.at(-1)![0]];
 }
 
 /** The mapped line is one carriageway; the middle lies between it and the farthest one beside it. */
-function offsetToMiddle(
-  line: PlanPoint[],
-  banks: PlanPoint[],
-  carriageways: readonly CityRoad[],
-  width: number,
-): number {
+function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly CityRoad[], width: number): number {
   const { point: middle, along } = nearestOnLine(between(banks[0], banks[1], 0.5), line);
   const ahead = cutLine(line, along + 10)[0].at(-1)!;
   const [dx, dz] = [0, 1].map((axis) => (ahead[axis] - middle[axis]) / distance(ahead, middle));
@@ -97,14 +92,14 @@ function offsetToMiddle(
   return (Math.min(0, ...offsets) + Math.max(0, ...offsets)) / 2;
 }
 
-function moveAside(line: PlanPoint[], metres: number): PlanPoint[] {
+function moveAside(line: Polyline, metres: number): Polyline {
   const corners = ribbonCorners(line, 2 * Math.abs(metres), 0);
   const side = metres > 0 ? 0 : 3;
   return line.map((_, i) => roundPoint([corners[i * 6 + side], corners[i * 6 + side + 2]]));
 }
 
 /** Cuts a line short behind the last bank, or leads it straight on where it ends too near the water. */
-function fitEnd(line: PlanPoint[], banks: PlanPoint[], leastM: number, mostM: number): PlanPoint[] {
+function fitEnd(line: Polyline, banks: Polyline, leastM: number, mostM: number): Polyline {
   const bank = Math.max(...banks.map((point) => nearestOnLine(point, line).along));
   const missing = bank + leastM - lineLength(line);
   if (missing < 1) return cutLine(line, bank + mostM)[0];

@@ -1,5 +1,5 @@
 import type { WaterfrontPath } from '../../app/src/airports/songshan/scene-data';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import { readCityPaths, readCityWaterAreas } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { common, grow, merge } from '../lib/offset';
@@ -25,7 +25,7 @@ export const mappedRivers = once(() =>
 export const isOnRiver = (point: PlanPoint): boolean => mappedRivers().some((rings) => insidePolygon(point, rings));
 
 export function cityRivers(): PolygonSet {
-  const isLarge = (ring: PlanPoint[]) => Math.abs(ringArea(ring)) > SMALLEST_M2;
+  const isLarge = (ring: Polyline) => Math.abs(ringArea(ring)) > SMALLEST_M2;
   return common(mappedRivers(), rectangle(CITY_BOUNDS))
     .filter(([outline]) => isLarge(outline))
     .map((rings) => rings.filter(isLarge).map((ring) => tidyRing(ring, BANK_TOLERANCE_M)));
@@ -41,7 +41,7 @@ const REACH_MOUTH = {
 
 /** The Keelung river east of the city's bounds, clockwise. */
 export function eastRiverReach(): PolygonSet {
-  const ring = tidyRing(largestOutline(common(mappedRivers(), rectangle(REACH)))).reverse();
+  const ring = tidyRing(largestOutline(common(mappedRivers(), rectangle(REACH)))).toReversed();
   const start = ring.findIndex((point) => distance(point, REACH_MOUTH.first[2]) < 3);
   if (start < 0) throw new Error("The record of Taipei's waters has lost the Keelung's bank east of the city");
   const onward = [...ring.slice(start), ...ring.slice(0, start)];

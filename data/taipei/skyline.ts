@@ -2,8 +2,8 @@ import type { ShinkongSlabs } from '../../app/src/airports/songshan/city/tables'
 import { carryOut, fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit';
 import type { CityLandmarkRecord } from '../../app/src/airports/songshan/scene-data';
 import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min-area-rectangle';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { scaleRing } from '../../app/src/scene/blocks/buildings/landmark-parts';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import { merge } from '../lib/offset';
 import { ringCentre, roundPoint } from '../lib/plan';
 import { boxOf } from '../surroundings/land-use';
@@ -24,7 +24,7 @@ const ATRIUM_101: [number, number, number, number] = [1150, 1208, 3920, 4000];
 const NOTCH_M = 2.8;
 
 /** The map has a plain square; the tower's corners have two notches each. It starts at a tooth, as the lit corners do. */
-function notchedOutline(mapped: PlanPoint[]): PlanPoint[] {
+function notchedOutline(mapped: Polyline): Polyline {
   const frame = fitMinAreaRectangle(mapped);
   const half = Math.min(frame.width, frame.depth) / 2;
   const corner = [
@@ -41,7 +41,7 @@ function notchedOutline(mapped: PlanPoint[]): PlanPoint[] {
 }
 
 /** The hotel's porch lies on the edge that gives the smallest rectangle: it must look south, down the hill. */
-export function grandHotelOutline(): PlanPoint[] {
+export function grandHotelOutline(): Polyline {
   const ring = setBack(outlinesOf('grand-hotel')[0].points, 0);
   const frame = fitFootprintFrame(ring, [0, -1]);
   // A wedge, so that no other edge gives as small a rectangle as the southern one, which runs from east to west.

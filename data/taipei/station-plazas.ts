@@ -1,6 +1,6 @@
 import { every } from '../../app/src/airports/songshan/build-tools';
 import type { StationPlazas } from '../../app/src/airports/songshan/city/tables';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import { MAP_STATE } from '../airports/sources';
 import { readCityBuildings, readCityLand, readCityRoads } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
@@ -47,7 +47,7 @@ function toFrame([x, z]: PlanPoint): PlanPoint {
  * The mapped outline is this rectangle to a metre, but any of its sides might give the smallest box round it and so turn
  * the plazas. Here the first side is exact and the others bow by a hand's breadth, which leaves only one frame.
  */
-export function stationOutline(): PlanPoint[] {
+export function stationOutline(): Polyline {
   const [u, v, bow] = [FRAME.width / 2, FRAME.depth / 2, 0.1];
   // biome-ignore format: an outline
   const corners: PlanPoint[] = [[bow - u, v], [u - bow, v], [u, 0], [u - bow, bow - v], [0, -v], [bow - u, bow - v], [-u, 0]];
@@ -55,8 +55,7 @@ export function stationOutline(): PlanPoint[] {
 }
 
 export function stationPlazaTable(): StationPlazas {
-  const isNear = ({ points }: { points: PlanPoint[] }) =>
-    points.some((point) => distance(point, FRAME.center) < NEAR_M);
+  const isNear = ({ points }: { points: Polyline }) => points.some((point) => distance(point, FRAME.center) < NEAR_M);
   const buildings = readCityBuildings('RCSS').filter(isNear);
   const outline = (id: string) => {
     const mapped = buildings.find((building) => building.id === `w${id}`);

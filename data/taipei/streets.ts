@@ -1,6 +1,6 @@
 import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
+import type { PlanPoint, PolygonSet } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint, PolygonSet } from '../../app/src/scene/contracts/scene-data';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
 import { type PlanRectangle, splitLine } from '../lib/core-bounds';
 import { grow, ribbons } from '../lib/offset';

@@ -5,7 +5,7 @@ import type {
   RoadLightingTrack,
   TunnelSlope,
 } from '../../app/src/airports/songshan/scene-data';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { readCityLand, readCityRoads } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { distance, ringArea, round2, simplifyLine } from '../lib/plan';
@@ -40,7 +40,7 @@ export function taipeiTerrain(): BasinElevation {
   ];
   const heightAt = (point: PlanPoint) =>
     Math.max(measured(point), isWithin(point, overMouth) ? airport_elevation + OVER_MOUTH.reliefM : 0);
-  const touchesCity = (points: PlanPoint[]) => points.some((point) => isWithin(point, BUILT_UP) && isHill(point));
+  const touchesCity = (points: Polyline) => points.some((point) => isWithin(point, BUILT_UP) && isHill(point));
 
   const protectedHills = readCityLand('RCSS')
     .filter(({ use, points }) => use === 'wood' && Math.abs(ringArea(points)) > HILL.leastM2 && touchesCity(points))

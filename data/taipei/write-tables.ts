@@ -25,7 +25,7 @@ const tables = {
     kind: 'station',
     ...NANGANG[index],
     id: bareNumber(id),
-    points: tidyRing(points).reverse(),
+    points: tidyRing(points).toReversed(),
   })),
   'civic-squares': civicSquareTable(),
   'shinkong-slabs': shinkongSlabTable(),

@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
+
 import { readFileSync } from 'node:fs';
 import { gunzipSync } from 'node:zlib';
 import { Group, type Object3D, PerspectiveCamera } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundings/terrain';
-import { pointInPolygon } from '../../app/src/scene/blocks/geometry/plan-functions';
+import { pointInPolygon } from '../../app/src/core/plan';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createObservationPreview } from '../../app/src/simulation/observations/preview';
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';

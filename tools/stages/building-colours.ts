@@ -1,9 +1,9 @@
 import { Color, DirectionalLight, Group, HemisphereLight, PerspectiveCamera, Scene, WebGLRenderer } from 'three';
+import type { PlanPoint } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { buildContextBuildings } from '../../app/src/scene/blocks/buildings/context-buildings';
 import { createDistantBlockLod } from '../../app/src/scene/blocks/buildings/distant-blocks';
 import type { RenderProfile } from '../../app/src/scene/contracts/render-profile';
-import type { PlanPoint } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene } from '../model-picture/page';
 
 // Buildings of each class in detail (front row) and as they are drawn from afar (back row). Fails when the colour of

@@ -1,6 +1,6 @@
 import { Group, Mesh, MeshStandardMaterial, PlaneGeometry } from 'three';
+import type { PlanPoint } from '../../app/src/core/plan';
 import { buildContextLandmarks, type ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
-import type { PlanPoint } from '../../app/src/scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 

@@ -1,6 +1,7 @@
 import type { ParkingIsland, ParkingStall } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import type { ParkingArea, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import type { ParkingArea } from '../../../app/src/scene/contracts/scene-data';
 import { distance, insideRing, nearestOnLine, ringCentre, roundPoint, simplifyLine } from '../../lib/plan';
 import { createObstacles, createTakenLots, type Lot, lotCorners } from '../../surroundings/obstacles';
 import type { NumberedRoad } from './roads';
@@ -47,7 +48,7 @@ type Row = { from: PlanPoint; to: PlanPoint; halfWidth: number };
 /** Stalls along both sides of every aisle, and planted strips behind them, wherever no lane or building is. */
 export function fillCarParks(
   roads: readonly NumberedRoad[],
-  buildings: readonly PlanPoint[][],
+  buildings: readonly Polyline[],
 ): { stalls: ParkingStall[]; islands: ParkingIsland[] } {
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
   const islands = aisles.flatMap(roundabout);

@@ -1,6 +1,6 @@
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { ElevatedRoadPath, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { Polyline } from '../../../app/src/core/plan';
 import { cityRecord, readCityPaths } from '../../lib/city-map';
 import { lineLength, nearestOnLine, round2 } from '../../lib/plan';
 import { HALL, inTerminalFrame } from './international-terminal';
@@ -60,7 +60,7 @@ function heightAt(stations: readonly number[], heights: readonly number[], along
 }
 
 /** The mapped footbridge from the domestic terminal to the international hall; its floor climbs with the road. */
-export function coveredLink(): { linkPoints: PlanPoint[]; linkHeights: number[] } {
+export function coveredLink(): { linkPoints: Polyline; linkHeights: number[] } {
   const mapped = readCityPaths('RCKH').find(({ id }) => id === LINK_WAY);
   if (!mapped) throw new Error(`${cityRecord('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
   const { points, elevations_m: heights } = correctRampElevations(elevate(PROFILES[0]));

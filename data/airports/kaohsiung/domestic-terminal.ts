@@ -1,6 +1,6 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import { WALKWAY_PROFILE } from '../../../app/src/airports/kaohsiung/terminals/parts';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { nearestOnLine, roundPoint } from '../../lib/plan';
 
 // The mapped outline, cut into hall, annex and covered walkways. All heights are by eye.
@@ -43,7 +43,7 @@ const FINGER_TIPS: [PlanPoint, PlanPoint][] = [
   [[-443.2, 621.33], [-434.98, 621.88]],
 ];
 
-const walkway = (name: string, points: PlanPoint[]): FeaturePart => ({
+const walkway = (name: string, points: Polyline): FeaturePart => ({
   name,
   points,
   height: HEIGHTS.walkway,

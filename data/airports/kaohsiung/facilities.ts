@@ -1,5 +1,5 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { distance, ringCentre, roundPoint } from '../../lib/plan';
 
 // Heights in metres; the shaft narrows below the cabin.
@@ -40,14 +40,14 @@ export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
 }
 
 /** From where the whole building fits on an upright phone. */
-function focusDistanceFor(outline: readonly PlanPoint[]): number {
+function focusDistanceFor(outline: Polyline): number {
   const middle = ringCentre(outline);
   const radius = Math.max(...outline.map((corner) => distance(corner, middle)));
   return Math.round(Math.max(FOCUS.leastM, FOCUS.perRadius * radius));
 }
 
 /** The map draws the gates of the car parks as buildings, but the lanes run through them. */
-function roofOnPosts(outline: readonly PlanPoint[]): FeaturePart[] {
+function roofOnPosts(outline: Polyline): FeaturePart[] {
   const { roofY, roofM, postShare } = TOLL_GATE;
   const posts = outline.map(([x, z]) => ({
     name: 'toll-gate-post',
@@ -75,7 +75,7 @@ const HANGAR = {
 };
 
 /** More corners on straight edges after the sixth, until there are as many as asked. */
-function subdivide(ring: PlanPoint[], corners: number): PlanPoint[] {
+function subdivide(ring: Polyline, corners: number): Polyline {
   const points = [...ring];
   // the southern wall has both corners that give the direction of the vault
   points.splice(4, 0, roundPoint([-1386.65, 504.44]));

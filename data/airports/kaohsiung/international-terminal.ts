@@ -10,7 +10,7 @@ import type {
   TerminalFacadeRevision,
   WingShellRevision,
 } from '../../../app/src/airports/kaohsiung/terminals/records';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 
 // The plan follows the mapped outline, squared and without the stubs of the bridges. All heights are by eye.
@@ -35,12 +35,12 @@ const PORTICO = { toV: 294.7, base: 17, height: 1 };
 
 export const inTerminalFrame = (u: number, v: number): PlanPoint => roundPoint(frameToScene(TERMINAL_FRAME, u, v));
 
-const ring = (...corners: PlanPoint[]) => corners.map(([u, v]) => inTerminalFrame(u, v));
+const ring = (...corners: Polyline) => corners.map(([u, v]) => inTerminalFrame(u, v));
 const box = (fromU: number, toU: number, fromV: number, toV: number) =>
   ring([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
 
 /** The connector's wall towards the road, from east to west, with a bay that reaches to `v`. */
-const landside = (v: number): PlanPoint[] => [
+const landside = (v: number): Polyline => [
   [CONNECTOR.toU, CONNECTOR.toV],
   [HALL.toU, CONNECTOR.toV],
   [HALL.toU, v],

@@ -1,6 +1,6 @@
 import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
-import type { PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import type { PolygonSet } from '../../../app/src/core/plan';
 import { grow, merge, ribbons, without } from '../../lib/offset';
 import { simplifyRing } from '../../lib/plan';
 import { fillCarParks } from './car-parks';

@@ -3,9 +3,9 @@ import type {
   KaohsiungSurroundingsData,
   SurroundingBuilding,
 } from '../../../app/src/airports/kaohsiung/surroundings/record';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
 import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { type CityBuilding, cityRecord, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
@@ -81,7 +81,7 @@ export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsDat
 
 const isPublic = ({ highway, restricted }: NumberedRoad) => highway !== 'service' && !restricted;
 const spot = (center: PlanPoint): Lot => ({ center, along: [1, 0], width: 0, depth: 0 });
-const area = (points: readonly PlanPoint[]): Obstacle => ({ points, clearance: 0, closed: true });
+const area = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: true });
 const outlinesOf = ({ features }: Airport) =>
   features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
 
@@ -127,7 +127,7 @@ function describe({ id, points, name = '', use, height, levels, floors }: CityBu
 }
 
 /** The map seldom says what a building is: many floors are taken for flats, a small outline for a house. */
-function homeKind(points: readonly PlanPoint[], floors = 0): string | undefined {
+function homeKind(points: Polyline, floors = 0): string | undefined {
   if (floors >= FLATS_FROM_FLOORS) return 'apartments';
   return Math.abs(ringArea(points)) < LARGEST_HOUSE_M2 ? 'house' : undefined;
 }
@@ -167,7 +167,7 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
   return lamps;
 }
 
-function* sample(points: readonly PlanPoint[]): Generator<{ center: PlanPoint; direction: PlanPoint }> {
+function* sample(points: Polyline): Generator<{ center: PlanPoint; direction: PlanPoint }> {
   let ahead = LAMP.everyM / 4;
   for (let i = 1; i < points.length; i++) {
     const [[x, z], length] = [points[i - 1], distance(points[i - 1], points[i])];

@@ -1,5 +1,5 @@
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
 import { once } from '../../lib/once';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { RouteType, StandRow } from '../stand-rows';
 import { TERMINAL_AXES } from './international-terminal';
 

@@ -1,6 +1,7 @@
 import { CIVIC_SQUARE_PARK_ID, civicSquares } from '../../../app/src/airports/songshan/city/tables';
 import type { SongshanData } from '../../../app/src/airports/songshan/scene-data';
-import type { AirportSceneData, PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import type { PolygonSet, Polyline } from '../../../app/src/core/plan';
+import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { cityRecord } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
@@ -58,7 +59,7 @@ const HIGHEST_PARK_M = 35; // above the sea
 const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121.5628, 25.0374]) };
 
 /** The parks of the plain: a lawn is flat between its corners and would float over a hill. No tree grows on paving. */
-function taipeiParks(): { id: string; points: PlanPoint[] }[] {
+function taipeiParks(): { id: string; points: Polyline }[] {
   const heightAt = createGroundHeights('RCSS');
   const paving = civicSquares.flatMap((square) => square.paving) as PolygonSet;
   const parks = readLand('RCSS')

@@ -1,5 +1,6 @@
 import type { PlanBox as Box, Forecourt, HalfEllipse } from '../../../app/src/airports/songshan/scene-data';
-import type { ParkingArea, PlanPoint, PolygonSet, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../../app/src/core/plan';
+import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { common, merge, ribbons, without } from '../../lib/offset';
 import { ringArea, ringCentre, roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
@@ -33,7 +34,7 @@ export const SONGSHAN_FORECOURT: Required<Forecourt> = {
 };
 
 const centreOf = ([minX, minZ, maxX, maxZ]: Box): PlanPoint => [(minX + maxX) / 2, (minZ + maxZ) / 2];
-const cornersOf = ([minX, minZ, maxX, maxZ]: Box): PlanPoint[] => [
+const cornersOf = ([minX, minZ, maxX, maxZ]: Box): Polyline => [
   [minX, minZ],
   [maxX, minZ],
   [maxX, maxZ],
@@ -80,7 +81,7 @@ const HEIGHTS_M = { hall: 12.2, concourse: 9, fingers: 8, deck: 11.9 };
 type Part = NonNullable<SceneFeature['parts']>[number] & { name: string };
 
 /** The pieces of an outline north and south of a line. */
-function splitAt(z: number, outline: PlanPoint[], names: readonly [keyof typeof HEIGHTS_M, keyof typeof HEIGHTS_M]) {
+function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEIGHTS_M, keyof typeof HEIGHTS_M]) {
   const far = 2000;
   const sides: Box[] = [
     [-far, -far, far, z],

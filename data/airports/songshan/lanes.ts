@@ -1,16 +1,16 @@
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { resampleLine } from '../../../app/src/scene/blocks/buildings/landmark-parts';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { distance, roundPoint } from '../../lib/plan';
 
 // Lane N2 is mapped within 16 m of three floodlight masts. Here it runs some 25 m farther south, where the widest wing
 // passes them, and joins CC by curves of its own.
 
-type Lane = { ref: string; points: PlanPoint[] };
+type Lane = { ref: string; points: Polyline };
 
 const MAPPED_EAST_END: PlanPoint = [-122, 251];
 const N2_Z = 278.6;
 
-export const isMovedLane = ({ points }: { points: readonly PlanPoint[] }): boolean =>
+export const isMovedLane = ({ points }: { points: Polyline }): boolean =>
   points.some((point) => distance(point, MAPPED_EAST_END) < 2);
 
 // biome-ignore format: lines

@@ -1,4 +1,5 @@
-import type { PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
+import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
 import { grow, ribbons } from '../../lib/offset';
 import { distance } from '../../lib/plan';

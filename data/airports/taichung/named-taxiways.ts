@@ -1,5 +1,6 @@
 import type { MappedTaxiway } from '../../../app/src/airports/taichung/surroundings/data';
-import type { PlanPoint, Taxiway } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import type { Taxiway } from '../../../app/src/scene/contracts/scene-data';
 import { distance, nearestOnLine, roundPoint } from '../../lib/plan';
 
 // Places of the taxi network, to the metre.
@@ -27,7 +28,7 @@ export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const parting = northwards.length - 1 - POINT.atW5;
   const toTerminal = withCount(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
   const toW3 = withCount(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
-  const ways: [number, PlanPoint[]][] = [
+  const ways: [number, Polyline][] = [
     [1468130608, join(toTerminal, toW3, northwards.slice(0, parting + 1))],
     [360808890, join(northwards.slice(parting), route(W_AT_W5, RUNWAY.end18))],
     [107202040, route(RUNWAY.end36, W2_END)],
@@ -42,10 +43,11 @@ export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   return [...named, ...lines.flatMap((line) => restOf(line, route.hasTaken))];
 }
 
-const join = (...parts: PlanPoint[][]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
+const join = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
 
 /** Halves the longest steps, or leaves out the points that lie most nearly in a straight line. */
-function withCount(line: PlanPoint[], count: number): PlanPoint[] {
+function withCount(mapped: Polyline, count: number): Polyline {
+  const line = [...mapped];
   while (line.length < count) {
     const steps = line.slice(1).map((point, i) => distance(line[i], point));
     const at = steps.indexOf(Math.max(...steps));
@@ -86,7 +88,7 @@ function createRouter(lines: readonly Taxiway[]) {
     all.reduce((best, point) => (distance(point, place) < distance(best, place) ? point : best));
   const taken = new Set<string>();
 
-  function route(from: PlanPoint, to: PlanPoint): PlanPoint[] {
+  function route(from: PlanPoint, to: PlanPoint): Polyline {
     const start = { length: 0, points: [nearest(from)] };
     const best = new Map([[`${start.points[0]}`, start]]);
     const queue = [start];

@@ -1,5 +1,5 @@
 import { studyFrame, type TerminalAppearance } from '../../../app/src/airports/taichung/terminals/appearance';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
 
@@ -137,5 +137,5 @@ export const TERMINAL_OUTLINES: Record<string, PlanPoint[]> = {
 const COVERED: PlanRectangle = [-335, 250, -50, 40];
 
 /** The map is older than the forecourt: what it shows there is gone, or is drawn anew. */
-export const isBuiltOver = (points: readonly PlanPoint[]): boolean =>
+export const isBuiltOver = (points: Polyline): boolean =>
   points.some((point) => isWithin(STUDY_FRAME.toStudy(point), COVERED));

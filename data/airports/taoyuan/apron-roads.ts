@@ -1,7 +1,8 @@
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { PlanPoint, PolygonSet } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint, PolygonSet, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { distance, roundPoint } from '../../lib/plan';
 import type { ParkedGate } from '../gate-check';
 

@@ -1,8 +1,10 @@
 // The sunken coach lane beside Terminal 1, in the terminal's frame. The map knows the road but not its depth.
+
 import { offsetPolyline } from '../../../app/src/airports/taoyuan/roads/lines';
 import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint, T1BusOpening } from '../../../app/src/scene/contracts/scene-data';
+import type { T1BusOpening } from '../../../app/src/scene/contracts/scene-data';
 import { T1_BUS_FLOOR_Y, T1_BUS_PIT } from '../../../app/src/transit/buses/t1-bus-place';
 import { round2, roundPoint, unite } from '../../lib/plan';
 

@@ -1,8 +1,8 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { distance, roundPoint } from '../../lib/plan';
 
-type PavedLine = { points: PlanPoint[]; width: number };
+type PavedLine = { points: Polyline; width: number };
 
 /** Where coaches turn in and out of the kerbs, in the terminals' frames. */
 const KERB_ENDS = [
@@ -23,7 +23,7 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
 
 /** The map gives a lane one width throughout; a coach needs more in its corners. */
 export function coachTurns(lanes: readonly PavedLine[]): PavedLine[] {
-  const corners = new Map<string, { corner: PlanPoint; ends: PlanPoint[] }>();
+  const corners = new Map<string, { corner: PlanPoint; ends: Polyline }>();
   for (const { points } of lanes) {
     points.forEach((corner, i) => {
       if (!isAtKerbEnd(corner)) return;

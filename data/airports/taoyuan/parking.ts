@@ -1,5 +1,6 @@
 import { p4AnnexLayout } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import type { ParkingArea, PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
+import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { insideRing, ringCentre, roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
 import { inScene, rectangle } from './structures';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { StandRow } from '../stand-rows';
 
 // Rows on the aprons beyond the gates. Every aircraft has its taxiway behind it, so it is pushed back like at a gate.

@@ -3,8 +3,8 @@ import {
   type TerminalFrameName,
   terminalToScene,
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
 import { readRoads, thinRoads } from '../mapped-roads';
@@ -128,7 +128,7 @@ export function taoyuanRoads(): RoadSegment[] {
 }
 
 /** A line of the map, moved as the scene's roads are. */
-export const moveAsRoads = (points: readonly PlanPoint[]): PlanPoint[] => splitAtKerbZones(points).map(ontoKerbLine);
+export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(ontoKerbLine);
 
 /** The map calls a road a tunnel where it passes below a building; it stays on the ground there. */
 function withoutShortTunnel(road: RoadSegment): RoadSegment {
@@ -161,7 +161,7 @@ function placeRoad({ line, ...road }: LocalRoad): RoadSegment {
 }
 
 /** A long piece that leads along a kerb and on gets a point where it leaves the zone, so that only the kerb's part moves. */
-function splitAtKerbZones(points: readonly PlanPoint[]): PlanPoint[] {
+function splitAtKerbZones(points: Polyline): Polyline {
   return points.flatMap((to, index) => {
     const from = points[index - 1];
     if (!from) return [to];

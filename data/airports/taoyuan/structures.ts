@@ -1,5 +1,6 @@
 import { type TerminalFrameName, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import type { PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../../app/src/core/plan';
+import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { insideRing, intersect, ringArea, ringCentre, roundPoint, subtract } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
 
@@ -8,7 +9,7 @@ type LocalRing = readonly (readonly [number, number])[];
 const ESTIMATE = '依公開平面與照片推估的量體，未經測量';
 
 /** A plan shape given in a terminal's own frame. */
-export function inScene(frame: TerminalFrameName, ring: LocalRing): PlanPoint[] {
+export function inScene(frame: TerminalFrameName, ring: LocalRing): Polyline {
   return ring.map(([x, z]) => roundPoint(terminalToScene(frame, x, z)));
 }
 
@@ -183,7 +184,7 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
     if (!building) throw new Error(`No mapped building stands at ${place.join(', ')}`);
     return building.points;
   };
-  const concourse = (id: string, terminal: string, points: PlanPoint[], center = roundPoint(ringCentre(points))) => ({
+  const concourse = (id: string, terminal: string, points: Polyline, center = roundPoint(ringCentre(points))) => ({
     id,
     kind: 'concourse',
     name: `${terminal} ${id} 廊廳`,
@@ -229,12 +230,12 @@ function canopy(): SceneFeature {
   return { ...feature, ...shaped(inScene('T1', ring)), accuracy: ESTIMATE };
 }
 
-function shaped(points: PlanPoint[]): Pick<SceneFeature, 'points' | 'center'> {
+function shaped(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
   return { points, center: roundPoint(ringCentre(points)) };
 }
 
 /** The largest piece of an outline that lies farther from a terminal's axis than `z`, on the side of its sign. */
-function beyond(outline: PlanPoint[], frame: TerminalFrameName, z: number): PlanPoint[] {
+function beyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
   const far = z + Math.sign(z) * 400;
   const zone = inScene(frame, rectangle(-600, 600, Math.min(z, far), Math.max(z, far)));
   return largest(intersect([[outline]], [[zone]]));
@@ -243,7 +244,7 @@ function beyond(outline: PlanPoint[], frame: TerminalFrameName, z: number): Plan
 const D_INNER_EDGE_Z = -174.6;
 const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 }; // the part over the people mover's stop
 
-function withoutInnerStrip(outline: PlanPoint[]): PlanPoint[] {
+function withoutInnerStrip(outline: Polyline): Polyline {
   const { minX, maxX, innerZ } = D_PASSAGE;
   const strips = [
     rectangle(-600, minX, D_INNER_EDGE_Z, -100),
@@ -253,7 +254,7 @@ function withoutInnerStrip(outline: PlanPoint[]): PlanPoint[] {
   return largest(subtract([[outline]], ...strips.map((strip) => [[inScene('T2', strip)]])));
 }
 
-function largest(pieces: PlanPoint[][][]): PlanPoint[] {
+function largest(pieces: PolygonSet): Polyline {
   return pieces
     .map(([outline]) => outline)
     .reduce((most, ring) => (Math.abs(ringArea(ring)) > Math.abs(ringArea(most)) ? ring : most));

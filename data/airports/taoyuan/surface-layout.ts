@@ -1,12 +1,6 @@
+import type { PolygonSet, Polyline } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import type {
-  ApronArea,
-  ParkingArea,
-  PlanPoint,
-  PolygonSet,
-  StandLine,
-  SurfaceLayout,
-} from '../../../app/src/scene/contracts/scene-data';
+import type { ApronArea, ParkingArea, StandLine, SurfaceLayout } from '../../../app/src/scene/contracts/scene-data';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { merge, without } from '../../lib/offset';
 import { intersect, subtract, unite } from '../../lib/plan';
@@ -21,7 +15,7 @@ import { coachTurns } from './coach-turns';
 import { inScene, rectangle as localRectangle } from './structures';
 
 // The aprons of Terminal 3: the ground between its concourses and the taxiways beside them.
-const PLANNED_APRONS: PlanPoint[][] = [
+const PLANNED_APRONS: Polyline[] = [
   [
     [-1090, -300],
     [-345, -352],
@@ -42,7 +36,7 @@ const T2_PORTALS = [localRectangle(-53, 53, -146.5, -114.5), localRectangle(-53,
 const LANDCOVER_TYPES = { forest: 'forest', farmland: 'grass', park: 'park' } as const;
 
 type Ground = {
-  grounds: PlanPoint[];
+  grounds: Polyline;
   aprons: readonly ApronArea[];
   taxiways: readonly TaxiLine[];
   roads: readonly RoadSegment[];

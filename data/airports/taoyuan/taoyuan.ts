@@ -1,7 +1,8 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { SCENE_CAPABILITIES } from '../../../app/src/core/capabilities';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../../frames';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { insideRing } from '../../lib/plan';
@@ -109,7 +110,7 @@ function isOnT3Site([x, z]: PlanPoint): boolean {
 }
 
 /** The roads that pass below the decks keep their room between the columns. */
-function corridorsThrough(podium: PlanPoint[], roads: readonly RoadSegment[]) {
+function corridorsThrough(podium: Polyline, roads: readonly RoadSegment[]) {
   return roads.flatMap(({ points, width = 8 }) =>
     points.slice(1).flatMap((b, index) => {
       const a = points[index];

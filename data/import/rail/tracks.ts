@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { splitLine } from '../../lib/core-bounds';
 import { openRing, roundPoint } from '../../lib/plan';

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { lineLength, nearestOnLine } from '../../lib/plan';
 import { codeOf, type RailPattern, stationOf } from '../network';
@@ -18,7 +18,7 @@ const OFFSET_SMOOTHING_M = 40;
 
 /** A double-track line, in samples `SAMPLE_M` apart. All lists have a value for each sample. */
 export type Alignment = {
-  middle: PlanPoint[];
+  middle: Polyline;
   halfGaps: number[];
   tunnel: boolean[];
   /** The sample of each station, by its code, in running order. */
@@ -83,7 +83,7 @@ export function holdNear(values: number[], sample: number, value: number, holdM:
 }
 
 /** Each sample moved to the right of the line's direction by its own offset. */
-export function offsetSamples(line: readonly PlanPoint[], offsets: readonly number[]): PlanPoint[] {
+export function offsetSamples(line: Polyline, offsets: readonly number[]): Polyline {
   return line.map(([x, z], index) => {
     const [rightX, rightZ] = rightOf(line, index);
     return [x + rightX * offsets[index], z + rightZ * offsets[index]];
@@ -110,21 +110,21 @@ export function runsOf(holds: readonly boolean[]): [number, number][] {
   return runs;
 }
 
-function rightOf(line: readonly PlanPoint[], index: number): PlanPoint {
+function rightOf(line: Polyline, index: number): PlanPoint {
   const [ax, az] = line[Math.max(index - 2, 0)];
   const [bx, bz] = line[Math.min(index + 2, line.length - 1)];
   const length = Math.hypot(bx - ax, bz - az);
   return [-(bz - az) / length, (bx - ax) / length];
 }
 
-function resample(line: readonly PlanPoint[]): PlanPoint[] {
+function resample(line: Polyline): Polyline {
   const distances = distancesAlong(line);
   const length = distances[distances.length - 1];
   const count = Math.round(length / SAMPLE_M);
   return Array.from({ length: count + 1 }, (_, index) => placeAlong(line, distances, (length * index) / count).point);
 }
 
-function smoothLine(line: readonly PlanPoint[], reachM: number): PlanPoint[] {
+function smoothLine(line: Polyline, reachM: number): Polyline {
   const [xs, zs] = [0, 1].map((axis) =>
     smooth(
       line.map((point) => point[axis]),

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { distance, lineLength, nearestOnLine, roundPoint } from '../../lib/plan';
 import { divideLine } from '../rail-lines';
 import { joinTracks, type RailwayTrack } from './railway-tracks';
@@ -12,7 +12,7 @@ const APART = { leastM: 4.2, fromJunctionM: 80, stepM: 80, rounds: 4 };
 
 /** Each track that ends at a point, running away from it. */
 function branchesByEnd(tracks: readonly RailwayTrack[]) {
-  const branches = new Map<string, { track: RailwayTrack; line: PlanPoint[] }[]>();
+  const branches = new Map<string, { track: RailwayTrack; line: Polyline }[]>();
   for (const track of tracks) {
     for (const line of [track.points, track.points.toReversed()])
       branches.set(String(line[0]), [...(branches.get(String(line[0])) ?? []), { track, line }]);
@@ -50,7 +50,7 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
 /** A terminus fans out into several platform tracks for each running one: trains use one, the others are `stubs`. */
 export function takeOffStubs(tracks: readonly RailwayTrack[]): { running: RailwayTrack[]; stubs: RailwayTrack[] } {
   const branches = branchesByEnd(tracks);
-  const isStub = ({ line }: { line: PlanPoint[] }) =>
+  const isStub = ({ line }: { line: Polyline }) =>
     branches.get(String(line.at(-1)))!.length === 1 && lineLength(line) < STUB_M;
   const spare = [...branches.values()]
     .find((met) => met.length > 2 && met.filter(isStub).length > 1)
@@ -62,7 +62,7 @@ export function takeOffStubs(tracks: readonly RailwayTrack[]): { running: Railwa
 
 /** Moves neighbouring tracks apart until two trains fit side by side. Joined ends move together. */
 export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
-  const endsOf = (points: PlanPoint[]) => [points[0], points.at(-1)!];
+  const endsOf = (points: Polyline) => [points[0], points.at(-1)!];
   let spread = tracks.map((track) => ({ ...track, points: divideLine(track.points, APART.stepM).map(roundPoint) }));
   for (let round = 0; round < APART.rounds; round++) {
     const moved = new Map<string, PlanPoint>();

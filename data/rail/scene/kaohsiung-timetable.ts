@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import { nextDate } from '../../../host/world/taipei';
 import { lineLength, nearestOnLine, round2 } from '../../lib/plan';
 import { type DayKind, isDayOff } from '../calendar';

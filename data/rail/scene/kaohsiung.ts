@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { TrackPoint } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';

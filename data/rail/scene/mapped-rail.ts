@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { Polyline } from '../../../app/src/core/plan';
 import type { PlanRectangle } from '../../lib/core-bounds';
 import { oncePer } from '../../lib/once';
 import { readRecord } from '../../lib/records';
@@ -13,17 +13,17 @@ export type MappedTrack = {
   level: 'surface' | 'bridge' | 'tunnel';
   /** Absent on running tracks. */
   service?: string;
-  points: PlanPoint[];
+  points: Polyline;
 };
 
 /** `near`: ids of the stations round the platform, the nearest first. */
-export type MappedPlatform = { near: string[]; ring: PlanPoint[] };
+export type MappedPlatform = { near: string[]; ring: Polyline };
 
 /** `halls`: stations and malls under the ground; only Taipei's are mapped. */
 export type MappedRail = {
   tracks: MappedTrack[];
   platforms: MappedPlatform[];
-  halls: { id: string; name: string; ring: PlanPoint[] }[];
+  halls: { id: string; name: string; ring: Polyline }[];
 };
 
 /** How far the records reach in each airport's frame. */

@@ -1,7 +1,7 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { Polyline } from '../../../app/src/core/plan';
 import type { MappedTrack } from './mapped-rail';
 
-export type RailwayTrack = { system: 'TRA' | 'THSR'; level: MappedTrack['level']; points: PlanPoint[] };
+export type RailwayTrack = { system: 'TRA' | 'THSR'; level: MappedTrack['level']; points: Polyline };
 
 const endsOf = ({ points }: RailwayTrack): string[] => [String(points[0]), String(points[points.length - 1])];
 

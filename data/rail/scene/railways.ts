@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { isWithin, type PlanRectangle, splitLine } from '../../lib/core-bounds';
 import { oncePer } from '../../lib/once';
@@ -169,7 +169,7 @@ function nearestTrack(place: PlanPoint, tracks: readonly RailwayTrack[], system:
 }
 
 /** The map does not say whose a platform is: it belongs to the nearest track. */
-function systemBeside(ring: PlanPoint[], railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
+function systemBeside(ring: Polyline, railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
   const centre = ringCentre(ring);
   const metros = mapped.filter(({ line }) => line.includes(':'));
   const [longest] = ring

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { MetroStation, StationStructure, TrackPoint } from '../../../app/src/transit/kit/network-data';
 import { projectorOf } from '../../frames';
 import { sourceLinks } from '../../lib/credits';

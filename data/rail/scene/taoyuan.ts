@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
 import { nearestOnLine } from '../../lib/plan';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { MetroTrack, TrackPoint, TrackRange } from '../../../app/src/transit/kit/network-data';
 import { nearestOnLine, round2 } from '../../lib/plan';
 import { distancesAlong } from '../rail-lines';

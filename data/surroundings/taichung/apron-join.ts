@@ -1,4 +1,5 @@
-import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
+import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../../lib/offset';
 import { ringArea } from '../../lib/plan';
 
@@ -19,6 +20,6 @@ export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
   );
   const near = common(paved, grow([[WINDOW]], 3 * CLOSES_M));
   const gaps = without(common(grow(grow(near, CLOSES_M), -CLOSES_M), [[WINDOW]]), near, merge(built));
-  const [largest] = gaps.sort((a, b) => Math.abs(ringArea(b[0])) - Math.abs(ringArea(a[0])));
+  const [largest] = gaps.toSorted((a, b) => Math.abs(ringArea(b[0])) - Math.abs(ringArea(a[0])));
   return { status: 'visual-estimate', operational: false, polygons: [largest] };
 }

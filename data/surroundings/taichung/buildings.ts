@@ -1,5 +1,6 @@
+import type { PlanPoint, PolygonSet } from '../../../app/src/core/plan';
 import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/classes';
-import type { AirportSceneData, PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { type MappedBuilding, measureBuildings } from '../../airports/mapped-buildings';
 import { estimateHeight } from '../../airports/named-buildings';
 import { isBuiltOver } from '../../airports/taichung/terminal-appearance';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { PlanRectangle } from '../../lib/core-bounds';
 import { distance } from '../../lib/plan';
 

@@ -1,5 +1,6 @@
 import type { FacilityRecord } from '../../../app/src/airports/taichung/surroundings/data';
-import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { Polyline } from '../../../app/src/core/plan';
+import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import type { MappedBuilding } from '../../airports/mapped-buildings';
 import { distance, insideRing, nearestOnLine, ringArea, ringCentre, round2, roundPoint } from '../../lib/plan';
 import { boxOf, type LandPatch } from '../land-use';
@@ -52,7 +53,7 @@ function toHangar({ id, name, points, center, area }: MappedBuilding): FacilityR
 }
 
 /** The smallest rectangle round a ring that lies along one of its edges. */
-export function fitRectangle(ring: readonly PlanPoint[]): PlanPoint[] {
+export function fitRectangle(ring: Polyline): Polyline {
   const fits = ring.map((from, index) => {
     const to = ring[(index + 1) % ring.length];
     const turn = Math.atan2(to[1] - from[1], to[0] - from[0]);

@@ -7,8 +7,7 @@ import { beside, type FrontageGeometry, pointAlongPolyline } from '../../../app/
 import { fractions } from '../../../app/src/airports/taichung/series';
 import { inPlan } from '../../../app/src/airports/taichung/sheets';
 import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
-import type { PolygonSet as Outlines } from '../../../app/src/scene/blocks/geometry/surface-geometry';
-import type { PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import type { PolygonSet as Outlines, PolygonSet, Polyline } from '../../../app/src/core/plan';
 import { inScene, isBuiltOver, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
 import { readCityBuildings } from '../../lib/city-map';
 import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
@@ -43,7 +42,7 @@ export function planFrontage({ detail, plain, mouths }: StreetRoads) {
   const drawn = street.map((road) => ({ ...road, points: smoothen(road) }));
   const aisles = detail.filter(({ service }) => service === 'parking_aisle');
   const [minX, maxX, minZ, maxZ] = boxOf(detail.flatMap(({ points }) => points));
-  const isNear = ({ points }: { points: PlanPoint[] }) =>
+  const isNear = ({ points }: { points: Polyline }) =>
     points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
   const houses = merge(
     readCityBuildings('RCMQ')
@@ -137,7 +136,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 }
 
 /** Rounds the bends, and draws a carriageway away from its opposite. */
-function smoothen({ points, oneway }: MappedRoad): PlanPoint[] {
+function smoothen({ points, oneway }: MappedRoad): Polyline {
   const length = lineLength(points);
   return fractions(Math.ceil(length / SMOOTHING.stepM)).map((share) => {
     const along = share * length;

@@ -1,6 +1,6 @@
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import type { GolfCourseOutline, GolfKind } from '../../../app/src/airports/taichung/surroundings/golf';
-import type { PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import type { PolygonSet, Polyline } from '../../../app/src/core/plan';
 import { type GolfArea, readTaichungGolfCourse } from '../../lib/city-map';
 import { common, merge, without } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
@@ -19,7 +19,7 @@ const LAYERS: Record<GolfKind, GolfArea['kind']> = {
   rough: 'course',
 };
 
-const closed = (ring: readonly PlanPoint[]) => [...ring, ring[0]];
+const closed = (ring: Polyline) => [...ring, ring[0]];
 
 export function outlineGolfCourse(): GolfCourseOutline {
   const areas = readTaichungGolfCourse();

@@ -1,7 +1,6 @@
 import { cellKey, type ElevationGrid } from '../../../app/src/airports/taichung/surroundings/data';
 import { createMeshCells } from '../../../app/src/airports/taichung/surroundings/mesh-cells';
-import { pointInPolygonSet } from '../../../app/src/scene/blocks/geometry/plan-functions';
-import type { PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import { type PlanPoint, type PolygonSet, pointInPolygonSet } from '../../../app/src/core/plan';
 import { FRAMES } from '../../frames';
 import type { PlanRectangle } from '../../lib/core-bounds';
 import { common, grow, without } from '../../lib/offset';

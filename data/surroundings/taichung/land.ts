@@ -1,5 +1,5 @@
 import type { LandcoverArea } from '../../../app/src/airports/taichung/surroundings/data';
-import type { PlanPoint, PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../../app/src/core/plan';
 import { type Door, readCityWaterAreas, readCityWaterLines, readTaichungGolfCourse } from '../../lib/city-map';
 import { isWithin, splitLine } from '../../lib/core-bounds';
 import { common, grow, merge, without } from '../../lib/offset';
@@ -30,15 +30,15 @@ const STREAM_SAMPLE_M = 20;
 export function buildLandcover(
   patches: readonly LandPatch[],
   doors: readonly Door[],
-  grounds: PlanPoint[],
+  grounds: Polyline,
 ): LandcoverArea[] {
   const surfaceOf = (uses: string[]) =>
     patches.flatMap(({ use, rings, area }) => {
       const { fromM2, exactM } = rings[0].some((point) => isWithin(point, NEAR)) ? PATCH.near : PATCH.far;
       return uses.includes(use) && area >= fromM2 ? thinSurface([rings], exactM) : [];
     });
-  const away = ([outline]: PlanPoint[][]) => Math.min(...outline.map((point) => distance(point, [0, 1000])));
-  const woods = thinSurface(merge(surfaceOf(USES.forest), golfWoods()), 1).sort(
+  const away = ([outline]: readonly Polyline[]) => Math.min(...outline.map((point) => distance(point, [0, 1000])));
+  const woods = thinSurface(merge(surfaceOf(USES.forest), golfWoods()), 1).toSorted(
     (one, other) => away(one) - away(other),
   );
   const points = doors.map(({ point }) => point).filter((point) => !insideRing(point, grounds));
@@ -70,7 +70,7 @@ function golfWoods(): PolygonSet {
 }
 
 /** Squares round the nodes of a grid that have many doors; neighbours in a row are one rectangle. */
-function findTowns(doors: readonly PlanPoint[], step: number, fewest: number): PolygonSet {
+function findTowns(doors: Polyline, step: number, fewest: number): PolygonSet {
   const rows = new Map<number, Map<number, number>>();
   for (const [x, z] of doors) {
     const [column, row] = [Math.round(x / step), Math.round(z / step)];
@@ -90,7 +90,7 @@ function findTowns(doors: readonly PlanPoint[], step: number, fewest: number): P
 }
 
 /** Rivers, ponds and streams outside the airfield, where the map shows drains that run in pipes. */
-export function buildWaters(grounds: PlanPoint[]) {
+export function buildWaters(grounds: Polyline) {
   const areas = readCityWaterAreas('RCMQ')
     .filter(({ kind, points }) => ['lake', 'river'].includes(kind) && Math.abs(ringArea(points)) >= SMALLEST_POND_M2)
     .map(ringsOf);
@@ -104,7 +104,7 @@ export function buildWaters(grounds: PlanPoint[]) {
 }
 
 /** A stream lies on the terrain only at its points. */
-function resample(line: readonly PlanPoint[]): PlanPoint[] {
+function resample(line: Polyline): Polyline {
   return line.flatMap((to, index) => {
     const from = line[index - 1] ?? to;
     const pieces = Math.ceil(distance(from, to) / STREAM_SAMPLE_M) || 1;

@@ -1,4 +1,4 @@
-import type { PolygonSet } from '../../../app/src/scene/contracts/scene-data';
+import type { PolygonSet } from '../../../app/src/core/plan';
 import type { PlanRectangle } from '../../lib/core-bounds';
 import { common } from '../../lib/offset';
 import { rectangle } from '../land-and-water';

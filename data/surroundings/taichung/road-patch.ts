@@ -1,5 +1,5 @@
+import type { Polyline } from '../../../app/src/core/plan';
 import type { RoadPatch, RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 
 /** Bridges that the map takes for ordinary roads. */
 const PROMOTED = [
@@ -7,7 +7,7 @@ const PROMOTED = [
   260721943, 307161625, 307161626, 747488107, 747488109,
 ];
 
-const footbridge = (way: number, name: string, ...points: PlanPoint[]): RoadSegment => ({
+const footbridge = (way: number, name: string, ...points: Polyline): RoadSegment => ({
   id: `${way}:0`,
   source_way: way,
   points,

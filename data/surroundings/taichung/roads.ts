@@ -1,5 +1,5 @@
+import type { Polyline } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { splitLine } from '../../lib/core-bounds';
 import { distance, insideRing } from '../../lib/plan';
@@ -12,7 +12,7 @@ const MAIN_ROADS = ['motorway', 'trunk', 'primary'];
 const SERVICE_ROADS = { middle: [0, 0], radiusM: 3600 };
 
 /** Every road near the airfield, the streets of the towns, and main roads far off. Tunnels would be drawn on the ground. */
-export function readSurroundingRoads(grounds: PlanPoint[]): MappedRoad[] {
+export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
   const pieces = new Map<number, number>();
   return readCityRoads('RCMQ').flatMap((road) => {
     const known = classifyRoad(road);

@@ -12,8 +12,8 @@ import { taichungFrontageGeometry } from '../../../app/src/airports/taichung/fro
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
 import { taichungGolfCourse } from '../../../app/src/airports/taichung/surroundings/golf-course';
 import { taichungRoadPatch } from '../../../app/src/airports/taichung/surroundings/road-patch';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { DrivingSurface } from '../../../app/src/scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { lightingSwitchInput, visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { holdStill } from '../../../app/src/scene/render/resting-matrices';
 import { buildTaichungData } from '../../airports/taichung/taichung';

@@ -1,5 +1,5 @@
 import { STREET_NAME } from '../../../app/src/airports/taichung/frontage/street';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { isBuiltOver, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
 import { distance, lineLength, nearestOnLine, roundPoint } from '../../lib/plan';
@@ -39,10 +39,10 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
   const others = kept.filter((road) => !isStreet(road));
   const detail = [...street, ...others.filter(isDetail)];
   const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
-  const mouths: { points: PlanPoint[]; width: number }[] = [];
+  const mouths: { points: Polyline; width: number }[] = [];
 
   /** A side road lies a little higher than the street, so it ends at the kerb; the frontage paves its mouth. */
-  function endAtKerb(points: PlanPoint[], width: number): PlanPoint[] {
+  function endAtKerb(points: Polyline, width: number): Polyline {
     const met = streetAt.get(`${points[0]}`);
     const back = met ? met.width / 2 + SPREAD_M + width / 2 : 0;
     const beyond = points.findIndex((point) => distance(point, points[0]) > back);

@@ -1,6 +1,6 @@
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { distance, nearestOnLine, ringArea } from '../../lib/plan';
 import { MAP_SNAPSHOT } from './extent';
 import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
@@ -17,7 +17,7 @@ const STRETCHES: [PlanPoint, PlanPoint][] = [
 const SHORTEST_M = 2;
 
 /** The mapped boundary, cut at the ends of the stretches. */
-export function planWall(grounds: readonly PlanPoint[]): PerimeterPlan {
+export function planWall(grounds: Polyline): PerimeterPlan {
   const ring = ringArea(grounds) < 0 ? grounds : [...grounds].reverse();
   const edgeAt = (place: PlanPoint) => nearestOnLine(place, [...ring, ring[0]]).segment;
   const lines = STRETCHES.map(([from, to]) => {

@@ -6,8 +6,9 @@ import { readKaohsiungCityFiles } from '../../../app/src/airports/kaohsiung/city
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
 import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
 import { geoToScene } from '../../../app/src/core/geo-frame';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
-import type { AirportSceneData, PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import type { SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { createCoachRoadRouter } from '../../../app/src/transit/buses/roads/router';

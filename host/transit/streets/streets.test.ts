@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import {
   type RoutePreviewRequest,
   validateRoutePreview,
   validateWalkingManeuvers,
 } from '../../../app/src/journeys/routes/road-answers';
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
 import { journeyDestinations } from '../../../app/src/transport/guide/guide-texts';
 import type { CityRoad } from '../../../data/lib/city-map';
 import { joinWays } from '../../../data/streets/build-graph';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import { distancesAlong, placeAlong } from '../../../data/rail/rail-lines';
 import { ON_FOOT, type Streets } from '../../../data/streets/graph';
 import { type StreetWay, turnBetween } from '../../../data/streets/street-search';

@@ -4,7 +4,8 @@ import { runwayEndInUse } from '../../../app/src/aircraft/motion/runway/end';
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { geoToScene } from '../../../app/src/core/geo-frame';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import type { AirportSceneData, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from '../../../data/lib/sources';
 import { courseBetween, latitudeOf, longitudeOf, type RegionPoint, toRegion } from '../region';
 import { createTaxiNetwork } from './taxi-network';
@@ -68,7 +69,7 @@ function readAirfield(icao: AirportCode) {
   const toScene = ([east, north]: RegionPoint): PlanPoint =>
     geoToScene({ latitude: latitudeOf(north), longitude: longitudeOf(east) }, meta);
   const fromScene = inverseOf(toScene, toRegion(meta.origin.lat, meta.origin.lon));
-  const line = (points: readonly PlanPoint[]): RegionPoint[] => points.map(fromScene);
+  const line = (points: Polyline): RegionPoint[] => points.map(fromScene);
 
   const runways = data.features
     .filter(({ kind }) => kind === 'runway')
@@ -124,7 +125,7 @@ function inverseOf(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoi
   };
 }
 
-function readStands(data: AirportSceneData, line: (points: readonly PlanPoint[]) => RegionPoint[]): Stand[] {
+function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPoint[]): Stand[] {
   const open = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
   const gates = open.filter(({ stand }) => stand);
   const places = data.features.filter(({ kind }) => kind === 'stand');

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../core/plan';
+import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createApronTest } from './apron-test';
 
 const square = (from: number, to: number): PlanPoint[] => [

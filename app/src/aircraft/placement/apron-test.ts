@@ -1,4 +1,4 @@
-import { pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
+import { pointInPolygon } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 export type ApronTest = (point: readonly [x: number, y: number, z: number]) => boolean;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
+import { pointInPolygon } from '../../core/plan';
 import { aircraftProfileFor } from '../types/profiles';
 import { aircraftFootprint, footprintTemplate } from './footprints';
 

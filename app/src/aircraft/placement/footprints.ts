@@ -1,4 +1,5 @@
-import { type PlanPoint, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../core/plan';
+import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import { fuselageStations } from '../airframe/fuselage-loft';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
 import { wingtipDevices } from '../types/planforms';
@@ -8,7 +9,7 @@ import { convexHull } from './grown-hull';
 export type PlanBox = { minX: number; maxX: number; minZ: number; maxZ: number };
 /** Metres above the ground. */
 export type HeightBand = { readonly minY: number; readonly maxY: number };
-export type FootprintPart = HeightBand & { readonly polygon: readonly PlanPoint[]; readonly bounds: Readonly<PlanBox> };
+export type FootprintPart = HeightBand & { readonly polygon: Polyline; readonly bounds: Readonly<PlanBox> };
 
 /** What every conflict test on the ground compares, in scene metres. */
 export type Footprint = {
@@ -20,14 +21,14 @@ export type Footprint = {
   readonly u: PlanPoint;
   readonly bounds: Readonly<PlanBox>;
   /** These must stand on paving; for aircraft nose, left main, right main, as rough shares of the size. */
-  readonly wheels: readonly PlanPoint[];
+  readonly wheels: Polyline;
   readonly parts: readonly FootprintPart[];
 };
 
 /** Points [along, across]: towards the nose and to the aircraft's right, from the middle of the fuselage. */
 export type FootprintTemplate = {
-  readonly parts: readonly (HeightBand & { readonly polygon: readonly PlanPoint[] })[];
-  readonly wheels: readonly PlanPoint[];
+  readonly parts: readonly (HeightBand & { readonly polygon: Polyline })[];
+  readonly wheels: Polyline;
 };
 
 // How far aft of the middle the wing tip lies, as a share of the length; copies of a family take the usual share.
@@ -52,9 +53,9 @@ export function footprintTemplate(designator: string | null | undefined): Footpr
 }
 
 /** Of each shape the corners that can lie on its bounds, whichever way it is turned. */
-const outerCorners = new WeakMap<FootprintTemplate, readonly PlanPoint[]>();
+const outerCorners = new WeakMap<FootprintTemplate, Polyline>();
 
-function outerCornersOf(template: FootprintTemplate): readonly PlanPoint[] {
+function outerCornersOf(template: FootprintTemplate): Polyline {
   let corners = outerCorners.get(template);
   if (!corners) outerCorners.set(template, (corners = convexHull(template.parts.flatMap(({ polygon }) => polygon))));
   return corners;
@@ -139,7 +140,7 @@ export function createMovingFootprint(
   const bounds = emptyBox();
   let partsArePlaced = false;
 
-  const place = (from: readonly PlanPoint[], to: [number, number][]) => {
+  const place = (from: Polyline, to: [number, number][]) => {
     for (let index = 0; index < to.length; index++) {
       const along = from[index][0];
       const across = from[index][1];
@@ -185,7 +186,7 @@ const boxCorners = ({ minX, maxX, minZ, maxZ }: PlanBox): PlanPoint[] => [
 ];
 
 export function footprintPart(
-  polygon: readonly PlanPoint[],
+  polygon: Polyline,
   { minY, maxY }: HeightBand,
   toScene: (point: PlanPoint) => PlanPoint,
 ): FootprintPart {
@@ -193,7 +194,7 @@ export function footprintPart(
   return { polygon: placed, bounds: measure(placed, emptyBox()), minY, maxY };
 }
 
-function measure(polygon: readonly PlanPoint[], bounds: PlanBox): PlanBox {
+function measure(polygon: Polyline, bounds: PlanBox): PlanBox {
   clearBox(bounds);
   for (let index = 0; index < polygon.length; index++) {
     const x = polygon[index][0];

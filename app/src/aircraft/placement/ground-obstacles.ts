@@ -1,5 +1,4 @@
-import { pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { type PlanPoint, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData, BridgeLine } from '../../scene/contracts/scene-data';
 import { type Footprint, type FootprintPart, footprintPart, type PlanBox } from './footprints';
 import { bridgePointsOrdered, rctpGatePlanFor } from './taoyuan-gate-plans';

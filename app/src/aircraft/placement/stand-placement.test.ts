@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../core/plan';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { aircraftFootprint } from './footprints';
 import { createStandPlacer, type StandFit, type StandSite } from './stand-placement';
 import { bridgePointsOrdered, rctpGatePlanFor, standGuideSegments } from './taoyuan-gate-plans';
@@ -121,7 +122,7 @@ test('mapped guide lines end where the plan of a gate paints its own', () => {
     stop[1] - along * u[1] + across * u[0],
   ];
   const lengthOf = ([a, b]: PlanPoint[]) => Math.hypot(a[0] - b[0], a[1] - b[1]);
-  const paint = (...points: PlanPoint[]) =>
+  const paint = (...points: Polyline) =>
     standGuideSegments({ ...data, stands: [{ points }] })
       .slice(0, -2)
       .map(lengthOf);

@@ -1,5 +1,4 @@
-import { pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { type PlanPoint, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
 import { type AircraftProfile, aircraftProfileFor } from '../types/profiles';

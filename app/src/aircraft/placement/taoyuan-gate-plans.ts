@@ -1,4 +1,5 @@
-import type { AirportSceneData, BridgeLine, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../core/plan';
+import type { AirportSceneData, BridgeLine, SceneFeature } from '../../scene/contracts/scene-data';
 
 /** How an aircraft stops at a Taoyuan gate. */
 export type RctpGatePlan = {
@@ -63,10 +64,7 @@ export function bridgeEndOf({ bridges }: Pick<GateSite, 'bridges'>, { id, center
 }
 
 /** The bridge's points, at a Taoyuan gate from the terminal to the stand. Callers must not change the list. */
-export function bridgePointsOrdered(
-  data: GateSite & Pick<AirportSceneData, 'features'>,
-  bridge: BridgeLine,
-): PlanPoint[] {
+export function bridgePointsOrdered(data: GateSite & Pick<AirportSceneData, 'features'>, bridge: BridgeLine): Polyline {
   const { points, gate_id } = bridge;
   const gate = data.features.find(({ id }) => id === gate_id);
   if (!gate?.stand || !rctpGatePlanFor(data, gate)) return points;
@@ -84,7 +82,7 @@ const STOP_BAR_M = 3; // to each side
 type Line = readonly [from: PlanPoint, to: PlanPoint];
 
 /** The guide lines to paint on the stands: at gates with a plan a straight one with a bar where the nose wheel stops. */
-export function standGuideSegments(data: AirportSceneData): PlanPoint[][] {
+export function standGuideSegments(data: AirportSceneData): readonly Polyline[] {
   const gatePlans = data.features.flatMap((feature) =>
     feature.status === 'planned' ? [] : (rctpGatePlanFor(data, feature) ?? []),
   );

@@ -1,4 +1,5 @@
 import type { Group, Material, MeshStandardMaterial } from 'three';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -8,7 +9,7 @@ import {
 } from '../../scene/blocks/lights/apron-floodlight-pools';
 import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
 import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/soft-lights';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { chainLighting, type SceneModel } from '../../scene/contracts/scene-model';
 import { planNavigationLights } from './airfield/navigation-lights';
 import { addGroup } from './kit/meshes';
@@ -136,7 +137,7 @@ function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly
   });
 }
 
-function nearestOf(points: readonly PlanPoint[], [x, z]: PlanPoint): PlanPoint | undefined {
+function nearestOf(points: Polyline, [x, z]: PlanPoint): PlanPoint | undefined {
   const away = (point: PlanPoint) => Math.hypot(point[0] - x, point[1] - z);
   return points.reduce<PlanPoint | undefined>(
     (best, point) => (best && away(best) <= away(point) ? best : point),

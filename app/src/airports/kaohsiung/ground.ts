@@ -1,10 +1,10 @@
+import type { Polyline } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
 import {
   addOuterGround,
   buildPolygonGeometry,
-  type Polyline,
   surfaceLayerHeights,
 } from '../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../scene/blocks/roads/surfaces';

@@ -1,10 +1,5 @@
-import type {
-  AirportSceneData,
-  BridgeLine,
-  PlanPoint,
-  PolygonSet,
-  SceneFeature,
-} from '../../scene/contracts/scene-data';
+import type { PlanPoint, PolygonSet, Polyline } from '../../core/plan';
+import type { AirportSceneData, BridgeLine, SceneFeature } from '../../scene/contracts/scene-data';
 import type {
   ConcourseDetail,
   ConnectorRevision,
@@ -19,7 +14,7 @@ export const VISUAL_ESTIMATE = 'visual-estimate';
 
 /** One volume of a building. */
 export type FeaturePart = {
-  points: PlanPoint[];
+  points: Polyline;
   name?: string;
   height?: number;
   base_height?: number;
@@ -29,7 +24,7 @@ export type FeaturePart = {
 /** A road in the air, with the height of its deck at each point. */
 export type ElevatedRoadPath = {
   id: string;
-  points: PlanPoint[];
+  points: Polyline;
   width: number;
   elevations_m: number[];
   height_status: string;

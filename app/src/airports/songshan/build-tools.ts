@@ -1,14 +1,10 @@
 import { BoxGeometry, type BufferGeometry, Group, type Material, Matrix4, Mesh, type Object3D } from 'three';
+import type { Polyline } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
-import {
-  buildPolygonGeometry,
-  buildRibbonGeometry,
-  copyGeometry,
-  type Polyline,
-} from '../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry, buildRibbonGeometry, copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SongshanMaterials } from './palette';
 
 /** What the builders of the airport's features draw with. */

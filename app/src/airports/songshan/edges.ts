@@ -1,5 +1,4 @@
-import type { Polyline } from '../../scene/blocks/geometry/surface-geometry';
-
+import type { Polyline } from '../../core/plan';
 /** One side of an outline, as a frame for what is fixed to its wall. */
 export type WallEdge = {
   length: number;

@@ -1,6 +1,7 @@
 import { Group, type InstancedMesh, Matrix4, Mesh, MeshStandardMaterial, type Object3D, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../core/plan';
+import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { holdStill } from '../../scene/render/resting-matrices';
 import { planSongshanFloodlightPools } from './airfield/floodlights';
 import { planRunwayLights } from './airfield/runway';

@@ -1,6 +1,6 @@
+import type { PlanPoint, PolygonSet, Polyline } from '../../core/plan';
 import type { ElevationGrid } from '../../scene/blocks/geometry/height-grid';
-import type { PolygonSet, Polyline } from '../../scene/blocks/geometry/surface-geometry';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 
 export type PlanBox = readonly [x0: number, z0: number, x1: number, z1: number];
 /** Its straight side runs through the centre. */
@@ -40,8 +40,8 @@ export type BasinElevation = ElevationGrid & {
   railPortalCuttings?: readonly RailPortalCutting[];
 };
 
-export type CityPark = { id: string | number; points: PlanPoint[] };
-export type WaterfrontPath = { points: PlanPoint[]; width: number; bridge?: boolean };
+export type CityPark = { id: string | number; points: Polyline };
+export type WaterfrontPath = { points: Polyline; width: number; bridge?: boolean };
 export type RoadLightingTrack = { points: readonly (readonly [x: number, y: number, z: number])[] };
 
 /** What /api/airport holds for Songshan beside that of every airport. */
@@ -59,13 +59,13 @@ export type SongshanData = AirportSceneData & {
 /** A high building of the skyline. Rings are in scene metres, heights from the ground at its centre. */
 export type CityLandmarkRecord = Pick<SceneFeature, 'id' | 'kind' | 'name' | 'center' | 'points' | 'height'> & {
   source_ids: string[];
-  tower_points?: PlanPoint[];
-  parts?: { points: PlanPoint[]; base: number; top: number; holes?: PlanPoint[][] }[];
+  tower_points?: Polyline;
+  parts?: { points: Polyline; base: number; top: number; holes?: readonly Polyline[] }[];
 };
 
 export type LandmarkStatus =
   'illustrated-exterior' | 'background-exterior' | 'architect-design' | 'construction-one-third';
-export type LandmarkTier = { bottom: number; top: number; ring: PlanPoint[]; holes: PlanPoint[][] };
+export type LandmarkTier = { bottom: number; top: number; ring: Polyline; holes: readonly Polyline[] };
 
 /** A site of /static/data/taipei-landmark-sites.json. Rings have a positive shoelace sum and no repeated point. */
 export type LandmarkSite = {
@@ -74,9 +74,9 @@ export type LandmarkSite = {
   /** Where its front looks; of any length. */
   facing: PlanPoint;
   /** One for each part that is modelled by itself. */
-  rings: PlanPoint[][];
+  rings: readonly Polyline[];
   /** Courtyards of the first ring. */
-  holes: PlanPoint[][];
+  holes: readonly Polyline[];
   /** The mapped buildings that it replaces. */
   sourceIds: string[];
   status: LandmarkStatus;
@@ -86,5 +86,5 @@ export type LandmarkSite = {
   /** Background towers only. */
   material?: 'glass' | 'curtainLight' | 'paleGlass' | 'curtainBlue';
   tiers?: LandmarkTier[];
-  walkway?: PlanPoint[];
+  walkway?: Polyline;
 };

@@ -1,8 +1,9 @@
 import { Group } from 'three';
+import type { PlanPoint } from '../../core/plan';
 import { buildPerimeterWall } from '../../scene/blocks/airfield/perimeter-wall';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook } from '../../scene/blocks/geometry/ground-look';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { type AirfieldVisual, buildTaichungAirfieldVisual } from './airfield/airfield-visual';
 import { placeTaichungTower, type TaichungTower } from './airfield/control-tower';

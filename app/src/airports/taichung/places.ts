@@ -1,5 +1,6 @@
 import { geoToScene } from '../../core/geo-frame';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../core/plan';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 import { taichungPerimeterPlan } from './airfield/perimeter-plan';
 import { GOLF_ID } from './surroundings/golf';

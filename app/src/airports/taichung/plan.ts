@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
-
+import type { PlanPoint, Polyline } from '../../core/plan';
 export type Edge<Corner = PlanPoint> = readonly [from: Corner, to: Corner];
 
 /** Around a ring, the last corner joined to the first. */

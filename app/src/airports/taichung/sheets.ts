@@ -9,9 +9,9 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import { signedArea } from '../../scene/blocks/buildings/footprints';
 import { createMergedShapes, type MergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
 import { type Edge, edgesOf } from './plan';
 
 export type Sheet = ReturnType<typeof createSheet>;

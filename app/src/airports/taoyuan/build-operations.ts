@@ -1,10 +1,7 @@
 import { BoxGeometry, InstancedMesh, type Material, Mesh, type Object3D } from 'three';
+import type { Polyline } from '../../core/plan';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
-import {
-  buildPolygonGeometry,
-  buildRibbonsGeometry,
-  type Polyline,
-} from '../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry, buildRibbonsGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import type { TaoyuanMaterials } from './palette';

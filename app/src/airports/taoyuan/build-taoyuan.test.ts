@@ -9,7 +9,8 @@ import {
   SpotLight,
 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../core/plan';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createBuildOperations } from './build-operations';
 import { buildTaoyuan } from './build-taoyuan';
 import { findReplacedBuildings } from './dispatch-table';
@@ -26,7 +27,7 @@ const box = (x: number, z: number, halfX: number, halfZ: number): PlanPoint[] =>
   [x + halfX, z + halfZ],
   [x - halfX, z + halfZ],
 ];
-const building = (id: string, kind: string, points: PlanPoint[], fields: Partial<SceneFeature> = {}): SceneFeature => ({
+const building = (id: string, kind: string, points: Polyline, fields: Partial<SceneFeature> = {}): SceneFeature => ({
   id,
   kind,
   name: id,

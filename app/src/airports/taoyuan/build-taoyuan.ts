@@ -1,5 +1,6 @@
 import { Group, type Material, Mesh, type Object3D } from 'three';
 import { standGuideSegments } from '../../aircraft/placement/taoyuan-gate-plans';
+import type { PlanPoint } from '../../core/plan';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
 import { buildContextBuildings, type ContextBuildingGroup } from '../../scene/blocks/buildings/context-buildings';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
@@ -7,7 +8,7 @@ import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/g
 import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildT1BusStation } from '../../transit/buses/t1-bus-station';
 import { addRunwayEdgeLights, buildTaoyuanRunwayEndPaving } from './airfield/details';

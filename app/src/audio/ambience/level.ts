@@ -1,6 +1,6 @@
 import { MathUtils, type Vector3Like } from 'three';
-import { distanceToSegment, pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
-import type { AirportSceneData, PlanPoint } from '../../scene/contracts/scene-data';
+import { distanceToSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../core/plan';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createTrackPath } from '../../transit/kit/track-path';
 import { apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
 
@@ -13,7 +13,7 @@ const UNDERGROUND_Y = -2;
 const ROOM = { halfLengthM: 14.5, halfWidthM: 4.25, aimM: 3 };
 
 /** The sound is loudest at `origin`, and fades along `axis` over `span` metres. */
-export type Corridor = { points: readonly PlanPoint[]; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
+export type Corridor = { points: Polyline; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
 /** A stop of the people mover: its doors keep the music out. */
 export type StopRoom = { id: string; point: readonly [x: number, y: number, z: number]; axis: PlanPoint };
 

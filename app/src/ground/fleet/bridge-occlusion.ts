@@ -1,5 +1,5 @@
 import { type Camera, type Material, type Mesh, type Object3D, Raycaster, Vector3 } from 'three';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import { boxCorners, boxPoint } from '../routing/boxes';
 import { serviceBoxesOf } from '../vehicles/baggage-train';
 import type { FleetUnit } from './fleet-unit';

@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import type { AircraftExtent } from '../routing/aircraft-clearance';
 import type { FleetRouteSearch } from '../routing/fleet-route-search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';

@@ -4,7 +4,7 @@ import { createGroundPlanner } from '../../aircraft/motion/ground/planner';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import { serviceObstacleFootprint } from '../routing/boxes';

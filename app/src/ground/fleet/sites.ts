@@ -1,8 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { bridgePointsOrdered } from '../../aircraft/placement/taoyuan-gate-plans';
+import { distanceToSegment, type PlanPoint } from '../../core/plan';
 import { bridgeSegmentKey } from '../../scene/blocks/airfield/bridge-keys';
-import { distanceToSegment } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, writeBox } from '../routing/boxes';
 import { levelServiceSegments, type PavementMap, USUAL_ROAD_M } from '../routing/pavement-map';

@@ -1,7 +1,7 @@
 import { type Camera, Group, type Object3D, Vector3 } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import {
   type AircraftExtent,
   type AircraftReference,

@@ -3,7 +3,7 @@
 import type { Object3D } from 'three';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
 import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../core/plan';
 
 export type MoveCamera = (point: readonly [number, number, number], distance?: number, keepFollow?: boolean) => void;
 

@@ -5,7 +5,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AircraftFamily } from '../../aircraft/types/families';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type AircraftProfile, aircraftProfiles } from '../../aircraft/types/profiles';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { newPose, poseOf } from '../vehicles/motion';
 import { boxOverlapsPolygon, boxRadius, newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from './boxes';

@@ -1,6 +1,6 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { type Footprint, footprintPart, unionOf } from '../../aircraft/placement/footprints';
-import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
 
 type Pair = [number, number];

@@ -1,8 +1,7 @@
 import { BoxGeometry, Group, InstancedMesh, Matrix4, Mesh } from 'three';
 import { expect, test } from 'vitest';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
-import { pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+import { type PlanPoint, pointInPolygon } from '../../core/plan';
 import { standIn } from '../taoyuan-apron.node';
 import { serviceClearOfAircraft } from './aircraft-clearance';
 import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';

@@ -1,5 +1,5 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import { headingTo, planDistance } from '../vehicles/motion';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft, referencePose } from './aircraft-clearance';
 import { createEscapeSearch } from './escape-search';

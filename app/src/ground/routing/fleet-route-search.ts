@@ -2,7 +2,7 @@ import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { filletPolyline } from '../../aircraft/motion/ground/path-fillets';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { copyPose, headingTo, offsetPose, planDistance, poseBetween } from '../vehicles/motion';
 import { driveDirectly } from './direct-curves';
@@ -174,7 +174,7 @@ export function createFleetRouteSearch({
   }
 
   /** From each point straight to the farthest that can be reached. */
-  function shorten(points: readonly PlanPoint[]): PlanPoint[] {
+  function shorten(points: Polyline): PlanPoint[] {
     const kept = [points[0]];
     for (let from = 0; from < points.length - 1; ) {
       let to = points.length - 1;
@@ -186,7 +186,7 @@ export function createFleetRouteSearch({
   }
 
   /** Null where the vehicle could not follow. */
-  function roundOff(corners: readonly PlanPoint[]): GroundPose[] | null {
+  function roundOff(corners: Polyline): GroundPose[] | null {
     const backsIn = search.attempt % 2 === 1;
     const end = backsIn ? offsetPose(target, lead) : target;
     const bends = corners.map(([x, z]): [number, number] => [x, z]);

@@ -1,5 +1,5 @@
 import type { PlanBox } from '../../aircraft/placement/footprints';
-import type { Polyline } from '../../scene/blocks/geometry/surface-geometry';
+import type { Polyline } from '../../core/plan';
 
 const COLUMNS = 1 << 15; // a key stays a small integer, which a map finds without making a text
 

@@ -1,5 +1,5 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import { boundsMeet, boundsOf } from './plan-cells';
 import { latticeKey, NEIGHBOURS } from './search';
 

@@ -1,5 +1,5 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 
 /** Whether an actor may be there. The point is only good during the call. */
 export type MoveTest = (point: PlanPoint, yaw: number) => boolean;

@@ -1,6 +1,6 @@
 import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { boundsOf, createPlanCells } from './plan-cells';
 
@@ -11,7 +11,7 @@ export type StaticCollisionIndex = {
   clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
 };
 
-type Triangle = { points: PlanPoint[]; minY: number; maxY: number; vertical: boolean; askedIn: number };
+type Triangle = { points: Polyline; minY: number; maxY: number; vertical: boolean; askedIn: number };
 
 const CELL_M = 8;
 const GROUND_M = 0.25; // paving and paint never block

@@ -1,6 +1,6 @@
 import { type Camera, Group, type Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
 import { createServiceFleet } from '../fleet/service-fleet';

@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';

@@ -1,7 +1,7 @@
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 const STEP_M = 2;
@@ -17,7 +17,7 @@ export type PushbackRoomOptions = {
   standLayout: Pick<StandPlacer, 'clear'>;
   occupied: readonly Footprint[];
   footprint(model: string, center: PlanPoint, u: PlanPoint): Footprint;
-  inside(polygon: readonly PlanPoint[], x: number, z: number): boolean;
+  inside(polygon: Polyline, x: number, z: number): boolean;
 };
 
 /** How far a parked aircraft can be pushed straight back, in metres; 0 where that is not worth a tug. */

@@ -1,8 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { type Footprint, footprintPart } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { distanceToSegment, pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { distanceToSegment, type PlanPoint, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData, Taxiway } from '../../scene/contracts/scene-data';
 
 const USUAL_WIDTH_M = 23;

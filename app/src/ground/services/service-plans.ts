@@ -1,8 +1,8 @@
 import type { Object3D } from 'three';
 import { isDomesticFlight } from '../../aircraft/types/families';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
+import type { PlanPoint } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { planDistance, poseOf } from '../vehicles/motion';
 import { arrivedServicePlan, arrivingServicePlan } from './arrival-services';

@@ -15,7 +15,7 @@ import type { Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
 import { APRON_BUS } from '../../transit/buses/apron-bus';

@@ -1,8 +1,7 @@
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { distanceToSegment, nearestOnSegment } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { boxCorners, serviceFootprint } from '../routing/boxes';
 import { createPavementMap } from '../routing/pavement-map';
@@ -120,7 +119,7 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
   return true;
 }
 
-function moving(polygon: PlanPoint[], isRound = false): PlaceFootprint {
+function moving(polygon: Polyline, isRound = false): PlaceFootprint {
   const { minY, maxY } = BUS;
   const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
   return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));

@@ -4,7 +4,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import { boundsMeet, boundsOf } from '../routing/plan-cells';
 import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
 import { copyPose, headingTo, newPose, offsetPose, planDistance, writePose } from '../vehicles/motion';
@@ -12,7 +12,7 @@ import { between, isShuttlePoseClear, type ShuttleGround, shuttleDrivableArea, s
 
 /** A closed loop: the last point is the first. Metres. */
 export type ApronShuttleRoute = {
-  points: PlanPoint[];
+  points: Polyline;
   yaws: number[];
   cumulative: number[];
   length: number;
@@ -37,7 +37,7 @@ export type ShuttleRouteOptions = {
   standLayout: Pick<StandPlacer, 'clear'>;
   lounge: { center: PlanPoint };
   /** Places near the aircraft, tried in turn. */
-  targets?: readonly PlanPoint[];
+  targets?: Polyline;
   target?: PlanPoint;
   owner: Footprint;
   /** What else stands about. A bus waits before whatever is on its route, so the way goes round it where there is one. */
@@ -193,10 +193,10 @@ function pointsAlong(a: PlanPoint, b: PlanPoint, longestM: number): PlanPoint[] 
   return Array.from({ length: pieces + 1 }, (_, piece) => between(a, b, piece / pieces));
 }
 
-const withoutRepeats = (line: readonly PlanPoint[]) =>
+const withoutRepeats = (line: Polyline) =>
   line.filter((point, index) => index === 0 || planDistance(point, line[index - 1]) > 0.01);
 
-function* straighten(path: readonly PlanPoint[], isClear: PoseTest): Steps<PlanPoint[]> {
+function* straighten(path: Polyline, isClear: PoseTest): Steps<PlanPoint[]> {
   const isDrivable = (a: PlanPoint, b: PlanPoint) =>
     pointsAlong(a, b, PIECE_M.tested).every((point) => isClear(point, headingTo(a, b), undefined, MARGIN_M));
   const kept = [path[0]];
@@ -210,13 +210,13 @@ function* straighten(path: readonly PlanPoint[], isClear: PoseTest): Steps<PlanP
   return kept;
 }
 
-function distancesAlong(line: readonly PlanPoint[]): number[] {
+function distancesAlong(line: Polyline): number[] {
   let along = 0;
   return line.map((point, index) => (along += index ? planDistance(line[index - 1], point) : 0));
 }
 
 /** Out on the right of a line and back on its left, with room to turn at both ends; its corners are cut twice. */
-function outlineAround(line: readonly PlanPoint[], { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
+function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
   const along = distancesAlong(line);
   const last = line.length - 1;
   const poses = line.map((point, index) =>
@@ -233,13 +233,13 @@ function outlineAround(line: readonly PlanPoint[], { endM, middleM }: (typeof VA
     ...leg(-1).reverse(),
     offsetPose(poses[0], -LOOP.beyondEndM).point,
   ];
-  const cut = (ring: readonly PlanPoint[]) =>
+  const cut = (ring: Polyline) =>
     ring.flatMap((a, index) => [0.25, 0.75].map((share) => between(a, ring[(index + 1) % ring.length], share)));
   return cut(cut(outline));
 }
 
 function* sampleLoop(
-  outline: readonly PlanPoint[],
+  outline: Polyline,
   finish: PlanPoint,
   isClear: PoseTest,
 ): Steps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {

@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft } from '../routing/aircraft-clearance';
 import { boxRadius, newBox, type OrientedBox, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
 import type { ServiceVehicleKind } from './kinds';

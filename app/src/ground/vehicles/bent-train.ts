@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import { isStraight } from './baggage-train';
 import { SERVICE_KINDS } from './kinds';
 import { headingTo, newPose, offsetPose, planDistance, poseOf, writePose } from './motion';

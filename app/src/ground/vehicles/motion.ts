@@ -1,7 +1,7 @@
 import { MathUtils, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, WritablePoint } from '../../core/plan';
 import { serviceFadeOut } from './material-fade';
 
 // Every step returns a new record, so that a caller can test it and keep the old one; the last argument, where it is
@@ -24,13 +24,14 @@ export const stepsIn = (seconds: number): number =>
 export const newPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });
 
 export function writePose<Pose extends GroundPose>(into: Pose, x: number, z: number, yaw: number): Pose {
-  into.point[0] = x;
-  into.point[1] = z;
+  const point = into.point as WritablePoint;
+  point[0] = x;
+  point[1] = z;
   into.yaw = yaw;
   return into;
 }
 
-export const copyPose = ({ point, yaw }: { point: PlanPoint; yaw: number }, into = newPose()): GroundPose =>
+export const copyPose = ({ point, yaw }: GroundPose, into = newPose()): GroundPose =>
   writePose(into, point[0], point[1], yaw);
 
 export const poseOf = ({ position, rotation }: Object3D, into = newPose()): GroundPose =>

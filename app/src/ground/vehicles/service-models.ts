@@ -1,7 +1,7 @@
 import { CylinderGeometry, Group, Mesh, type Object3D, Vector3 } from 'three';
 import { registerVisualLod } from '../../aircraft/visual-lod';
+import type { PlanPoint } from '../../core/plan';
 import { useBundledGeometry } from '../../runtime/packages/vehicle-geometry';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { createApronBusModel } from '../../transit/buses/apron-bus';
 import { separateBeacons } from './beacons';
 import { buildCrewFigure } from './crew-figure';

@@ -1,6 +1,6 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../core/plan';
 import { newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from '../routing/boxes';
 import { copyPose, newPose, offsetPose, planDistance, poseBetween } from './motion';
 

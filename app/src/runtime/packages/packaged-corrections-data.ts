@@ -1,3 +1,5 @@
+import type { Polyline } from '../../core/plan';
+
 type PlanPoint = [x: number, z: number];
 
 /** SHA-256 digests of metro networks that older packages carry and the app replaces. None is known. */
@@ -19,7 +21,7 @@ export const SONGSHAN_FILL_BUILDING = {
   context_origin: 'beimen_ximen_fill',
 };
 
-type Outline = { points: PlanPoint[]; center: PlanPoint };
+type Outline = { points: Polyline; center: PlanPoint };
 
 /** Taoyuan's concourse A as older packages draw it. */
 export const OLD_CONCOURSE_A: Outline = {

@@ -1,6 +1,7 @@
 import { Group, PerspectiveCamera, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../contracts/scene-data';
+import type { PlanPoint } from '../../core/plan';
+import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
 import { fitCameraDistance, sceneFramingPoints, solveCameraFraming } from './framing';
 
 const square = (x: number, z: number, size: number): PlanPoint[] => [

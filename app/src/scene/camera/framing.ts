@@ -1,6 +1,7 @@
 import { MathUtils, type Object3D, Vector3 } from 'three';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
-import type { AirportSceneData, PlanPoint } from '../contracts/scene-data';
+import type { Polyline } from '../../core/plan';
+import type { AirportSceneData } from '../contracts/scene-data';
 
 /** Scene metres. */
 export type ScenePoint = [x: number, y: number, z: number];
@@ -33,7 +34,7 @@ const DISTANCE_HALVINGS = 48;
 
 /** The points that frame an airport: its boundary, else its runways, and the tops of what stands inside. */
 export function sceneFramingPoints({ meta, features }: Pick<AirportSceneData, 'meta' | 'features'>): ScenePoint[] {
-  const boundary = (meta.airport_boundary as { points?: PlanPoint[] } | undefined)?.points;
+  const boundary = (meta.airport_boundary as { points?: Polyline } | undefined)?.points;
   const outline = boundary ?? features.filter(({ kind }) => kind === 'runway').flatMap(({ points }) => points ?? []);
   const [minX, maxX] = rangeOf(outline, ([x]) => x);
   const [minZ, maxZ] = rangeOf(outline, ([, z]) => z);

@@ -1,10 +1,11 @@
+import type { PlanPoint } from '../../core/plan';
 import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
 import { type BuildSteps, finishInSlices } from '../blocks/geometry/build-steps';
 import { addMotorwayLighting } from '../blocks/lights/motorway-lighting';
 import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
-import type { PlanPoint, SceneFeature } from '../contracts/scene-data';
+import type { SceneFeature } from '../contracts/scene-data';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import { applyFacilityFacades } from '../render/facility-facades';
 import type { LastingInputs } from '../start/scene-inputs';

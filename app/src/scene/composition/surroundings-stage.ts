@@ -1,5 +1,6 @@
 import { Vector3 } from 'three';
 import type { TaoyuanTerrainPair } from '../../airports/taoyuan/surroundings/terrain';
+import type { Polyline } from '../../core/plan';
 import { escapeHtml } from '../../core/text';
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import { buildContextBuildingsAsync } from '../blocks/buildings/context-buildings';
@@ -7,7 +8,7 @@ import { applyBuildingReview } from '../blocks/buildings/review';
 import { computeCityLighting } from '../blocks/lights/city-lighting';
 import { addMotorwayLighting } from '../blocks/lights/motorway-lighting';
 import { type SceneLoadStatus, yieldToMain } from '../contracts/load-status';
-import type { AirportSceneData, PlanPoint } from '../contracts/scene-data';
+import type { AirportSceneData } from '../contracts/scene-data';
 import { chainLighting } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
@@ -67,7 +68,7 @@ async function addContextBuildings(
 }
 
 /** Ground on which the airport's own models stand. */
-function occupiedOutlines({ features, parking }: AirportSceneData): PlanPoint[][] {
+function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
   const outlines = parking.map(({ points }) => points);
   for (const { kind, parts, points } of features) {
     if (NOT_BUILT_UP.has(kind)) continue;

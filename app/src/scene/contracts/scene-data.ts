@@ -1,11 +1,7 @@
 import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
+import type { PlanPoint, PolygonSet, Polyline } from '../../core/plan';
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import type { RoadSegment } from '../blocks/roads/surfaces';
-
-/** A place in the plan, scene metres: [x, z]. */
-export type PlanPoint = [number, number];
-/** Polygons as lists of rings: the outline first, its holes after it, without a closing repeat. */
-export type PolygonSet = PlanPoint[][][];
 
 /** One selectable, labelled thing of an airport scene. */
 export type SceneFeature = {
@@ -13,8 +9,8 @@ export type SceneFeature = {
   kind: string;
   center: PlanPoint;
   name?: string;
-  points?: PlanPoint[];
-  parts?: { points: PlanPoint[]; base_height?: number; height?: number }[];
+  points?: Polyline;
+  parts?: { points: Polyline; base_height?: number; height?: number }[];
   height?: number;
   base_height?: number;
   focus_height?: number;
@@ -62,7 +58,7 @@ export type SceneFeature = {
   tags?: Record<string, unknown>;
   landmarkReview?: Record<string, unknown>;
   /** The notch in the roof of a forked link: both ends of its base, then its tip. */
-  roof_inset?: PlanPoint[];
+  roof_inset?: Polyline;
   /** Observation decks: "lower" for a lower one, and the height of the roof on which its block stands. */
   terrace_level?: string;
   platformBase?: number;
@@ -73,13 +69,13 @@ export type SceneFeature = {
   max_length?: number;
 };
 
-export type Taxiway = { id: string; ref?: string; points: PlanPoint[]; width: number; current_status?: string };
-export type ApronArea = { id?: string; points: PlanPoint[]; holes?: PlanPoint[][]; name?: string; status?: string };
-export type StandLine = { id?: string; ref?: string; points: PlanPoint[]; width?: number; status?: string };
+export type Taxiway = { id: string; ref?: string; points: Polyline; width: number; current_status?: string };
+export type ApronArea = { id?: string; points: Polyline; holes?: readonly Polyline[]; name?: string; status?: string };
+export type StandLine = { id?: string; ref?: string; points: Polyline; width?: number; status?: string };
 export type BridgeLine = {
   id: string;
   gate_id: string;
-  points: PlanPoint[];
+  points: Polyline;
   floor_height?: number;
   end_floor_height?: number;
   base_height?: number;
@@ -87,12 +83,12 @@ export type BridgeLine = {
 export type ParkingArea = {
   id: string;
   name: string;
-  points: PlanPoint[];
+  points: Polyline;
   type?: string;
   osm_id?: string;
   annex?: ParkingAnnex;
   coachParking?: CoachParkingLayout;
-  paving_points?: PlanPoint[];
+  paving_points?: Polyline;
 };
 /** A building that stands in a car park, measured in the frame of Taoyuan's Terminal 2. */
 export type ParkingAnnex = {
@@ -158,7 +154,7 @@ export type AirportSceneData = {
     coordinate_frame?: string;
     /** [minX, maxX, minZ, maxZ] */
     bounds: [number, number, number, number];
-    airport_boundary: { points: PlanPoint[] };
+    airport_boundary: { points: Polyline };
   };
   capabilities: SceneCapabilities;
   features: SceneFeature[];
@@ -168,7 +164,7 @@ export type AirportSceneData = {
   bridges: BridgeLine[];
   roads: RoadSegment[];
   parking: ParkingArea[];
-  landcover: { type: string; points: PlanPoint[] }[];
+  landcover: { type: string; points: Polyline }[];
   context: ContextBuilding[];
   sources: SourceLink[];
   /** Songshan: the stands that take a stretched 787. */

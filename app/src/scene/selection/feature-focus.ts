@@ -1,4 +1,5 @@
-import type { PlanPoint, SceneFeature } from '../contracts/scene-data';
+import type { PlanPoint } from '../../core/plan';
+import type { SceneFeature } from '../contracts/scene-data';
 
 const USUAL_M = 650;
 const BY_KIND_M: Partial<Record<string, number>> = {

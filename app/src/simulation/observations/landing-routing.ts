@@ -13,8 +13,8 @@ import {
 import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
 import { SLOWEST_LANDING_MS } from '../../aircraft/motion/runway/exit-routes';
 import type { LandingRouting } from '../../aircraft/motion/runway/phases';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import { planDistance } from '../../ground/vehicles/motion';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
 import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
 import type { SurfaceAt } from './surfaces';
 
@@ -43,7 +43,7 @@ export function createTaichungLandingRouting({
     return Math.hypot(length, span) / 2;
   }
 
-  function stationsOf(points: readonly PlanPoint[], speed: number, exitDistance: number): RouteStation[] | null {
+  function stationsOf(points: Polyline, speed: number, exitDistance: number): RouteStation[] | null {
     const stations: RouteStation[] = [];
     let distance = 0;
     for (const [index, point] of points.entries()) {

@@ -1,7 +1,8 @@
 import { MathUtils } from 'three';
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { geoToScene } from '../../core/geo-frame';
-import type { AirportSceneData, PlanPoint } from '../../scene/contracts/scene-data';
+import type { WritablePoint } from '../../core/plan';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
@@ -18,7 +19,7 @@ export type Placement = ReturnType<typeof createPlacement>;
 
 /** Where an aircraft can be at all: on the ground only on pavement, and low only in line with the runway. */
 export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrainHeight: GroundHeight) {
-  const probe: PlanPoint = [0, 0];
+  const probe: WritablePoint = [0, 0];
 
   function surfaceAt(x: number, z: number) {
     probe[0] = x;

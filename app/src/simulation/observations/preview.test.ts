@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
+
 import { Group, PerspectiveCamera } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createPose } from '../../aircraft/motion/aircraft-pose';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
-import type { AirportSceneData, PlanPoint } from '../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../core/plan';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { at, boardRow, openTaichungPage, part } from '../taichung-page.fixture';
 import { buildRunwayPaths } from '../timetable/runway-paths';

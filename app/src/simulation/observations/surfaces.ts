@@ -1,7 +1,6 @@
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
+import { distanceToSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../core/plan';
 import { boundsOf, createPlanCells } from '../../ground/routing/plan-cells';
-import { distanceToSegment, pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 export type SurfaceKind = 'apron' | 'taxiway' | 'runway';

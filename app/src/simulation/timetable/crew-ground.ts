@@ -1,11 +1,11 @@
 import { taichungChartTaxiways } from '../../airports/taichung/airfield/chart-taxiways';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import { boxCorners, newBox, serviceFootprint, writeBox } from '../../ground/routing/boxes';
 import { createPavementMapSteps } from '../../ground/routing/pavement-map';
 import { serviceStructuresFor } from '../../ground/routing/static-collision';
 import { headingTo, planDistance } from '../../ground/vehicles/motion';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import type { PlanPoint, Polyline } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { apronJoinPolygons } from './apron-join';
 

@@ -4,13 +4,13 @@ import {
   sampleGroundDispatch,
 } from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
+import type { PlanPoint } from '../../core/plan';
 import { distanceToAircraft } from '../../ground/routing/aircraft-clearance';
 import { createDispatchRouting, type DispatchRouting } from '../../ground/routing/dispatch-routing';
 import { createEscapeSearch } from '../../ground/routing/escape-search';
 import { type Clock, createTurns, type MoveTest, type SearchStatus } from '../../ground/routing/search';
 import { createSteeringSearch } from '../../ground/routing/steering-search';
 import { copyPose } from '../../ground/vehicles/motion';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import { type CrewKind, MARGIN_M, type StandTest } from './crew-ground';
 import { type CrewMember, isNear } from './crew-members';
 import type { RunwayPath } from './runway-paths';

@@ -1,6 +1,7 @@
 import { Group, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
+import type { PlanPoint } from '../../core/plan';
 import { createWithdrawalManager } from '../../ground/fleet/withdrawal';
 import { type Clock, FRAME_ITERATIONS } from '../../ground/routing/search';
 import { resetBaggageTrain } from '../../ground/vehicles/baggage-train';
@@ -8,7 +9,6 @@ import { flashServiceBeacons } from '../../ground/vehicles/beacons';
 import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../ground/vehicles/motion';
 import { placeTowBar } from '../../ground/vehicles/service-models';
 import { atOnce } from '../../scene/blocks/geometry/build-steps';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { ObservationPosition } from '../observations/preview';
 import { type CrewGroundOptions, type CrewKind, createCrewGroundSteps, MARGIN_M } from './crew-ground';
 import {

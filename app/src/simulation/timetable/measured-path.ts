@@ -1,11 +1,11 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distanceOf } from '../../aircraft/motion/ground/route-stations';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { headingTo, newPose } from '../../ground/vehicles/motion';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline, WritablePoint } from '../../core/plan';
+import { headingTo, newPose, writePose } from '../../ground/vehicles/motion';
 
 export type MeasuredPath = {
-  points: PlanPoint[];
+  points: Polyline;
   /** `start`: metres along the path to `a`. */
   segments: { a: PlanPoint; b: PlanPoint; start: number; length: number }[];
   length: number;
@@ -18,7 +18,7 @@ const SAME_POINT_M = 0.001;
 const CHORD_M = 2.5;
 const CORNER = { shortestLegM: 0.01, longestCutM: 25, points: 8 };
 
-export function measurePath(points: PlanPoint[]): MeasuredPath {
+export function measurePath(points: Polyline): MeasuredPath {
   const path: MeasuredPath = { points, segments: [], length: 0 };
   for (let index = 1; index < points.length; index++) {
     const [a, b] = [points[index - 1], points[index]];
@@ -30,7 +30,11 @@ export function measurePath(points: PlanPoint[]): MeasuredPath {
   return path;
 }
 
-export function pointAlongPath({ segments }: MeasuredPath, distance: number, into: PlanPoint = [0, 0]): PlanPoint {
+export function pointAlongPath(
+  { segments }: MeasuredPath,
+  distance: number,
+  into: WritablePoint = [0, 0],
+): WritablePoint {
   let low = 0;
   let high = segments.length - 1;
   while (low < high) {
@@ -45,8 +49,9 @@ export function pointAlongPath({ segments }: MeasuredPath, distance: number, int
   return into;
 }
 
-const behind: PlanPoint = [0, 0];
-const ahead: PlanPoint = [0, 0];
+const place: WritablePoint = [0, 0];
+const behind: WritablePoint = [0, 0];
+const ahead: WritablePoint = [0, 0];
 
 export function pathYaw(path: MeasuredPath, distance: number): number {
   const { length, startYaw, endYaw } = path;
@@ -60,13 +65,13 @@ export function pathYaw(path: MeasuredPath, distance: number): number {
 }
 
 export function pathPose(path: MeasuredPath, distance: number, into = newPose()): GroundPose {
-  pointAlongPath(path, distance, into.point);
-  into.yaw = pathYaw(path, distance);
-  return into;
+  const yaw = pathYaw(path, distance);
+  const [x, z] = pointAlongPath(path, distance, place);
+  return writePose(into, x, z, yaw);
 }
 
 /** The point at `t` of the Bézier curve with these control points. */
-export function bezierPoint(controls: readonly PlanPoint[], t: number): PlanPoint {
+export function bezierPoint(controls: Polyline, t: number): PlanPoint {
   if (controls.length === 1) return controls[0];
   const fewer = controls.slice(1).map((to, index): PlanPoint => {
     const [x, z] = controls[index];
@@ -76,7 +81,7 @@ export function bezierPoint(controls: readonly PlanPoint[], t: number): PlanPoin
 }
 
 /** Rounds every corner of a line. */
-export function smoothTaxiPath(line: readonly PlanPoint[]): PlanPoint[] {
+export function smoothTaxiPath(line: Polyline): PlanPoint[] {
   const points = [line[0]];
   for (let index = 1; index < line.length - 1; index++) {
     const [before, corner, after] = line.slice(index - 1, index + 2);

@@ -1,6 +1,7 @@
 import { directionAt, distanceOf, yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import type { AirportSceneData, PlanPoint } from '../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../core/plan';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './measured-path';
 
 export const RUNWAY_REFS = ['18', '36'] as const;
@@ -88,11 +89,11 @@ export function buildRunwayPaths(
 }
 
 /** Lines of which each begins where the one before it ends. */
-const chain = (...lines: PlanPoint[][]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
+const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
 
 const moved = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, metres: number): PlanPoint => [x + dx * metres, z + dz * metres];
 
-function buildPath(ref: RunwayRef, [a, b]: PlanPoint[], ways: Record<'out' | 'in', PlanPoint[]>): RunwayPath {
+function buildPath(ref: RunwayRef, [a, b]: Polyline, ways: Record<'out' | 'in', PlanPoint[]>): RunwayPath {
   const u = directionAt([a, b], 0);
   const at = (distance: number) => moved(a, u, distance);
   const [exitX, exitZ] = ways.in[0];

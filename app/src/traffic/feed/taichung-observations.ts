@@ -2,11 +2,11 @@ import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { isNumber } from '../../aircraft/motion/motion-units';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
 import type { PositionFeedStatus } from '../../aircraft/motion/track/position-snapshot';
+import type { PlanPoint } from '../../core/plan';
 import { flag, isRecord, listOf, number, type Reader, recordOf, text } from '../../core/shape';
 import { POSITION_SOURCES } from '../../core/sources';
 import type { ObservedIdentity } from '../../flights/flight-identity';
 import { readOfficialDisplayRow } from '../../flights/schedule-reader';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
 
 /** One received aircraft near Taichung, whose height in the scene is an illustration. */
 export type ObservationRow = Pick<

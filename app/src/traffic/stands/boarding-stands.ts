@@ -10,6 +10,7 @@ import { aircraftFootprintOf, disposeAircraftModel } from '../../aircraft/placem
 import { createStandPlacer, type StandFit, type StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf } from '../../aircraft/types/families';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { pointInPolygon } from '../../core/plan';
 import { parseTaipeiTime } from '../../core/taipei-time';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { pushbackRoom } from '../../ground/services/pushback-room';
@@ -18,7 +19,6 @@ import { plannedTimeOf, type ServicePlan } from '../../ground/services/turnaroun
 import type { MaterialFade } from '../../ground/vehicles/material-fade';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { showDetail } from '../../runtime/page/panel-registry';
-import { pointInPolygon } from '../../scene/blocks/geometry/plan-functions';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { fillDetail } from '../../scene/selection/detail-card';
 import { createFlightLabels } from '../fleet/flight-labels';

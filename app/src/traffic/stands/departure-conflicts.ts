@@ -1,8 +1,7 @@
 import type { DeparturePlan } from '../../aircraft/motion/ground/departure-motion';
 import { aircraftFootprint, type Footprint, unionOf } from '../../aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
-import { distanceToSegment } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
+import { distanceToSegment, type PlanPoint } from '../../core/plan';
 
 type Swept = Pick<DeparturePlan, 'segments' | 'model'>;
 

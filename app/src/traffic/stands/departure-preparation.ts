@@ -13,10 +13,10 @@ import {
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import type { PlanPoint } from '../../core/plan';
 import { pavementMapOf } from '../../ground/routing/pavement-map';
 import { createRouteJobScheduler, type RouteJob } from '../../ground/routing/route-jobs';
 import { isServicePoseClear } from '../../ground/services/service-clearance';
-import type { PlanPoint } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 /** A departure route on its way, with what is worked out of it once. */

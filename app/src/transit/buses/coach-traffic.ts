@@ -1,8 +1,8 @@
 import type { Object3D } from 'three';
 import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
+import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
 import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
 import { distancesAlong } from './roads/road-pose';

@@ -1,7 +1,6 @@
 import { MathUtils, Vector3 } from 'three';
 import type { GeoPoint } from '../../core/geo-frame';
-import { distanceToSegment, nearestOnSegment } from '../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../core/plan';
 import { type GuidedMotionState, guidedMotionProfiles, stepGuidedMotion } from '../kit/guided-motion';
 import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
@@ -61,7 +60,7 @@ const ABOVE_ROAD_M = 0.025;
  * direction, and after that the one nearer to where it is drawn.
  */
 function nearestPointOnPolyline(
-  points: readonly PlanPoint[],
+  points: Polyline,
   [x, z]: PlanPoint,
   facing: PlanPoint | undefined,
   drawnAt: number | undefined,
@@ -148,7 +147,7 @@ export function prepareCoachVehicle(
 }
 
 /** The nearest of the anchors, if the point lies in its zone. */
-export function anchorNear(anchors: readonly PlanPoint[], x: number, z: number): PlanPoint | undefined {
+export function anchorNear(anchors: Polyline, x: number, z: number): PlanPoint | undefined {
   let nearest: PlanPoint | undefined;
   let least = ZONE_M ** 2;
   for (let i = 0; i < anchors.length; i++) {
@@ -197,12 +196,7 @@ function stateOf(
 }
 
 /** The coach's own pose record, written anew; none while it is not to be seen. Only a frame's `dt` moves it. */
-export function coachPoseAt(
-  coach: PreparedCoach,
-  anchors: readonly PlanPoint[],
-  now: number,
-  dt?: number,
-): CoachPose | undefined {
+export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number, dt?: number): CoachPose | undefined {
   const { path, point, pose, speed_kmh } = coach;
   const age = now - coach.observed_at;
   if (Number.isNaN(age) || isOutdated(age) || !anchorNear(anchors, point[0], point[1])) return undefined;

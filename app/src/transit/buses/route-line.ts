@@ -1,5 +1,5 @@
 import { BufferGeometry, Float32BufferAttribute, LineBasicMaterial, LineSegments, type Object3D } from 'three';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+import type { Polyline } from '../../core/plan';
 import { anchorNear, type RoutePiece } from './coaches';
 
 const ABOVE_ROAD_M = 0.2;
@@ -11,9 +11,9 @@ export function createRouteLine(parent: Object3D) {
   line.name = 'Selected coach official route within 1km';
   line.visible = false;
   parent.add(line);
-  let drawn: { path: RoutePiece; anchors: readonly PlanPoint[] } | undefined;
+  let drawn: { path: RoutePiece; anchors: Polyline } | undefined;
 
-  function rebuild(path: RoutePiece, anchors: readonly PlanPoint[]): void {
+  function rebuild(path: RoutePiece, anchors: Polyline): void {
     const { points, elevations } = path;
     const corner = (i: number) => [points[i][0], elevations[i] + ABOVE_ROAD_M, points[i][1]];
     const isInZone = points.map(([x, z]) => anchorNear(anchors, x, z) !== undefined);
@@ -25,7 +25,7 @@ export function createRouteLine(parent: Object3D) {
 
   return {
     /** Without a path it is hidden. */
-    show(path: RoutePiece | undefined, anchors: readonly PlanPoint[]): void {
+    show(path: RoutePiece | undefined, anchors: Polyline): void {
       if (path && (path !== drawn?.path || anchors !== drawn.anchors)) rebuild(path, anchors);
       line.visible = path !== undefined;
     },

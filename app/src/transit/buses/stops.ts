@@ -1,8 +1,9 @@
 import { Group, MeshStandardMaterial, type Object3D } from 'three';
 import type { SceneGeoFrame } from '../../core/geo-frame';
+import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint, SceneFeature } from '../../scene/contracts/scene-data';
+import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { batchStillMeshes } from '../kit/network/still-batches';
 import type { BusNetwork, BusStop } from './network';

@@ -1,16 +1,15 @@
-import type { PlanPoint } from '../../scene/contracts/scene-data';
-
+import type { PlanPoint, Polyline } from '../../core/plan';
 export type RailSystem = 'TRA' | 'THSR';
 export type TrackLevel = 'surface' | 'bridge' | 'tunnel';
 
 export type NationalTrack = {
   system: RailSystem;
   level: TrackLevel;
-  points: PlanPoint[];
+  points: Polyline;
   /** With the same ends, through the platform tracks of an underground station: trains follow these instead. */
-  boardingPoints?: PlanPoint[];
+  boardingPoints?: Polyline;
 };
-export type MappedPlatform = { source?: number; ref?: string; ring: PlanPoint[] };
+export type MappedPlatform = { source?: number; ref?: string; ring: Polyline };
 export type NationalRailStation = {
   id: string;
   system: RailSystem;

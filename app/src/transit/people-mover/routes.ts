@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { terminalToScene } from '../../airports/taoyuan/terminals/terminal-frames';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath } from '../kit/track-path';
 
@@ -37,7 +37,7 @@ const THROUGH_WALLS_Z = 161.5;
 const stop = (id: string, name: string, where: string): ApmStop => ({ id, name, where, embedded: true });
 
 /** The traced line between the terminals, with ends that run straight into them. */
-function layLine(traced: readonly PlanPoint[], side: -1 | 1): TrackPoint[] {
+function layLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
   const z = side * THROUGH_WALLS_Z;
   const plan = [
     terminalToScene('T1', -24, z),

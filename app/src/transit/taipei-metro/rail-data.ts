@@ -1,6 +1,7 @@
 // Heights are the scene's own: no terrain is added to them.
+
 import type { SourceLink } from '../../core/capabilities';
-import type { PlanPoint } from '../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import { type RailIdentity, railIdentity } from '../kit/cards/identity';
 import type { MetroEntrance, MetroStation, MetroTrack, TrackPoint } from '../kit/network-data';
 
@@ -23,7 +24,7 @@ export type TunnelPortal = { track: string; position: TrackPoint; outward: PlanP
 export type TaipeiRegionalRail = {
   tracks: MetroTrack[];
   stations: TaipeiStation[];
-  buildings: { id: string; name: string; points: PlanPoint[]; underground?: boolean }[];
+  buildings: { id: string; name: string; points: Polyline; underground?: boolean }[];
   sources: SourceLink[];
 };
 

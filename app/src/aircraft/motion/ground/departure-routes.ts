@@ -1,5 +1,4 @@
-import { distanceToSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { distanceToSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
 import { type RouteLink, searchPushes, searchRoute } from './route-search';
@@ -131,7 +130,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
   }
 
   /** Forward from where the push ends, as the nose points there. */
-  function taxiStarts(end: TaxiNode, pushed: readonly PlanPoint[]): RouteLink[] {
+  function taxiStarts(end: TaxiNode, pushed: Polyline): RouteLink[] {
     const [last, before] = [pushed[pushed.length - 1], pushed[pushed.length - 2]];
     const length = distanceOf(last, before);
     const [noseX, noseZ] = [(before[0] - last[0]) / length, (before[1] - last[1]) / length];
@@ -142,7 +141,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       .map((edge) => ({ node: edge.to, cost: edge.segment.length, path: [end.point] }));
   }
 
-  function* isDrivable(points: readonly PlanPoint[], model: string, reverse: boolean): Generator<RouteStep, boolean> {
+  function* isDrivable(points: Polyline, model: string, reverse: boolean): Generator<RouteStep, boolean> {
     const facing = reverse ? -1 : 1;
     for (let index = 0; index < points.length; index++) {
       yield CLEARANCE;
@@ -156,17 +155,17 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
   }
 }
 
-function turnsBack(points: readonly PlanPoint[], index: number): boolean {
+function turnsBack(points: Polyline, index: number): boolean {
   if (!index || index === points.length - 1) return false;
   const [before, point, after] = [points[index - 1], points[index], points[index + 1]];
   const [ux, uz, vx, vz] = [point[0] - before[0], point[1] - before[1], after[0] - point[0], after[1] - point[1]];
   return ux * vx + uz * vz < TURNS_BACK * Math.hypot(ux, uz) * Math.hypot(vx, vz);
 }
 
-const lengthOf = (points: readonly PlanPoint[]): number =>
+const lengthOf = (points: Polyline): number =>
   points.reduce((length, point, index) => (index ? length + distanceOf(points[index - 1], point) : 0), 0);
 
-function stationsOf(pushed: readonly PlanPoint[], taxied: readonly PlanPoint[], { yaw }: StandPose): RouteStation[] {
+function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): RouteStation[] {
   const points = [...pushed, ...taxied.slice(1)];
   const stations: RouteStation[] = [];
   let distance = 0;

@@ -1,5 +1,5 @@
-import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { createCostQueue } from './cost-queue';
@@ -58,7 +58,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     if (!node) nodes.set(key, (node = { point, links: [] }));
     return node;
   };
-  const addLine = (kind: LineKind, points: readonly PlanPoint[], width = USUAL_WIDTH_M) => {
+  const addLine = (kind: LineKind, points: Polyline, width = USUAL_WIDTH_M) => {
     for (let index = 1; index < points.length; index++) {
       const [a, b] = [points[index - 1], points[index]];
       const length = distanceOf(a, b);
@@ -288,7 +288,7 @@ function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
   return points.reverse();
 }
 
-export function measured(points: readonly PlanPoint[]): GuideRoute {
+export function measured(points: Polyline): GuideRoute {
   let distance = 0;
   const stations = points.map((point, index) => {
     if (index) distance += distanceOf(points[index - 1], point);

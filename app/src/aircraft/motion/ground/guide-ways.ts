@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, yawOfCourse } from '../motion-units';
 import { courseOf } from '../track/filter';

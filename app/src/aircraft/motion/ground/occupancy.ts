@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import { aircraftFootprint, type Footprint, type FootprintPart, footprintPart } from '../../placement/footprints';
 import { grownHull, grownOutline } from '../../placement/grown-hull';
 import { isNumber } from '../motion-units';

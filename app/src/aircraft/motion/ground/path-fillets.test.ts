@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { backProjectOntoLine, filletPolyline, taxiTurnRadius } from './path-fillets';
 
 test('a right angle becomes a true arc, smaller where a leg is short', () => {
@@ -25,7 +25,7 @@ test('a right angle becomes a true arc, smaller where a leg is short', () => {
   }
 });
 
-test.each<{ name: string; points: (PlanPoint | null)[]; line: PlanPoint[] | null }>([
+test.each<{ name: string; points: (PlanPoint | null)[]; line: Polyline | null }>([
   { name: 'nothing', points: [], line: [] },
   {
     name: 'one place twice',

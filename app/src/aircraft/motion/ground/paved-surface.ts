@@ -1,5 +1,5 @@
-import { distanceToSegment, pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import { distanceToSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { PlanBox } from '../../placement/footprints';
 import { runwaysOf } from '../runway/runways';
 
@@ -24,7 +24,7 @@ export function nearPavedSurface(data: Movements, [x, z]: Readonly<PlanPoint>): 
 }
 
 function stripsOf(data: Movements): Strip[] {
-  const lines: { points: PlanPoint[]; width?: number }[] = [...(data.taxiways ?? []), ...runwaysOf(data)];
+  const lines: { points: Polyline; width?: number }[] = [...(data.taxiways ?? []), ...runwaysOf(data)];
   return lines.flatMap(({ points, width = USUAL_WIDTH_M }) => {
     const reach = width / 2 + BESIDE_M;
     return points.slice(1).map((b, index) => {

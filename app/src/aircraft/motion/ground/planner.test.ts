@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import type { StandFit } from '../../placement/stand-placement';
 import { type AircraftPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
@@ -11,7 +12,7 @@ import { createGroundPlanner, type TaxiRoute } from './planner';
 const RUNWAY = { id: 'RWY', kind: 'runway', name: '09/27', width: 60, center: [1500, 0] as PlanPoint };
 const row = (from: number, to: number): PlanPoint[] =>
   Array.from({ length: (to - from) / 50 + 1 }, (_, step) => [from + step * 50, 200]);
-const lines = (points: PlanPoint[][]) => points.map((line, index) => ({ id: String(index), points: line, width: 23 }));
+const lines = (points: Polyline[]) => points.map((line, index) => ({ id: String(index), points: line, width: 23 }));
 const bend = (side: number): PlanPoint[] => [
   [1500, 245],
   [1500 + side * 3, 228],

@@ -1,5 +1,6 @@
+import type { PlanPoint } from '../../../core/plan';
 import type { SchedulePayload } from '../../../flights/schedule-payload';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { StandFit, StandPlacer } from '../../placement/stand-placement';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber } from '../motion-units';

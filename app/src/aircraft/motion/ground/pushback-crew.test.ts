@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import {
   createGroundDispatch,
   type GroundPose,

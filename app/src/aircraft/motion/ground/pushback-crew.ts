@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline, WritablePoint } from '../../../core/plan';
 import { type Footprint, footprintPart } from '../../placement/footprints';
 import type { AircraftProfile } from '../../types/profiles';
 import { wrapAngle } from '../motion-units';
@@ -64,6 +64,7 @@ export type GroundDispatchPlan = {
 };
 
 export type DispatchActorState = GroundPose & {
+  point: WritablePoint;
   kind: DispatchActorKind;
   /** Metres along the route. */
   distance: number;
@@ -148,7 +149,7 @@ export function planGroundDispatch(
   const nose = length / 2;
   const wing = span / 2;
   const toScene = sceneOf(origin);
-  const walk = (kind: DispatchActorKind, corners: PlanPoint[], facingOffset = 0): DispatchActor => {
+  const walk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
     // A tug with its back to the way out turns on the spot: no arc leads round such a corner.
     const stations = measure((rounded ?? corners).map((point) => ({ point: toScene(point) })));

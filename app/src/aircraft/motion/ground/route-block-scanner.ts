@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
 import type { LocatedStation, MotionRoute } from './taxi-motion';
 

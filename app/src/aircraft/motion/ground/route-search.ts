@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { createCostQueue } from './cost-queue';
 import type { TaxiEdge, TaxiGraph, TaxiNode } from './taxi-graph';
 import type { EdgeTest, RouteStep } from './taxi-ground';
@@ -7,13 +7,13 @@ import type { EdgeTest, RouteStep } from './taxi-ground';
 export type RouteLink = {
   node: TaxiNode;
   cost: number;
-  path: PlanPoint[];
+  path: Polyline;
   /** Where a start leaves the runway, and its name. */
   exit?: PlanPoint;
   runway?: string;
 };
 
-export type FoundRoute<Link extends RouteLink> = { start: Link; nodes: PlanPoint[]; target: RouteLink };
+export type FoundRoute<Link extends RouteLink> = { start: Link; nodes: Polyline; target: RouteLink };
 
 type SearchOptions<Link extends RouteLink> = {
   graph: TaxiGraph;
@@ -128,7 +128,7 @@ export function* searchRoute<Link extends RouteLink>({
   return best;
 }
 
-export type Push<Link extends RouteLink> = { start: Link; nodes: PlanPoint[]; end: TaxiNode };
+export type Push<Link extends RouteLink> = { start: Link; nodes: Polyline; end: TaxiNode };
 
 /** Where an aircraft can be pushed to: over the lead-in lines of stands, and onto the first taxiway only. */
 export function* searchPushes<Link extends RouteLink>(

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { wrapAngle } from '../motion-units';
 import type { RouteStation } from './planner';
 
@@ -36,7 +36,7 @@ export function locateOnRoute({ stations }: { stations: readonly RouteStation[] 
 }
 
 /** The unit vector along a line at one of its points: from the point before it to the one after it. */
-export function directionAt(points: readonly PlanPoint[], index: number): PlanPoint {
+export function directionAt(points: Polyline, index: number): PlanPoint {
   const from = points[Math.max(0, index - 1)];
   const to = points[Math.min(points.length - 1, index + 1)];
   const length = Math.hypot(to[0] - from[0], to[1] - from[1]) || 1;
@@ -49,7 +49,7 @@ const LATERAL_MS2 = 0.65;
 const STRAIGHT = 0.002; // curvature, 1/m
 
 /** How sharply a line bends at an inner point: radians a metre. */
-export function curvatureAt(points: readonly PlanPoint[], index: number, shortestM: number): number {
+export function curvatureAt(points: Polyline, index: number, shortestM: number): number {
   const [before, point, after] = [points[index - 1], points[index], points[index + 1]];
   const [ux, uz] = [point[0] - before[0], point[1] - before[1]];
   const [vx, vz] = [after[0] - point[0], after[1] - point[1]];
@@ -60,7 +60,7 @@ export function curvatureAt(points: readonly PlanPoint[], index: number, shortes
 const TIGHTEST = 0.12; // rad/m: no aircraft turns within less than eight metres
 
 /** Whether an aircraft can follow the corners of a line, once they are rounded. */
-export const isGentle = (line: readonly PlanPoint[]): boolean =>
+export const isGentle = (line: Polyline): boolean =>
   roundCorners(line).every((_, index, points) => {
     return !index || index === points.length - 1 || curvatureAt(points, index, 0) <= TIGHTEST;
   });
@@ -85,7 +85,7 @@ const CURVE_STEP_M = 3;
 const CUT = { longestM: 10, ofLeg: 0.3 };
 
 /** The ordinary smoothing of taxi lines: short curves around the corners, points at least every few metres. */
-export function roundCorners(line: readonly PlanPoint[], { keepRepeats = false } = {}): PlanPoint[] {
+export function roundCorners(line: Polyline, { keepRepeats = false } = {}): PlanPoint[] {
   const corners = line.filter(([x, z], index) => {
     const before = line[index - 1];
     return !before || Math.hypot(x - before[0], z - before[1]) > REPEAT_M;

@@ -1,4 +1,5 @@
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { StandFit } from '../../placement/stand-placement';
 import { aircraftProfileFor } from '../../types/profiles';
 import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
@@ -209,7 +210,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
   }
 
   function stationsOf(
-    points: readonly PlanPoint[],
+    points: Polyline,
     { airLength, flying, speed }: Start,
     route: { exitDistance: number; runway?: string; model: string; layout: StandFit },
   ): RouteStation[] | null {
@@ -243,7 +244,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
 }
 
 /** Whether a way begins where the aircraft's nose points. */
-function leadsAhead(points: readonly PlanPoint[], f: PlanPoint): boolean {
+function leadsAhead(points: Polyline, f: PlanPoint): boolean {
   const [from, to] = [points[0], points[Math.min(4, points.length - 1)]];
   return f[0] * (to[0] - from[0]) + f[1] * (to[1] - from[1]) >= START_ALIGNMENT * distanceOf(from, to);
 }

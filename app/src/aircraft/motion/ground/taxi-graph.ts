@@ -1,4 +1,5 @@
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type Runway, runwaysOf } from '../runway/runways';
 
 export type TaxiNode = {
@@ -79,7 +80,7 @@ export function buildTaxiGraph(
     }
     return node;
   };
-  const addLine = (points: readonly PlanPoint[], width: number, isTaxiway: boolean) => {
+  const addLine = (points: Polyline, width: number, isTaxiway: boolean) => {
     for (let index = 1; index < points.length; index++) {
       const [a, b] = [nodeAt(points[index - 1]), nodeAt(points[index])];
       const [dx, dz] = [b.point[0] - a.point[0], b.point[1] - a.point[1]];

@@ -1,10 +1,11 @@
 import {
   distanceToSegment,
   nearestOnSegment,
+  type PlanPoint,
   pointInPolygon,
   pointInPolygonSet,
-} from '../../../scene/blocks/geometry/plan-functions';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+} from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createMovingFootprint, type Footprint } from '../../placement/footprints';
 import type { StandPlacer } from '../../placement/stand-placement';
 import { type Runway, runwaysOf } from '../runway/runways';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsTouch } from '../../placement/ground-obstacles';
 import { simulationPhaseText } from '../phase-text';

@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { isNumber } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';

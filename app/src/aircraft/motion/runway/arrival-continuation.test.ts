@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { PlanPoint } from '../../../core/plan';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsTouch } from '../../placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../placement/stand-placement';

@@ -1,7 +1,7 @@
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
 import { flightSeenInObservations, type ObservedCodes } from '../../../flights/observed-codes';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { MovementKind, ScenePoint } from '../aircraft-pose';
 import { KMH_PER_MS } from '../motion-units';
 
@@ -44,7 +44,7 @@ export function pickLiveDemoService(
 // ── How it moves ──
 
 export type DemoRunway = {
-  points: readonly PlanPoint[];
+  points: Polyline;
   thresholds?: readonly { ref: string; point: PlanPoint }[] | undefined;
 };
 

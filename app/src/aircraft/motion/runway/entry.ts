@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { stationAfter } from '../ground/route-stations';
 import { KMH_PER_MS, wrapAngle } from '../motion-units';

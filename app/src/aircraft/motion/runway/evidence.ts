@@ -1,4 +1,5 @@
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, MS_PER_FPM, yawOfCourse } from '../motion-units';
 import { type AcceptedEntry, courseOf, filteredTrack, isConnected } from '../track/filter';

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { aircraftProfileFor } from '../../types/profiles';
 import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { filletPolyline, taxiTurnRadius } from '../ground/path-fillets';
@@ -141,7 +141,7 @@ export function createExitRoutes(ground: TaxiGround) {
   }
 
   function stationsOf(
-    points: readonly PlanPoint[],
+    points: Polyline,
     {
       speed,
       airLength,

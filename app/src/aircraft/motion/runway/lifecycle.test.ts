@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { StandPlacer } from '../../placement/stand-placement';
 import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
@@ -13,7 +14,7 @@ import { createRunwayLifecycle, type RunwayLifecycleOptions } from './lifecycle'
 import type { RunwayPhase } from './phases';
 
 // A runway along +x, a taxiway beside it, and two ways between them.
-const line = (id: string, points: PlanPoint[]) => ({ id, points, width: 23 });
+const line = (id: string, points: Polyline) => ({ id, points, width: 23 });
 const along = (z: number): PlanPoint[] => Array.from({ length: 71 }, (_, step) => [step * 50, z]);
 const across = (x: number): PlanPoint[] => [0, 50, 100, 150, 200].map((z) => [x, z]);
 const runway = (id: string, z: number) => ({

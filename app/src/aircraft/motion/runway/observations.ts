@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import { isConnected } from '../track/filter';

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
 import type { AircraftPose, MovementKind } from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';

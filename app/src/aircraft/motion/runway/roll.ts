@@ -1,6 +1,5 @@
 import { MathUtils } from 'three';
-import { distanceToSegment, nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { type AircraftPose, createPose } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {

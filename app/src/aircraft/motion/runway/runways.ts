@@ -1,6 +1,7 @@
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { Polyline } from '../../../core/plan';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
-export type Runway = SceneFeature & { points: PlanPoint[] };
+export type Runway = SceneFeature & { points: Polyline };
 
 const known = new WeakMap<readonly SceneFeature[], Runway[]>();
 

@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, copyPose, type MovementKind } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, wrapAngle } from '../motion-units';
 import { observationKey } from '../track/observation-deduper';

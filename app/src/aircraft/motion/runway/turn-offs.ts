@@ -1,5 +1,4 @@
-import { distanceToSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { distanceToSegment, type PlanPoint } from '../../../core/plan';
 import { backProjectOntoLine } from '../ground/path-fillets';
 import type { TaxiEdge, TaxiGraph, TaxiNode } from '../ground/taxi-graph';
 import type { Runway } from './runways';

@@ -1,6 +1,7 @@
 import { CylinderGeometry, Group, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { type PlanPoint, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
+import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { isFinitePoint, type PlanLine, segmentsOf } from '../kit/plan-lines';
 import { type KaohsiungMaterials, plainMaterial } from '../materials';

@@ -1,6 +1,6 @@
 import { BoxGeometry, type Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import { addRibbon, addSolid } from '../kit/meshes';
 import { planLine } from '../kit/plan-lines';
 import type { KaohsiungMaterials } from '../materials';

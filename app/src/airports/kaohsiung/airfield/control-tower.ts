@@ -1,7 +1,7 @@
 import { type Group, type Material, MathUtils, type Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { edgesOf } from '../kit/plan-lines';

@@ -1,6 +1,7 @@
 import type { Material, Mesh, Object3D } from 'three';
 import { convexHull } from '../../../aircraft/placement/grown-hull';
-import { type PlanPoint, ribbonCorners, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import { ribbonCorners, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { addFlatRing } from '../kit/meshes';
 import { isFinitePoint } from '../kit/plan-lines';
@@ -22,7 +23,7 @@ export const jhEndcapReview = Object.freeze({
   status: 'derived-rendered-endcap-closure-not-surveyed-pavement-or-navigation-permission',
 } as const);
 
-export type EndcapFootprint = { caps: PlanPoint[]; polygon: PlanPoint[]; method: string };
+export type EndcapFootprint = { caps: Polyline; polygon: Polyline; method: string };
 
 type Airfield = Pick<AirportSceneData, 'meta' | 'taxiways'>;
 

@@ -8,9 +8,9 @@ import {
   ShapeUtils,
   Vector2,
 } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { clipAlong, edgesOf, type PlanLine, planLine } from '../kit/plan-lines';

@@ -1,6 +1,6 @@
 import { type Group, MathUtils, type Object3D } from 'three';
+import type { Polyline } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
 import { clipAlong, type PlanLine, planLine } from '../kit/plan-lines';

@@ -1,5 +1,6 @@
+import type { PlanPoint } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { isFinitePoint, planLine } from '../kit/plan-lines';
 
 const SHORTEST_RUNWAY_M = 1;

@@ -1,7 +1,7 @@
 import { MathUtils, type Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { kaohsiungTransitCorrections } from '../../../transit/kaohsiung-metro/corrections';
 import { meanPoint } from '../kit/plan-lines';

@@ -1,4 +1,4 @@
-import type { PlanBounds } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanBounds } from '../../../core/plan';
 import type { KaohsiungCityData } from './records';
 
 /** Beyond Gangshan, to which the feature table reaches. */

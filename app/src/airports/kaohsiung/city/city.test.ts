@@ -1,8 +1,8 @@
 import { Box3, Group, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { describe, expect, test } from 'vitest';
+import type { PlanPoint } from '../../../core/plan';
 import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { ElevationGrid, SkylineTower } from './records';
 import { buildCityRoadSteps } from './roads';
 import { buildKaohsiungSkyline } from './skyline';

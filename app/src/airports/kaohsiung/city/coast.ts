@@ -1,7 +1,8 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import type { PolygonSet, Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addShaderPatch, copyPatched, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
-import { buildPolygonGeometry, type PolygonSet, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
 import { plainMaterial } from '../materials';

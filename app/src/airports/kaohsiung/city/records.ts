@@ -1,8 +1,8 @@
 import type { SourceLink } from '../../../core/capabilities';
+import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
-import type { PlanBounds } from '../../../scene/blocks/geometry/surface-geometry';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint, PolygonSet, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TrackPoint } from '../../../transit/kit/network-data';
 
 // The three files and the tables from which the city is built. Everything is in scene metres.
@@ -52,7 +52,7 @@ export type SkylineTower = {
   pattern: 'grid' | 'band' | 'vertical' | 'glass' | 'balcony' | 'brace';
   crown: 'flat' | 'cap' | 'tiered' | 'hip';
   /** Ids of the city's buildings, or outlines that are estimates. */
-  parts: (string | PlanPoint[])[];
+  parts: (string | Polyline)[];
   /** The shaft's size as a share of the footprint's. */
   setback?: number;
   podium?: number;
@@ -62,8 +62,8 @@ export type SkylineTower = {
 export type KaohsiungLandmark = Omit<SceneFeature, 'parts'> & {
   name: string;
   landmark_type: 'sky85' | 'station' | 'music' | 'exhibition';
-  points: PlanPoint[];
-  parts: { osm_id: string; points: PlanPoint[] }[];
+  points: Polyline;
+  parts: { osm_id: string; points: Polyline }[];
   source_url: string;
 };
 

@@ -1,9 +1,8 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry, MathUtils } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import {
   compactIndex,
-  type PlanPoint,
-  type Polyline,
   ribbonCorners,
   ribbonIndex,
   smoothNormals,
@@ -12,7 +11,7 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { planLine } from '../kit/plan-lines';
 import { spansOf, stepsBelow } from '../kit/profiles';
 
-export type CityRoadProfile = { points: PlanPoint[]; ys: number[] };
+export type CityRoadProfile = { points: Polyline; ys: number[] };
 
 export const PAVEMENT_M = 0.1;
 const PIECE_M = 20;
@@ -26,7 +25,7 @@ export function cityRoadProfile(
   height: GroundHeight,
   offset: (vertex: PlanPoint) => number = () => PAVEMENT_M,
 ): CityRoadProfile {
-  const profile: CityRoadProfile = { points: [], ys: [] };
+  const profile = { points: [] as PlanPoint[], ys: [] as number[] };
   spansOf(vertices).forEach(([from, to], segment) => {
     const pieces = Math.max(1, Math.ceil(Math.hypot(to[0] - from[0], to[1] - from[1]) / PIECE_M));
     const [first, last] = [offset(from), offset(to)];

@@ -1,7 +1,8 @@
 import type { BufferGeometry, Group, Material, Matrix4, Mesh, Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { measureFromBridges } from '../../../scene/blocks/roads/ramps';
 import {
   addBridgeRailings,
@@ -12,7 +13,6 @@ import {
   registerDrivingSurface,
   USUAL_ROAD_WIDTH_M,
 } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint as MappedPoint } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addGroup, addSurface } from '../kit/meshes';
@@ -43,7 +43,7 @@ export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
         name,
         width,
         source_way: Number(id.slice(1)),
-        points: points as MappedPoint[],
+        points: points as PlanPoint[],
         kind: 'unclassified',
         bridge: false,
         tunnel: false,

@@ -1,6 +1,6 @@
 import { BufferGeometry, Color, Float32BufferAttribute, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { boxCentre, scaleRing } from '../../../scene/blocks/buildings/landmark-parts';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';

@@ -1,7 +1,8 @@
+import type { PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addRegionalRoadLightSteps, type RegionalRoadLights } from '../../../scene/blocks/lights/regional-road-lights';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../../scene/contracts/scene-model';
 import { workingBounds } from './bounds';
 import type { KaohsiungCityData } from './records';

@@ -7,17 +7,12 @@ import {
   type MeshStandardMaterial,
   type Object3D,
 } from 'three';
+import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
-import {
-  compactIndex,
-  type PlanBounds,
-  type PolygonSet,
-  type Polyline,
-  smoothNormals,
-} from '../../../scene/blocks/geometry/surface-geometry';
+import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../kit/meshes';
 import type { ElevationGrid } from './records';

@@ -8,8 +8,8 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 
 export const UNIT_BOX = new BoxGeometry(1, 1, 1);
 

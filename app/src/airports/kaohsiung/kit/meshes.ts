@@ -1,11 +1,8 @@
 import { BoxGeometry, BufferGeometry, Float32BufferAttribute, Group, type Material, Mesh, type Object3D } from 'three';
+import type { Polyline } from '../../../core/plan';
 import { prism } from '../../../scene/blocks/buildings/landmark-parts';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import {
-  buildPolygonGeometry,
-  buildRibbonGeometry,
-  type Polyline,
-} from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 
 export function addGroup(parent: Object3D, name: string, userData: Record<string, unknown> = {}): Group {
   const group = new Group();

@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
-
+import type { PlanPoint, Polyline } from '../../../core/plan';
 /** A straight line with its own coordinates: `along` from its start, `across` towards (−uz, ux). */
 export type PlanLine = {
   origin: PlanPoint;

@@ -1,5 +1,6 @@
 import { type BufferGeometry, type Group, MathUtils, type Matrix4, type Object3D } from 'three';
-import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addGroup, addSolid, extrudeFootprint, slabUnderRibbon } from '../kit/meshes';

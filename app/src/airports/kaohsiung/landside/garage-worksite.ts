@@ -1,7 +1,6 @@
 import type { Group, Object3D } from 'three';
+import { type Polyline, pointInPolygon } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addGroup, extrudeFootprint } from '../kit/meshes';
 import { edgesOf, planLine } from '../kit/plan-lines';

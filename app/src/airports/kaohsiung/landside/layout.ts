@@ -1,9 +1,8 @@
-import type { PlanPoint, PolygonSet } from '../../../scene/contracts/scene-data';
-
+import type { PlanPoint, PolygonSet, Polyline } from '../../../core/plan';
 export type LandsideRoad = {
   id: string;
   name: string;
-  points: PlanPoint[];
+  points: Polyline;
   width: number;
   width_source: 'visual-estimate-not-measured';
   highway: string;
@@ -17,10 +16,10 @@ export type LandsideRoad = {
 };
 
 /** `yaw` turns a car that is parked in the stall. */
-export type ParkingStall = { center: PlanPoint; points: PlanPoint[]; yaw: number };
+export type ParkingStall = { center: PlanPoint; points: Polyline; yaw: number };
 
 /** Trees stand along the first edge of a "parking-row", and round the middle of any other kind. */
-export type ParkingIsland = { kind: string; points: PlanPoint[] };
+export type ParkingIsland = { kind: string; points: Polyline };
 
 /** The roads and car parks before the terminals, in scene metres. The rings of its surfaces are closed. */
 export type KaohsiungLandsideLayout = {
@@ -36,6 +35,6 @@ export type KaohsiungLandsideLayout = {
   edges: PolygonSet;
   curbs: PolygonSet;
   /** The middle line of the covered link between the terminals, and the height of its floor at each point. */
-  linkPoints: PlanPoint[];
+  linkPoints: Polyline;
   linkHeights: number[];
 };

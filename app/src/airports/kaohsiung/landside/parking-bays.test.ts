@@ -1,6 +1,6 @@
 import { Group, type InstancedMesh } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import { createKaohsiungMaterials } from '../materials';
 import type { KaohsiungLandsideLayout } from './layout';
 import { buildParkingBays } from './parking-bays';

@@ -7,9 +7,8 @@ import {
   Matrix4,
   type Object3D,
 } from 'three';
+import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { groupBy } from '../../../scene/render/plain-meshes';

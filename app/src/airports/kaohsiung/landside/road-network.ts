@@ -1,11 +1,8 @@
 import type { Group, Matrix4, Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import {
-  buildPolygonGeometry,
-  type PlanPoint,
-  surfaceLayerHeights,
-} from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addGroup, addSurface, triangleGeometry } from '../kit/meshes';

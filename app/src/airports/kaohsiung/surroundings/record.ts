@@ -1,6 +1,6 @@
 import type { SourceLink } from '../../../core/capabilities';
+import type { PlanBounds } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
-import type { PlanBounds } from '../../../scene/blocks/geometry/surface-geometry';
 import type { MappedLampRecord } from '../../../scene/blocks/lights/regional-road-lights';
 
 export type SurroundingBuilding = ContextBuilding & {

@@ -1,6 +1,6 @@
 import type { Group, Material, Mesh, Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { addBox, addGroup } from '../kit/meshes';
 import type { DetailFrame } from './records';
 

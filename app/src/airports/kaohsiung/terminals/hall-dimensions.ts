@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import { type FrameRectangle, sceneToFrame } from './detail-frame';
 import type { TerminalDetail, TerminalFacadeRevision } from './records';
 

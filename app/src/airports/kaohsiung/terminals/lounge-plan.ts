@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
-import type { BridgeLine, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { Polyline } from '../../../core/plan';
+import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import type { KaohsiungSceneData } from '../scene-data';
 import { frameToScene, sceneToFrame } from './detail-frame';
 import type { ConcourseDetail } from './records';
@@ -34,7 +35,7 @@ export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly
 }
 
 /** The ground that the airport's lounges cover, in scene metres. */
-export function loungeOutlines({ features, bridges }: KaohsiungSceneData): { bridgeId: string; points: PlanPoint[] }[] {
+export function loungeOutlines({ features, bridges }: KaohsiungSceneData): { bridgeId: string; points: Polyline }[] {
   const [across, along] = [LOUNGE.acrossM / 2, LOUNGE.alongM / 2];
   return features.flatMap(({ concourse_detail: detail }) => {
     if (!detail) return [];

@@ -1,8 +1,7 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
-
 // What the airport's data says of the two terminals. Heights are metres above the ground; u and v are metres in the
 // international terminal's frame.
 
+import type { PlanPoint } from '../../../core/plan';
 /** The point (u, v) lies at origin + u · u_axis + v · v_axis; u runs east and v towards the road. */
 export type DetailFrame = { origin: PlanPoint; u_axis: PlanPoint; v_axis: PlanPoint };
 

@@ -1,6 +1,7 @@
 import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
+import type { Polyline } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { buildPolygonGeometry, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
 import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
 import {

@@ -1,6 +1,6 @@
 import { BufferGeometry, Float32BufferAttribute, type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { edgesOf, planLine, turningSign } from '../kit/plan-lines';
 import { circleHeight, spansOf, stepsWithin } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';

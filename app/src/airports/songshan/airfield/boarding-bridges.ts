@@ -1,6 +1,7 @@
 import { CylinderGeometry, type Material, Mesh, type Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
-import type { BridgeLine, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import { addGroup, BOTH_SIDES, box, every, type SongshanBuildTools } from '../build-tools';
 import { planDistance } from '../city/round-corners';
 import type { SongshanMaterials } from '../palette';

@@ -1,7 +1,6 @@
 import type { Group, Material, Object3D } from 'three';
+import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { between, sidesOf } from '../../../scene/blocks/buildings/landmark-parts';
-import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,

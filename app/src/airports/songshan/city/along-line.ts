@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { planDistance } from './round-corners';
 
 /** A place on a line, with the direction and the ends of the segment on which it lies. */

@@ -1,6 +1,6 @@
 import { DoubleSide, Group, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import type { BasinElevation } from '../scene-data';
 import { createTaipeiBasinTerrain } from './basin-terrain';
 

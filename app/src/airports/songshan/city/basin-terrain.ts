@@ -1,8 +1,7 @@
 import { MathUtils, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { distanceToSegment, type PlanPoint, type PolygonSet, type Polyline, pointInPolygon } from '../../../core/plan';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
-import { distanceToSegment, pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
-import type { PlanPoint, PolygonSet, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../build-tools';

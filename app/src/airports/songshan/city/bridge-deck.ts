@@ -1,6 +1,6 @@
 import { type Material, Quaternion, Vector3 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { createTrackPath } from '../../../transit/kit/track-path';
 import type { DrapedLine } from './draping';
 import { planDistance } from './round-corners';

@@ -1,5 +1,6 @@
 import { type BufferGeometry, MeshStandardMaterial, type Object3D } from 'three';
-import { buildPolygonGeometry, type PolygonSet, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PolygonSet, Polyline } from '../../../core/plan';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../build-tools';
 import { civicPavingMaterial } from './paving';

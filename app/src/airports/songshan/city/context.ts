@@ -1,5 +1,5 @@
+import type { Polyline } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { CityLandmarkRecord, SongshanData } from '../scene-data';
 import type { SongshanSite } from '../site';
 import { GRAND_HOTEL_ID, NANSHAN_PLAZA_ID, nangangStationRecords, taipeiStationPlazas } from './tables';
@@ -41,7 +41,7 @@ export function buildCitySteps({ data, groups, height }: SongshanSite, replacedI
   const boundary = data.meta.airport_boundary?.points;
   const outlines = data.features
     .filter(({ kind }) => !NO_OUTLINE_KINDS.has(kind))
-    .flatMap((feature): { points?: PlanPoint[] }[] => (feature.parts?.length ? feature.parts : [feature]));
+    .flatMap((feature): { points?: Polyline }[] => (feature.parts?.length ? feature.parts : [feature]));
   return buildContextBuildingSteps(groups.buildings, buildings, {
     terrainHeight: height,
     softEdges: true,

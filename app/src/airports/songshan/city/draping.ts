@@ -1,18 +1,13 @@
 import type { BufferGeometry } from 'three';
+import { nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
-import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
-import {
-  buildRibbonGeometry,
-  type PlanPoint,
-  type Polyline,
-  ribbonCorners,
-} from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry, ribbonCorners } from '../../../scene/blocks/geometry/surface-geometry';
 import type { BasinHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';
 import { planDistance, SAME_POINT_M } from './round-corners';
 
 /** A line in short pieces with the height of each cross-section. */
-export type DrapedLine = { points: PlanPoint[]; elevations: number[] };
+export type DrapedLine = { points: Polyline; elevations: number[] };
 export type DrapedRibbon = DrapedLine & { geometry: BufferGeometry };
 /** Above the terrain: one number, or one for each point. */
 type Elevation = number | readonly number[];

@@ -1,8 +1,7 @@
 import type { Object3D } from 'three';
+import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';

@@ -7,10 +7,11 @@ import {
   type Object3D,
   TorusGeometry,
 } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { buildPolygonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { every, everyUpTo } from '../build-tools';
 import { wallEdges } from '../edges';

@@ -1,7 +1,6 @@
 import { type Group, IcosahedronGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import { type PlanPoint, type PolygonSet, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
-import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface, every } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 
 const CELL_ROW = 2 ** 14; // more cells than the map is wide
 

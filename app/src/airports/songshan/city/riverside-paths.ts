@@ -1,8 +1,7 @@
 import { BufferGeometry, Float32BufferAttribute, Mesh, MeshBasicMaterial, type Object3D } from 'three';
+import { type PolygonSet, pointInPolygonSet } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import type { PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addSurface } from '../build-tools';
 import { createMaterials } from '../palette';

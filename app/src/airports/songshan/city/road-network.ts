@@ -1,6 +1,6 @@
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { measureFromBridgesSteps, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
@@ -133,7 +133,7 @@ function* walkChains(edges: readonly Edge[]): Generator<PlanPoint[]> {
 /** Tells the metres of street from a path's point to the next flyover. Only streets near one are searched. */
 function* measureRampSteps(
   ground: readonly RoadPath[],
-  flyoverEnds: readonly PlanPoint[],
+  flyoverEnds: Polyline,
 ): BuildSteps<(point: PlanPoint) => number> {
   const cellOf = (x: number, z: number) => Math.floor(x / RAMP.lengthM) * 4096 + Math.floor(z / RAMP.lengthM);
   const near = new Set<number>();

@@ -1,6 +1,7 @@
 import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMaterial, type Object3D } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import {
   addBridgeRailings,

@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
-
+import type { PlanPoint, Polyline } from '../../../core/plan';
 export const SAME_POINT_M = 0.001;
 const STRAIGHT_COS = 0.9998; // about 1.15 degrees
 const CUT_BACK = { widths: 2, ofSegment: 0.45, leastM: 0.01 };

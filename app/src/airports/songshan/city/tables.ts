@@ -1,7 +1,6 @@
 // What is fixed in the app of Taipei's map. The files in tables/ are written by data/taipei/write-tables.ts.
+import type { PlanPoint, PolygonSet, Polyline } from '../../../core/plan';
 import type { ContextFeature } from '../../../scene/blocks/buildings/context-landmarks';
-import type { PolygonSet, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { TerrainKeepZone } from './basin-terrain';
 import type { SignatureStyle } from './bridge-structures';
 import squares from './tables/civic-squares.json' with { type: 'json' };
@@ -19,7 +18,7 @@ export type RiverBridge = {
   existing: boolean;
   /** Its ways on the map. */
   source: number[];
-  points: PlanPoint[];
+  points: Polyline;
   /** The two banks. */
   water: [PlanPoint, PlanPoint];
 };

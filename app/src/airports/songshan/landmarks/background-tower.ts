@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import { every, everyUpTo } from '../build-tools';
 import type { LandmarkSite } from '../scene-data';
 import {

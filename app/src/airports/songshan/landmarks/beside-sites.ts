@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { every } from '../build-tools';
 import {

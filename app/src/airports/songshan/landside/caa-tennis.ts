@@ -14,9 +14,9 @@ import {
   TorusGeometry,
   Vector3,
 } from 'three';
+import type { Polyline } from '../../../core/plan';
 import { createMergedShapes, type FaceOutline, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
-import type { Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { BOTH_SIDES, every, everyUpTo, type SongshanBuildTools } from '../build-tools';
 import { type WallEdge, wallEdges } from '../edges';

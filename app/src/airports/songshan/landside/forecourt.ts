@@ -8,14 +8,10 @@ import {
   type Object3D,
   PlaneGeometry,
 } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
-import {
-  buildPolygonGeometry,
-  buildRibbonGeometry,
-  type PlanPoint,
-  type Polyline,
-} from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { createParkedCoaches } from '../../../transit/buses/parked-coaches';
 import { addGroup, BOTH_SIDES, every } from '../build-tools';

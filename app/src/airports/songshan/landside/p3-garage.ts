@@ -1,12 +1,13 @@
 import { type Material, Mesh, MeshBasicMaterial, type Object3D, PlaneGeometry } from 'three';
+import type { Polyline } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { every, everyUpTo, type SongshanBuildTools } from '../build-tools';
 import { type WallEdge, wallEdges } from '../edges';
 import type { SongshanMaterials } from '../palette';
 
-export type GarageFeature = SceneFeature & { mapped_points?: PlanPoint[]; rotation_y?: number };
+export type GarageFeature = SceneFeature & { mapped_points?: Polyline; rotation_y?: number };
 
 const WALLS_M = 12.8;
 const SHORTEST_OPEN_WALL_M = 14;

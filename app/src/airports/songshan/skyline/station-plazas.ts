@@ -8,10 +8,10 @@ import {
   MeshBasicMaterial,
   type Object3D,
 } from 'three';
+import { type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import { buildPolygonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup, BOTH_SIDES, every } from '../build-tools';
 import { type StationPlazas, taipeiStationPlazas } from '../city/tables';

@@ -1,7 +1,7 @@
 import { Mesh, MeshBasicMaterial, type Object3D, SphereGeometry } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup, every } from '../build-tools';

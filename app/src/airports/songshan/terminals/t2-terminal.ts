@@ -7,7 +7,7 @@ import {
   type MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import type { Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { Polyline } from '../../../core/plan';
 import { BOTH_SIDES, every, type SongshanBuildTools } from '../build-tools';
 import { createMaterials } from '../palette';
 import { addFacadeSign } from './facade-signs';

@@ -1,7 +1,8 @@
 import { type BufferGeometry, Group, type Material, Mesh } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type CityLightingInput, computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';

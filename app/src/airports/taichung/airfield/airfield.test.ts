@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import { Box3, Group, type Mesh } from 'three';
 import { expect, test } from 'vitest';
+import type { PlanPoint } from '../../../core/plan';
 import { createGroundLook } from '../../../scene/blocks/geometry/ground-look';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import { TAICHUNG_FRAME } from '../frame';
 import type { TaichungSite } from '../site';
 import { buildTaichungAirfieldVisual } from './airfield-visual';

@@ -1,9 +1,9 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { Polyline } from '../../../core/plan';
 import { TAICHUNG_FRAME } from '../frame';
 
 export type ChartTaxiwayOverlay = typeof taichungChartTaxiways;
 
-const path = (id: string, ref: string, vectors: number[], points: PlanPoint[]) => ({
+const path = (id: string, ref: string, vectors: number[], points: Polyline) => ({
   id,
   ref,
   points,

@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { stepsOf } from '../plan';

@@ -7,9 +7,9 @@ import {
   MeshStandardMaterial,
   RepeatWrapping,
 } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { boundsRing, edgesOf } from '../plan';
 import { series } from '../series';
 import { addWall, mix, raised } from '../sheets';
@@ -158,7 +158,7 @@ function addFittings(root: Group): PlainMesh {
   return fittings;
 }
 
-function addRailing({ strut }: MergedShapes, ring: readonly PlanPoint[], base: number, { rail }: Paints): void {
+function addRailing({ strut }: MergedShapes, ring: Polyline, base: number, { rail }: Paints): void {
   for (const [from, to] of edgesOf(ring)) {
     for (const height of RAILING.rails) strut(raised(from, base + height), raised(to, base + height), 0.035, rail);
     const posts = Math.ceil(Math.hypot(to[0] - from[0], to[1] - from[1]) / RAILING.apartM);

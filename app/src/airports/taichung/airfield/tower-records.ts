@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import { TAICHUNG_FRAME } from '../frame';
 
 export type TowerPlacementRecord = typeof taichungTowerPlacement;

@@ -1,5 +1,5 @@
+import type { PlanPoint } from '../../../core/plan';
 import type { BridgePose } from '../../../scene/blocks/airfield/bridge-motion';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 
 /** In the study frame: a fixed tunnel of `length` metres from (x, z) towards the apron, which branches at `branchAt`. */
 export type TaichungBridge = {

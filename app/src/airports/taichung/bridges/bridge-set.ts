@@ -7,6 +7,7 @@ import {
   type Object3D,
   Vector3,
 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { type BridgeTipMotion, createBridgeTipMotion } from '../../../scene/blocks/airfield/bridge-motion';
 import {
   BRIDGE_COLORS,
@@ -17,7 +18,6 @@ import {
   paintedBox,
 } from '../../../scene/blocks/airfield/bridge-shapes';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { placeAnew } from '../../../scene/render/resting-matrices';

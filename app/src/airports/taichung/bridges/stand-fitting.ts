@@ -4,8 +4,7 @@ import { footprintsTouch, strip } from '../../../aircraft/placement/ground-obsta
 import { createStandPlacer, type StandFit, type StandPlacer } from '../../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
-import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import { type StudyPlacement, studyFrame } from '../terminals/appearance';
 import { BRIDGE_FLOOR_M, corridorOf, DOCKING, pivotOf, type TaichungBridge, taichungBridges } from './bridge-list';

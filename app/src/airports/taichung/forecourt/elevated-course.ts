@@ -1,5 +1,5 @@
 import { MathUtils, Path } from 'three';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import { distance } from '../plan';
 import { fractions } from '../series';
 import { raised } from '../sheets';

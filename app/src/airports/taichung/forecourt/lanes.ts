@@ -1,5 +1,5 @@
+import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { inPlan, type Sheet } from '../sheets';
 
 /** A cross-section of a lane: its middle, its unit direction in the plan, and its width. */

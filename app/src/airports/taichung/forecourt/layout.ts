@@ -1,6 +1,6 @@
 import type { Mesh } from 'three';
-import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import { buildPolygonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { type PlanPoint, pointInPolygonSet } from '../../../core/plan';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addMesh } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { type ForecourtLayout, layoutForecourt } from './outlines';

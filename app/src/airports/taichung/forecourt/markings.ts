@@ -1,7 +1,6 @@
 import { BufferGeometry, Color, Float32BufferAttribute } from 'three';
+import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
-import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import { distance, edgesOf, meanOf, stepsOf } from '../plan';
 import { series } from '../series';
 import { addMesh } from '../sheets';
@@ -31,9 +30,9 @@ export function paintForecourtMarkings(
   const [positions, colors, index]: number[][] = [[], [], []];
   const corners = new Map<string, number>();
 
-  function addTriangle(triangle: PlanPoint[], color: Color): void {
+  function addTriangle(triangle: Polyline, color: Color): void {
     if (![...triangle, meanOf(triangle)].every(isOpen)) return;
-    for (const [x, z] of signedArea(triangle) > 0 ? triangle.reverse() : triangle) {
+    for (const [x, z] of signedArea(triangle) > 0 ? triangle.toReversed() : triangle) {
       const key = `${x},${z},${color.getHex()}`;
       if (!corners.has(key)) {
         corners.set(key, corners.size);

@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { distance, meanOf } from '../plan';
 import { fractions } from '../series';
 import { mix } from '../sheets';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import { distance, stepsOf } from '../plan';
 import { fractions } from '../series';
 import { createSheet, inPlan, raised } from '../sheets';

@@ -1,5 +1,5 @@
 import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
-import type { Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { Polyline } from '../../../core/plan';
 import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { addMembers, createSheet, type FrameMember, lowered } from '../sheets';

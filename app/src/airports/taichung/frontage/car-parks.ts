@@ -1,6 +1,5 @@
+import { type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { rectangleFrame, stepsOf } from '../plan';
 import { seriesBelow } from '../series';

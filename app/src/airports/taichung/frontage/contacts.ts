@@ -1,7 +1,7 @@
 import type { BufferGeometry } from 'three';
+import { nearestOnSegment, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { nearestOnSegment, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import { FORECOURT_Y } from '../forecourt/layout';
 import { distance, stepsOf } from '../plan';

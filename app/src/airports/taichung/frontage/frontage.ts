@@ -1,11 +1,10 @@
 import { Group, type Mesh, type MeshStandardMaterial } from 'three';
+import { distanceToSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { distanceToSegment } from '../../../scene/blocks/geometry/plan-functions';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { FORECOURT_CARRIAGEWAY, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
 import { distance, meanOf, stepsOf } from '../plan';
@@ -27,14 +26,14 @@ const ID = 'RCMQ-ZHONGHANG-1';
 const DECK = { fromHeightM: 0.12, marginM: 0.65 };
 
 /** Rounding moves the roads a little: for who drives on them, those that meet on the map meet again. */
-function joinEnds(roads: readonly RoadSegment[], lineOf: (road: RoadSegment) => PlanPoint[]) {
+function joinEnds(roads: readonly RoadSegment[], lineOf: (road: RoadSegment) => Polyline) {
   const meetings = new Map<number, PlanPoint[]>();
   const meetAt = (mapped: PlanPoint) => {
     const key = roadPointKey(mapped);
     if (!meetings.has(key)) meetings.set(key, []);
     return meetings.get(key)!;
   };
-  const endsOf = (line: readonly PlanPoint[]) => [line[0], line.at(-1)!];
+  const endsOf = (line: Polyline) => [line[0], line.at(-1)!];
   for (const road of roads) {
     const ends = endsOf(lineOf(road));
     endsOf(road.points).forEach((mapped, i) => {
@@ -171,7 +170,7 @@ function matchForecourt({ terminals: { roads }, geometry }: Street, asphalt: Mes
   );
 }
 
-function describeStreet(points: PlanPoint[], { main_way_ids, main_length_m }: TaichungLandsideRecord) {
+function describeStreet(points: Polyline, { main_way_ids, main_length_m }: TaichungLandsideRecord) {
   return {
     id: ID,
     kind: 'road',

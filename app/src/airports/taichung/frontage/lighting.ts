@@ -8,8 +8,8 @@ import {
   Raycaster,
   Vector3,
 } from 'three';
+import { pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';

@@ -1,9 +1,8 @@
 import { type Material, SphereGeometry } from 'three';
+import { type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { stepsOf } from '../plan';
 import { seriesBelow } from '../series';
 import { addInstances, addMesh, createSheet, placedAt, raised } from '../sheets';

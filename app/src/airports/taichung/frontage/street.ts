@@ -1,7 +1,5 @@
 import type { BufferGeometry, Group } from 'three';
-import { distanceToSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
-import type { PlanPoint as MappedPoint, PolygonSet } from '../../../scene/contracts/scene-data';
+import { distanceToSegment, type PlanPoint, type PolygonSet, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { distance, stepsOf } from '../plan';
 import { mix } from '../sheets';
@@ -15,7 +13,7 @@ export type FrontageGeometry = {
   status: string;
   max_centerline_deviation_m: number;
   /** Smoothed middle lines, in the place of those of the roads with the same ids. */
-  render_roads: { id: string; points: MappedPoint[] }[];
+  render_roads: { id: string; points: Polyline }[];
   pavement: PolygonSet;
   /** The outline of all pavement together. */
   pavement_union: PolygonSet;

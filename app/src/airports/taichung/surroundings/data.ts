@@ -1,8 +1,7 @@
 import type { SourceLink } from '../../../core/capabilities';
+import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
-import type { PlanBounds } from '../../../scene/blocks/geometry/surface-geometry';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint, PolygonSet } from '../../../scene/contracts/scene-data';
 import type { TaichungFrame } from '../frame';
 
 /** The file /static/airports/RCMQ/surroundings.json.gz: scene metres, rings without a closing repeat. */
@@ -25,7 +24,7 @@ export type TaichungSurroundingsData = {
   landcover: LandcoverArea[];
   coastal_water: PolygonSet;
   inland_water?: PolygonSet;
-  streams: { points: PlanPoint[]; width: number }[];
+  streams: { points: Polyline; width: number }[];
   buildings: ContextBuilding[];
   facilities: FacilityRecord[];
   roads: RoadSegment[];
@@ -63,7 +62,7 @@ export type FacilityRecord = ContextBuilding & {
   name?: string;
   height: number;
   /** The smallest rectangle round the footprint, and the share of it that the footprint covers. */
-  rectangle?: PlanPoint[];
+  rectangle?: Polyline;
   rectangle_coverage?: number;
   timestamp: string;
   /** Of the mapped object, where the map tells it. */
@@ -77,7 +76,7 @@ export type TaichungLandsideRecord = {
   /** The roads that the frontage draws itself. */
   detail_road_ids: string[];
   /** The rectangle round an area sets the directions of its stalls. */
-  parking_areas: { rectangle: PlanPoint[]; polygons: PolygonSet }[];
+  parking_areas: { rectangle: Polyline; polygons: PolygonSet }[];
   main_way_ids: number[];
   main_length_m: number;
 };
@@ -86,7 +85,7 @@ export type MappedTaxiway = {
   /** The way's number, a colon and the number of the piece. */
   id: string;
   source_way?: number;
-  points: PlanPoint[];
+  points: Polyline;
   width: number;
   visual_estimate?: boolean;
 };

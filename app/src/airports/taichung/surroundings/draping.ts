@@ -1,11 +1,7 @@
 import { type BufferGeometry, type Material, Mesh, type Object3D } from 'three';
+import type { PolygonSet, Polyline } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import {
-  buildPolygonGeometry,
-  buildRibbonGeometry,
-  type PolygonSet,
-  type Polyline,
-} from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 

@@ -1,7 +1,7 @@
 import type { Material } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { edgesOf, rectangleFrame, stepsOf } from '../plan';
 import { series } from '../series';

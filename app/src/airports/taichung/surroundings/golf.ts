@@ -1,7 +1,7 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { buildPolygonGeometry, compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TaichungFrame } from '../frame';
 
@@ -12,10 +12,10 @@ export type GolfCourseOutline = TaichungFrame & {
   airport: string;
   source: { url: string; license: string; accessed: string; snapshot_sha256: string };
   source_way_ids: Record<GolfKind, number[]>;
-  boundary: PlanPoint[];
+  boundary: Polyline;
   center: PlanPoint;
   area_m2: number;
-  pieces: { kind: GolfKind; rings: PlanPoint[][] }[];
+  pieces: { kind: GolfKind; rings: readonly Polyline[] }[];
   status: string;
   note: string;
 };

@@ -1,5 +1,4 @@
-import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanBounds, PolygonSet, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { type PlanBounds, type PolygonSet, type Polyline, pointInPolygonSet } from '../../../core/plan';
 import type { LandcoverArea } from './data';
 
 type Patch = { kind: string; polygon: PolygonSet; box: PlanBounds };

@@ -1,4 +1,4 @@
-import type { PlanBounds } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanBounds } from '../../../core/plan';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { ElevationGrid } from './data';
 

@@ -8,8 +8,9 @@ import {
   Matrix4,
   type Object3D,
 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import {
   jointDisc,
   keepWidest,

@@ -1,8 +1,8 @@
 import { Box3, Group, type InstancedMesh, MeshBasicMaterial } from 'three';
 import { expect, test } from 'vitest';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface, RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import { TAICHUNG_FRAME } from '../frame';
 import { taichungPlaces } from '../places';
 import type { ElevationGrid, FacilityRecord } from './data';
@@ -38,7 +38,7 @@ test('the terrain rises from the level core, loses its spikes and goes over into
 });
 
 test('a road falls from a bridge with every metre of road, also past one that is drawn elsewhere', () => {
-  const road = (id: string, ...points: PlanPoint[]): RoadSegment => ({ id, points, width: 6, bridge: id === 'bridge' });
+  const road = (id: string, ...points: Polyline): RoadSegment => ({ id, points, width: 6, bridge: id === 'bridge' });
   const group = new Group();
   const material = new MeshBasicMaterial();
   finishSteps(

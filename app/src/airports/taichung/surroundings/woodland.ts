@@ -1,7 +1,6 @@
 import { ConeGeometry, InstancedMesh, Matrix4, type Object3D } from 'three';
+import { type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';
 import { ringBounds } from './landcover';

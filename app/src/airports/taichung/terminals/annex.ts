@@ -1,6 +1,6 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { addInstances, createSheet, inPlan, mix, placedAt, raised, type Sheet } from '../sheets';

@@ -1,8 +1,7 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
-
 // The study frame, metres: x along the international terminal towards its forecourt, z from the apron (below zero) to
 // the road, y up. The domestic terminal lies at x below zero.
 
+import type { PlanPoint, Polyline } from '../../../core/plan';
 /** `terminal_appearance` of the airport data: estimates all, held within bounds by `appearance-checks.ts`. */
 export type TerminalAppearance = StudyPlacement & {
   status: string;
@@ -28,7 +27,7 @@ export type StudyFlags = {
 export type ComplexRecord = StudyFlags & {
   alignment_basis: string;
   /** Where the terminals meet: on the apron side, then on the road side. */
-  join_edge_m: PlanPoint[];
+  join_edge_m: Polyline;
   domestic: DomesticRecord;
   domestic_extension: DomesticExtension;
 };
@@ -39,7 +38,7 @@ export type DomesticRecord = {
   height: number;
   height_status: string;
   /** The apron side's far and near corner, then the road side's near and far one; near is the international terminal. */
-  points: PlanPoint[];
+  points: Polyline;
   roof_study: Record<
     'axis_degrees' | 'bays' | 'segments_per_bay' | 'eave_height_m' | 'facade_glass_bottom_m' | 'facade_glass_top_m',
     number

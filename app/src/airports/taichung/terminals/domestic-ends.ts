@@ -1,6 +1,6 @@
 import { Group } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { createSheet, lowered, mix, raised, type Sheet } from '../sheets';

@@ -1,7 +1,7 @@
 import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { edgesOf, stepsOf } from '../plan';
 import { series } from '../series';
 import { createSheet, mix } from '../sheets';
@@ -91,7 +91,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
 }
 
 /** What of a convex outline lies beyond (`side` 1) or before (−1) a line across the axis. */
-function keepSide(outline: readonly PlanPoint[], line: number, side: 1 | -1): PlanPoint[] {
+function keepSide(outline: Polyline, line: number, side: 1 | -1): PlanPoint[] {
   const isKept = ([along]: PlanPoint) => side * (along - line) >= 0;
   return edgesOf(outline).flatMap(([from, to]) => [
     ...(isKept(from) ? [from] : []),

@@ -1,6 +1,6 @@
 import { BufferGeometry, Float32BufferAttribute, MathUtils } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { edgesOf, stepsOf } from '../plan';
 import { fractions } from '../series';
 import { addMesh, createSheet, lowered, raised } from '../sheets';

@@ -1,7 +1,8 @@
 import { type Group, Mesh } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { buildPolygonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { edgesOf } from '../plan';
 import { addWall } from '../sheets';
@@ -48,5 +49,5 @@ export function buildTerminalMassing(
 
 const isAt = (one: PlanPoint, other: PlanPoint) => one[0] === other[0] && one[1] === other[1];
 
-const hasEdge = ({ points = [] }: SceneFeature, [from, to]: readonly PlanPoint[]) =>
+const hasEdge = ({ points = [] }: SceneFeature, [from, to]: Polyline) =>
   edgesOf(points).some(([a, b]) => (isAt(a, from) && isAt(b, to)) || (isAt(a, to) && isAt(b, from)));

@@ -1,8 +1,9 @@
 import { Group, type Mesh, type Object3D, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import { TERMINAL_APPEARANCE } from '../../../../../data/airports/taichung/terminal-appearance';
+import type { PlanPoint } from '../../../core/plan';
 import { createGroundLook } from '../../../scene/blocks/geometry/ground-look';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createTaichungMaterials } from '../site';
 import type { TerminalAppearance } from './appearance';
 import { buildDomesticCurvedRoof } from './domestic-roof';

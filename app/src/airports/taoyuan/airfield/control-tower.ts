@@ -9,9 +9,10 @@ import {
   type Object3D,
   SphereGeometry,
 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { type PlanPoint, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { paletteMaterial, tagForNight } from '../palette';

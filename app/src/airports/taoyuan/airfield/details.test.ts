@@ -1,6 +1,7 @@
 import { Box3, Group, Mesh, MeshBasicMaterial } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { addInteriorFloors } from '../terminals/interior-floors';
 import { addHangarDoor, planRunwayEdgeLights, planRunwayEndPads } from './details';
 
@@ -35,7 +36,7 @@ test('lamps stand every 30 m on both sides, also at the far end', () => {
   }
 });
 
-const hangar = (points: PlanPoint[]): SceneFeature => ({ id: 'H', kind: 'hangar', center: [0, 0], points, height: 20 });
+const hangar = (points: Polyline): SceneFeature => ({ id: 'H', kind: 'hangar', center: [0, 0], points, height: 20 });
 
 test('a hangar opens to the apron, also when its wall is drawn in pieces or the other way round', () => {
   const outline: PlanPoint[] = [

@@ -8,9 +8,10 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { endPavingTags } from '../../../scene/blocks/airfield/runway-end-paving';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { buildRibbonGeometry, type PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanMaterials } from '../palette';
 import { type RunwayEndPad, taoyuanRunwayEndPads } from './runway-end-pads';
@@ -18,7 +19,7 @@ import { type RunwayEndPad, taoyuanRunwayEndPads } from './runway-end-pads';
 const END_PAVING = { color: 0x74746c, y: 0.235, paintY: 0.275, strokeM: 0.9 }; // just under the runway's surface
 const CHEVRON_M = { first: 6, every: 30, depth: 18, endGap: 4, sideGap: 5 };
 
-export type PlannedEndPad = RunwayEndPad & { centerline: [PlanPoint, PlanPoint]; chevrons: PlanPoint[][] };
+export type PlannedEndPad = RunwayEndPad & { centerline: [PlanPoint, PlanPoint]; chevrons: readonly Polyline[] };
 
 export function planRunwayEndPads(runway: SceneFeature): PlannedEndPad[] {
   const points = runway.points ?? [];
@@ -182,7 +183,7 @@ export function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
 }
 
 /** Mapped walls are often drawn in several pieces: drops the points that lie on the line between their neighbours. */
-function withoutStraightPoints(points: readonly PlanPoint[]): PlanPoint[] {
+function withoutStraightPoints(points: Polyline): PlanPoint[] {
   const outline = [...points];
   for (let i = 0; outline.length > 3 && i < outline.length; ) {
     const before = outline.at(i - 1)!;

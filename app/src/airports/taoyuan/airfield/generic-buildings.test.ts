@@ -1,6 +1,7 @@
 import { Box3, Group, type InstancedMesh, type Mesh, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createBuildOperations, type TaoyuanSite } from '../build-operations';
 import { createTaoyuanMaterials } from '../palette';
 import { buildCanopy } from '../terminals/canopies';

@@ -1,12 +1,10 @@
 import { Group, type Material, Mesh } from 'three';
 import { standGuideSegments } from '../../../aircraft/placement/taoyuan-gate-plans';
+import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import {
   addOuterGround,
   buildPolygonGeometry,
-  type PlanBounds,
-  type PlanPoint,
-  type PolygonSet,
   surfaceLayerHeights,
 } from '../../../scene/blocks/geometry/surface-geometry';
 import type { TaoyuanSite } from '../build-operations';
@@ -20,7 +18,7 @@ const TAXIWAY_M = { width: 23, centreLine: 0.65 };
 const STAND_M = { width: 23, above: 0.01, guideLine: 0.55 };
 
 // Where the works for Terminal 3 will pave, while no prepared surfaces say so.
-const PLANNED_APRONS: readonly (readonly PlanPoint[])[] = [
+const PLANNED_APRONS: readonly Polyline[] = [
   [
     [-1120, -390],
     [-340, -440],

@@ -1,7 +1,8 @@
 import { type BoxGeometry, Group, Mesh, type Object3D, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
+import type { Polyline } from '../../../core/plan';
 import { joinFixedBridges } from '../../../scene/blocks/airfield/joined-bridges';
-import type { AirportSceneData, BridgeLine, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, BridgeLine, SceneFeature } from '../../../scene/contracts/scene-data';
 import { createBuildOperations, type TaoyuanSite } from '../build-operations';
 import { createTaoyuanMaterials, paletteMaterial } from '../palette';
 import { buildGateGroups, buildJetBridges } from './jet-bridges';
@@ -15,7 +16,7 @@ const gate = (ref: string, terminal: string, changes: Partial<SceneFeature> = {}
   center: [0, 0],
   ...changes,
 });
-const line = (ref: string, ...points: PlanPoint[]): BridgeLine => ({
+const line = (ref: string, ...points: Polyline): BridgeLine => ({
   id: `BRIDGE-${ref}`,
   gate_id: `GATE-${ref}`,
   points,

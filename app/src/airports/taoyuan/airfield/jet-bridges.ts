@@ -1,10 +1,11 @@
 import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasicMaterial } from 'three';
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { bridgePointKey, bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 
 const SHORTEST_SEGMENT_M = 0.1;
@@ -68,7 +69,7 @@ export function* buildJetBridgeSteps(site: TaoyuanSite): BuildSteps<void> {
   }
 }
 
-function bridgeLinesOf(data: AirportSceneData, gate: SceneFeature): PlanPoint[][] {
+function bridgeLinesOf(data: AirportSceneData, gate: SceneFeature): readonly Polyline[] {
   return data.bridges.filter((bridge) => bridge.gate_id === gate.id).map((bridge) => bridgePointsOrdered(data, bridge));
 }
 

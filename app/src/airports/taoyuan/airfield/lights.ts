@@ -1,4 +1,5 @@
 import { Group, type Material, Mesh, type Object3D, SpotLight } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import {
   type ApronFloodlightPool,
@@ -7,7 +8,7 @@ import {
   planGateFloodlightPool,
 } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
-import type { AirportSceneData, PlanPoint, SceneFeature, Taxiway } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature, Taxiway } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { t1RoofHeight } from '../terminals/t1-terminal';

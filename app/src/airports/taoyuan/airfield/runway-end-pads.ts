@@ -1,5 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
-
+import type { PlanPoint } from '../../../core/plan';
 export type RunwayEndPad = {
   runway_id: string;
   /** The runway's point that the pad extends. */

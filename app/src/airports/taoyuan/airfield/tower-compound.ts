@@ -1,7 +1,8 @@
 import { DoubleSide, IcosahedronGeometry, type Object3D } from 'three';
+import type { Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 
@@ -84,7 +85,7 @@ function buildRoofPlant({ box, column, mats }: CompoundTools, roof: number): voi
   }
 }
 
-const FORECOURT: readonly PlanPoint[] = [
+const FORECOURT: Polyline = [
   [314.8, -97.5],
   [343, -99.5],
   [346, -97.8],
@@ -93,7 +94,7 @@ const FORECOURT: readonly PlanPoint[] = [
   [329, -81.1],
   [325.4, -82.5],
 ];
-const FORECOURT_TREES: readonly PlanPoint[] = [
+const FORECOURT_TREES: Polyline = [
   [333, -92],
   [340, -89],
   [338, -96],

@@ -1,6 +1,6 @@
 import type { Material, Object3D } from 'three';
-import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { ParkingAnnex, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import type { ParkingAnnex, ParkingArea } from '../../../scene/contracts/scene-data';
 import type { BuildOperations } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { createShrub } from '../roads/shrubs';
@@ -15,10 +15,7 @@ const ROOM_M = { building: 8, link: 5, frontage: 2 };
 const FIRST_X_FROM_T3 = 456;
 
 /** Keeps cars off the building that stands in a car park, its link, its frontage and the planted strips. */
-export function createAnnexExclusion(
-  { annex }: ParkingArea,
-  strips: readonly PlanPoint[],
-): (x: number, z: number) => boolean {
+export function createAnnexExclusion({ annex }: ParkingArea, strips: Polyline): (x: number, z: number) => boolean {
   if (!annex) return () => false;
   const building = centerOf(annex.center, annex.local_center);
   const link = centerOf(annex.link_center, annex.local_link_center);

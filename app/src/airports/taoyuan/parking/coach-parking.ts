@@ -1,8 +1,9 @@
 import { type BufferGeometry, ExtrudeGeometry, Group, MathUtils, Mesh, type Object3D, Shape } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import type { CoachParkingLayout, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { CoachParkingLayout, ParkingArea } from '../../../scene/contracts/scene-data';
 import { createParkedCoaches, type ParkedCoach } from '../../../transit/buses/parked-coaches';
 import { paletteMaterial } from '../palette';
 import { placeInTerminalFrame, sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
@@ -43,7 +44,7 @@ type BayRules = {
   insideParking(x: number, z: number): boolean;
   closeToRoad(x: number, z: number): boolean;
 };
-type Bay = { corners: PlanPoint[]; x: number; z: number; direction: PlanPoint };
+type Bay = { corners: Polyline; x: number; z: number; direction: PlanPoint };
 
 /** Whether a place (scene metres) is kept for coaches. */
 export function inCoachParking({ coachParking }: ParkingArea, [sceneX, sceneZ]: Readonly<PlanPoint>): boolean {

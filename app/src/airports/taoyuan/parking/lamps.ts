@@ -1,5 +1,10 @@
-import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanBounds, PlanPoint, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import {
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  pointInPolygon,
+  pointInPolygonSet,
+} from '../../../core/plan';
 import type { LampPost } from '../../../scene/blocks/lights/lamp-posts';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';

@@ -1,6 +1,7 @@
 import { Group, InstancedMesh, type Mesh } from 'three';
 import { expect, test } from 'vitest';
-import type { AirportSceneData, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
 import { createBuildOperations } from '../build-operations';
 import { createTaoyuanMaterials } from '../palette';
 import { terminalToScene } from '../terminals/terminal-frames';

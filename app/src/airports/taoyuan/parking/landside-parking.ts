@@ -1,11 +1,11 @@
 import { Group, type Material, Mesh } from 'three';
+import { type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
-import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars } from '../../../scene/blocks/roads/parked-cars';
-import type { AirportSceneData, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { boundsOf, createRoadProximity, type RoadProximity } from '../roads/proximity';

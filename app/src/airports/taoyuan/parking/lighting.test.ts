@@ -1,8 +1,9 @@
 import { Group, type InstancedMesh, Mesh, MeshStandardMaterial } from 'three';
 import { expect, test } from 'vitest';
+import type { PlanPoint } from '../../../core/plan';
 import type { CityLightingInput } from '../../../scene/blocks/lights/city-lighting';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import type { AirportSceneData, ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { terminalToScene } from '../terminals/terminal-frames';
 import { clashesWithT2Annex, planParkingLamps } from './lamps';

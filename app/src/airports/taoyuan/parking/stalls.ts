@@ -1,6 +1,7 @@
 import { type Material, Mesh } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import type { ParkingArea, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { ParkingArea } from '../../../scene/contracts/scene-data';
 import { createFlatStrips } from '../roads/flat-strips';
 
 const STALL_M = { width: 2.6, length: 5, pitch: 2.7, rowPitch: 15, line: 0.12 };
@@ -9,10 +10,10 @@ const LAST_M = { across: 6, along: 3 };
 const CARS = { every: 5, first: 1, most: 120, belowLine: 0.16 };
 
 /** A rectangle in scene metres, its corners in turn from the open end of its line. */
-type Stall = { x: number; z: number; corners: readonly PlanPoint[] };
+type Stall = { x: number; z: number; corners: Polyline };
 
 /** The direction of the longest edge: stalls, lamps and cars follow it. */
-export function parkingAngle(outline: readonly PlanPoint[]): number {
+export function parkingAngle(outline: Polyline): number {
   let longest = 0;
   let angle = 0;
   outline.forEach(([x, z], i) => {
@@ -26,7 +27,7 @@ export function parkingAngle(outline: readonly PlanPoint[]): number {
 }
 
 /** An outline's extent along and across a direction, and the way back to the scene. */
-export function parkingAxes(outline: readonly PlanPoint[], angle: number) {
+export function parkingAxes(outline: Polyline, angle: number) {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const along = outline.map(([x, z]) => x * cos + z * sin);
   const across = outline.map(([x, z]) => -x * sin + z * cos);

@@ -1,5 +1,6 @@
 import { BufferAttribute, BufferGeometry } from 'three';
-import { compactIndex, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { Polyline } from '../../../core/plan';
+import { compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
 import { between } from './lines';
 
 const FIRST_CAPACITY = 64; // strips

@@ -1,5 +1,5 @@
 import { Group, InstancedMesh, type Mesh } from 'three';
-import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
+import { pointInPolygon, pointInPolygonSet } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';

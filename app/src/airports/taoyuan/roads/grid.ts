@@ -1,6 +1,5 @@
+import { distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { distanceToSegment, nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadElevations, roadWidth } from './lines';
 import { freeSunkenIntervals, type Interval, type RoadSpan, SAME_LEVEL_M, SUNKEN_BELOW_M } from './underpasses';

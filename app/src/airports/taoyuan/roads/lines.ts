@@ -1,4 +1,5 @@
-import { type PlanPoint, type Polyline, ribbonCorners } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import { ribbonCorners } from '../../../scene/blocks/geometry/surface-geometry';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 
 const USUAL_WIDTH_M = 8;

@@ -1,7 +1,8 @@
 import { Box3, Group, type InstancedMesh, type Mesh, Raycaster, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { PlanPoint } from '../../../core/plan';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createBuildOperations } from '../build-operations';
 import { createTaoyuanMaterials } from '../palette';
 import { sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';

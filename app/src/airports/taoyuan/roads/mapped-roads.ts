@@ -1,11 +1,11 @@
 import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
+import type { PolygonSet } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import {
   buildPolygonGeometry,
   compactIndex,
-  type PolygonSet,
   ribbonIndex,
   smoothNormals,
   surfaceLayerHeights,

@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { FlatStrips, StripSides } from './flat-strips';
 import type { RoadGrid } from './grid';
 import { between, offsetPolyline, type RoadCourse } from './lines';

@@ -1,5 +1,4 @@
-import { distanceToSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanBounds, PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { distanceToSegment, type PlanBounds, type Polyline } from '../../../core/plan';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadElevations, roadWidth } from './lines';
 import type { RoadSpan } from './underpasses';
@@ -50,7 +49,7 @@ export function createRoadProximity(
 }
 
 /** The box around outlines. */
-export function boundsOf(outlines: readonly (readonly PlanPoint[])[]): PlanBounds {
+export function boundsOf(outlines: readonly Polyline[]): PlanBounds {
   const [xs, zs] = [0, 1].map((axis) => outlines.flatMap((outline) => outline.map((point) => point[axis])));
   return [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
 }

@@ -1,7 +1,6 @@
 import type { Material, Object3D } from 'three';
+import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint, Polyline } from '../../../scene/blocks/geometry/surface-geometry';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
 import { between, pointBetween, type RoadCourse, roadWidth } from './lines';

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 
 /** A stretch of a line, as shares of its length: 0 at its start, 1 at its end. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PolygonSet } from '../../../core/plan';
 import { drapePolygonsOnTerrain } from './draped-polygons';
 import { createTaoyuanTerrain } from './terrain';
 

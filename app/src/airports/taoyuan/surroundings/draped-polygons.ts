@@ -1,5 +1,6 @@
 import { BufferGeometry, Float32BufferAttribute } from 'three';
-import { buildPolygonGeometry, type PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PolygonSet } from '../../../core/plan';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { TerrainHeight } from './terrain';
 
 const BELOW_GROUND_M = 0.01; // under the roads, over the terrain's mesh

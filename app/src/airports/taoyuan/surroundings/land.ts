@@ -1,8 +1,9 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import type { PolygonSet } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
 import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
-import { buildPolygonGeometry, type PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import { drapePolygonsOnTerrain } from './draped-polygons';
 import type { TaoyuanSurroundingsData } from './surroundings';

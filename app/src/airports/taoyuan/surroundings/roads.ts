@@ -9,13 +9,9 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
+import type { PlanBounds, PlanPoint, Polyline } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import {
-  buildRibbonGeometry,
-  type PlanBounds,
-  type PlanPoint,
-  type Polyline,
-} from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { placeRoadLamps, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import {
   jointDisc,

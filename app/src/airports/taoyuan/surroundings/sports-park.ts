@@ -1,11 +1,11 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 
 type SportsGround = {
   kind: 'park' | 'stadium' | 'field';
   id: string;
   name: string;
-  points: PlanPoint[];
-  pitch?: PlanPoint[];
+  points: Polyline;
+  pitch?: Polyline;
   surface: 'grass' | '';
   /** Under which of the surroundings' places it is selected. */
   place?: { id: string };

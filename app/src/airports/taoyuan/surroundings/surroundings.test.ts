@@ -1,6 +1,6 @@
 import { Group, Mesh, MeshStandardMaterial, type Object3D, Raycaster, Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
-import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanBounds, PolygonSet } from '../../../core/plan';
 import type { DrivingSurface, RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';

@@ -1,5 +1,6 @@
 import { Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
 import type { SourceLink } from '../../../core/capabilities';
+import type { PlanBounds, PlanPoint, PolygonSet } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
 import {
   buildContextBuildingSteps,
@@ -10,12 +11,11 @@ import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook, GroundPicture } from '../../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
-import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import { chainLighting, type SceneModel, type SceneSurroundings } from '../../../scene/contracts/scene-model';
 import { taoyuanRoadPatch } from '../roads/patch';
 import { addHorizon, addLandSteps, type DressGround } from './land';

@@ -1,7 +1,7 @@
 import { DoubleSide, Group, Mesh, MeshBasicMaterial, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
+import type { PlanBounds, PolygonSet } from '../../../core/plan';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
-import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import { createTaoyuanTerrain, taoyuanTerrainPair } from './terrain';
 
 const AIRPORT_M = 25;

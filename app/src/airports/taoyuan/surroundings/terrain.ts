@@ -7,9 +7,9 @@ import {
   type MeshStandardMaterial,
   type Object3D,
 } from 'three';
+import type { PlanBounds, PolygonSet } from '../../../core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside } from '../../../scene/blocks/geometry/plan-map';
-import type { PlanBounds, PolygonSet } from '../../../scene/blocks/geometry/surface-geometry';
 import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { outlineEdges } from './outline-walls';
 import { sceneToTerminal } from './terminal-frames';

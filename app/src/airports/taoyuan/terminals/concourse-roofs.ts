@@ -1,8 +1,8 @@
 import { DoubleSide, Group, type Material, Mesh, type Object3D } from 'three';
+import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial } from '../palette';
 import { createWallBuilder, outlineEdges } from './outline-walls';
 import { buildRolledEaveGeometry } from './rolled-eaves';
@@ -59,7 +59,7 @@ export function buildConcourseRoofOpenings(group: Object3D, feature: SceneFeatur
 /** The openings' sides end above their floors, so the underside can be whole. */
 function buildSlab(
   shapes: MergedShapes,
-  outline: PlanPoint[],
+  outline: Polyline,
   openings: readonly Opening[],
   bottom: number,
   top: number,
@@ -77,7 +77,7 @@ function buildSlab(
 }
 
 /** Groups of four square vents along the middle of the concourse. */
-function planVents(outline: PlanPoint[]): Opening[] {
+function planVents(outline: Polyline): Opening[] {
   const { size, offset } = VENTS;
   return placesAlong(outline, VENTS).flatMap(([x, z]) =>
     [-offset, offset].flatMap((dx) =>
@@ -87,14 +87,14 @@ function planVents(outline: PlanPoint[]): Opening[] {
 }
 
 /** Rows of narrow slots, but not where the link bridges arrive. */
-function planSlots(outline: PlanPoint[]): Opening[] {
+function planSlots(outline: Polyline): Opening[] {
   const { width, depth, rows, axisHalfWidth } = SLOTS;
   return placesAlong(outline, SLOTS)
     .filter(([x]) => Math.abs(x) >= axisHalfWidth)
     .flatMap(([x, z]) => rows.map((dz) => ({ x, z: z + dz, width, depth })));
 }
 
-function placesAlong(outline: PlanPoint[], step: { first: number; every: number; last: number }): PlanPoint[] {
+function placesAlong(outline: Polyline, step: { first: number; every: number; last: number }): PlanPoint[] {
   const xs = outline.map(([x]) => x);
   const end = Math.max(...xs) - step.last;
   const places: PlanPoint[] = [];
@@ -106,7 +106,7 @@ function placesAlong(outline: PlanPoint[], step: { first: number; every: number;
 }
 
 /** The middle of the concourse at x, whatever stands out beside it. */
-function widestSpanCentre(outline: PlanPoint[], x: number): number | undefined {
+function widestSpanCentre(outline: Polyline, x: number): number | undefined {
   const crossings: number[] = [];
   outline.forEach(([ax, az], i) => {
     const [bx, bz] = outline[(i + 1) % outline.length];

@@ -1,6 +1,7 @@
 import { type Box3, Group, type Mesh, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createTaoyuanMaterials } from '../palette';
 import { classifyConcourseEdges } from './concourse-edges';
 import { createFlagTexture } from './concourse-flags';
@@ -57,7 +58,7 @@ test('the flag shows a white sun with twelve rays in its upper left corner', () 
 
 test('vents are cut where they fit whole, slots leave the axis of Terminal 3 closed', () => {
   const outline = (x0: number, x1: number, z0: number, z1: number): PlanPoint[] => [[x0, z0], [x1, z0], [x1, z1], [x0, z1]]; // biome-ignore format: short
-  const isOpen = (id: string, frame: 'T2' | 'T3', local: PlanPoint[]) => {
+  const isOpen = (id: string, frame: 'T2' | 'T3', local: Polyline) => {
     const { roof } = createTaoyuanMaterials();
     const group = new Group();
     const points = local.map(([x, z]) => terminalToScene(frame, x, z));

@@ -1,7 +1,8 @@
 import { BoxGeometry, DoubleSide, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import type { Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { buildPolygonGeometry, type Polyline } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { paletteMaterial, tagForNight } from '../palette';
 import { insetOutline, outlineEdges, pointAlong } from './outline-walls';

@@ -1,7 +1,7 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { signedArea } from '../../../scene/blocks/buildings/footprints';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { type TaoyuanMaterials, tagForNight } from '../palette';
 import { type ConcourseEdge, classifyConcourseEdges } from './concourse-edges';

@@ -1,6 +1,6 @@
 import { type Material, type Object3D, ShapeUtils, Vector2 } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createWallBuilder, insetOutline, outlineEdges } from './outline-walls';
 import { sceneToTerminal, terminalToScene } from './terminal-frames';
@@ -46,9 +46,9 @@ export function buildApmPassagePodium(group: Object3D, feature: SceneFeature, ma
 /** Only what can be seen: walls up to the deck, the deck's rim and top, and its underside over openings. */
 function buildShell(
   group: Object3D,
-  outline: PlanPoint[],
+  outline: Polyline,
   walls: readonly Line[],
-  ceilings: PlanPoint[][],
+  ceilings: readonly Polyline[],
   material: Material,
 ) {
   const shapes = createMergedShapes(group);
@@ -62,11 +62,11 @@ function buildShell(
 }
 
 /** What is solid at ground level as the lines of its walls, each running the way the outline does, and what is open. */
-function splitAtPassage(outline: PlanPoint[], trackZ: number): { walls: Line[]; openings: PlanPoint[][] } {
+function splitAtPassage(outline: Polyline, trackZ: number): { walls: Line[]; openings: readonly Polyline[] } {
   const corners = outline.map(([x, z]) => new Vector2(x, z));
   const runsBack = ShapeUtils.area(corners) < 0;
   const walls = new Map<string, Line>();
-  const openings: PlanPoint[][] = [];
+  const openings: Polyline[] = [];
   for (const triangle of ShapeUtils.triangulateShape(corners, [])) {
     const piece = triangle.map((corner) => outline[corner]);
     if (runsBack !== ShapeUtils.area(triangle.map((corner) => corners[corner])) < 0) piece.reverse();
@@ -84,7 +84,7 @@ function splitAtPassage(outline: PlanPoint[], trackZ: number): { walls: Line[]; 
   return { walls: [...walls.values()], openings };
 }
 
-function cutOutPassage(triangle: PlanPoint[], trackZ: number): { solid: PlanPoint[][]; open: PlanPoint[][] } {
+function cutOutPassage(triangle: Polyline, trackZ: number): { solid: readonly Polyline[]; open: readonly Polyline[] } {
   const solid: PlanPoint[][] = [];
   const open: PlanPoint[][] = [];
   splitAt(triangle, X, PASSAGE.fromX, PASSAGE.toX).forEach((strip, column) => {
@@ -96,13 +96,13 @@ function cutOutPassage(triangle: PlanPoint[], trackZ: number): { solid: PlanPoin
 }
 
 /** Three parts of a convex outline: before the first limit, between the two, and after the second. */
-function splitAt(outline: PlanPoint[], axis: 0 | 1, first: number, second: number): PlanPoint[][] {
+function splitAt(outline: Polyline, axis: 0 | 1, first: number, second: number): PlanPoint[][] {
   const after = clip(outline, axis, first, 1);
   return [clip(outline, axis, first, -1), clip(after, axis, second, -1), clip(after, axis, second, 1)];
 }
 
 /** What of a convex outline lies beyond a limit, on the side that `side` names. */
-function clip(outline: PlanPoint[], axis: 0 | 1, limit: number, side: -1 | 1): PlanPoint[] {
+function clip(outline: Polyline, axis: 0 | 1, limit: number, side: -1 | 1): PlanPoint[] {
   return outline.flatMap((a, i) => {
     const b = outline[(i + 1) % outline.length];
     const [overA, overB] = [(a[axis] - limit) * side, (b[axis] - limit) * side];

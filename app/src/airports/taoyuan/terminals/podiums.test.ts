@@ -1,6 +1,7 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createBuildOperations } from '../build-operations';
 import { createTaoyuanMaterials } from '../palette';
 import { buildParkingPodium, type ParkingPodium } from './podiums';

@@ -1,8 +1,14 @@
 import { Group, type Material, Mesh, type Object3D } from 'three';
+import {
+  distanceToSegment,
+  nearestOnSegment,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+} from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
-import { distanceToSegment, nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import type { AirportSceneData, PlanPoint, PolygonSet } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { BuildOperations, TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { roadElevations, roadWidth } from '../roads/lines';
@@ -10,7 +16,7 @@ import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
 
 /** The future car park beneath the airport's headquarters, with a road on its roof. */
 export type ParkingPodium = {
-  points: PlanPoint[];
+  points: Polyline;
   /** Of the road on the roof. */
   height: number;
   /** The lower deck with its openings, where it is not the whole outline. */

@@ -1,5 +1,5 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Vector3 } from 'three';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { Polyline } from '../../../core/plan';
 
 // Metres, in the frame of Terminal 2. The eave is missing in the middle, where the terminal stands before it.
 const RADIUS = 2.5;
@@ -14,7 +14,7 @@ type Triple = readonly [x: number, y: number, z: number];
 type EaveEdge = { zAt(x: number): number; from: number; to: number };
 
 /** A quarter of a roll along the roof's inner edges: down from `top` and towards the terminal's axis. */
-export function buildRolledEaveGeometry(outline: readonly PlanPoint[], top: number, side: 1 | -1): BufferGeometry {
+export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 | -1): BufferGeometry {
   const positions: number[] = [];
   const normals: number[] = [];
   const colors: number[] = [];
@@ -86,7 +86,7 @@ export function buildRolledEaveGeometry(outline: readonly PlanPoint[], top: numb
 }
 
 /** The stretches of the outline that carry the eave: long, along x, and at the concourse's inner side. */
-function eaveEdges(outline: readonly PlanPoint[], side: 1 | -1): EaveEdge[] {
+function eaveEdges(outline: Polyline, side: 1 | -1): EaveEdge[] {
   return outline.flatMap((point, i) => {
     const next = outline[(i + 1) % outline.length];
     const [[ax, az], [bx, bz]] = point[0] <= next[0] ? [point, next] : [next, point];

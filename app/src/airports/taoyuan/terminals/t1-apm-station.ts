@@ -1,7 +1,7 @@
 import { type BufferGeometry, ExtrudeGeometry, type Material, Path, Shape, Vector2 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import { paletteMaterial } from '../palette';
 
 // Metres, in the frame of Terminal 1. The people mover runs through the station along x, 161.5 m from the axis.

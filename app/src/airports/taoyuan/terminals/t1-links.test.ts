@@ -1,6 +1,7 @@
 import { Box3, Group, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { buildT3LinkBridge } from './link-bridges';
 import { buildObservationTerrace } from './observation-terraces';
 import { buildT1Link } from './t1-links';
@@ -9,7 +10,7 @@ import { type TerminalFrameName, terminalToScene } from './terminal-frames';
 /** Builds in the terminal's own frame, so that tests measure as plans do. */
 function build(builder: (group: Group, feature: SceneFeature) => void, frame: TerminalFrameName, fields: object) {
   const group = new Group();
-  const { points = [], ...rest } = fields as { points?: PlanPoint[] };
+  const { points = [], ...rest } = fields as { points?: Polyline };
   const inScene = points.map(([x, z]) => terminalToScene(frame, x, z));
   builder(group, { id: '', kind: 'connector', center: [0, 0], points: inScene, ...rest });
   for (const part of group.children) {

@@ -1,7 +1,7 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from './interior-floors';
@@ -79,8 +79,8 @@ function createLinkMaterials() {
 /** The roof forks towards the concourse; a darker piece fills the fork. */
 function buildRoof(
   shapes: MergedShapes,
-  outline: PlanPoint[],
-  notch: PlanPoint[] | undefined,
+  outline: Polyline,
+  notch: Polyline | undefined,
   { roof, notch: notchMaterial }: LinkMaterials,
 ): void {
   const cut = notch && notch.length >= 3 ? [notch[1], notch[2], notch[0]] : [];

@@ -1,7 +1,7 @@
 import { DoubleSide, ExtrudeGeometry, Group, type Mesh, Shape } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors, createInteriorLightMaterial } from './interior-floors';

@@ -1,5 +1,5 @@
 import { BufferGeometry, Group, Line, LineBasicMaterial, type Object3D, Vector3 } from 'three';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { AddBox, BuildOperations } from '../build-operations';
 import { namedMaterial } from '../palette';

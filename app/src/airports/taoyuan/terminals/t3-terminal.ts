@@ -1,7 +1,7 @@
 import { DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from './interior-floors';
@@ -121,7 +121,7 @@ function* buildRoof({ add, quad, mats }: T3Tools): BuildSteps<void> {
 
 /** Glass from the base to the roof all round, with a mullion at each joint. */
 function buildWalls({ quad, strut, box, mats }: T3Tools): void {
-  const addPanels = (line: readonly PlanPoint[], mullionRadius: number) => {
+  const addPanels = (line: Polyline, mullionRadius: number) => {
     for (let i = 1; i < line.length; i++) {
       const [[ax, az], [bx, bz]] = [line[i - 1], line[i]];
       const top: Point = [ax, t3RoofHeight(ax, az) - WALL.belowRoof, az];

@@ -1,7 +1,6 @@
 import { MeshStandardMaterial, Object3D } from 'three';
 import { expect, test } from 'vitest';
-import { pointInPolygon, pointInPolygonSet } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import { type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
 import { createShrub } from '../roads/shrubs';
 import { placeInTerminalFrame, sceneToTerminal, type TerminalFrameName, terminalToScene } from './terminal-frames';
 

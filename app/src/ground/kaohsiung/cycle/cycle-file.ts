@@ -3,8 +3,8 @@ import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
 import type { TaxiMotionRoute } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber } from '../../../aircraft/motion/motion-units';
 import { type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
+import type { PlanPoint } from '../../../core/plan';
 import { fields } from '../../../core/shape';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import { offsetPose } from '../../vehicles/motion';
 
 /** A straight lane beside the parked aircraft: metres ahead of its middle, and `lateral` metres to its right. */

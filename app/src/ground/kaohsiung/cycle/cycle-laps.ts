@@ -5,7 +5,7 @@ import { type GroundPose, serviceActorFootprint } from '../../../aircraft/motion
 import { createTaxiMotion } from '../../../aircraft/motion/ground/taxi-motion';
 import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import { followTowPose, offsetPose, poseOf, type TowPose } from '../../vehicles/motion';
 import { standAircraft } from '../estimate-aircraft';
 import type { GroundMotionSample, GroundSampler } from '../hand-over/continuation-planning';

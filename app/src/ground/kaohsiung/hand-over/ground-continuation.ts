@@ -3,7 +3,8 @@ import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import { clampStep } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber, KMH_PER_MS } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { WritablePoint } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
@@ -86,7 +87,7 @@ type ContinuationEntry = {
   pending: GroundState | null;
   lastFailure: ContinuationReason | null;
   /** A copy: a motion writes its one sample again. */
-  lastSample: { point: PlanPoint; speed: number; reverse: boolean };
+  lastSample: { point: WritablePoint; speed: number; reverse: boolean };
   pose: AircraftPose;
 };
 

@@ -1,4 +1,5 @@
 // An aircraft whose reports end in the middle of its pushback is joined to a plan that begins at a stand.
+
 import {
   buildDepartureSegments,
   createDepartureMotion,
@@ -10,8 +11,7 @@ import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber, KMH_PER_MS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { NOBODY } from '../layout/stand-layout';
 import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';

@@ -1,5 +1,5 @@
 import { brakingSpeed, clampStep, nextSpeed } from '../../../aircraft/motion/ground/taxi-motion';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 
 /** The last straight metres into a stand. */
 export type DockingApproach = { start: PlanPoint; end: PlanPoint; length: number; yaw: number };

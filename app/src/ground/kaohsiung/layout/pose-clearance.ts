@@ -2,7 +2,7 @@ import type { Object3D, Vector3 } from 'three';
 import { buildAircraftModel } from '../../../aircraft/aircraft-model';
 import { type Footprint, type PlanBox, unionOf } from '../../../aircraft/placement/footprints';
 import { disposeAircraftModel } from '../../../aircraft/placement/model-placement';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { boundsOf, createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
@@ -17,7 +17,7 @@ export type KaohsiungPoseClearance = {
 };
 
 /** 3370 m by 292 m along the runway, in scene metres: no estimated movement enters it. */
-export const kaohsiungRunwayExclusion: readonly PlanPoint[] = [
+export const kaohsiungRunwayExclusion: Polyline = [
   [-1689.0404546403417, -215.78612900146828],
   [1679.0804022163686, -103.26104910006272],
   [1669.3304546403417, 188.57612900146825],
@@ -142,10 +142,10 @@ function holds(triangle: PavedTriangle, x: number, z: number): boolean {
 // ── The wheels ──
 
 const TOUCHING_M = 0.01;
-const contactPoints = new Map<string, readonly PlanPoint[]>(); // for the life of the page
+const contactPoints = new Map<string, Polyline>(); // for the life of the page
 
 /** Where the tyres of a type's model touch the ground: [ahead, to the right]. */
-export function gearContactPoints(model: string): readonly PlanPoint[] {
+export function gearContactPoints(model: string): Polyline {
   let points = contactPoints.get(model);
   if (!points) contactPoints.set(model, (points = measureGear(model)));
   return points;

@@ -1,7 +1,7 @@
 import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
-import { nearestOnSegment, pointInPolygon } from '../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import { nearestOnSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 /** The stands of the two piers face against the international terminal's long axis, or along it. */
 const PIER_STANDS = { against: ['21', '22', '23', '27', '28', '29'], along: ['24', '25', '26', '30', '31', '32'] };
@@ -49,7 +49,7 @@ export function headingCandidates(data: KaohsiungSceneData, { center, stand_head
 }
 
 function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint) {
-  let nearest: { point: PlanPoint; outline: PlanPoint[]; distance: number } | null = null;
+  let nearest: { point: PlanPoint; outline: Polyline; distance: number } | null = null;
   for (const { kind, points: outline } of features) {
     if (!outline || !BUILDING_KINDS.includes(kind)) continue;
     for (const [index, from] of outline.entries()) {

@@ -6,8 +6,9 @@ import { createStandPlacer, type StandFit, type StandPlacer } from '../../../air
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../../scene/contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type DockingApproach, runInPoints } from './docking-motion';
 import { concourseNormal, headingCandidates } from './stand-headings';
@@ -163,7 +164,7 @@ export function* createKaohsiungStandLayoutSteps(
   };
 }
 
-function trialsOf(stand: SceneFeature, headings: readonly PlanPoint[], isConcourseNormal: boolean): Trial[] {
+function trialsOf(stand: SceneFeature, headings: Polyline, isConcourseNormal: boolean): Trial[] {
   const largest = normalizeMaxAircraft(stand.max_aircraft);
   if (aircraftFamilyOf(largest) === 'Unknown') return [];
   const { span, length } = aircraftProfileFor(largest);

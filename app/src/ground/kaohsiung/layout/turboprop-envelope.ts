@@ -1,4 +1,5 @@
 // The common footprint has a jet's low wing. A turboprop also needs room for its high wing and its propellers.
+
 import {
   createMovingFootprint,
   type Footprint,
@@ -8,7 +9,7 @@ import {
   unionOf,
 } from '../../../aircraft/placement/footprints';
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
-import type { PlanPoint } from '../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 
 type EnvelopedFootprint = Footprint & { readonly turbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];

@@ -2,7 +2,8 @@ import { createPose, POSE_GROUND_Y } from '../../../aircraft/motion/aircraft-pos
 import type { StandRoute } from '../../../aircraft/motion/ground/planner';
 import { locateOnRoute, yawOfDirection } from '../../../aircraft/motion/ground/route-stations';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import type { GroundState } from '../hand-over/observed-ground';
 import { createKaohsiungPoseClearance } from '../layout/pose-clearance';

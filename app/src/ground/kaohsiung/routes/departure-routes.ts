@@ -9,7 +9,8 @@ import { type DispatchActorState, serviceActorFootprint } from '../../../aircraf
 import { finish } from '../../../aircraft/motion/ground/route-search';
 import { locateOnRoute } from '../../../aircraft/motion/ground/route-stations';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import type { AirportSceneData, PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { observedGroundModels } from '../hand-over/observed-ground';
 import { type KaohsiungStandFit, type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes, SourceNode } from './arrival-routes';

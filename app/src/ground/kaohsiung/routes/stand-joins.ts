@@ -1,5 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
-
+import type { PlanPoint } from '../../../core/plan';
 /** Where a demonstrated taxi to a stand begins: at the node `index` of a taxiway, facing the node `next`. */
 export type StandJoin = {
   model: string;

@@ -16,7 +16,8 @@ import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placemen
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { AirportCode } from '../../../core/capabilities';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
+import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { bridgePointKey, bridgeSegmentKey } from './bridge-keys';
 import {
   type BridgePose,
@@ -317,7 +318,7 @@ function planRecords(data: AirportSceneData): BoardingBridgeRecord[] {
   return records;
 }
 
-function towardsStand(points: PlanPoint[], stand: PlanPoint | undefined): PlanPoint[] {
+function towardsStand(points: Polyline, stand: PlanPoint | undefined): Polyline {
   if (!stand) return points;
   const toStand = ([x, z]: PlanPoint) => Math.hypot(x - stand[0], z - stand[1]);
   return toStand(points[0]) < toStand(points.at(-1)!) ? points.toReversed() : points;

@@ -1,6 +1,6 @@
 import { BufferGeometry, DoubleSide, Float32BufferAttribute, Mesh, MeshStandardMaterial } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
-import type { PlanPoint, Polyline } from '../geometry/surface-geometry';
 
 /** The wall that an airport's page draws along the published boundary. A plan, not a survey. */
 export type PerimeterPlan = {

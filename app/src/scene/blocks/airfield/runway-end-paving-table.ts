@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../geometry/surface-geometry';
-
+import type { PlanPoint, Polyline } from '../../../core/plan';
 /** Points are [metres outward from the runway's end, metres to the right when facing outward]. */
 export type RunwayEndPaving = {
   pavements: readonly (readonly [color: number, outline: Polyline])[];

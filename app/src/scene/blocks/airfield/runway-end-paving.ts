@@ -1,7 +1,8 @@
 import { type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
-import { buildPolygonGeometry, buildRibbonGeometry, type PlanPoint } from '../geometry/surface-geometry';
+import { buildPolygonGeometry, buildRibbonGeometry } from '../geometry/surface-geometry';
 import { runwayEndPavingTable } from './runway-end-paving-table';
 
 const CHEVRON_M = 0.9;

@@ -1,7 +1,8 @@
 import { type Material, Mesh, type Object3D } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
-import { buildRibbonGeometry, type PlanPoint } from '../geometry/surface-geometry';
+import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { runwayStrokeFont } from './runway-stroke-font';
 
 export type RunwayPaintKind =

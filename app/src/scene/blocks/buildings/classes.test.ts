@@ -1,6 +1,6 @@
 import { Color } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import {
   type ContextBuilding,
   chooseWindowStyle,

@@ -1,10 +1,10 @@
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { type FootprintRing, footprintArea } from './footprints';
 
 /** A mapped building of an airport's surroundings. */
 export type ContextBuilding = {
   id: string | number;
-  points: PlanPoint[];
+  points: Polyline;
   center: PlanPoint;
   height?: number;
   tags?: Record<string, string>;

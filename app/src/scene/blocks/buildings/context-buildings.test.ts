@@ -1,6 +1,6 @@
 import { Group, type Mesh, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import { computeCityLighting } from '../lights/city-lighting';
 import type { ContextBuilding } from './classes';
 import { buildContextBuildings, buildContextBuildingsAsync, type ContextBuildingGroup } from './context-buildings';

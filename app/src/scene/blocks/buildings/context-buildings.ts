@@ -9,11 +9,9 @@ import {
   type Object3D,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import type { PlanPoint } from '../../contracts/scene-data';
+import { type PlanBounds, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { pointInPolygon } from '../geometry/plan-functions';
 import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
-import type { PlanBounds } from '../geometry/surface-geometry';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
 import {

@@ -1,6 +1,6 @@
 import { Box3, Group, type Mesh, type Object3D } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../geometry/surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
 import { buildContextLandmarks, type ContextFeature } from './context-landmarks';
 
 const GROUND_M = 5;

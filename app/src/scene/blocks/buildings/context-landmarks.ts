@@ -1,8 +1,9 @@
 import { type BufferGeometry, Group } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { Polyline } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
-import { buildRibbonGeometry, type Polyline } from '../geometry/surface-geometry';
+import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { buildExhibitionHall, buildStationHall, buildStationTower } from './landmark-halls';
 import {
   boxCentre,

@@ -1,5 +1,5 @@
 import { BufferAttribute, type BufferGeometry } from 'three';
-import type { PlanBounds } from '../geometry/surface-geometry';
+import type { PlanBounds } from '../../../core/plan';
 import {
   buildingHeight,
   type ContextBuilding,

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import {
   buildingHeight,
   type ContextBuilding,

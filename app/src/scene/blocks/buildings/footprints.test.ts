@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import { buildPrismGeometry, findBuildingFrontEdge, footprintArea, signedArea, simplifyFootprint } from './footprints';
 
 const SQUARE: PlanPoint[] = [

@@ -1,5 +1,5 @@
 import { BufferGeometry, Float32BufferAttribute, ShapeUtils, Vector2 } from 'three';
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 
 export type FootprintRing = readonly Readonly<PlanPoint>[];
 

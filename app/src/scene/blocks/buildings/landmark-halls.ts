@@ -1,8 +1,9 @@
 import { BoxGeometry, type BufferGeometry, type Group } from 'three';
 import { TessellateModifier } from 'three/addons/modifiers/TessellateModifier.js';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { buildPolygonGeometry, type PlanPoint, type Polyline } from '../geometry/surface-geometry';
+import { buildPolygonGeometry } from '../geometry/surface-geometry';
 import type { ContextFeature } from './context-landmarks';
 import {
   bare,
@@ -98,7 +99,7 @@ export function buildStationHall(
     const share = shareAcross(x, z);
     return ground + height - 6 + 5 * Math.sin(Math.PI * share) + 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
   };
-  const footAt = (...places: PlanPoint[]) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
+  const footAt = (...places: Polyline) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
 
   parts.add('glass', prism(points, height - 13.4, platform));
   const panels: BufferGeometry[] = [];

@@ -11,8 +11,9 @@ import {
   Vector2,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { addShaderPatch } from '../geometry/shader-patch';
-import { buildPolygonGeometry, buildRibbonGeometry, type PlanPoint, type Polyline } from '../geometry/surface-geometry';
+import { buildPolygonGeometry, buildRibbonGeometry } from '../geometry/surface-geometry';
 
 const COLOURS = {
   glass: 0x567785,

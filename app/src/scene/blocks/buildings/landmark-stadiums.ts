@@ -1,6 +1,7 @@
 import { CylinderGeometry } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../geometry/surface-geometry';
+import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import type { ContextFeature } from './context-landmarks';
 import {
   between,

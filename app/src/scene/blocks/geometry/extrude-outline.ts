@@ -1,5 +1,6 @@
 import { BufferAttribute, BufferGeometry, ShapeUtils } from 'three';
-import { type Polyline, ringCorners } from './surface-geometry';
+import type { Polyline } from '../../../core/plan';
+import { ringCorners } from './surface-geometry';
 
 /** A solid over a plan outline, from `y` up by `depth`, with its holes open. Each triangle has its own corners. */
 export function extrudeOutline(

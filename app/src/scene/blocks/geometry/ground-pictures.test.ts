@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { finishSteps } from './build-steps';
 import type { GroundPicture } from './ground-look';
 import { pictureAroundSteps, pictureWearSteps } from './ground-pictures';
-import type { PlanPoint } from './surface-geometry';
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
   [x - half, z - half],

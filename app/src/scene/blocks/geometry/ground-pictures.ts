@@ -1,8 +1,8 @@
+import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { BuildSteps } from './build-steps';
 import type { GroundPicture } from './ground-look';
 import { addAt, gridOver, markInside, type PlanGrid, planTexture, spreadSteps } from './plan-map';
-import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from './surface-geometry';
 
 // How strong and how wide each trace and each glow is: by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
@@ -113,7 +113,7 @@ function walk(line: Polyline, everyM: number, visit: (x: number, z: number, alon
   }
 }
 
-function boundsOf(points: readonly PlanPoint[], margin: number): PlanBounds {
+function boundsOf(points: Polyline, margin: number): PlanBounds {
   let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
   for (const [x, z] of points) {
     minX = Math.min(minX, x);

@@ -1,5 +1,5 @@
+import type { PlanBounds } from '../../../core/plan';
 import type { PlanGrid } from './plan-map';
-import type { PlanBounds } from './surface-geometry';
 
 /** Measured heights on a square grid, row by row from (minX, minZ). */
 export type ElevationGrid = {

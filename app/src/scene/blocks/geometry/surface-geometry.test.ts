@@ -1,6 +1,7 @@
 import { type BufferGeometry, Group, MeshBasicMaterial, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { addOuterGround, buildPolygonGeometry, buildRibbonGeometry, type PlanPoint } from './surface-geometry';
+import type { PlanPoint } from '../../../core/plan';
+import { addOuterGround, buildPolygonGeometry, buildRibbonGeometry } from './surface-geometry';
 
 function triangles(geometry: BufferGeometry) {
   const position = geometry.getAttribute('position');

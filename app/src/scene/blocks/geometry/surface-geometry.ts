@@ -1,12 +1,5 @@
 import { BufferAttribute, BufferGeometry, type Material, Mesh, type Object3D, ShapeUtils, Vector2 } from 'three';
-
-/** A place on the ground plan, [x, z] in scene metres; 3D points are [x, y, z] with y up. */
-export type PlanPoint = readonly [x: number, z: number];
-export type Polyline = readonly PlanPoint[];
-/** Polygons as [outer ring, ...hole rings], without a closing repeat of the first point. */
-export type PolygonSet = readonly (readonly Polyline[])[];
-/** [minX, maxX, minZ, maxZ] in scene metres. */
-export type PlanBounds = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
+import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../../core/plan';
 
 /** Heights in metres above the ground plane: layers that overlap in plan never share one. */
 export const surfaceLayerHeights = {

@@ -1,6 +1,6 @@
 import { BufferAttribute, type Object3D } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { addShaderPatch } from '../geometry/shader-patch';
-import type { PlanPoint, Polyline } from '../geometry/surface-geometry';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
 
 export type LitRunway = {

@@ -1,6 +1,7 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
+import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { buildApronMasts, findApronMastSpot, planGateFloodlightPools } from './apron-floodlight-pools';
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [

@@ -13,8 +13,8 @@ import {
   Vector4,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import type { AirportSceneData, PlanPoint, SceneFeature } from '../../contracts/scene-data';
-import { distanceToSegment, nearestOnSegment, pointInPolygon } from '../geometry/plan-functions';
+import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { addShaderPatch, passScenePlace } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
@@ -151,7 +151,7 @@ export function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeatur
   };
 }
 
-export function nearestOnOutline(outline: readonly PlanPoint[], x: number, z: number): PlanPoint {
+export function nearestOnOutline(outline: Polyline, x: number, z: number): PlanPoint {
   let nearest = outline[0];
   let shortest = Number.POSITIVE_INFINITY;
   outline.forEach((b, i) => {

@@ -1,6 +1,7 @@
 import { Group, type InstancedMesh, type Mesh } from 'three';
 import { expect, test, vi } from 'vitest';
-import type { AirportSceneData, PlanPoint } from '../../contracts/scene-data';
+import type { Polyline } from '../../../core/plan';
+import type { AirportSceneData } from '../../contracts/scene-data';
 import type { SceneModel } from '../../contracts/scene-model';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingInput } from './city-lighting';
@@ -14,7 +15,7 @@ const road = (changes: Partial<RoadSegment> = {}): RoadSegment => ({
   ...changes,
 });
 
-function light(roads: RoadSegment[], changes: Partial<SceneModel> = {}, icao = 'RCTP', centers?: PlanPoint[]) {
+function light(roads: RoadSegment[], changes: Partial<SceneModel> = {}, icao = 'RCTP', centers?: Polyline) {
   const night = vi.fn();
   const model = {
     groups: { roads: new Group() },

@@ -9,7 +9,8 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import type { AirportSceneData, PlanPoint } from '../../contracts/scene-data';
+import type { Polyline } from '../../../core/plan';
+import type { AirportSceneData } from '../../contracts/scene-data';
 import { chainLighting, type RoadSurface, type SceneModel } from '../../contracts/scene-model';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
@@ -70,7 +71,7 @@ const DARK = 0.005;
 export function addMotorwayLighting(
   model: SceneModel,
   data: AirportSceneData,
-  { centers = [[0, 0]] }: { centers?: readonly PlanPoint[] } = {},
+  { centers = [[0, 0]] }: { centers?: Polyline } = {},
 ): HighwayLighting {
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
@@ -109,7 +110,7 @@ function isMotorway(road: RoadSegment, atSongshan: boolean): boolean {
 function placeLamps(
   roads: readonly RoadSegment[],
   surface: RoadSurface,
-  centers: readonly PlanPoint[],
+  centers: Polyline,
   others: readonly LampFoot[],
 ): MotorwayLamp[] {
   const lamps = new Map<string, MotorwayLamp>();

@@ -1,6 +1,6 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import type { RoadSegment } from '../roads/surfaces';
 import { addRegionalRoadLights, convertLegacyStreetLights } from './regional-road-lights';
 

@@ -1,7 +1,7 @@
+import type { PlanBounds, PlanPoint, Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
 import { atOnce, type BuildSteps } from '../geometry/build-steps';
-import type { PlanBounds, PlanPoint, Polyline } from '../geometry/surface-geometry';
 import type { RoadSegment } from '../roads/surfaces';
 import { type CityLightingInput, type CityLightingState, computeCityLighting } from './city-lighting';
 import {

@@ -1,7 +1,6 @@
 import { Box3, Group, type Mesh, type MeshBasicMaterial, type MeshStandardMaterial, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../contracts/scene-data';
-import type { PlanBounds } from '../geometry/surface-geometry';
+import type { PlanBounds, PlanPoint } from '../../../core/plan';
 import type { RoadSegment } from '../roads/surfaces';
 import { buildRoadLampSteps, buildRoadLamps, placeRoadLamps, type RoadLampSite } from './road-lamps';
 

@@ -14,8 +14,7 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import { pointInPolygon } from '../geometry/plan-functions';
-import type { PlanBounds, Polyline } from '../geometry/surface-geometry';
+import { type PlanBounds, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingState } from './city-lighting';
 import { ARM_REACH_M, createLampParts, LAMP_HEIGHT_M, type LampParts } from './road-lamp-parts';

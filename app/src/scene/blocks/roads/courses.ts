@@ -1,9 +1,10 @@
 import { type BufferGeometry, CircleGeometry } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { buildRibbonGeometry, type PlanPoint, type Polyline } from '../geometry/surface-geometry';
+import { buildRibbonGeometry } from '../geometry/surface-geometry';
 
 /** The middle line of a road as it is drawn, with the height of the pavement at each point. */
-export type RoadCourse = { points: PlanPoint[]; heights: number[] };
+export type RoadCourse = { points: Polyline; heights: number[] };
 export type RoadEnd = { point: PlanPoint; height: number; width: number };
 
 const DASH = { length: 5, width: 0.16, raise: 0.025 };

@@ -1,5 +1,5 @@
+import type { PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../geometry/build-steps';
-import type { PlanPoint } from '../geometry/surface-geometry';
 import type { RoadSegment } from './surfaces';
 
 // By eye: a bridge clears a lorry on the road below, and its ramps are as steep as motorway ramps get.

@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../../core/capabilities';
-import type { AirportSceneData, PlanPoint } from '../../contracts/scene-data';
+import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
-import { distanceToSegment, nearestOnSegment } from '../geometry/plan-functions';
 import { measureFromBridges } from './ramps';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
 
@@ -40,7 +40,7 @@ export const isInTunnel = ({ tunnel }: RoadSegment): boolean => tunnel === true 
 export function createRoadSurfaceSampler(
   model: SceneModel,
   data: AirportSceneData,
-  { centers = [[0, 0]] }: { centers?: readonly PlanPoint[] } = {},
+  { centers = [[0, 0]] }: { centers?: Polyline } = {},
 ): RoadSurface {
   const { icao } = data.meta;
   const { bridgeM, pavementM } = DRAPING[icao] ?? USUAL_DRAPING;
@@ -90,7 +90,7 @@ export function createRoadSurfaceSampler(
 
 function indexSegments(
   roads: readonly RoadSegment[],
-  centers: readonly PlanPoint[],
+  centers: Polyline,
 ): ReadonlyMap<number, readonly IndexedSegment[]> {
   const cells = new Map<number, IndexedSegment[]>();
   const isNear = ([x, z]: PlanPoint) =>

@@ -1,6 +1,6 @@
 import { BufferGeometry, Group, type InstancedMesh, type Mesh, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import {
   addBridgeRailings,

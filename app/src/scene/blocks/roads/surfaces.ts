@@ -10,15 +10,15 @@ import {
   type TypedArray,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import type { PlanPoint } from '../../contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { DistanceFlags } from '../../render/distance-culling';
-import { buildRibbonGeometry, type Polyline } from '../geometry/surface-geometry';
+import { buildRibbonGeometry } from '../geometry/surface-geometry';
 
 /** One mapped piece of road. Surroundings name its class `kind`, the airport's own roads `highway`. */
 export type RoadSegment = {
   id?: string | number;
   source_way?: number;
-  points: PlanPoint[];
+  points: Polyline;
   width?: number;
   kind?: string;
   highway?: string;
@@ -51,7 +51,7 @@ export type RoadSegment = {
 
 /** The middle line of a road that can be driven, with its height at each point. */
 export type RoadProfile = {
-  points: PlanPoint[];
+  points: Polyline;
   elevations: number[];
   width: number;
   oneway: RoadSegment['oneway'];

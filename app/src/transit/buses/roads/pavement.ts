@@ -1,6 +1,6 @@
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import { createPlanGrid } from './grid';
 import type { RoadPose } from './road-pose';
 
@@ -34,10 +34,7 @@ function heightOn({ x, y, z, bx, by, bz, cx, cy, cz, area }: Triangle, atX: numb
 }
 
 /** Where near the anchors there is a road to stand on, and at what height. */
-export function* indexPavement(
-  surfaces: readonly DrivingSurface[],
-  anchors: readonly PlanPoint[],
-): BuildSteps<Pavement> {
+export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Polyline): BuildSteps<Pavement> {
   const grid = createPlanGrid<Triangle>();
 
   function add(positions: ArrayLike<number>, a: number, b: number, c: number): void {

@@ -1,7 +1,6 @@
+import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { distanceToSegment, nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
 import type { DrivingSurface, RoadProfile } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import { createPlanGrid } from './grid';
 
 export type RoadPoint = { point: PlanPoint; y: number };
@@ -24,7 +23,7 @@ const apart = (a: PlanPoint, b: PlanPoint) => Math.hypot(a[0] - b[0], a[1] - b[1
 /** The middle lines of the roads near the anchors. The answer finds the edges near a point, the nearest first. */
 export function* buildRoadGraph(
   surfaces: readonly DrivingSurface[],
-  anchors: readonly PlanPoint[],
+  anchors: Polyline,
 ): BuildSteps<(point: PlanPoint) => RoadCandidate[]> {
   const nodes = new Map<string, RoadNode[]>();
   const grid = createPlanGrid<RoadEdge>();

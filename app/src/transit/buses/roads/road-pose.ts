@@ -1,15 +1,14 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
-
+import type { Polyline } from '../../../core/plan';
 /** A place on a road: (dx, dz) is the unit direction of travel, `slope` the rise for each metre of it. */
 export type RoadPose = { x: number; z: number; y: number; dx: number; dz: number; slope: number };
 
 const NO_LENGTH_M = 0.001;
-const knownDistances = new WeakMap<readonly PlanPoint[], number[]>();
+const knownDistances = new WeakMap<Polyline, number[]>();
 
 export const createRoadPose = (): RoadPose => ({ x: 0, z: 0, y: 0, dx: 0, dz: 1, slope: 0 });
 
 /** For each point of a line, the way to it. */
-export function distancesAlong(points: readonly PlanPoint[]): readonly number[] {
+export function distancesAlong(points: Polyline): readonly number[] {
   let distances = knownDistances.get(points);
   if (distances) return distances;
   distances = [0];
@@ -22,7 +21,7 @@ export function distancesAlong(points: readonly PlanPoint[]): readonly number[] 
 
 /** The pose so far along a line, held to its ends; none on a line without length. */
 export function poseAt(
-  points: readonly PlanPoint[],
+  points: Polyline,
   elevations: readonly number[],
   distance: number,
   into = createRoadPose(),

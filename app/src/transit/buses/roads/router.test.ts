@@ -1,7 +1,7 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import { addRoad } from './roads.fixture';
 import { createCoachRoadRouter } from './router';
 
@@ -15,7 +15,7 @@ function routerOf(...roads: [PlanPoint[], Parameters<typeof addRoad>[2]?][]) {
   for (const [points, options] of roads) addRoad(group, points, options);
   const router = createCoachRoadRouter(group, { anchors: [[0, 0]] });
   /** Where each matched piece begins and ends along x, to ten metres. */
-  const match = (points: PlanPoint[]) =>
+  const match = (points: Polyline) =>
     finishSteps(router.routeSteps({ points })).map((piece) =>
       [piece.points[0], piece.points.at(-1)!].map(([x]) => Math.round(x / 10) * 10),
     );

@@ -1,17 +1,17 @@
 import type { Object3D } from 'three';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import { indexPavement, type Pavement } from './pavement';
 import { buildRoadGraph, connect, isBetweenStackedRoads, type RoadCandidate, type RoadPoint } from './road-graph';
 import { distancesAlong, poseAt, type RoadPose } from './road-pose';
 
 /** A stretch of a route along which a whole coach stands on the road at every point. */
-export type MatchedRoutePath<Route> = Route & { points: PlanPoint[]; elevations: number[]; roadMatched: true };
+export type MatchedRoutePath<Route> = Route & { points: Polyline; elevations: number[]; roadMatched: true };
 
 export type CoachRoadRouter = Pavement & {
   /** The pieces of a route, given in scene metres, that lie on connected roads. */
-  routeSteps<Route extends { points: PlanPoint[] }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]>;
+  routeSteps<Route extends { points: Polyline }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]>;
   /** A lone position on its nearest road, facing about as `direction` does. */
   place(point: PlanPoint, direction?: PlanPoint): RoadPose | undefined;
 };
@@ -38,7 +38,7 @@ export const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
 /** Takes the list of driving surfaces from the roads' group: nobody else reads it, and it is large. */
 export function* createCoachRoadRouterSteps(
   roads: Object3D,
-  { anchors }: { anchors: readonly PlanPoint[] },
+  { anchors }: { anchors: Polyline },
 ): BuildSteps<CoachRoadRouter> {
   const surfaces: DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
   delete roads.userData['drivingSurfaces'];
@@ -52,7 +52,7 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
    * At a fork the nearest road is often the wrong one for a few metres, and a route that took it would never find back.
    * So every nearby road is followed, and the way that has kept closest to the shape wins where the piece ends.
    */
-  function* followRoads(line: readonly PlanPoint[]): BuildSteps<RoadPoint[][]> {
+  function* followRoads(line: Polyline): BuildSteps<RoadPoint[][]> {
     const pieces: RoadPoint[][] = [];
     let trails: Trail[] = [];
     for (const sample of samplesOf(line)) {
@@ -67,7 +67,7 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
     return trails.length > 0 ? [...pieces, wholeWay(trails[0])] : pieces;
   }
 
-  function* routeSteps<Route extends { points: PlanPoint[] }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]> {
+  function* routeSteps<Route extends { points: Polyline }>(route: Route): BuildSteps<MatchedRoutePath<Route>[]> {
     const runs: RoadPose[][] = [];
     for (const piece of yield* followRoads(route.points)) {
       const rounded = roundCorners(piece);
@@ -134,7 +134,7 @@ function wholeWay(last: Trail): RoadPoint[] {
   return kept;
 }
 
-function samplesOf(line: readonly PlanPoint[]): PlanPoint[] {
+function samplesOf(line: Polyline): PlanPoint[] {
   return line.flatMap((to, index) => {
     if (index === 0) return [to];
     const [x, z] = line[index - 1];

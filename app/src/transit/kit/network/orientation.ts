@@ -1,4 +1,4 @@
-import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import { nearestOnSegment } from '../../../core/plan';
 import type { MetroStation, MetroTrack, TrackPoint } from '../network-data';
 import { createTrackPath, trackYaw } from '../track-path';
 

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { Polyline } from '../../../core/plan';
 import type { NationalTrack } from '../rail-data';
 import { createPathMaker } from './paths';
 
 test('tracks meet at one height where a line comes out of a tunnel or down from a viaduct', () => {
-  const track = (level: NationalTrack['level'], ...points: PlanPoint[]): NationalTrack => ({
+  const track = (level: NationalTrack['level'], ...points: Polyline): NationalTrack => ({
     system: 'TRA',
     level,
     points,

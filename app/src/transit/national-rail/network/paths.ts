@@ -1,7 +1,6 @@
 import { MathUtils } from 'three';
-import { nearestOnSegment } from '../../../scene/blocks/geometry/plan-functions';
+import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, type TrackPath } from '../../kit/track-path';

@@ -1,11 +1,11 @@
 import { MathUtils, type Vector3 } from 'three';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint, Polyline } from '../../../core/plan';
 
 // Everything here is in a station's frame: x along the track, z across it, y up from the rails.
 
 export type Segment = readonly [Vector3, Vector3];
 /** `boardingSegments`: so many of the first edges face a track. */
-export type PlatformRing = { ring: PlanPoint[]; boardingSegments?: number; source?: number; ref?: string };
+export type PlatformRing = { ring: Polyline; boardingSegments?: number; source?: number; ref?: string };
 export type PlatformSlot = { from: number; to: number };
 
 const TRACK_CLEARANCE_M = 2.05;

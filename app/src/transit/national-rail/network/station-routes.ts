@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
+import type { PlanPoint } from '../../../core/plan';
 import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, type TrackPath } from '../../kit/track-path';
 import type { NationalRailData, NationalRailStation, TrackLevel } from '../rail-data';

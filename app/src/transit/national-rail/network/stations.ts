@@ -9,9 +9,9 @@ import {
   Vector2,
   Vector3,
 } from 'three';
+import type { PlanPoint } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import type { PlanPoint } from '../../../scene/contracts/scene-data';
 import { trackYaw } from '../../kit/track-path';
 import { type NationalRailStation, RAIL_SYSTEMS } from '../rail-data';
 import type { RailPath } from './paths';

@@ -8,11 +8,12 @@ import {
   type Object3D,
   Vector3,
 } from 'three';
+import type { PlanPoint, Polyline } from '../../../../core/plan';
 import { bare } from '../../../../scene/blocks/buildings/landmark-parts';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { copyGeometry, type PlanPoint, type Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
+import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
 import { groupBy } from '../../../../scene/render/plain-meshes';
 import { addSolid } from '../../kit/meshes';
 import { edgesOf } from '../../kit/plan-lines';

@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
+import type { PlanPoint } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../../scene/blocks/geometry/surface-geometry';
 import { quadCorners, triangleGeometry } from '../../kit/meshes';
 import { edgesOf, meanPoint, type PlanLine, planLine } from '../../kit/plan-lines';
 import { addLandmarkPrism, addLandmarkShape, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';

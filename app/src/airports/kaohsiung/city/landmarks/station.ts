@@ -1,7 +1,6 @@
 import { ConeGeometry, type Object3D, SphereGeometry } from 'three';
+import { type PlanPoint, type Polyline, pointInPolygonSet } from '../../../../core/plan';
 import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
-import { pointInPolygonSet } from '../../../../scene/blocks/geometry/plan-functions';
-import type { PlanPoint, Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
 import { edgesOf } from '../../kit/plan-lines';
 import { stepsBelow } from '../../kit/profiles';
 import { stationLightWells } from '../light-wells-table';

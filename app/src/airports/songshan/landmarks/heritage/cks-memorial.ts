@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
+import type { PlanPoint } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint } from '../../../../scene/blocks/geometry/surface-geometry';
 import { BOTH_SIDES, every } from '../../build-tools';
 import {
   addEaves,

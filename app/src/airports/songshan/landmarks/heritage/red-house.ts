@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
+import type { PlanPoint } from '../../../../core/plan';
 import { between } from '../../../../scene/blocks/buildings/landmark-parts';
-import type { PlanPoint } from '../../../../scene/blocks/geometry/surface-geometry';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addArchedPane,

@@ -1,6 +1,6 @@
+import type { PlanPoint } from '../../../../core/plan';
 import { between } from '../../../../scene/blocks/buildings/landmark-parts';
 import { paintTexture } from '../../../../scene/blocks/geometry/painted-texture';
-import type { PlanPoint } from '../../../../scene/blocks/geometry/surface-geometry';
 import {
   addNameBoard,
   addPanel,

@@ -1,5 +1,5 @@
 import type { Group, Object3D } from 'three';
-import type { PlanPoint } from '../../../../scene/blocks/geometry/surface-geometry';
+import type { PlanPoint } from '../../../../core/plan';
 import { addGroup } from '../../build-tools';
 import { bestOf, dot, edgesOf, extentOf, type Ring } from './rings';
 

@@ -1,6 +1,6 @@
+import type { PlanPoint, Polyline } from '../../../../core/plan';
 import { signedArea } from '../../../../scene/blocks/buildings/footprints';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import type { PlanPoint, Polyline } from '../../../../scene/blocks/geometry/surface-geometry';
 
 /** A closed outline with a positive shoelace sum. The outward side of an edge that runs along (dx, dz) is (dz, −dx). */
 export type Ring = Polyline;

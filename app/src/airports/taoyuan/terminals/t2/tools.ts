@@ -1,4 +1,5 @@
 import type { Material, Object3D } from 'three';
+import { pointInPolygon } from '../../../../core/plan';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import {
   createMergedShapes,
@@ -6,7 +7,6 @@ import {
   type MergedShapes,
   type Point,
 } from '../../../../scene/blocks/geometry/merged-shapes';
-import { pointInPolygon } from '../../../../scene/blocks/geometry/plan-functions';
 import type { T2Materials } from './materials';
 
 /** Like a face mapping; `offset` stands off the glass, towards the outside. */
