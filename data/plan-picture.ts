@@ -23,7 +23,7 @@ const KIND_COLOURS: Record<string, string> = {
 const LABELLED_SCALE = 0.2; // pixels a metre: a whole city has no room for names
 const UNNAMED = new Set(['building', 'plaza', 'landmark', 'metro_exit', 'road']);
 
-export async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Buffer> {
+async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Buffer> {
   const taxiways = data.taxiways.filter(({ current_status }) => !current_status);
   const [minX, maxX, minZ, maxZ] = bounds;
   const shapes: string[] = [];

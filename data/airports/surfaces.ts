@@ -51,7 +51,7 @@ function joints(lines: readonly { points: Polyline; width: number }[]): Polyline
     .map(({ end, width }) => disc(end, width / 2));
 }
 
-export function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
+function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
   if (!rings.length) return [];
   const index = new Flatbush(rings.length);
   for (const ring of rings) {

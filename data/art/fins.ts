@@ -27,7 +27,7 @@ export async function drawFins(log: (line: string) => void): Promise<void> {
   log(`fins: ${drawn.length}`);
 }
 
-export function finDrawing({ iata, tail_colour }: AirlineBrand): string {
+function finDrawing({ iata, tail_colour }: AirlineBrand): string {
   const mark = finMarks[iata];
   if (!mark) throw new Error(`${iata} has no mark for its fin`);
   const [name, ...colours] = mark;

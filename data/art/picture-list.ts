@@ -3,7 +3,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 export type PictureSize = { width: number; height: number };
 export type Picture = PictureSize & { path: string };
 
-export const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
+const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 export const LOADING_SCENES = ['metro', 'check-in', 'duty-free', 'gate', 'cockpit', 'tower', 'spotters'] as const;
 export type LoadingScene = (typeof LOADING_SCENES)[number];
 

@@ -1,5 +1,5 @@
 /** The home page's map measures in units of its own: a degree is 140 units wide and 150 high, y grows southward. */
-export const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
+const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
 
 export type MapPoint = [number, number];
 

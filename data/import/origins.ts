@@ -2,7 +2,7 @@ import type { RecordSource } from '../lib/records';
 
 // Who made the outside files, and their state. Change the dates here when a newer file is taken in.
 
-export const ODBL = 'ODbL 1.0';
+const ODBL = 'ODbL 1.0';
 export const OGDL = 'Open Government Data License, Taiwan, 1.0';
 
 export const OPEN_STREET_MAP: RecordSource = {

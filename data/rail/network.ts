@@ -63,8 +63,8 @@ export const railNetwork = once(() => readRecord<RailNetwork>(NETWORK_RECORD).co
 const stations = once(() => new Map(railNetwork().stations.map((station) => [station.id, station])));
 const patterns = once(() => new Map(railNetwork().patterns.map((pattern) => [pattern.id, pattern])));
 
-export const findStation = (id: string): RailStation | undefined => stations().get(id);
-export const findPattern = (id: string): RailPattern | undefined => patterns().get(id);
+const findStation = (id: string): RailStation | undefined => stations().get(id);
+const findPattern = (id: string): RailPattern | undefined => patterns().get(id);
 
 /** For ids that come from the records or the code; ids from outside go through `findStation`. */
 export function stationOf(id: string): RailStation {

@@ -14,7 +14,7 @@ const BANK_TOLERANCE_M = 1.5;
 const SMALLEST_M2 = 2000;
 
 /** All rivers of the basin as one surface. */
-export const mappedRivers = once(() =>
+const mappedRivers = once(() =>
   merge(
     readCityWaterAreas('RCSS')
       .filter(({ kind }) => kind === 'river')

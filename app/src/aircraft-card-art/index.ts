@@ -61,7 +61,7 @@ const MANUFACTURER =
   /^(?:AIRBUS|BOEING|EMBRAER|DEHAVILLANDCANADA|VIKING|LOCKHEEDMARTIN|LOCKHEED|ANTONOV|MCDONNELLDOUGLAS)/;
 
 /** Letters and digits alone, without the maker's name: "Boeing 737-800" and "737 800" are one text. */
-export const normalizeModelText = (text: string | null | undefined): string =>
+const normalizeModelText = (text: string | null | undefined): string =>
   (text ?? '')
     .normalize('NFKC')
     .toUpperCase()

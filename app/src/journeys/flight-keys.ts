@@ -25,15 +25,15 @@ export const normalizeJourneyCode = (code: unknown): string =>
     .toUpperCase()
     .replace(/^([A-Z]{2,3})0+(?=\d)/, '$1');
 
-export function journeyFlightCodes(row: FlightRow): Set<string> {
+function journeyFlightCodes(row: FlightRow): Set<string> {
   const written = [row.operating_code, row.code, row.flight_display, ...(row.aliases ?? [])];
   return new Set(written.map(normalizeJourneyCode).filter(Boolean));
 }
 
-export const journeyServiceDate = (row: FlightRow): string =>
+const journeyServiceDate = (row: FlightRow): string =>
   trimmed(row.date) || trimmed(row.service_date) || trimmed(row.scheduled).slice(0, 10);
 
-export const otherEndIata = (row: FlightRow): string => trimmed(row.route_place?.iata || row.other).toUpperCase();
+const otherEndIata = (row: FlightRow): string => trimmed(row.route_place?.iata || row.other).toUpperCase();
 
 /** When the flight leaves or arrives as far as known, epoch ms; 0 without a time. */
 export const flightEventTime = (row: FlightRow): number => timeOf(row.estimated) || timeOf(row.scheduled);

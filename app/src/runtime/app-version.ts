@@ -24,7 +24,7 @@ export async function readAppInfo({
 let first: Promise<AppInfo> | undefined;
 
 /** Asked once; the page keeps the answer. */
-export const getAppInfo = (): Promise<AppInfo> => (first ??= readAppInfo());
+const getAppInfo = (): Promise<AppInfo> => (first ??= readAppInfo());
 
 /** Writes the version where the page has a place for it; `scene` adds what only airport pages show. */
 export async function applyAppVersion({

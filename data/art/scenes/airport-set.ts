@@ -212,7 +212,7 @@ function addFloodlights(parked: Group): void {
   }
 }
 
-export async function buildAirliner(type: string, iata: string) {
+async function buildAirliner(type: string, iata: string) {
   const brand = airlineBrands.find((entry) => entry.iata === iata);
   const model = buildAircraftModel(type, Number(`0x${(brand?.tail_colour ?? '#5c7897').slice(1)}`));
   if (brand?.tail) await paintFin(model, brand.tail);

@@ -11,7 +11,7 @@ import { SONGSHAN_STATION_MAP } from '../operator-pages';
 import { alignLine, holdNear, offsetSamples, runsOf, smooth } from './alignment';
 import { heightsOf, layTrackPair, spacePoint } from './tracks';
 
-export const WENHU_LINE = 'TRTC:BR-1:0:all';
+const WENHU_LINE = 'TRTC:BR-1:0:all';
 
 const VIADUCT_M = 11;
 const TUNNEL_M = -18;

@@ -46,8 +46,8 @@ export type PublishedTimes = {
   headways: Headways[];
 };
 
-export const METRO_TIMES_RECORD = 'rail/metro-times.pack';
-export const RAILWAY_TIMES_RECORD = 'rail/railway-times.pack';
+const METRO_TIMES_RECORD = 'rail/metro-times.pack';
+const RAILWAY_TIMES_RECORD = 'rail/railway-times.pack';
 
 export const publishedTimes = once(() => readRecord<PublishedTimes>(METRO_TIMES_RECORD).content);
 export const railwayTrains = once(() => readRecord<RailwayTrain[]>(RAILWAY_TIMES_RECORD).content);

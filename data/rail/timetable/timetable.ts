@@ -47,7 +47,7 @@ export const tripsOfKind = (system: RailSystem, day: DayKind): readonly Trip[] =
 export const tripsOf = (system: RailSystem, date: string): readonly Trip[] =>
   tripsOfKind(system, dayKindOf(system, date));
 
-export const runOf = (trip: Trip, date: string, midnight = midnightOf(date)): Run => ({
+const runOf = (trip: Trip, date: string, midnight = midnightOf(date)): Run => ({
   id: `${trip.id}-${date.replaceAll('-', '')}`,
   date,
   midnight,

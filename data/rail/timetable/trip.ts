@@ -52,7 +52,7 @@ export const shortestRunS = (system: RailSystem, metres: number): number =>
  * Gives a metro trip its arrivals. Timetables name whole minutes, so two departures can lie closer than a train can
  * manage: the second then moves on within its minute, and counts as an estimate if it has to leave that.
  */
-export function settleStops(pattern: RailPattern, calls: readonly Call[]): TripStop[] {
+function settleStops(pattern: RailPattern, calls: readonly Call[]): TripStop[] {
   const { dwellS } = RUNNING[pattern.system];
   const stops: TripStop[] = [];
   for (const { station, departure: named, basis } of calls) {

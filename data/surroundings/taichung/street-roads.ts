@@ -11,7 +11,7 @@ const CARRIAGEWAY_M = 7;
 const AISLES_WITHIN_M = 200;
 const CROSSOVER_M = 15;
 /** How far the carriageways are drawn apart at most, which leaves room for the separator. */
-export const SPREAD_M = 1.2;
+const SPREAD_M = 1.2;
 /** Where that begins and ends, as x of the study frame: beyond, the carriageways run together. */
 const SPREAD_X = [-460, -400, 370, 430];
 

@@ -30,7 +30,7 @@ export const domesticTerminalDescription: VisualDescription = {
     '依公開照片、官方平面與既有輪廓重建。主屋頂約7.6m、中央約10m、空側弧頂約4.2m；柱距、設備及聯通橋斷面為外觀估計，登機門與停機位固定對應未確認。',
 };
 
-export const parkingLayoutNote = '車格與車輛為配置示意；停車資訊請以現場公告為準。';
+const parkingLayoutNote = '車格與車輛為配置示意；停車資訊請以現場公告為準。';
 
 const MULTI_STOREY_ID = 'PARKING-OSM-119613280';
 

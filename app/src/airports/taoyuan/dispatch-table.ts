@@ -23,7 +23,7 @@ export const BUILDING_KINDS: ReadonlySet<string> = new Set([
   'tower',
 ]);
 
-export const towerCompoundIds: ReadonlySet<string> = new Set([
+const towerCompoundIds: ReadonlySet<string> = new Set([
   'OSM-758856658',
   'OSM-758856660',
   'OSM-758856661',
@@ -31,7 +31,7 @@ export const towerCompoundIds: ReadonlySet<string> = new Set([
   'OSM-758856663',
 ]);
 
-export const terraceFeatureIds: ReadonlySet<string> = new Set([
+const terraceFeatureIds: ReadonlySet<string> = new Set([
   'OSM-256728260',
   'OSM-618029527',
   'OSM-1222881669',

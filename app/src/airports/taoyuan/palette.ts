@@ -1,7 +1,7 @@
 import { type Material, MeshStandardMaterial, type MeshStandardMaterialParameters } from 'three';
 
 /** The colours that the airport's surfaces and buildings share. */
-export const taoyuanPalette = {
+const taoyuanPalette = {
   grass: 0x6b7c45,
   concrete: 0xbfc1c3,
   asphalt: 0x393e45,

@@ -1,6 +1,6 @@
 import type { SoundState } from '../sound-settings';
 
-export const STREAM_PATH = '/api/pov/live.m3u8';
+const STREAM_PATH = '/api/pov/live.m3u8';
 /** Quick changes of place or of the switches make one new start. */
 export const CHANGE_DELAY_MS = 500;
 

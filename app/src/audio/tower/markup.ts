@@ -21,7 +21,7 @@ const STATUS_TEXTS = {
 export type TowerStatus = keyof typeof STATUS_TEXTS;
 
 /** Whoever shows it points it at the stream's own page. */
-export const atcCreditMarkup = (detail = false): string =>
+const atcCreditMarkup = (detail = false): string =>
   `<a class="atc-credit"${detail ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
 
 const footer = (detail: boolean) =>

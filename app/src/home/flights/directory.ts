@@ -11,7 +11,7 @@ const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
 const DIRECTORY_CHANGE = 'airport-flight-directory-change';
 
 /** The only airports that the directory may open, with the names under which the app lists them. */
-export const regionalAirportNames: Readonly<Record<string, string>> = {
+const regionalAirportNames: Readonly<Record<string, string>> = {
   RCCM: '七美機場',
   RCKU: '嘉義機場',
   RCGI: '綠島機場',
@@ -24,7 +24,7 @@ export const regionalAirportNames: Readonly<Record<string, string>> = {
   RCNN: '臺南機場',
   RCFN: '臺東機場',
 };
-export const regionalFlightAirports: readonly string[] = Object.keys(regionalAirportNames);
+const regionalFlightAirports: readonly string[] = Object.keys(regionalAirportNames);
 
 type OpenedAirport = Pick<AirportInfo, 'icao' | 'iata' | 'short_name'>;
 /** The answer of /api/flight-airports. */

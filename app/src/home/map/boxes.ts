@@ -50,7 +50,7 @@ export function overviewBox(
   return within({ x, y: top + (lift * boxHeight) / height, width: boxWidth, height: boxHeight }, extent);
 }
 
-export const centreOf = ({ x, y, width, height }: ViewBox): Point => ({ x: x + width / 2, y: y + height / 2 });
+const centreOf = ({ x, y, width, height }: ViewBox): Point => ({ x: x + width / 2, y: y + height / 2 });
 
 /** The box made larger or smaller around a point, by default its own centre, and kept inside the bounds. */
 export function zoomBox(box: ViewBox, factor: number, centre: Point = centreOf(box), bounds?: ViewBox): ViewBox {

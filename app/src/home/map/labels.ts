@@ -29,7 +29,7 @@ function write(element: Element | null, attributes: Attributes): void {
 }
 
 /** Where the line from the box's centre towards a point leaves the box; the point itself when it lies inside. */
-export function edgeTowards(centre: Point, { width, height }: Half, point: Point): Point {
+function edgeTowards(centre: Point, { width, height }: Half, point: Point): Point {
   const dx = point.x - centre.x;
   const dy = point.y - centre.y;
   const share = Math.min(1, width / Math.abs(dx), height / Math.abs(dy));

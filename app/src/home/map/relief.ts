@@ -16,7 +16,7 @@ const READY_CLASS = 'app-home-relief-ready';
 const REDRAW_EVENTS = ['airport-home-page-change', 'airport-app-visibility', 'visibilitychange'];
 
 /** How many canvas pixels a layout pixel gets: sharp on a phone, never too many to copy in a frame. */
-export const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
+const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
   Math.min(MOST_PIXELS_PER_PX, deviceRatio, Math.sqrt(MOST_PIXELS / (width * height)));
 
 /**

@@ -12,7 +12,7 @@ import type { RunwayMovement, RunwayMovementState } from './movements';
 /** How the last request for positions stands. */
 export type RunwayFeed = { hasSnapshot: boolean; loading: boolean; failed: boolean; delayed: boolean; at?: number };
 
-export const runwayMovementIcons = { departure: ctaIcon('departure'), arrival: ctaIcon('arrival') };
+const runwayMovementIcons = { departure: ctaIcon('departure'), arrival: ctaIcon('arrival') };
 const ROUTE_WORDS = { departure: '前往', arrival: '來自', unknown: '' };
 
 /** Stands where an aircraft's picture would be. */
@@ -33,7 +33,7 @@ export const runwayPageMarkup = (airports: readonly { icao: string; iata: string
     )
     .join('')}</select></label><div class="app-runway-detail-content"></div>`;
 
-export function runwaySideName(icao: string, { id }: RunwayGeometry): string {
+function runwaySideName(icao: string, { id }: RunwayGeometry): string {
   if (icao !== 'RCTP') return '跑道';
   return id === 'RWY-05L' ? '北跑道' : '南跑道';
 }

@@ -8,7 +8,7 @@ type Tab = { page: HomePageName; label: string; controls: string; icon: string }
 
 const AVATAR = `<span class="app-nav-avatar"><img alt="" hidden />${icon('user')}</span>`;
 
-export const TABS: readonly Tab[] = [
+const TABS: readonly Tab[] = [
   { page: 'home', label: '首頁', controls: 'app-personal-home', icon: icon('home') },
   { page: 'trips', label: '行程', controls: 'app-trips-page', icon: icon('bag') },
   { page: 'map', label: '地圖', controls: 'app-map-page', icon: icon('map') },

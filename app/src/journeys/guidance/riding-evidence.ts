@@ -41,10 +41,7 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
   return best;
 }
 
-export function isVerifiedTrack(
-  track: VerifiedTrack | null | undefined,
-  context: TrackSelection,
-): track is VerifiedTrack {
+function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: TrackSelection): track is VerifiedTrack {
   if (track?.verified !== true || track.axisOrder !== 'latitude,longitude') return false;
   const { coordinates, selection, boardingDistanceMeters: boarding } = track;
   if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isOnGlobe)) return false;

@@ -18,7 +18,7 @@ const SHOWN_S = 60;
 export const isRecent = ({ at }: Sample, nowMs: number, limitS = SHOWN_S): boolean =>
   nowMs / 1000 - at >= -AHEAD_S && nowMs / 1000 - at < limitS;
 
-export const normalizeCallsign = (text: string): string =>
+const normalizeCallsign = (text: string): string =>
   text
     .replace(/\s/g, '')
     .toUpperCase()

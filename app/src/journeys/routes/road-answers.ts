@@ -9,7 +9,7 @@ const SAME_PLACE_DEG = 0.000001;
 const MOST_MANEUVERS = 500;
 const LONGEST_ID = 128;
 
-export const walkingManeuverKinds = [
+const walkingManeuverKinds = [
   'turn_left',
   'turn_right',
   'slight_left',

@@ -73,7 +73,7 @@ export type StepFacts = Partial<Pick<RouteStepView, 'from' | 'to' | 'route' | 's
   count?: number;
 };
 
-export function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
+function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
   const { duration, stops = [], count = 0, mode = leg.mode ?? '' } = facts;
   const { name, glyph } = modeOf(mode);
   const walking = !isRideLeg({ mode });

@@ -12,7 +12,7 @@ export type TransitSystemIdentity = {
   icon: readonly string[];
 };
 
-export const transitOperatorNames = {
+const transitOperatorNames = {
   TRTC: { name: '臺北捷運', shortName: '北捷' },
   TRA: { name: '臺鐵', shortName: '臺鐵' },
   THSR: { name: '台灣高鐵', shortName: '高鐵' },

@@ -63,16 +63,16 @@ const AIRPORT_METRO_ENDS = new Map([
   ['機場第二航廈', '機場第二航廈'],
 ]);
 
-export const isNetworkCurrent = (now: number): boolean =>
+const isNetworkCurrent = (now: number): boolean =>
   now / 1000 >= offlineMetroNetwork.fetched_at - VALID_BEFORE_S && now / 1000 < offlineMetroNetwork.retain_until;
 
 const unified = (name: string): string => name.normalize('NFKC').replaceAll('台', '臺');
 const bare = (name: string): string => name.replace(/(?:捷運|車)?站$/, '').replace(/\s/g, '');
 
 /** Equal for 台北車站 and 臺北. */
-export const stationNameKey = (name = ''): string => bare(unified(name.trim()));
+const stationNameKey = (name = ''): string => bare(unified(name.trim()));
 /** As the name key, and equal for 捷運忠孝復興站 and 忠孝復興. */
-export const stationMatchKey = (name = ''): string => bare(unified(name).replace(/^捷運/, ''));
+const stationMatchKey = (name = ''): string => bare(unified(name).replace(/^捷運/, ''));
 
 const listsStations = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
 const stationOf = (id: string): NetworkStation => offlineMetroNetwork.stations[id]!;
@@ -154,7 +154,7 @@ const withoutDirectionWords = (text: string): string =>
     .replace(/方向$/, '');
 
 /** A train's terminus as the platform signs name it. */
-export function terminalDisplayName(leg: ServiceFields, name: string): string {
+function terminalDisplayName(leg: ServiceFields, name: string): string {
   const text = withoutDirectionWords(name);
   if (transitSystemIdentity(leg).code !== 'TYMC') return text;
   return AIRPORT_METRO_ENDS.get(stationNameKey(text).replace(/^a\d+[a-z]?/i, '')) ?? text;

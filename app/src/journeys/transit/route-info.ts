@@ -4,7 +4,7 @@ import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/pane
 export const ROUTE_INFO_DIALOG_ID = 'app-transport-route-info-dialog';
 const TITLE = '路線與資料說明';
 
-export const railDataNotes = [
+const railDataNotes = [
   '班次來源：交通部 TDX。表定時間、班距與推估抵達時間僅供參考，請以車站公告為準。',
   '即時資料過期或離線時停止倒數；定位推估不代表列車實際身份。',
 ] as const;
@@ -20,7 +20,7 @@ export type RouteInfo = {
   mixed?: boolean;
 };
 
-export const routeInfoNotes = ({ referenceOnly, mixed }: RouteInfo = {}): string[] => [
+const routeInfoNotes = ({ referenceOnly, mixed }: RouteInfo = {}): string[] => [
   ...(referenceOnly ? [REFERENCE_NOTE] : []),
   mixed ? MIXED_NOTE : railDataNotes[0],
   railDataNotes[1],

@@ -13,7 +13,7 @@ export type StationChoices = Pick<TransitCatalog, 'stations' | 'airport_stations
 };
 
 /** The stations that a picker lists before anything is searched. */
-export function suggestedStations(catalog: StationChoices, current = '', selected = ''): Set<string> {
+function suggestedStations(catalog: StationChoices, current = '', selected = ''): Set<string> {
   let longest: readonly string[] = [];
   for (const { stations } of catalog.patterns ?? [])
     if (Array.isArray(stations) && stations.includes(current) && stations.length > longest.length) longest = stations;

@@ -6,7 +6,7 @@ const BACK_LINKS = '.airport-back, .app-airport-entry-back, .app-error a';
 const PANEL_CLOSE_BUTTONS = '.panel-heading button[aria-label^="關閉"], button[id^="close-"]';
 
 /** Closes the topmost thing that is open on the page; false when nothing was. */
-export function closeTopLayer(page: Document = document): boolean {
+function closeTopLayer(page: Document = document): boolean {
   const dialog = [...page.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1);
   if (dialog) {
     requestClose(dialog);

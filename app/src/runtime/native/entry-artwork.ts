@@ -1,7 +1,7 @@
 import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
 import { PORTRAIT_SCREEN, renderLoadingScreen } from '../page/loading-screen-markup';
 
-export const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
+const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
   AIRPORT_CODES.map((icao: AirportCode) => [icao, renderLoadingScreen(icao)]),
 );
 

@@ -97,5 +97,4 @@ const ofThisPage = () => {
 
 /** Only the first call of a page counts. */
 export const signalLaunchFinished = (): Promise<void> => ofThisPage().signalLaunchFinished();
-export const reportLaunchContext = (): void => ofThisPage().reportLaunchContext();
 export const watchLaunchContext = (): (() => void) => ofThisPage().watchLaunchContext();

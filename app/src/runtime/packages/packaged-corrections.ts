@@ -45,7 +45,7 @@ export function patchKaohsiungGroundCapability<Data>(data: Data, context: Packag
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
   straightenConcourseA(dropSongshanFillBuilding(data, context), context);
 
-export function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
+function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: counts } = fieldsOf(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
   const index = buildings.findIndex((building) =>

@@ -122,7 +122,6 @@ export function createNavigationMemory({
   return { readSceneReturnRecord, openAirportScene, takeSceneReturnState, returnToHome };
 }
 
-export const readSceneReturnRecord = (): SceneReturnRecord | null => createNavigationMemory().readSceneReturnRecord();
 export const openAirportScene = (airport: string): void => createNavigationMemory().openAirportScene(airport);
 export const takeSceneReturnState = (): NavigationState | null => createNavigationMemory().takeSceneReturnState();
 export const returnToHome = (): void => createNavigationMemory().returnToHome();

@@ -1,5 +1,5 @@
 /** What the operations bar says about the live data, while there is something to say. */
-export const CONNECTION_NOTES = {
+const CONNECTION_NOTES = {
   offline: '離線地圖 · 即時資料未更新',
   refused: '資料來源暫不可用',
   failed: '離線地圖 · 連線暫不可用',

@@ -18,7 +18,7 @@ const ROUTE_PREVIEW = '/api/transit/route-preview';
 const READ_TIMEOUT_MS = 15_000;
 
 /** What the home page may ask the API server. Any other path below /api/ is answered offline. */
-export const homeApiPaths: Readonly<Record<string, LivePath>> = {
+const homeApiPaths: Readonly<Record<string, LivePath>> = {
   '/api/transit/national-rail': {},
   '/api/transit/journeys/capabilities': {},
   [JOURNEYS_PREVIEW]: { method: 'POST', readTimeoutMs: 60_000, limitMs: 65_000 },

@@ -19,7 +19,7 @@ const ANNOUNCEMENT = '/api/announcement';
 const READ_TIMEOUT_MS = 10_000;
 
 /** What an airport page may ask the API server. Any other path below /api/ is answered offline. */
-export const sceneApiPaths: Readonly<Record<string, LivePath>> = {
+const sceneApiPaths: Readonly<Record<string, LivePath>> = {
   '/api/transit/national-rail': {},
   '/api/flights': SLOW_POSITIONS,
   '/api/schedule': SLOW_BOARD,
@@ -35,7 +35,7 @@ export const sceneApiPaths: Readonly<Record<string, LivePath>> = {
 };
 
 /** The server's address for a request of the page, about the page's airport unless it names another; else none. */
-export function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string): string | undefined {
+function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string): string | undefined {
   const { pathname, search } = requestUrl(url);
   if (!Object.hasOwn(sceneApiPaths, pathname)) return undefined;
   const target = new URL(pathname + search, apiBaseUrl);

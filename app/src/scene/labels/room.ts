@@ -34,7 +34,7 @@ export function findFreeDetailRect({
   return hasRoom ? free : undefined;
 }
 
-export const rectsOverlap = (a: ScreenRect, b: ScreenRect, margin = 0): boolean =>
+const rectsOverlap = (a: ScreenRect, b: ScreenRect, margin = 0): boolean =>
   a.left < b.right + margin && a.right > b.left - margin && a.top < b.bottom + margin && a.bottom > b.top - margin;
 
 const isInside = (inner: ScreenRect, outer: ScreenRect) =>

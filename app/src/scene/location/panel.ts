@@ -32,7 +32,7 @@ const TIME = new Intl.DateTimeFormat('zh-TW', {
 /** The app's switch; a plain browser has none. */
 export type ServiceState = LocationSwitchState | undefined;
 
-export function locationStatusText({ status, waiting }: LocationState, service: ServiceState): string {
+function locationStatusText({ status, waiting }: LocationState, service: ServiceState): string {
   if (service?.busy) return '正在確認位置權限…';
   if (service?.error) return service.error;
   if (service && status === 'idle') return '定位已關閉';

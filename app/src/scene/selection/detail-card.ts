@@ -52,7 +52,7 @@ export const detailGrid = (facts: readonly Fact[]): string => {
   return `<div class="detail-grid">${cells.join('')}</div>`;
 };
 
-export const featureDetailHeader = (feature: SceneFeature, name: string): string =>
+const featureDetailHeader = (feature: SceneFeature, name: string): string =>
   `${detailCloseButton()}<p class="eyebrow">${textFor(EYEBROWS, feature)}</p>
   <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${textFor(TAGS, feature)}</span></h2>`;
 

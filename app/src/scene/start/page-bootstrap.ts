@@ -150,7 +150,7 @@ export type SceneReadinessOptions = {
 };
 
 /** The first word about the scene is the last: it is ready, or it failed. */
-export function trackSceneReadiness({
+function trackSceneReadiness({
   document = globalThis.document,
   events = window,
   onReady,
@@ -197,7 +197,7 @@ export type EntryOverlayOptions = {
 };
 
 /** The native shell's own layer over the loading page: it offers the way back while the page cannot yet. */
-export function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.now()}` }: EntryOverlayOptions): {
+function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.now()}` }: EntryOverlayOptions): {
   ready: Promise<void>;
   dispose(): void;
 } {

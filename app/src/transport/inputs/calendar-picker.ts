@@ -19,7 +19,7 @@ const firstOfOtherMonth = (date: string, step: number): string =>
   firstOfMonth(addDays(firstOfMonth(date), step > 0 ? 31 : -1));
 
 /** The weeks of a date's month, from Sunday. */
-export function calendarDays(anchor: string): { value: string; day: number; outside: boolean }[] {
+function calendarDays(anchor: string): { value: string; day: number; outside: boolean }[] {
   const first = firstOfMonth(anchor);
   const daysBefore = new Date(first).getUTCDay();
   return Array.from({ length: DAYS_SHOWN }, (_, index) => {

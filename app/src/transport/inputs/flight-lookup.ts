@@ -28,12 +28,7 @@ const fliesAs = (row: ScheduleRow, code: string): boolean =>
 const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || kind === 'departure';
 
 /** The payload, if it is exactly a passenger lookup of that code and date at that airport. */
-export function validateFlightLookup(
-  payload: unknown,
-  airport: string,
-  code: string,
-  date: string,
-): FlightLookupResult {
+function validateFlightLookup(payload: unknown, airport: string, code: string, date: string): FlightLookupResult {
   const answer = fields(payload);
   const scope = fields(answer.lookup_scope);
   const wanted = normalizeFlightCode(code);

@@ -16,13 +16,13 @@ const CONTROLS =
 const FIELDS = 'input, select, textarea, .app-select-trigger';
 
 /** How far the sheet is shifted down in each of its resting places, in pixels. */
-export function sheetSnapOffsets(height: number, peekHeight = PEEK_PX): Offsets {
+function sheetSnapOffsets(height: number, peekHeight = PEEK_PX): Offsets {
   const full = Math.max(0, height || 0);
   const peek = full - Math.min(full, peekHeight);
   return { expanded: 0, half: Math.min(peek, Math.round(HALF_SHARE * full)), peek };
 }
 
-export const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
+const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
   SNAPS.reduce((best, snap) => (Math.abs(offsets[snap] - offset) < Math.abs(offsets[best] - offset) ? snap : best));
 
 const clamp = (value: number, least: number, most: number): number => Math.min(Math.max(value, least), most);

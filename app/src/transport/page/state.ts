@@ -85,7 +85,7 @@ export const unchosen = (item: JourneyFlightItem | null, airport: string): TabSt
   roadDestination: '',
 });
 
-export const timeInputsOf = ({
+const timeInputsOf = ({
   travelDate,
   travelTime,
   manualTravelTime,

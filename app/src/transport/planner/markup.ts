@@ -16,7 +16,7 @@ export const skeleton = (label: string, lines: 1 | 2 = 2): string =>
 export const roundedUpAccuracy = (metres: number): number => Math.ceil(metres / 10) * 10;
 
 /** None unless every leg has a time. */
-export function totalRideSeconds({ legs }: TransitItinerary): number | null {
+function totalRideSeconds({ legs }: TransitItinerary): number | null {
   const times = legs.map(({ travel_seconds }) => travel_seconds);
   const isKnown = times.length > 0 && times.every((time) => isFiniteNumber(time) && time >= 0);
   return isKnown ? times.reduce<number>((sum, time) => sum + time!, 0) : null;

@@ -8,7 +8,7 @@ import { isFinitePoint } from '../kit/plan-lines';
 import { isPaved } from './paved-taxiways';
 
 /** Where taxiway J ends and H begins at an angle, which leaves a wedge of grass between their two strips. */
-export const jhEndcapReview = Object.freeze({
+const jhEndcapReview = Object.freeze({
   id: 'J-H-ENDCAP',
   point: [1476.87, 221.41],
   paths: [
@@ -32,7 +32,7 @@ const METHOD =
   'convex hull of the two actual rendered end cross-sections at one original shared coordinate;no width or source-point change';
 
 /** The ground between the two ends; null as soon as either differs from the reviewed one. */
-export function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint | null {
+function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint | null {
   if (meta.icao !== 'RCKH') return null;
   const caps: PlanPoint[] = [];
   for (const { id, ref, width, end, adjacent } of jhEndcapReview.paths) {

@@ -18,7 +18,7 @@ import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
 /** Metres, estimated from photographs. */
-export const maintenanceHangarSpec = Object.freeze({
+const maintenanceHangarSpec = Object.freeze({
   featureId: 'FACILITY-350949403',
   way: 350949403,
   eave: 7,

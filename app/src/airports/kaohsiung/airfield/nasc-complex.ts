@@ -8,7 +8,7 @@ import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
 /** The base of the National Airborne Service Corps: metres along its apron side, and heights. All are estimates. */
-export const nascComplexSpec = Object.freeze({
+const nascComplexSpec = Object.freeze({
   featureId: 'FACILITY-1004866372',
   way: 1004866372,
   warehouseEnd: 35,
@@ -52,9 +52,9 @@ const APRON_SIDE: readonly Fitting[] = [
 ];
 
 /** Along the footprint's first edge, which faces the apron. */
-export const nascBaseFrame = ({ points = [] }: KaohsiungFeature): PlanLine => planLine(points[0], points[1]);
+const nascBaseFrame = ({ points = [] }: KaohsiungFeature): PlanLine => planLine(points[0], points[1]);
 
-export function splitNascSections(feature: KaohsiungFeature): NascSection[] {
+function splitNascSections(feature: KaohsiungFeature): NascSection[] {
   const { warehouseEnd, hangarEnd, warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
   const frame = nascBaseFrame(feature);
   const ring = feature.points!.map(frame.toLocal);

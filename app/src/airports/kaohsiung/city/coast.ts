@@ -73,7 +73,7 @@ const addFlat = (group: Object3D, name: string, polygons: PolygonSet, level: num
   addSurface(group, name, buildPolygonGeometry(polygons, level), material);
 
 /** A copy that goes over into the sky before the map ends. */
-export function createHorizonFadeMaterial<Kind extends Material>(material: Kind): Kind {
+function createHorizonFadeMaterial<Kind extends Material>(material: Kind): Kind {
   const faded = Object.assign(copyPatched(material), { transparent: true, depthWrite: false });
   addShaderPatch(faded, 'khh-continuous-coastal-horizon-v1', (shader) => {
     passScenePlace(shader);

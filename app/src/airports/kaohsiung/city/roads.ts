@@ -124,7 +124,7 @@ function placePiers({ points }: RoadSegment, height: GroundHeight): Matrix4[] {
 }
 
 /** One mesh of all the shapes, which are released; none for an empty list. */
-export function addMergedCityMesh(
+function addMergedCityMesh(
   group: Object3D,
   shapes: readonly BufferGeometry[],
   material: Material,

@@ -70,12 +70,7 @@ export function buildKaohsiungSkyline(
 }
 
 /** A podium on the footprint, a shaft set back from it, and the crown. */
-export function appendTowerGeometry(
-  buffers: TowerBuffers,
-  footprint: Polyline,
-  tower: SkylineTower,
-  base: number,
-): void {
+function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
   const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
   const ring = turningSign(footprint) < 0 ? [...footprint].reverse() : footprint;
   const { walls, roof } = createTowerPen(buffers, tower, base, boxCentre(ring));

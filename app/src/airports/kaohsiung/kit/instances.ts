@@ -34,7 +34,7 @@ export function boxInstanceMatrix(
 }
 
 /** The turn that lays a shape's x axis along the line from one place to another. */
-export const yawAlong = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
+const yawAlong = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
 
 /** One mesh for all the places; none for an empty list. */
 export function addInstancedMesh(

@@ -39,7 +39,7 @@ export function halfEllipse(middle: number, halfWidth: number, spring: number, r
   return { normal, at, outline };
 }
 
-export const shapeOf = (outline: FaceOutline): Shape => new Shape(outline.map(([a, b]) => new Vector2(a, b)));
+const shapeOf = (outline: FaceOutline): Shape => new Shape(outline.map(([a, b]) => new Vector2(a, b)));
 
 /** An (x, height) outline, drawn out from `z` towards +z. */
 export function extrudeAlongZ(outline: FaceOutline | Shape, z: number, depth: number): BufferGeometry {

@@ -43,12 +43,12 @@ function buildElevatedRoadPath(group: Object3D, given: ElevatedRoadPath, site: K
 
 const isDepartureRamp = ({ source }: ElevatedRoadPath): boolean => source?.way === DEPARTURE_RAMP_WAY;
 
-export function buildDepartureRampRibbon({ points, elevations_m: heights }: ElevatedRoadPath): BufferGeometry {
+function buildDepartureRampRibbon({ points, elevations_m: heights }: ElevatedRoadPath): BufferGeometry {
   return buildRibbonGeometry(points, heights.map(rampWidthAt), heights);
 }
 
 /** The solid deck under a road's surface, and a pair of piers wherever the deck is high enough for them. */
-export function buildElevatedRoadStructure(
+function buildElevatedRoadStructure(
   parent: Object3D,
   path: ElevatedRoadPath,
   surface: BufferGeometry,
@@ -86,7 +86,7 @@ export function buildElevatedRoadStructure(
 }
 
 /** The pavement between the hall's doors and the departure road, and the lanes beyond it. */
-export function buildUpperCurbLanding(
+function buildUpperCurbLanding(
   group: Object3D,
   { frontage: [west, east] }: TerminalDetail,
   { concrete, paint }: KaohsiungMaterials,

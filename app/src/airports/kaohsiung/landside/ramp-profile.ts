@@ -3,7 +3,7 @@ import type { ElevatedRoadPath } from '../scene-data';
 
 /** The road that climbs to the departures floor, and the one that leaves it before the domestic terminal. */
 export const DEPARTURE_RAMP_WAY = 119613284;
-export const EXIT_RAMP_WAY = 119613275;
+const EXIT_RAMP_WAY = 119613275;
 
 const DOMESTIC_DECK = { y: 4.25, fromPoint: 1, toPoint: 3 };
 const EXIT_LIFT_M = 0.25;

@@ -13,7 +13,7 @@ import { planDistance } from '../city/round-corners';
 type Apron = Pick<AirportSceneData, 'features' | 'bridges'>;
 
 /** The stands far from the terminals share five masts in one row. */
-export const FRONT_MASTS = { z: 245, heightM: 30, west: [-440, -280, -130], east: [70, 220], partedAtX: -70, toZ: 400 };
+const FRONT_MASTS = { z: 245, heightM: 30, west: [-440, -280, -130], east: [70, 220], partedAtX: -70, toZ: 400 };
 const TERMINAL_MAST_M = 28;
 const POOL_M = { length: 65, width: 36 };
 

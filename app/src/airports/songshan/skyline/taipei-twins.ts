@@ -32,11 +32,7 @@ export function buildPlannedTower(
   return { snapshot, massing };
 }
 
-export function buildTwinsSnapshot(
-  parent: Object3D,
-  { name = '', points = [] }: CityLandmarkRecord,
-  ground = 0,
-): Group {
+function buildTwinsSnapshot(parent: Object3D, { name = '', points = [] }: CityLandmarkRecord, ground = 0): Group {
   const tower = name.includes('C1') ? 'C1' : 'D1';
   const { floors, heightM: h } = PROGRESS[tower];
   const frame = fitMinAreaRectangle(points);

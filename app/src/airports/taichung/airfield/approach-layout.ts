@@ -21,7 +21,7 @@ export type ApproachLightLayout = {
 };
 
 /** From the runway outward; together they frame a path of 3 degrees. */
-export const papiAimAngles = [3.5, 3 + 1 / 6, 3 - 1 / 6, 2.5] as const;
+const papiAimAngles = [3.5, 3 + 1 / 6, 3 - 1 / 6, 2.5] as const;
 
 // The general types of the FAA's Aeronautical Information Manual; no light's place is surveyed.
 const LIFT_M = 0.65;

@@ -86,7 +86,7 @@ export function layoutForecourt(p: TerminalParameters) {
 }
 
 /** A closed outline with its corners cut back by `radius`, or by less where an edge is short. */
-export function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
+function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
   const points = ring.flatMap((corner, i) => {
     const [before, after] = [ring.at(i - 1)!, ring[(i + 1) % ring.length]];
     const cut = Math.min(radius, 0.22 * distance(corner, before), 0.22 * distance(corner, after));

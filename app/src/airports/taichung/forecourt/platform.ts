@@ -18,7 +18,7 @@ const PARAPET = { width: 0.24, height: 0.8 };
 const COLUMNS = { thickness: 0.4, insetM: 3, fromFaceM: [2, 10] };
 
 /** A quarter circle that begins at `entryX` heading +z and ends at (`exitX`, `exitZ`) heading −x. */
-export function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: number): LaneSample[] {
+function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: number): LaneSample[] {
   const radius = entryX - exitX;
   return fractions(TURN.steps).map((t) => {
     const [cos, sin] = [Math.cos((Math.PI / 2) * t), Math.sin((Math.PI / 2) * t)];

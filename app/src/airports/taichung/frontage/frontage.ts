@@ -54,7 +54,7 @@ function joinEnds(roads: readonly RoadSegment[], lineOf: (road: RoadSegment) => 
   };
 }
 
-export const buildTaichungFrontage = atOnce(buildTaichungFrontageSteps);
+const buildTaichungFrontage = atOnce(buildTaichungFrontageSteps);
 
 /** The street before the terminals, joined to their roads. Without its record or without the terminals there is none. */
 export function* buildTaichungFrontageSteps(

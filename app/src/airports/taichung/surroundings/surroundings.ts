@@ -33,7 +33,7 @@ const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron
 const PALE_PAVING = [0xa2a9a6, 0.94] as const;
 const WINDOWS = { range: [10_000, 20_000] as [number, number], strength: 0.65 };
 
-export const buildTaichungSurroundings = atOnce(buildTaichungSurroundingSteps);
+const buildTaichungSurroundings = atOnce(buildTaichungSurroundingSteps);
 
 /** Everything round the airport's own model, from the plateau down to the sea. Throws the sentence for the page. */
 export function* buildTaichungSurroundingSteps(

@@ -20,7 +20,7 @@ export type InternationalTerminalStudy = ReturnType<typeof buildInternationalTer
 
 const PANEL_M = { width: 2.4, height: 1.3 };
 
-export const buildInternationalTerminal = atOnce(buildInternationalTerminalSteps);
+const buildInternationalTerminal = atOnce(buildInternationalTerminalSteps);
 
 /** The international terminal with its forecourt and its roads, in the study frame. */
 export function* buildInternationalTerminalSteps(record: InternationalRecord) {

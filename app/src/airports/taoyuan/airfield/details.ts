@@ -78,7 +78,7 @@ export function buildTaoyuanRunwayEndPaving(
 }
 
 /** The low lamps beside the runways, metres; estimated. */
-export const runwayEdgeLightGeometry = {
+const runwayEdgeLightGeometry = {
   spacing: 30,
   offset: 3, // outside the runway's edge
   stemHeight: 0.22,
@@ -154,7 +154,7 @@ export type HangarDoorPlan = {
 const MIN_DOOR_WALL_M = 15;
 
 /** A hangar's door in its longest wall towards the apron (+z); null when no long wall faces there. */
-export function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
+function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
   const outline = withoutStraightPoints(feature.points ?? []);
   let area = 0;
   outline.forEach((a, i) => {

@@ -104,7 +104,7 @@ function isFree({ corners, x, z }: Bay, { frame }: { frame: CoachParkingLayout['
 }
 
 /** Where passengers wait: two arched roofs on beams and posts. */
-export function addP3ArchedShelter(coachGroup: Object3D): void {
+function addP3ArchedShelter(coachGroup: Object3D): void {
   const { color, x, length, eavesY, half, rise, thickness, roofsZ, beamsZ, postsX } = SHELTER;
   const material = paletteMaterial(color, { roughness: 0.85 });
   const shapes = createMergedShapes(coachGroup);

@@ -31,7 +31,7 @@ const POLYGONS_PER_STEP = 100;
 export const CAR_PARK_DRIVES = 'Car park drives';
 
 /** In front of Terminal 2: the ramps and the deck at the departures kerb. */
-export const t2ForecourtRoadIds: ReadonlySet<string> = new Set(['562650027', '1138236934', '1138236935']);
+const t2ForecourtRoadIds: ReadonlySet<string> = new Set(['562650027', '1138236934', '1138236935']);
 // The map has the forecourt's roads too far from the terminal; the shift fades out along the ramps. Terminal 2's frame.
 const FORECOURT = { shift: 6, unmovedX: -190, fadeLength: 80 };
 

@@ -118,7 +118,7 @@ function paintDashedLine(line: Polyline, paint: FlatStrips): void {
 }
 
 /** The dashes on a piece of road that runs from one distance to another, as shares of the piece. */
-export function dashesBetween(start: number, end: number): Interval[] {
+function dashesBetween(start: number, end: number): Interval[] {
   const dashes: Interval[] = [];
   for (let at = Math.floor(start / DASH.every) * DASH.every; at < end; at += DASH.every) {
     const [from, to] = [Math.max(at, start), Math.min(at + DASH.length, end)];

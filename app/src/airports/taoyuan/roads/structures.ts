@@ -8,7 +8,7 @@ import { freeStretches } from './paint';
 import { freeSunkenIntervals, type Interval, overlapOf, SUNKEN_BELOW_M } from './underpasses';
 
 /** Roads under the airfield whose roofs open where another cutting crosses them. */
-export const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '895288471', '1328358799', '1328354203']);
+const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '895288471', '1328358799', '1328354203']);
 
 const DECK_M = 0.7;
 const RAISED_ABOVE_M = 0.15;

@@ -26,7 +26,7 @@ const NOTHING = 1e-8;
 const WHOLE: Interval = [0, 1];
 
 /** Where `start + slope × s` lies between `low` and `high`. */
-export function clipInterval(
+function clipInterval(
   interval: Interval | null,
   start: number,
   slope: number,
@@ -41,7 +41,7 @@ export function clipInterval(
 }
 
 /** Where the point `start + s × way` lies within `radius` of `centre`. */
-export function clipIntervalToDisc(
+function clipIntervalToDisc(
   interval: Interval | null,
   start: PlanPoint,
   way: PlanPoint,

@@ -66,7 +66,7 @@ const CITY_LIGHTS = { range: [12_000, 22_000] as [number, number], strength: 1 }
 const SAMPLE_LAMP_NEAR: PlanPoint = [2500, 6500];
 
 /** Builds coast, hills, towns and roads around the airport in steps; the lighting follows the model's from then on. */
-export function* taoyuanSurroundingSteps(
+function* taoyuanSurroundingSteps(
   model: SceneModel,
   airport: AirportSceneData,
   data: TaoyuanSurroundingsData,

@@ -47,7 +47,7 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
 }
 
 /** The radius of the circle through three points. */
-export function circumradius(p: PlanPoint, q: PlanPoint, r: PlanPoint): number {
+function circumradius(p: PlanPoint, q: PlanPoint, r: PlanPoint): number {
   const side = (a: PlanPoint, b: PlanPoint) => Math.hypot(b[0] - a[0], b[1] - a[1]);
   const cross = (q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0]);
   return (side(p, q) * side(q, r) * side(p, r)) / Math.max(1e-6, 2 * Math.abs(cross));

@@ -8,7 +8,7 @@ import { createWallBuilder, outlineEdges } from './outline-walls';
 import { buildRolledEaveGeometry } from './rolled-eaves';
 import { placeInTerminalFrame, sceneToTerminal, type TerminalFrameName } from './terminal-frames';
 
-export const roofOpeningConcourses: ReadonlySet<string> = new Set(['C', 'D', 'T3N', 'T3S']);
+const roofOpeningConcourses: ReadonlySet<string> = new Set(['C', 'D', 'T3N', 'T3S']);
 
 const SLAB = { below: 0.5, above: 0.3 }; // from the concourse's height
 const FLOOR_BELOW_M = 0.12;

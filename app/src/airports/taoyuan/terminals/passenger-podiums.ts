@@ -25,7 +25,7 @@ export function buildConcoursePodium(group: Object3D, feature: SceneFeature, mat
 }
 
 /** The podium under concourse C or D, open where the people mover runs. False when the feature has no such podium. */
-export function buildApmPassagePodium(group: Object3D, feature: SceneFeature, material: Material): boolean {
+function buildApmPassagePodium(group: Object3D, feature: SceneFeature, material: Material): boolean {
   const trackZ = TRACK_Z[feature.id];
   if (trackZ === undefined) return false;
   const outline = feature.points ?? [];

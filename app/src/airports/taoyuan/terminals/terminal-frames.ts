@@ -6,7 +6,7 @@ export type TerminalFrame = { readonly x: number; readonly z: number; readonly a
 
 const TERMINAL_ANGLE = 0.068; // the three terminals stand parallel
 
-export const terminalFrames: Readonly<Record<TerminalFrameName, TerminalFrame>> = Object.freeze({
+const terminalFrames: Readonly<Record<TerminalFrameName, TerminalFrame>> = Object.freeze({
   T1: Object.freeze({ x: 730, z: -61, angle: TERMINAL_ANGLE }),
   T2: Object.freeze({ x: 29, z: -16, angle: TERMINAL_ANGLE }),
   T3: Object.freeze({ x: -727, z: 42, angle: TERMINAL_ANGLE }),

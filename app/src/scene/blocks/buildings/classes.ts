@@ -23,7 +23,7 @@ export type ContextBuilding = {
 };
 
 /** Classes of facades; the place in the list is the class's `kind`. */
-export const facadeTypes = ['residential', 'office', 'industrial', 'infrastructure', 'reserved-landmark'] as const;
+const facadeTypes = ['residential', 'office', 'industrial', 'infrastructure', 'reserved-landmark'] as const;
 export type FacadeKind = 0 | 1 | 2 | 3 | 4;
 export type BuildingClass = { kind: FacadeKind; type: (typeof facadeTypes)[number]; basis: ClassBasis };
 export type ClassBasis =

@@ -33,7 +33,7 @@ type OccupancyCurve = readonly (readonly [hour: number, lit: number])[];
 
 // Homes, offices, shops and malls, hotels; estimated from how such buildings look at night
 // biome-ignore format: one curve a line reads best
-export const occupancyCurves: readonly OccupancyCurve[] = [
+const occupancyCurves: readonly OccupancyCurve[] = [
   [[0, 0.065], [2, 0.018], [5, 0.01], [7, 0.025], [12, 0.008], [16, 0.025], [18, 0.08], [20, 0.14], [22, 0.11], [24, 0.065]],
   [[0, 0.008], [6, 0.012], [9, 0.14], [17, 0.12], [19, 0.065], [21, 0.025], [23, 0.012], [24, 0.008]],
   [[0, 0.018], [5, 0.008], [11, 0.1], [18, 0.15], [21, 0.12], [22, 0.065], [23, 0.028], [24, 0.018]],
@@ -74,7 +74,7 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   };
 }
 
-export function sampleOccupancyCurve(curve: OccupancyCurve, hour: number): number {
+function sampleOccupancyCurve(curve: OccupancyCurve, hour: number): number {
   const next = curve.findIndex(([at], index) => index > 0 && at >= hour);
   if (next < 0) return curve[curve.length - 1]![1];
   const [fromHour, from] = curve[next - 1]!;

@@ -73,7 +73,7 @@ export type RoadLampOptions = {
 };
 export type RoadLampProgress = { phase: 'roads'; message: string };
 
-export const roadLampStyle = {
+const roadLampStyle = {
   color: 0xffe2b3,
   lensEmission: 0.9,
   poolOpacity: 0.36,

@@ -7,7 +7,7 @@ import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shap
 export type ParkedCarSpot = { x: number; y?: number; z: number; angle: number };
 
 // biome-ignore format: a row of colours
-export const parkedCarPaints = [
+const parkedCarPaints = [
   0xf3f1e9, 0xb9c2c9, 0x343b43, 0x16212d, 0x285783, 0x9c3438, 0x426a58, 0xc4b29a, 0x6c7182, 0xd5a448, 0xe3e5e5, 0x713d50,
 ] as const;
 

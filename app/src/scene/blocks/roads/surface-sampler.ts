@@ -23,7 +23,7 @@ const INDEX_MARGIN_M = 15; // a little more than a road is found from
 type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint; reach: number };
 
 /** The mapped roads around an airport: those of its city or surroundings where it has them, else its own. */
-export function mappedRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
+function mappedRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
   const around = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
   return (meta.icao === 'RCSS' ? undefined : around?.roads) ?? roads;
 }

@@ -80,7 +80,7 @@ export function walkingSummaryText(summary: RoadRouteSummary | null | undefined)
   return `步行約 ${Math.max(1, minutesUp(duration))} 分鐘 · ${length}`;
 }
 
-export const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: GeoPoint | null): boolean =>
+const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: GeoPoint | null): boolean =>
   stop !== null &&
   walkingSummaryText(summary) !== '' &&
   (['latitude', 'longitude'] as const).every((axis) => Math.abs(summary!.target?.[axis] - stop[axis]) < SAME_PLACE_DEG);

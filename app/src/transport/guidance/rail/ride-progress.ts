@@ -53,7 +53,7 @@ function directionTextOf(state: GuidanceState, line: string, fresh: GuidanceStat
 }
 
 /** The current and the next stop, by the position or by hand. What a position says is kept in the state. */
-export function estimateRideProgress(state: GuidanceState, leg: TransitLeg, now = Date.now()): RideProgress {
+function estimateRideProgress(state: GuidanceState, leg: TransitLeg, now = Date.now()): RideProgress {
   const { stations = [] } = leg;
   const lastIndex = Math.max(0, stations.length - 1);
   const distances = distancesOf(leg);

@@ -18,7 +18,7 @@ type Timed = { server_time?: number; transport_meta?: TransportMeta };
 export type TimingEnvelope = { data: Timed; availability: 'online' | 'stale' | 'offline' };
 
 /** Not the opposite of `isTimingStale`: this also accepts the status "fresh", and an age of 180 s no longer. */
-export function isTimingFresh({ server_time, transport_meta }: Timed, now = Date.now()): boolean {
+function isTimingFresh({ server_time, transport_meta }: Timed, now = Date.now()): boolean {
   const timing = transport_meta?.streams?.timing;
   const seconds = now / 1000;
   if (timing)

@@ -26,8 +26,7 @@ const UNIT_STRUT = bare(new CylinderGeometry(1, 1, 1, 6));
 const SHORTEST_EDGE_M = 0.01;
 const SAME_AREA_M2 = 0.01;
 
-export const createLandmarkMaterial = (color: number, roughness = 0.65) =>
-  new MeshStandardMaterial({ color, roughness });
+const createLandmarkMaterial = (color: number, roughness = 0.65) => new MeshStandardMaterial({ color, roughness });
 
 export type LandmarkPalette = ReturnType<typeof landmarkPalette>;
 

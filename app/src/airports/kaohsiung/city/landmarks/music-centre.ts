@@ -55,7 +55,7 @@ export function buildMusicCentre(
   }
 }
 
-export function buildHoneycombTower(
+function buildHoneycombTower(
   group: Object3D,
   { glass, cyan }: LandmarkPalette,
   x: number,
