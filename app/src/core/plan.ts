@@ -26,10 +26,61 @@ export const mean = (points: Polyline): PlanPoint => [
 export const edgesOf = <Corner>(ring: readonly Corner[]): (readonly [from: Corner, to: Corner])[] =>
   ring.map((corner, i) => [corner, ring[(i + 1) % ring.length]]);
 
+/** The place so far ahead and to the right of a point, for one who looks along the unit direction [dx, dz]. */
+export const placeFrom = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: number, right = 0): PlanPoint => [
+  x + dx * ahead - dz * right,
+  z + dz * ahead + dx * right,
+];
+
+export const scaleAbout = (points: Polyline, [x, z]: PlanPoint, factor: number): PlanPoint[] =>
+  points.map((point) => [x + (point[0] - x) * factor, z + (point[1] - z) * factor]);
+
 export function lineLength(line: Polyline): number {
   let length = 0;
   for (let i = 1; i < line.length; i++) length += distance(line[i - 1], line[i]);
   return length;
+}
+
+/** For each point of a line, the way to it. */
+export function distancesAlong(line: Polyline): number[] {
+  const distances = [0];
+  for (let i = 1; i < line.length; i++) distances.push(distances[i - 1] + distance(line[i - 1], line[i]));
+  return distances;
+}
+
+/**
+ * The place so far along a line, and the index of the point before it. Beyond an end the line runs straight on. Who
+ * asks often hands in the line's distances.
+ */
+export function pointAlong(
+  line: Polyline,
+  metres: number,
+  distances: readonly number[] = distancesAlong(line),
+): { point: PlanPoint; segment: number } {
+  let [low, high] = [0, line.length - 1];
+  while (high - low > 1) {
+    const middle = (low + high) >> 1;
+    if (distances[middle] <= metres) low = middle;
+    else high = middle;
+  }
+  const share = (metres - distances[low]) / (distances[high] - distances[low] || 1);
+  return { point: between(line[low], line[high], share), segment: low };
+}
+
+/** The place on a line that is nearest to a point: how far away it is, how far along, and on which segment. */
+export function nearestOnLine(line: Polyline, point: PlanPoint) {
+  let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
+  let start = 0;
+  for (let i = 1; i < line.length; i++) {
+    const [from, to] = [line[i - 1], line[i]];
+    const length = distance(from, to);
+    const share = nearestOnSegment(from, to, point[0], point[1]);
+    const place = between(from, to, share);
+    const away = distance(point, place);
+    if (away < best.distance) best = { point: place, distance: away, along: start + length * share, segment: i - 1 };
+    start += length;
+  }
+  return best;
 }
 
 /** Cuts every segment into equal pieces of at most `stepM`. */
@@ -42,6 +93,84 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
   return samples;
 }
 
+const SAME_POINT_M = 0.001;
+const MAX_MITRE = 2.5; // longest joint, in half-widths
+
+/**
+ * The line beside another one, to the right of its direction when `metres` is positive. One distance, or one for each
+ * point. Points that repeat the one before are left out.
+ */
+export function offset(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
+  const first = typeof metres === 'number' ? metres : metres[0];
+  const width = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((reach) => 2 * Math.abs(reach));
+  const corners = ribbonCorners(line, width, 0);
+  const beside: PlanPoint[] = [];
+  for (let i = first < 0 ? 3 : 0; i < corners.length; i += 6) beside.push([corners[i], corners[i + 2]]);
+  return beside;
+}
+
+/**
+ * The corners of a flat strip along a line, x, y, z: two for each kept point, first the right one. `width` is the full
+ * width; width and height are one number for the whole strip or one for each input point.
+ */
+export function ribbonCorners(
+  points: Polyline,
+  width: number | readonly number[],
+  height: number | readonly number[],
+): Float32Array<ArrayBuffer> {
+  const kept: number[] = [];
+  for (let i = 0; i < points.length; i++) {
+    const point = points[i];
+    const before = i > 0 ? points[i - 1] : undefined; // the input predecessor, whether or not it was kept
+    if (!before || Math.hypot(point[0] - before[0], point[1] - before[1]) > SAME_POINT_M) kept.push(i);
+  }
+
+  const positions = new Float32Array(kept.length * 6);
+  let inX = 0;
+  let inZ = 0;
+  for (let i = 0; i < kept.length; i++) {
+    const pointIndex = kept[i];
+    const x = points[pointIndex][0];
+    const z = points[pointIndex][1];
+    const y = typeof height === 'number' ? height : height[pointIndex];
+    const half = (typeof width === 'number' ? width : width[pointIndex]) / 2;
+
+    let outX = inX;
+    let outZ = inZ;
+    if (i + 1 < kept.length) {
+      const next = points[kept[i + 1]];
+      const length = Math.hypot(next[0] - x, next[1] - z) || 1;
+      outX = (next[0] - x) / length;
+      outZ = (next[1] - z) / length;
+    }
+    if (i === 0) {
+      inX = outX;
+      inZ = outZ;
+    }
+    let jointX = -inZ - outZ;
+    let jointZ = inX + outX;
+    const squared = jointX * jointX + jointZ * jointZ;
+    if (squared < 0.001) {
+      jointX = -outZ; // the line turns back on itself
+      jointZ = outX;
+    } else {
+      jointX /= Math.sqrt(squared);
+      jointZ /= Math.sqrt(squared);
+    }
+    const reach = Math.min(MAX_MITRE * half, half / Math.max(0.2, jointZ * outX - jointX * outZ));
+    const at = i * 6;
+    positions[at] = x + reach * jointX;
+    positions[at + 1] = y;
+    positions[at + 2] = z + reach * jointZ;
+    positions[at + 3] = x - reach * jointX;
+    positions[at + 4] = y;
+    positions[at + 5] = z - reach * jointZ;
+    inX = outX;
+    inZ = outZ;
+  }
+  return positions;
+}
+
 /** The box around points, `margin` wider on each side. */
 export function boundsOf(points: Polyline, margin = 0): PlanBounds {
   let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
@@ -52,6 +181,24 @@ export function boundsOf(points: Polyline, margin = 0): PlanBounds {
     maxZ = Math.max(maxZ, z);
   }
   return [minX - margin, maxX + margin, minZ - margin, maxZ + margin];
+}
+
+/** The middle of the box around points. */
+export function boxCentre(points: Polyline): PlanPoint {
+  const [minX, maxX, minZ, maxZ] = boundsOf(points);
+  return [(minX + maxX) / 2, (minZ + maxZ) / 2];
+}
+
+/** Square metres; positive when the ring runs from +x towards +z. */
+export function signedArea(ring: Polyline): number {
+  let sum = 0;
+  let [beforeX, beforeZ] = ring.at(-1) ?? [0, 0];
+  for (const [x, z] of ring) {
+    sum += beforeX * z - x * beforeZ;
+    beforeX = x;
+    beforeZ = z;
+  }
+  return sum / 2;
 }
 
 /**
@@ -100,3 +247,7 @@ export function smoothstep(from: number, to: number, value: number): number {
   const t = Math.min(1, Math.max(0, (value - from) / (to - from)));
   return t * t * (3 - 2 * t);
 }
+
+/** From `first` in equal steps, as far as `last` and including it. */
+export const series = (first: number, last: number, step = 1): number[] =>
+  Array.from({ length: Math.max(0, Math.floor((last - first) / step + 1e-9) + 1) }, (_, i) => first + i * step);

@@ -1,6 +1,4 @@
-/** From `first` in equal steps, as far as `last` and including it. */
-export const series = (first: number, last: number, step = 1): number[] =>
-  Array.from({ length: Math.max(0, Math.floor((last - first) / step + 1e-9) + 1) }, (_, i) => first + i * step);
+import { series } from '../../core/plan';
 
 /** The same values below and above zero, those below first. */
 export const bothSides = (values: readonly number[]): number[] => [...values.map((value) => -value), ...values];
@@ -8,6 +6,6 @@ export const bothSides = (values: readonly number[]): number[] => [...values.map
 /** From 0 to exactly 1 in so many equal steps. */
 export const fractions = (steps: number): number[] => Array.from({ length: steps + 1 }, (_, i) => i / steps);
 
-/** The same, but short of `limit`. */
+/** As `series`, but short of `limit`. */
 export const seriesBelow = (first: number, limit: number, step: number): number[] =>
   series(first, limit, step).filter((value) => value < limit);

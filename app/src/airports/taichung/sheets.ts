@@ -9,8 +9,7 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import type { PlanPoint, Polyline } from '../../core/plan';
-import { signedArea } from '../../scene/blocks/buildings/footprints';
+import { type PlanPoint, type Polyline, signedArea } from '../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
 import { type Edge, edgesOf } from './plan';
 

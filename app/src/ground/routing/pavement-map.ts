@@ -1,6 +1,12 @@
-import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline, pointInPolygonSet } from '../../core/plan';
+import {
+  distanceToSegment,
+  nearestOnSegment,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygonSet,
+  ribbonCorners,
+} from '../../core/plan';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import { ribbonCorners } from '../../scene/blocks/geometry/surface-geometry';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';

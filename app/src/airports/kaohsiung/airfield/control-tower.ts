@@ -1,6 +1,5 @@
 import { type Group, type Material, MathUtils, type Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { type PlanPoint, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { createBeamBatch } from '../kit/instances';
 import { addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';

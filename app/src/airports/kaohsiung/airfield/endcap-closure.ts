@@ -1,7 +1,7 @@
 import type { Material, Mesh, Object3D } from 'three';
 import { convexHull } from '../../../aircraft/placement/grown-hull';
-import type { PlanPoint, Polyline } from '../../../core/plan';
-import { ribbonCorners, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
+import { type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
+import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { addFlatRing } from '../kit/meshes';
 import { isFinitePoint } from '../kit/plan-lines';

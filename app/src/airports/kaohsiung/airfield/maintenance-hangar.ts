@@ -8,8 +8,7 @@ import {
   ShapeUtils,
   Vector2,
 } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { type PlanPoint, type Polyline, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';

@@ -1,12 +1,7 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry, MathUtils } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
-import {
-  compactIndex,
-  ribbonCorners,
-  ribbonIndex,
-  smoothNormals,
-} from '../../../scene/blocks/geometry/surface-geometry';
+import { compactIndex, ribbonIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { planLine } from '../kit/plan-lines';
 import { spansOf, stepsBelow } from '../kit/profiles';

@@ -1,6 +1,7 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
+import { ribbonCorners } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { buildRibbonGeometry, ribbonCorners } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, slabUnderRibbon, triangleGeometry } from '../kit/meshes';
 import { edgesOf, segmentsOf } from '../kit/plan-lines';

@@ -1,7 +1,7 @@
 import type { BufferGeometry } from 'three';
-import { nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { nearestOnSegment, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
-import { buildRibbonGeometry, ribbonCorners } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { BasinHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';
 import { planDistance, SAME_POINT_M } from './round-corners';

@@ -1,6 +1,5 @@
 import type { Material, Object3D } from 'three';
-import type { Polyline } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { type Polyline, signedArea } from '../../../core/plan';
 import { box, every, type SongshanBuildTools } from '../build-tools';
 import { type WallEdge, wallEdges } from '../edges';
 

@@ -1,8 +1,8 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { type PlanPoint, type Polyline, series } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { stepsOf } from '../plan';
-import { bothSides, series } from '../series';
+import { bothSides } from '../series';
 import type { RunwayEnd, RunwayFrame } from './runway-frame';
 
 export type AirfieldLamp = SoftLightSource & { role: 'threshold' | 'end' | 'threshold-wingbar' | 'edge' | 'taxi-edge' };

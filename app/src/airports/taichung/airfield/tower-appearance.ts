@@ -7,11 +7,10 @@ import {
   MeshStandardMaterial,
   RepeatWrapping,
 } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { type PlanPoint, type Polyline, series } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { boundsRing, edgesOf } from '../plan';
-import { series } from '../series';
 import { addWall, mix, raised } from '../sheets';
 import { matte, paintedTexture } from '../site';
 import { buildCamouflageTexture } from './camouflage';

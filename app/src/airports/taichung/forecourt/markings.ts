@@ -1,8 +1,6 @@
 import { BufferGeometry, Color, Float32BufferAttribute } from 'three';
-import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { type PlanPoint, type Polyline, pointInPolygon, series, signedArea } from '../../../core/plan';
 import { distance, edgesOf, meanOf, stepsOf } from '../plan';
-import { series } from '../series';
 import { addMesh } from '../sheets';
 import { annexEnd, canopyLines } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';

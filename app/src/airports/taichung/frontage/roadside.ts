@@ -1,6 +1,5 @@
 import { type Material, SphereGeometry } from 'three';
-import { type PlanPoint, pointInPolygonSet } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { type PlanPoint, pointInPolygonSet, signedArea } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { stepsOf } from '../plan';

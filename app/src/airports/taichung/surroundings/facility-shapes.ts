@@ -1,10 +1,8 @@
 import type { Material } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { type PlanPoint, type Polyline, series, signedArea } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { edgesOf, rectangleFrame, stepsOf } from '../plan';
-import { series } from '../series';
 import { addWall, raised } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';

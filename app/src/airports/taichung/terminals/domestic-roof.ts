@@ -1,9 +1,7 @@
 import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { type PlanPoint, type Polyline, series, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { edgesOf, stepsOf } from '../plan';
-import { series } from '../series';
 import { createSheet, mix } from '../sheets';
 import type { DomesticRecord } from './appearance';
 import { checkDomesticRoof } from './appearance-checks';

@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
-import { ribbonCorners } from '../../../scene/blocks/geometry/surface-geometry';
+import { type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 
 const USUAL_WIDTH_M = 8;
@@ -12,16 +11,6 @@ export function roadWidth(road: RoadSegment): number {
 /** The height of the road's surface at each of its points. */
 export function roadElevations({ points, elevations, height = 0 }: RoadSegment): readonly number[] {
   return elevations ?? points.map(() => height);
-}
-
-/** A line beside another one: on the side of (−dz, dx) when `distance` is positive. One distance, or one a point. */
-export function offsetPolyline(points: Polyline, distance: number | readonly number[]): PlanPoint[] {
-  const first = typeof distance === 'number' ? distance : distance[0];
-  const width = typeof distance === 'number' ? 2 * Math.abs(distance) : distance.map((d) => 2 * Math.abs(d));
-  const array = ribbonCorners(points, width, 0);
-  const line: PlanPoint[] = [];
-  for (let i = first < 0 ? 3 : 0; i < array.length; i += 6) line.push([array[i], array[i + 2]]);
-  return line;
 }
 
 /** A road whose lines all have one point for each of its own. */

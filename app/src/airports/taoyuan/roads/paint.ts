@@ -1,7 +1,7 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { offset, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { FlatStrips, StripSides } from './flat-strips';
 import type { RoadGrid } from './grid';
-import { between, offsetPolyline, type RoadCourse } from './lines';
+import { between, type RoadCourse } from './lines';
 import type { Interval } from './underpasses';
 
 const EDGE_LINE = { width: 0.12, fromEdge: 0.35, above: 0.095, longestPiece: 2, longestUncut: 12 };
@@ -108,7 +108,7 @@ function paintDashes(
 }
 
 function paintDashedLine(line: Polyline, paint: FlatStrips): void {
-  const sides = { left: offsetPolyline(line, DASH.width / 2), right: offsetPolyline(line, -DASH.width / 2) };
+  const sides = { left: offset(line, DASH.width / 2), right: offset(line, -DASH.width / 2) };
   let run = 0;
   for (let i = 1; i < sides.left.length; i++) {
     const next = run + Math.hypot(line[i][0] - line[i - 1][0], line[i][1] - line[i - 1][1]);

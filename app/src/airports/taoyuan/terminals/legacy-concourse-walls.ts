@@ -1,6 +1,5 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { type PlanPoint, signedArea } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { type TaoyuanMaterials, tagForNight } from '../palette';

@@ -1,8 +1,6 @@
 import type { Material } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
-import { signedArea } from '../../../scene/blocks/buildings/footprints';
+import { offset, type PlanPoint, type Polyline, signedArea } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { offsetPolyline } from '../roads/lines';
 
 const SAME_POINT_M = 0.001;
 
@@ -29,7 +27,7 @@ export function insetOutline(outline: Polyline, distance: number): PlanPoint[] {
     return Math.hypot(x - beforeX, z - beforeZ) > SAME_POINT_M;
   });
   const around = [corners[corners.length - 1], ...corners, corners[0]];
-  return offsetPolyline(around, signedArea(outline) > 0 ? distance : -distance).slice(1, -1);
+  return offset(around, signedArea(outline) > 0 ? distance : -distance).slice(1, -1);
 }
 
 /** Draws walls over the edges of an outline. They face outward, whichever way it runs. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../../core/plan';
-import { buildPrismGeometry, findBuildingFrontEdge, footprintArea, signedArea, simplifyFootprint } from './footprints';
+import { type PlanPoint, signedArea } from '../../../core/plan';
+import { buildPrismGeometry, findBuildingFrontEdge, footprintArea, simplifyFootprint } from './footprints';
 
 const SQUARE: PlanPoint[] = [
   [0, 0],

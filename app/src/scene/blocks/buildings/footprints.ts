@@ -1,5 +1,5 @@
 import { BufferGeometry, Float32BufferAttribute, ShapeUtils, Vector2 } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, signedArea } from '../../../core/plan';
 
 export type FootprintRing = readonly Readonly<PlanPoint>[];
 
@@ -15,18 +15,6 @@ export type FrontEdge<Id = string | number> = {
 
 /** Shorter edges of a footprint get no wall. */
 export const SHORTEST_WALL_M = 0.001;
-
-/** Square metres; the sign tells which way the ring runs. */
-export function signedArea(ring: FootprintRing): number {
-  let sum = 0;
-  let [beforeX, beforeZ] = ring.at(-1) ?? [0, 0];
-  for (const [x, z] of ring) {
-    sum += beforeX * z - x * beforeZ;
-    beforeX = x;
-    beforeZ = z;
-  }
-  return sum / 2;
-}
 
 export const footprintArea = (ring: FootprintRing): number => Math.abs(signedArea(ring));
 

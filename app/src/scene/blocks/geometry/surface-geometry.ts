@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry, type Material, Mesh, type Object3D, ShapeUtils, Vector2 } from 'three';
-import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../../core/plan';
+import { type PlanBounds, type PlanPoint, type PolygonSet, type Polyline, ribbonCorners } from '../../../core/plan';
 
 /** Heights in metres above the ground plane: layers that overlap in plan never share one. */
 export const surfaceLayerHeights = {
@@ -15,8 +15,6 @@ export const surfaceLayerHeights = {
   runwayPaint: 0.28,
 } as const;
 
-const SAME_POINT_M = 0.001;
-const MAX_MITRE = 2.5; // longest joint, in half-widths
 const SLIVER_M2 = 1e-8;
 
 /**
@@ -45,65 +43,6 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
     first += strip.length / 3;
   }
   return surface(positions, index);
-}
-
-/** The corners of such a strip, x, y, z: two for each kept point, first the one on the side of (−dz, dx). */
-export function ribbonCorners(
-  points: Polyline,
-  width: number | readonly number[],
-  height: number | readonly number[],
-): Float32Array<ArrayBuffer> {
-  const kept: number[] = [];
-  for (let i = 0; i < points.length; i++) {
-    const point = points[i];
-    const before = i > 0 ? points[i - 1] : undefined; // the input predecessor, whether or not it was kept
-    if (!before || Math.hypot(point[0] - before[0], point[1] - before[1]) > SAME_POINT_M) kept.push(i);
-  }
-
-  const positions = new Float32Array(kept.length * 6);
-  let inX = 0;
-  let inZ = 0;
-  for (let i = 0; i < kept.length; i++) {
-    const pointIndex = kept[i];
-    const x = points[pointIndex][0];
-    const z = points[pointIndex][1];
-    const y = typeof height === 'number' ? height : height[pointIndex];
-    const half = (typeof width === 'number' ? width : width[pointIndex]) / 2;
-
-    let outX = inX;
-    let outZ = inZ;
-    if (i + 1 < kept.length) {
-      const next = points[kept[i + 1]];
-      const length = Math.hypot(next[0] - x, next[1] - z) || 1;
-      outX = (next[0] - x) / length;
-      outZ = (next[1] - z) / length;
-    }
-    if (i === 0) {
-      inX = outX;
-      inZ = outZ;
-    }
-    let jointX = -inZ - outZ;
-    let jointZ = inX + outX;
-    const squared = jointX * jointX + jointZ * jointZ;
-    if (squared < 0.001) {
-      jointX = -outZ; // the line turns back on itself
-      jointZ = outX;
-    } else {
-      jointX /= Math.sqrt(squared);
-      jointZ /= Math.sqrt(squared);
-    }
-    const reach = Math.min(MAX_MITRE * half, half / Math.max(0.2, jointZ * outX - jointX * outZ));
-    const at = i * 6;
-    positions[at] = x + reach * jointX;
-    positions[at + 1] = y;
-    positions[at + 2] = z + reach * jointZ;
-    positions[at + 3] = x - reach * jointX;
-    positions[at + 4] = y;
-    positions[at + 5] = z - reach * jointZ;
-    inX = outX;
-    inZ = outZ;
-  }
-  return positions;
 }
 
 /** The triangles between `pairs` pairs of corners. */

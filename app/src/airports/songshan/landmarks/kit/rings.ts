@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../../core/plan';
-import { signedArea } from '../../../../scene/blocks/buildings/footprints';
+import { type PlanPoint, type Polyline, signedArea } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 
 /** A closed outline with a positive shoelace sum. The outward side of an edge that runs along (dx, dz) is (dz, −dx). */
