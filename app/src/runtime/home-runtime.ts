@@ -4,8 +4,8 @@ import type { AppConfig } from './app-config';
 import { createGeolocation, getLocationSettings } from './location/device-location';
 import { installBrandAssets } from './native/brand-assets';
 import { installDeviceLoadBridge } from './native/device-load';
-import { trackAppForeground } from './native/foreground';
 import { loadingPlaceholder } from './page/loading-placeholder';
+import { trackAppForeground } from './page/sight';
 import { createHomeRouter } from './requests/home-router';
 import { publishRuntime } from './runtime-object';
 

@@ -8,7 +8,7 @@ import { matchScheduleRows } from '../flights/flight-identity';
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { GroundServices } from '../ground/services/ground-services';
-import { isAppForeground } from '../runtime/native/foreground';
+import { isAppForeground } from '../runtime/page/sight';
 import { createPageClock } from '../runtime/requests/page-clock';
 import { yieldToMain } from '../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';

@@ -1,5 +1,6 @@
 import { fields, isFiniteNumber } from '../../core/shape';
-import { isAbortError, isPageInUse } from '../../runtime/requests/app-fetch';
+import { isSeen } from '../../runtime/page/sight';
+import { isAbortError } from '../../runtime/requests/app-fetch';
 import { readStoredJson, writeStored } from '../../runtime/settings/storage';
 import type { AirportMusicCatalog, MusicTrack } from './catalog';
 import { AirportMusic, type AirportMusicPlayback, type AirportMusicPlugin } from './plugin';
@@ -51,7 +52,7 @@ export function createAirportMusicController({
   storage,
   context = 'android-map',
   onState,
-  canStart = isPageInUse,
+  canStart = isSeen,
   plugin = AirportMusic,
 }: AirportMusicOptions) {
   const owner = crypto.randomUUID();

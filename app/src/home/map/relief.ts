@@ -1,5 +1,5 @@
-import { isAppForeground } from '../../runtime/native/foreground';
 import type { ViewBox } from '../../runtime/page/navigation-memory';
+import { isAppForeground } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
 import { createMapPainter, type MapStage } from './painter';

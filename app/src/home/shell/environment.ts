@@ -1,5 +1,5 @@
 import { taipeiTimeFormat } from '../../core/taipei-time';
-import { createForegroundInterval } from '../../runtime/native/foreground';
+import { createForegroundInterval } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import type { RememberedEnvironment } from '../../scene/environment/scene-theme';
 import type { HomeEnvironment, HomeWeather } from './theme';

@@ -1,6 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import type { PluginEvents } from '../../runtime/native/native-bridge';
-import { appFetch, isPageInUse } from '../../runtime/requests/app-fetch';
+import { isSeen } from '../../runtime/page/sight';
+import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { RoutePreview } from '../routes/road-answers';
 import { createWalkingManeuverClient } from '../routes/road-clients';
@@ -97,7 +98,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   }
 
   async function pollGuidanceProgress(): Promise<void> {
-    if (polling || !isPageInUse() || !runtime?.transportGuidance?.summary) return;
+    if (polling || !isSeen() || !runtime?.transportGuidance?.summary) return;
     polling = true;
     try {
       const progress = await plugin.guidanceProgress({ owner: nativeOwner() });

@@ -1,6 +1,6 @@
-import { isAppForeground } from '../native/foreground';
 import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 import { MapPackages, type MapPackagesPlugin } from '../packages/map-packages';
+import { isAppForeground } from '../page/sight';
 import { readStored, writeStored } from '../settings/storage';
 
 export type PositionFix = {

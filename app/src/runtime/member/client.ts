@@ -1,6 +1,6 @@
 import { isRecord, text } from '../../core/shape';
-import { createForegroundInterval } from '../native/foreground';
 import { nativeApp, registerPlugin } from '../native/native-bridge';
+import { createForegroundInterval } from '../page/sight';
 import { jsonResponse, requestPath, withNativeTimeout } from '../requests/app-fetch';
 import { writeStored } from '../settings/storage';
 import { type MemberSettings, readSettings } from './settings';

@@ -1,3 +1,4 @@
+import { isSeen } from '../page/sight';
 import { currentRuntime } from '../runtime-object';
 import { readStored } from '../settings/storage';
 
@@ -36,11 +37,8 @@ export const isAbortError = (error: unknown): boolean => (error as Error | undef
 /** The user's switch for live data is on, and the device has a network. */
 export const isOnline = (): boolean => readStored('airport-app-online') !== 'false' && navigator.onLine;
 
-/** The page is seen, and the app is in front. */
-export const isPageInUse = (): boolean => !document.hidden && currentRuntime()?.foreground !== false;
-
 /** Whether live requests may leave. */
-export const isLiveAllowed = (): boolean => isPageInUse() && isOnline();
+export const isLiveAllowed = (): boolean => isSeen() && isOnline();
 
 /**
  * Settles with the first of: the call's outcome, the signal's abort, the time-out. The native call

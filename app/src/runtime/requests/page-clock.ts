@@ -1,6 +1,6 @@
 /** A scene is drawn no further from the device's time than this, whatever a server says. */
 const MAX_OFFSET_S = 15;
-/** Servers tell whole seconds, and answers take their time: to follow each of them would move aircraft back and forth. */
+/** Servers tell whole seconds, and answers take their time: to follow each of them would move things back and forth. */
 const UNSURE_S = 1.5;
 
 export type PageClock = {
@@ -15,6 +15,7 @@ export function createPageClock(deviceNow = () => Date.now() / 1000, maxOffsetS 
   return {
     now: () => deviceNow() + offset,
     follow(serverTime, waitedS = 0) {
+      if (!Number.isFinite(serverTime)) return;
       const next = Math.min(maxOffsetS, Math.max(-maxOffsetS, serverTime - deviceNow()));
       // The server may have read its clock at any moment of the wait.
       if (next > offset + UNSURE_S || next + waitedS < offset - UNSURE_S) offset = next;

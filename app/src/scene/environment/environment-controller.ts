@@ -11,8 +11,8 @@ import {
   type Vector3,
   type WebGLRenderer,
 } from 'three';
-import { createForegroundInterval, isAppForeground } from '../../runtime/native/foreground';
 import { togglePanel } from '../../runtime/page/panel-registry';
+import { createForegroundInterval, isAppForeground } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import type { AirportSceneData } from '../contracts/scene-data';

@@ -7,6 +7,10 @@ import type { SceneControls } from '../camera/orbit-controls';
 import type { CameraTween } from '../camera/tween';
 
 type Advancing = { update(dt: number): void };
+/**
+ * What keeps time: after a pause of so many seconds, it puts everything where it is now. Nobody saw what lay between.
+ */
+type Resuming = { resume?(awayS: number): void };
 type Timed = { update(now: number): void };
 type Labelled = { updateLabels(show: boolean): void };
 
@@ -15,19 +19,19 @@ type Labelled = { updateLabels(show: boolean): void };
  * absent, and what is created later joins in when it is set.
  */
 export type FrameLayers = {
-  coaches?: Pick<CoachLayer, 'update'>;
-  traffic?: Advancing & Labelled;
-  apronContext?: Advancing & Labelled;
-  apronEstimates?: { update(): void } & Labelled;
-  simulation?: Advancing & Labelled;
+  coaches?: Pick<CoachLayer, 'update'> & Resuming;
+  traffic?: Advancing & Labelled & Resuming;
+  apronContext?: Advancing & Labelled & Resuming;
+  apronEstimates?: { update(): void } & Labelled & Resuming;
+  simulation?: Advancing & Labelled & Resuming;
   parkingPreview?: Advancing;
-  boardingBridges?: Advancing;
-  metro?: Pick<MetroLayer, 'network' | 'trains' | 'update' | 'drawTrains' | 'updateLabels'>;
+  boardingBridges?: Advancing & Resuming;
+  metro?: Pick<MetroLayer, 'network' | 'trains' | 'update' | 'drawTrains' | 'updateLabels'> & Resuming;
   /** Hides metro trains that would stand in one another. */
   cullTrainOverlaps?(trains: MetroLayer['trains']): void;
-  apm?: { update(): void } & Labelled;
+  apm?: { update(): void } & Labelled & Resuming;
   /** Shown or hidden with the flight labels. */
-  observations?: { update(shown: boolean): void };
+  observations?: { update(shown: boolean): void } & Resuming;
   nationalRail?: { root: Object3D; setNight(on: boolean): void; render(renderer: WebGLRenderer, camera: Camera): void };
   trainLabels?: { tick(now: number): void };
 
@@ -48,6 +52,18 @@ export type FrameLayers = {
     stats: { savedCalls: number };
   };
 };
+
+export const TIMED_LAYERS = [
+  'coaches',
+  'traffic',
+  'apronContext',
+  'apronEstimates',
+  'simulation',
+  'boardingBridges',
+  'metro',
+  'apm',
+  'observations',
+] as const satisfies readonly (keyof FrameLayers)[];
 
 /** What the frame loop shares with the features that the user works with. */
 export type FrameSession = {

@@ -61,9 +61,21 @@ test('layers move, then the camera, then the picture is drawn, then labels find 
   for (const at of [16, 316, 300]) frame(at);
   expect(steps).toEqual([0.016, 0.1, 0]); // a pause is no leap, and time never runs back
   expect(log.slice(0, 6)).toEqual(['controls', 'prepare labels', 'render', 'labels', 'present labels', 'observe']);
-  loop.restartClock();
+  loop.resume(0.3);
   frame(310);
   expect(steps.at(-1)).toBe(0.01);
+});
+
+test('after a pause, or a long stall, layers are told how long it was before they go on', () => {
+  const log: unknown[] = [];
+  const traffic = { resume: (s: number) => log.push(`away ${s}`), update: (dt: number) => log.push(dt) };
+  const { frame, loop } = setUp({ traffic: { ...traffic, updateLabels() {} } });
+  frame(10);
+  loop.resume(600);
+  frame(26);
+  frame(5026);
+  frame(5042);
+  expect(log).toEqual([0.01, 'away 600', 0, 'away 5', 0, 0.016]);
 });
 
 test('before the first picture everything is put in its place, and nothing is drawn', () => {

@@ -1,13 +1,15 @@
 import { MathUtils, type PerspectiveCamera } from 'three';
-import { isAppForeground } from '../../runtime/native/foreground';
+import { isAppForeground } from '../../runtime/page/sight';
 import type { SceneControls } from '../camera/orbit-controls';
 import { moveCameraTween, stepCameraTween } from '../camera/tween';
 import type { SceneModel } from '../contracts/scene-model';
-import type { FollowCamera, FrameLayers, FrameSession } from './layers';
+import { type FollowCamera, type FrameLayers, type FrameSession, TIMED_LAYERS } from './layers';
 import { createUpdateGuard, logUpdateFailure } from './update-guard';
 
 const LONGEST_STEP_S = 0.1;
 const FPS_WINDOW_MS = 1000;
+/** After longer without a frame, what moves is put where it is now: it must not drive there. */
+const PAUSE_S = 2;
 /** Following one of these, the view is inside a station or a train. */
 const ENCLOSED_TARGETS = new Set(['apm', 'apmStation', 'metro', 'metroStation', 'metroEntrance']);
 
@@ -75,6 +77,7 @@ export function createFrameLoop({
   let now = 0;
   let dt = 0;
   let lastFrame = clock();
+  let awayS = 0;
   let fpsSince = lastFrame;
   let frames = 0;
 
@@ -188,6 +191,11 @@ export function createFrameLoop({
     fpsSince = now;
   }
 
+  function restart(from: number): void {
+    lastFrame = fpsSince = from;
+    frames = 0;
+  }
+
   /** A step that may fail: it pauses by itself, the rest of the frame goes on. */
   function guarded(name: string, step: () => void): () => void {
     const change = () => asRuntimeChange(step);
@@ -241,10 +249,25 @@ export function createFrameLoop({
     countFrame,
   ];
 
+  function resumeLayers(): void {
+    const seconds = awayS;
+    awayS = 0;
+    for (const name of TIMED_LAYERS) {
+      const layer = layers[name];
+      if (layer?.resume) guard.run(`${name} after a pause`, () => asRuntimeChange(() => layer.resume?.(seconds)));
+    }
+  }
+
   /** `timestamp` is the display frame's, ms. */
   function renderFrame(timestamp: number): void {
     const begun = clock();
     now = timestamp;
+    awayS = Math.max(awayS, (now - lastFrame) / 1000);
+    if (awayS > PAUSE_S) {
+      restart(now);
+      resumeLayers();
+    }
+    awayS = 0;
     dt = MathUtils.clamp((now - lastFrame) / 1000, 0, LONGEST_STEP_S);
     lastFrame = now;
     for (const step of steps) step();
@@ -267,10 +290,10 @@ export function createFrameLoop({
       }
       invalidateLabels(); // those of objects that were never drawn stand in a wrong place
     },
-    /** After a pause, time goes on from now. */
-    restartClock(): void {
-      lastFrame = fpsSince = clock();
-      frames = 0;
+    /** Somebody looks again after so many seconds: time goes on from now. */
+    resume(seconds: number): void {
+      awayS = seconds;
+      restart(clock());
     },
     /** Names of the tasks that pause because they fail. */
     get failed() {

@@ -8,8 +8,8 @@ import {
   type LocationTracker,
   locationBoundsOf,
 } from '../../runtime/location/tracker';
-import { isAppForeground } from '../../runtime/native/foreground';
 import { hidePanels } from '../../runtime/page/panel-registry';
+import { isAppForeground } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import type { SceneControls } from '../camera/orbit-controls';

@@ -7,7 +7,7 @@ function openScene() {
   const context = openTestScene([]);
   const setSize = vi.fn();
   Object.assign(context.renderer, { setSize });
-  const frameLoop = { restartClock: vi.fn() };
+  const frameLoop = { resume: vi.fn() };
   const governor = { resize: vi.fn() };
   const close = vi.fn();
   context.session.railBoard = { container: document.body, id: 'THSR-1', controller: { close, tick() {} } };
@@ -28,9 +28,9 @@ test('a hidden page closes the departures and ends the first flight; time goes o
   expect(closeBoard).toHaveBeenCalledOnce();
   expect(context.session.railBoard).toBeNull();
   expect(context.intro.finish).toHaveBeenCalledOnce();
-  expect(frameLoop.restartClock).not.toHaveBeenCalled();
+  expect(frameLoop.resume).not.toHaveBeenCalled();
   setHidden(false);
-  expect(frameLoop.restartClock).toHaveBeenCalledOnce();
+  expect(frameLoop.resume).toHaveBeenCalledOnce();
   expect(closeBoard).toHaveBeenCalledOnce();
 });
 

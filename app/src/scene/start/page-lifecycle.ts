@@ -1,5 +1,5 @@
-import { isAppForeground } from '../../runtime/native/foreground';
 import { watchViewportResize } from '../../runtime/page/page-utilities';
+import { onSight } from '../../runtime/page/sight';
 import { measureViewport } from '../../runtime/page/viewport-size';
 import type { FrameLoop } from '../frame/loop';
 import type { QualityGovernor } from '../frame/quality-governor';
@@ -9,22 +9,15 @@ import type { SceneContext } from './scene-context';
 export function bindPageLifecycle(
   context: SceneContext,
   governor: Pick<QualityGovernor, 'resize'>,
-  frameLoop: Pick<FrameLoop, 'restartClock'>,
+  frameLoop: Pick<FrameLoop, 'resume'>,
 ): void {
   const { renderer, camera, viewport, intro, overview, selection } = context;
   const canvas = renderer.domElement;
 
-  document.addEventListener('visibilitychange', () => {
-    if (document.hidden) {
-      selection.closeNationalRailBoard();
-      intro.finish();
-    } else {
-      frameLoop.restartClock();
-    }
-  });
-  document.addEventListener('airport-app-visibility', () => {
-    if (isAppForeground()) frameLoop.restartClock();
-    else selection.closeNationalRailBoard();
+  onSight((seen, awayS) => {
+    if (seen) return frameLoop.resume(awayS);
+    selection.closeNationalRailBoard();
+    intro.finish();
   });
   window.addEventListener(
     'pagehide',

@@ -1,8 +1,8 @@
 import { taichungContextFramePoints } from '../../airports/taichung/context-frame';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import { validateSceneCapabilities } from '../../core/capabilities';
-import { isAppForeground } from '../../runtime/native/foreground';
 import { dismissLoadingOverlay } from '../../runtime/page/loading-overlay';
+import { isAppForeground } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getDisplaySettings } from '../../runtime/settings/display-settings';

@@ -1,4 +1,4 @@
-import { isAppForeground } from '../../runtime/native/foreground';
+import { isAppForeground } from '../../runtime/page/sight';
 import { startTimedRequest, type TimedRequest } from '../../runtime/requests/timed-request';
 import { acceptObservationPayload, type TaichungObservations } from '../../traffic/feed/taichung-observations';
 

@@ -1,5 +1,5 @@
 import { isPovLivePlaying } from '../../audio/pov/state';
-import { createForegroundInterval, type ForegroundInterval } from '../../runtime/native/foreground';
+import { createForegroundInterval, type ForegroundInterval } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 
 const POSITIONS_MS = 15_000;

@@ -1,5 +1,5 @@
 import { parseTrafficSnapshot, type TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
-import { isAppForeground } from '../../runtime/native/foreground';
+import { isAppForeground } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import type { PageClock } from '../../runtime/requests/page-clock';
 

@@ -1,6 +1,6 @@
 import type { SchedulePayload } from '../../flights/schedule-payload';
 import { readSchedulePayload } from '../../flights/schedule-reader';
-import { isAppForeground } from '../../runtime/native/foreground';
+import { isAppForeground } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';
 

@@ -1,4 +1,4 @@
-import { createForegroundInterval, isAppForeground } from '../../runtime/native/foreground';
+import { createForegroundInterval, isAppForeground } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 
 export type FeedPollOptions = {

@@ -1,4 +1,4 @@
-import { isAppForeground } from '../../runtime/native/foreground';
+import { isAppForeground } from '../../runtime/page/sight';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createDepartureBoardView } from './board-view';

@@ -1,5 +1,5 @@
 import type { Vector3 } from 'three';
-import { isAppForeground } from '../../runtime/native/foreground';
+import { isAppForeground } from '../../runtime/page/sight';
 import type { appFetch } from '../../runtime/requests/app-fetch';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { AudioSurroundings } from '../kit/sound/clip-player';

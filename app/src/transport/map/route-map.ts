@@ -2,7 +2,7 @@ import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
 import { OUTSIDE_PAGES } from '../../core/sources';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { isPageInUse } from '../../runtime/requests/app-fetch';
+import { isSeen } from '../../runtime/page/sight';
 import { elementOf, setHidden } from '../page/elements';
 import type { TileStatus, TransportBasemap } from './basemap';
 import { createDrawingView, type ZoomAction } from './drawing-view';
@@ -56,7 +56,7 @@ export function createTransportRouteMap(
 
   const isActive = () =>
     !signal.aborted &&
-    isPageInUse() &&
+    isSeen() &&
     !element.closest('[inert], [hidden]') &&
     canvas.clientWidth > 0 &&
     canvas.clientHeight > 0;

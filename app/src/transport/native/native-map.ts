@@ -4,7 +4,7 @@ import { isValidCoordinate } from '../../flights/geo-helpers';
 import type { RoadRouteSummary } from '../../journeys/guidance/summary';
 import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
 import { registerPlugin } from '../../runtime/native/native-bridge';
-import { isPageInUse } from '../../runtime/requests/app-fetch';
+import { isSeen } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { pageGeolocation, pageLocationSettings, VISIBILITY_EVENTS } from '../guidance/common';
 import type { RouteMapPreview, RouteMapState, TransportRouteMap } from '../map/map-types';
@@ -100,7 +100,7 @@ export function createNativeTransportMap(
       map: nativeMapState(page, { route, preview, context, selectingPoint: pick !== null }),
       immersive: true,
       stage: [context, ...STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|'),
-      foreground: isPageInUse(),
+      foreground: isSeen(),
     };
   }
 

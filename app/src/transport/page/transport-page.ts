@@ -1,7 +1,8 @@
 import { createJourneyClient } from '../../journeys/routes/journey-client';
 import { createRouteInfoDialog } from '../../journeys/transit/route-info';
 import { nativePlatform } from '../../runtime/native/native-bridge';
-import { appFetch, isPageInUse } from '../../runtime/requests/app-fetch';
+import { isSeen } from '../../runtime/page/sight';
+import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { guideAirport } from '../guide/access-guide';
 import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
@@ -155,7 +156,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   page.addEventListener('input', choices.onInput, { signal });
   document.addEventListener('airport-place-search-availability', onRender, { signal });
   for (const name of ['visibilitychange', 'airport-app-visibility'])
-    document.addEventListener(name, () => isPageInUse() || parts.busCard?.pause(), { signal });
+    document.addEventListener(name, () => isSeen() || parts.busCard?.pause(), { signal });
   installRuntimeMembers(runtime, context, view, signal);
 
   function release(): void {

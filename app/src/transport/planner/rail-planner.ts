@@ -2,8 +2,8 @@ import type { JourneyOrigin } from '../../journeys/routes/places';
 import { createTransitClient } from '../../journeys/transit/client';
 import { createRouteInfoDialog, type RouteInfoDialog } from '../../journeys/transit/route-info';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
-import { createForegroundInterval, type ForegroundInterval } from '../../runtime/native/foreground';
-import { appFetch, isPageInUse } from '../../runtime/requests/app-fetch';
+import { createForegroundInterval, type ForegroundInterval, isSeen } from '../../runtime/page/sight';
+import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { type BoardWish, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
 import { createStationLocator } from './locating';
@@ -47,7 +47,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   let planRequest: AbortController | undefined;
   let infoDialog: RouteInfoDialog | undefined;
 
-  const isWorking = () => active && isPageInUse();
+  const isWorking = () => active && isSeen();
   const isJourneysMode = (): boolean => journeys?.applies === true;
   const isOriginMode = () => context?.mode === 'to' && (origin.enabled || isJourneysMode());
 
@@ -182,7 +182,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function locateIfAllowed(): void {
-    if (currentRuntime()?.location?.state.enabled && !origin.value && isPageInUse()) void locator.locate();
+    if (currentRuntime()?.location?.state.enabled && !origin.value && isSeen()) void locator.locate();
   }
 
   async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
@@ -325,7 +325,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function onVisibility(): void {
-    if (!isPageInUse()) {
+    if (!isSeen()) {
       stopWork();
       return;
     }

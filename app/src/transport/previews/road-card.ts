@@ -4,7 +4,8 @@ import type { RoadRouteSummary } from '../../journeys/guidance/summary';
 import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-answers';
 import { createRoutePreviewClient, pointOf } from '../../journeys/routes/road-clients';
 import { morphHTML } from '../../runtime/page/morph-html';
-import { isAbortError, isPageInUse } from '../../runtime/requests/app-fetch';
+import { isSeen } from '../../runtime/page/sight';
+import { isAbortError } from '../../runtime/requests/app-fetch';
 import { actionRow, VISIBILITY_EVENTS } from '../guidance/common';
 import { elementOf } from '../page/elements';
 import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
@@ -165,7 +166,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   }
 
   function onVisibility(): void {
-    if (isPageInUse()) return;
+    if (isSeen()) return;
     const wasLoading = card.loading;
     pause();
     if (wasLoading) show({ status: '已暫停查詢，請回到畫面後重新預覽。' });

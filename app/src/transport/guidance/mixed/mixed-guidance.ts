@@ -11,7 +11,7 @@ import type { JourneyPreview } from '../../../journeys/routes/journey-answers';
 import { journeyMapSections } from '../../../journeys/routes/journey-cards';
 import { instantOf } from '../../../journeys/transit/clock';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
-import { isPageInUse } from '../../../runtime/requests/app-fetch';
+import { isSeen } from '../../../runtime/page/sight';
 import type { MixedGuidanceContext, MixedGuidanceOptions, MixedGuidanceSession } from '../../page/parts';
 import {
   announceChange,
@@ -88,7 +88,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function refresh(): void {
     const course = active;
-    if (!course || !isPageInUse()) return;
+    if (!course || !isSeen()) return;
     updateReminder(course);
     announceChange();
     if (!course.shown) return;
@@ -110,7 +110,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   /** Brings ticker, watch and card in step. Behind a closed page only an estimate, for its reminder, needs the ticker. */
   function sync(): void {
     const course = active;
-    if (course && legOf(course) && isPageInUse() && (course.shown || estimateOf(course)))
+    if (course && legOf(course) && isSeen() && (course.shown || estimateOf(course)))
       ticker ??= setInterval(() => tick(course), TICK_MS);
     else {
       clearInterval(ticker);
@@ -254,7 +254,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function onVisibility(): void {
     if (!active) return;
-    if (!isPageInUse()) active.lastReliableFix = null;
+    if (!isSeen()) active.lastReliableFix = null;
     sync();
     replanning.check(active);
   }

@@ -5,7 +5,7 @@ import type { JourneyAlternative, JourneyLeg, JourneyPreview } from '../../../jo
 import type { JourneyWish } from '../../../journeys/routes/journey-client';
 import { instantOf } from '../../../journeys/transit/clock';
 import { isRideLeg } from '../../../journeys/transit/identity';
-import { isPageInUse } from '../../../runtime/requests/app-fetch';
+import { isSeen } from '../../../runtime/page/sight';
 import type { MixedGuidanceOptions } from '../../page/parts';
 import { type Course, firstRideFrom, legOf, noticeKeyOf, phaseOf } from './course';
 
@@ -88,7 +88,7 @@ export function createReplanning({ replan, onRouteChanged, notices, resetLeg, re
 
   function check(course: Course, now = Date.now()): void {
     const mayTry = replan && !running && course.replanTries < MOST_TRIES && now >= course.nextReplanAt;
-    if (!mayTry || !course.trackingApproved || !course.shown || !isPageInUse() || !hasMissedRide(course, now)) return;
+    if (!mayTry || !course.trackingApproved || !course.shown || !isSeen() || !hasMissedRide(course, now)) return;
     const other = course.journey.alternatives.findIndex(
       (one, index) => course.leg === 0 && index !== course.alternative && isReachable(one, now),
     );

@@ -6,7 +6,7 @@ import {
 } from '../../../journeys/guidance/progress-detector';
 import type { JourneyLeg } from '../../../journeys/routes/journey-answers';
 import type { AppGeolocation, LocationSettings, PositionFix } from '../../../runtime/location/device-location';
-import { isPageInUse } from '../../../runtime/requests/app-fetch';
+import { isSeen } from '../../../runtime/page/sight';
 import { announceLocation, WATCH_OPTIONS } from '../common';
 import { type Course, firstRideFrom, legOf, nextRideOf, noticeKeyOf, phaseOf } from './course';
 
@@ -38,7 +38,7 @@ export function createTracking({
   let requests = 0;
 
   const mayWatch = (course: Course | null): course is Course =>
-    course?.trackingApproved === true && legOf(course) !== undefined && settings.state.enabled && isPageInUse();
+    course?.trackingApproved === true && legOf(course) !== undefined && settings.state.enabled && isSeen();
 
   function interrupt(): void {
     legDetector.interrupt();

@@ -13,7 +13,7 @@ import type {
   PositionFailure,
   PositionFix,
 } from '../../../runtime/location/device-location';
-import { isPageInUse } from '../../../runtime/requests/app-fetch';
+import { isSeen } from '../../../runtime/page/sight';
 import { announceLocation, WATCH_OPTIONS } from '../common';
 import { describeStationAccess, recordAccessPosition } from './access';
 import { dropEvidence, endsOf, legOf, noticeKeyOf, type RailTrip, trackOf, walkOf } from './trip';
@@ -43,7 +43,7 @@ export type RecognitionOptions = {
 
 export type Recognition = ReturnType<typeof createRecognition>;
 
-const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES && isPageInUse();
+const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES && isSeen();
 
 /** On foot the stops are enough; on a train it takes a verified track. */
 const canJudge = (trip: RailTrip): boolean => walkOf(trip) !== null || trackOf(trip) !== null;

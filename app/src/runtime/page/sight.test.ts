@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nativeApp } from '../native/native-bridge';
 import type { AirportAppRuntime } from '../runtime-object';
-import { createForegroundInterval, isAppForeground, trackAppForeground } from './foreground';
-import { nativeApp } from './native-bridge';
+import { createForegroundInterval, isAppForeground, trackAppForeground } from './sight';
 
-vi.mock('./native-bridge', () => ({ nativeApp: { addListener: vi.fn() } }));
+vi.mock('../native/native-bridge', () => ({ nativeApp: { addListener: vi.fn() } }));
 
 const runtime = { native: true, foreground: true };
 let hidden = false;

@@ -1,32 +1,58 @@
+import { nativeApp } from '../native/native-bridge';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
-import { nativeApp } from './native-bridge';
 
-type ForegroundRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
+/** What the browser and the app say when somebody looks away or back. Each may come alone, first, or twice. */
+const CHANGES = ['visibilitychange', 'airport-app-visibility'] as const;
 
-/** Whether the user can see the page. Outside the app a page always counts as seen. */
+type SightRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
+
+/** Somebody looks: the page is shown, and the app is in front. */
+export const isSeen = (page: Document = document): boolean => !page.hidden && currentRuntime()?.foreground !== false;
+
+/** Whether the page may work on: a hidden browser tab does, the hidden app rests. */
 export function isAppForeground({
   document = globalThis.document,
   runtime = currentRuntime(),
 }: {
   document?: Document;
-  runtime?: ForegroundRuntime;
+  runtime?: SightRuntime;
 } = {}): boolean {
   if (runtime?.native !== true) return true;
   return !document.hidden && runtime.foreground !== false;
+}
+
+/**
+ * Calls back once for each look away and each look back, however many events tell of it. `awayS` is how long nobody
+ * looked: by the calendar, as steady clocks stand still while a phone sleeps.
+ */
+export function onSight(
+  listener: (seen: boolean, awayS: number) => void,
+  signal?: AbortSignal,
+  page: Document = document,
+): void {
+  let seen = isSeen(page);
+  let leftAt = Date.now();
+  function check(): void {
+    if (isSeen(page) === seen) return;
+    seen = !seen;
+    if (!seen) leftAt = Date.now();
+    listener(seen, seen ? Math.max(0, Date.now() - leftAt) / 1000 : 0);
+  }
+  for (const type of CHANGES) page.addEventListener(type, check, signal && { signal });
 }
 
 export type ForegroundInterval = { dispose(): void; readonly active: boolean };
 
 export type ForegroundIntervalOptions = {
   document?: Document;
-  runtime?: () => ForegroundRuntime | undefined;
+  runtime?: () => SightRuntime | undefined;
   events?: EventTarget;
   schedule?: (callback: () => void, periodMs: number) => unknown;
   cancel?: (timer: never) => void;
 };
 
 /**
- * A repeating timer that rests while nobody looks. The first call comes one full period after the
+ * A repeating timer that rests while the page may not work. The first call comes one full period after the
  * start and after each return, so whoever needs data at once asks for it himself.
  */
 export function createForegroundInterval(
@@ -65,13 +91,11 @@ export function createForegroundInterval(
     if (disposed) return;
     disposed = true;
     stop();
-    document.removeEventListener('visibilitychange', sync);
-    document.removeEventListener('airport-app-visibility', sync);
+    for (const type of CHANGES) document.removeEventListener(type, sync);
     events.removeEventListener('pagehide', dispose);
   }
 
-  document.addEventListener('visibilitychange', sync);
-  document.addEventListener('airport-app-visibility', sync);
+  for (const type of CHANGES) document.addEventListener(type, sync);
   events.addEventListener('pagehide', dispose);
   sync();
 

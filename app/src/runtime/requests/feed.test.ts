@@ -1,0 +1,84 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startFeed } from './feed';
+import { createPageClock } from './page-clock';
+
+let hidden = false;
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000_000 });
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  vi.spyOn(document, 'hidden', 'get').mockImplementation(() => hidden);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function look(seen: boolean): void {
+  hidden = !seen;
+  document.dispatchEvent(new Event('visibilitychange'));
+  document.dispatchEvent(new Event('airport-app-visibility')); // the app tells it as well
+}
+
+function openFeed(answer: () => Promise<Response>) {
+  const asked = vi.fn(answer);
+  const seen: string[] = [];
+  const feed = startFeed({
+    url: '/api/trains',
+    everyMs: 30_000,
+    read: (payload) => (payload as { trains: string[] }).trains.join(' '),
+    clock: createPageClock(),
+    onChange: ({ answer = '–', failed, isCatchingUp }) =>
+      seen.push(answer + (failed ? ' failed' : '') + (isCatchingUp ? ' late' : '')),
+    fetcher: asked as unknown as typeof fetch,
+  });
+  return { feed, asked, seen };
+}
+
+test('a failure keeps the last answer, and is asked again soon, then ever later', async () => {
+  const answers = [
+    Response.json({ trains: ['A', 'B'] }),
+    Response.json({ wrong: 1 }),
+    new Response('', { status: 503 }),
+  ];
+  const { feed, asked, seen } = openFeed(async () => answers.shift() ?? Response.json({ trains: ['C'] }));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(seen).toEqual(['A B', 'A B failed']);
+  await vi.advanceTimersByTimeAsync(2000);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(asked).toHaveBeenCalledTimes(3);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(seen.slice(2)).toEqual(['A B failed', 'C']);
+  feed.dispose();
+});
+
+test('nobody is asked while nobody looks; what was under way is dropped, and asked for once on return', async () => {
+  const waiting: ((response: Response) => void)[] = [];
+  const { feed, asked, seen } = openFeed(() => new Promise((resolve) => waiting.push(resolve)));
+  look(false);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(asked).toHaveBeenCalledTimes(1);
+  look(true);
+  expect(feed.isCatchingUp).toBe(true);
+  expect(asked).toHaveBeenCalledTimes(2);
+  waiting[0]!(Response.json({ trains: ['old'] })); // it waited in the phone
+  await vi.advanceTimersByTimeAsync(10);
+  expect(seen).toEqual([]);
+  waiting[1]!(Response.json({ trains: ['new'] }));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(seen).toEqual(['new']);
+  feed.dispose();
+});
+
+test('a request that hangs ends, and the next one goes out', async () => {
+  const { feed, asked } = openFeed(
+    (...args: unknown[]) =>
+      new Promise((_, reject) =>
+        (args[1] as RequestInit).signal!.addEventListener('abort', () => reject(new Error('too late'))),
+      ),
+  );
+  await vi.advanceTimersByTimeAsync(33_000);
+  expect(feed.failed).toBe(true);
+  expect(asked).toHaveBeenCalledTimes(2);
+  feed.dispose();
+});
