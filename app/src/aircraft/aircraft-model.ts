@@ -9,11 +9,11 @@ import {
   type MaterialRole,
   type Triple,
 } from './airframe/build';
-import { hasCockpitMask } from './airframe/cockpit-windows';
 import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe/details';
 import { buildFuselage, type Fuselage, type FuselageStation, fuselageRings } from './airframe/fuselage-loft';
 import { joinCorners } from './airframe/joined-corners';
 import { createAirframeMaterials } from './airframe/materials';
+import { hasCockpitMask } from './airframe/skin-cuts';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './airframe/tail-surfaces';
 import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './airframe/wings';
 import { addEngine, enginePositionsFor } from './engines/engines';

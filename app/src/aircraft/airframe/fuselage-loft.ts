@@ -2,7 +2,7 @@ import { type BufferGeometry, MathUtils, Vector3 } from 'three';
 import type { AircraftFamily } from '../types/families';
 import { noseSections } from '../types/nose-shapes';
 import type { AircraftProfile } from '../types/profiles';
-import { createSkinCutter } from './cockpit-windows';
+import { createSkinCutter } from './skin-cuts';
 import { createSkinSurfaces, type SkinKind, type SkinPoint } from './skin-surfaces';
 import { aircraftTails, type SectionRow } from './tails';
 

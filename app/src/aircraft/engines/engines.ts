@@ -13,25 +13,12 @@ import type { Side } from '../airframe/skin-surfaces';
 import { type WingStation, wingAt, wingRootHeight } from '../airframe/wings';
 import type { AircraftProfile } from '../types/profiles';
 import { addJetFanRotor, addPropellerRotor } from './fans';
-import { type NacelleRow, type NacelleShell, nacelleShell } from './nacelle-shell';
+import { NACELLE, type NacelleRow, type NacelleShell, nacelleShell } from './nacelle-shell';
 import { buildThrustReverser } from './reversers';
 
 /** The centre of a nacelle, and the wing at its distance from the centre line. */
 export type EnginePosition = { x: number; y: number; z: number; wing: Omit<WingStation, 'z'> };
 
-/** x as shares of the nacelle's length, vertical and lateral radius as shares of its radius; aft to front. */
-const NACELLE = {
-  aft: [
-    [-0.5, 0.63, 0.65],
-    [-0.4, 0.9, 0.92],
-  ],
-  behindFront: [[0.08, 1, 1]], // where the moving sleeve of a reverser ends
-  front: [
-    [0.15, 1, 1],
-    [0.46, 0.91, 0.94],
-    [0.52, 0.83, 0.86],
-  ],
-} as const;
 const FRONT = 0.54; // of the intake lip and the propeller, as a share of the nacelle's length
 /** Closes the cowling of a turboprop: radii shrink over 1.2 nacelle radii behind it, and in front to the spinner's. */
 const COWLING_TAIL = [

@@ -3,6 +3,20 @@ import { BufferAttribute, BufferGeometry } from 'three';
 /** A ring of a nacelle: its x, its radii and its height above the engine's axis, metres. */
 export type NacelleRow = readonly [x: number, verticalRadius: number, lateralRadius: number, y?: number];
 export const NACELLE_SEGMENTS = 24;
+/** x as shares of the nacelle's length, vertical and lateral radius as shares of its radius; aft to front. */
+export const NACELLE = {
+  aft: [
+    [-0.5, 0.63, 0.65],
+    [-0.4, 0.9, 0.92],
+  ],
+  behindFront: [[0.08, 1, 1]], // where the moving sleeve of a reverser meets the fixed front
+  front: [
+    [0.15, 1, 1],
+    [0.46, 0.91, 0.94],
+    [0.52, 0.83, 0.86],
+  ],
+} as const;
+
 /** Builds the surface through the rows, which run from aft to front. */
 export type NacelleShell = (rows: readonly NacelleRow[], segments?: number) => BufferGeometry;
 

@@ -9,16 +9,11 @@ import {
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { AircraftProfile } from '../types/profiles';
-import { NACELLE_SEGMENTS, type NacelleRow, type NacelleShell } from './nacelle-shell';
+import { NACELLE, NACELLE_SEGMENTS, type NacelleRow, type NacelleShell } from './nacelle-shell';
 
 type ReverserSize = { profile: AircraftProfile; length: number; shell: NacelleShell };
 
-/** x as shares of the nacelle's length, vertical and lateral radius as shares of its radius. */
-const SLEEVE = [
-  [-0.5, 0.63, 0.65],
-  [-0.4, 0.9, 0.92],
-  [0.08, 1, 1],
-] as const;
+const SLEEVE = [...NACELLE.aft, ...NACELLE.behindFront] as const;
 /** Where doors turn: x as a share of the nacelle's length, distance from its axis as one of its radius. */
 export const SHELL_HINGE = { x: -0.3, radius: 0.87 };
 const VANES = { rings: 6, bars: 20, radius: 0.94 };

@@ -28,7 +28,7 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
   const { position, normal } = (geometry.index ? geometry.toNonIndexed() : geometry).attributes;
   const places = position.array;
   const normals = normal.array;
-  const volumes = bays.map(halfSpacesOf);
+  const volumes = bays.map(bayHalfSpaces);
   const corner = (i: number): SkinPoint => [
     places[i],
     places[i + 1],
@@ -77,7 +77,7 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
     .setAttribute('normal', new BufferAttribute(clippedNormals, 3));
 }
 
-function halfSpacesOf({ x0, x1, z0, z1, ceiling }: GearBay): HalfSpace[] {
+function bayHalfSpaces({ x0, x1, z0, z1, ceiling }: GearBay): HalfSpace[] {
   return [
     [1, 0, 0, -x0],
     [-1, 0, 0, x1],

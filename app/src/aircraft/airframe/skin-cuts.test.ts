@@ -2,8 +2,8 @@ import type { BufferGeometry } from 'three';
 import { expect, test } from 'vitest';
 import { aircraftFamilyOf } from '../types/families';
 import { aircraftProfiles } from '../types/profiles';
-import { hasCockpitMask } from './cockpit-windows';
 import { buildFuselage } from './fuselage-loft';
+import { hasCockpitMask } from './skin-cuts';
 import type { SkinKind } from './skin-surfaces';
 
 const build = (designator: string) => {
