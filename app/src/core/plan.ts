@@ -26,6 +26,10 @@ export const mean = (points: Polyline): PlanPoint => [
 export const edgesOf = <Corner>(ring: readonly Corner[]): (readonly [from: Corner, to: Corner])[] =>
   ring.map((corner, i) => [corner, ring[(i + 1) % ring.length]]);
 
+/** Along an open line, each place with the next. */
+export const stepsOf = <Place>(line: readonly Place[]): (readonly [from: Place, to: Place])[] =>
+  edgesOf(line).slice(0, -1);
+
 /** The place so far ahead and to the right of a point, for one who looks along the unit direction [dx, dz]. */
 export const placeFrom = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: number, right = 0): PlanPoint => [
   x + dx * ahead - dz * right,
@@ -200,6 +204,14 @@ export function signedArea(ring: Polyline): number {
   }
   return sum / 2;
 }
+
+/** The corners of a box. */
+export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] => [
+  [minX, minZ],
+  [maxX, minZ],
+  [maxX, maxZ],
+  [minX, maxZ],
+];
 
 /**
  * The plan test of the whole app (even-odd). A square's edges towards smaller x and z count as inside, the others as

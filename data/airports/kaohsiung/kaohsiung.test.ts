@@ -3,7 +3,6 @@ import { beforeAll, describe, expect, test } from 'vitest';
 import { addKaohsiungAirportLighting } from '../../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
 import { drawKaohsiungTogetherSteps } from '../../../app/src/airports/kaohsiung/draw-together';
-import { meanPoint } from '../../../app/src/airports/kaohsiung/kit/plan-lines';
 import { kaohsiungLandsideLayout } from '../../../app/src/airports/kaohsiung/landside/layout-table';
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
@@ -11,6 +10,7 @@ import { attachKaohsiungSurroundings } from '../../../app/src/airports/kaohsiung
 import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import { frameToScene } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
 import { planLounges } from '../../../app/src/airports/kaohsiung/terminals/lounge-plan';
+import { mean } from '../../../app/src/core/plan';
 import { createBoardingBridges } from '../../../app/src/scene/blocks/airfield/boarding-bridges';
 import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import { TAP_LAYER } from '../../../app/src/scene/blocks/geometry/drawn-together';
@@ -258,9 +258,9 @@ describe('the terminals', () => {
     const [root, tip, otherTip, otherRoot] = featureOf(data, 'DOM').parts!.find(
       ({ name }) => name === 'domestic-finger-1',
     )!.points;
-    const [x, z] = meanPoint([root, tip, otherTip, otherRoot]);
+    const [x, z] = mean([root, tip, otherTip, otherRoot]);
     const [{ point, object, face }] = hits(model.features.get('DOM')!, [x, 20, z], DOWN);
-    expect([point.y, face!.normal.y, object.userData.heightAt(...meanPoint([root, tip]))]).toEqual([
+    expect([point.y, face!.normal.y, object.userData.heightAt(...mean([root, tip]))]).toEqual([
       expect.closeTo(4.2, 1),
       expect.closeTo(1, 1),
       expect.closeTo(3.45, 1),

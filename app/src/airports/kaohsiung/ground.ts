@@ -1,4 +1,4 @@
-import type { Polyline } from '../../core/plan';
+import { boundsRing } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
@@ -48,10 +48,7 @@ function* dressGroundSteps({ data, materials }: KaohsiungSite): BuildSteps<Groun
 }
 
 function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, look: GroundLook): void {
-  const [minX, maxX, minZ, maxZ] = data.meta.bounds;
-  // biome-ignore format: four corners
-  const window: Polyline = [[minX, minZ], [maxX, minZ], [maxX, maxZ], [minX, maxZ]];
-  addFlatRing(terrain, 'ground', window, GROUND_Y, materials.grass);
+  addFlatRing(terrain, 'ground', boundsRing(data.meta.bounds), GROUND_Y, materials.grass);
   addOuterGround(terrain, materials.grass, data.meta.bounds, GROUND_Y);
   if (!data.waterSurface?.length) return;
   const water = look.dress(plainMaterial(WATER.color), 'water');

@@ -9,9 +9,9 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import { type PlanPoint, type Polyline, signedArea } from '../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, signedArea } from '../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
-import { type Edge, edgesOf } from './plan';
+import type { Edge } from './plan';
 
 export type Sheet = ReturnType<typeof createSheet>;
 /** A straight square bar. */

@@ -1,9 +1,8 @@
 import { type Group, type Material, MathUtils, type Object3D } from 'three';
-import { type PlanPoint, signedArea } from '../../../core/plan';
+import { edgesOf, type PlanPoint, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { createBeamBatch } from '../kit/instances';
 import { addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { edgesOf } from '../kit/plan-lines';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import { type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 

@@ -1,10 +1,9 @@
 import { MathUtils, type Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { mean, type PlanPoint } from '../../../core/plan';
 import type { ContextBuilding } from '../../../scene/blocks/buildings/classes';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { kaohsiungTransitCorrections } from '../../../transit/kaohsiung-metro/corrections';
-import { meanPoint } from '../kit/plan-lines';
 import { workingBounds } from './bounds';
 import { kaohsiungCityFeatures } from './features-table';
 import { landmarkFootprints } from './landmarks/landmarks';
@@ -28,7 +27,7 @@ export function* buildCityBuildingSteps(parent: Object3D, city: KaohsiungCityDat
         id,
         height,
         points: points as PlanPoint[],
-        center: meanPoint(points),
+        center: mean(points),
       }),
     );
   const skyline = buildKaohsiungSkyline(parent, [...city.buildings, ...listed], terrainHeight);

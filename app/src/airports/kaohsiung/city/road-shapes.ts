@@ -1,10 +1,10 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry, MathUtils } from 'three';
-import { type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
+import { type PlanPoint, type Polyline, ribbonCorners, stepsOf } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { compactIndex, ribbonIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { planLine } from '../kit/plan-lines';
-import { spansOf, stepsBelow } from '../kit/profiles';
+import { stepsBelow } from '../kit/profiles';
 
 export type CityRoadProfile = { points: Polyline; ys: number[] };
 
@@ -21,7 +21,7 @@ export function cityRoadProfile(
   offset: (vertex: PlanPoint) => number = () => PAVEMENT_M,
 ): CityRoadProfile {
   const profile = { points: [] as PlanPoint[], ys: [] as number[] };
-  spansOf(vertices).forEach(([from, to], segment) => {
+  stepsOf(vertices).forEach(([from, to], segment) => {
     const pieces = Math.max(1, Math.ceil(Math.hypot(to[0] - from[0], to[1] - from[1]) / PIECE_M));
     const [first, last] = [offset(from), offset(to)];
     for (let piece = segment === 0 ? 0 : 1; piece <= pieces; piece++) {
@@ -65,7 +65,7 @@ export function bridgeSlab({ points, ys }: CityRoadProfile, width: number): Buff
 export function centreDashes({ points, ys }: CityRoadProfile): BufferGeometry[] {
   const [positions, index]: number[][] = [[], []];
   const quad = [...ribbonIndex(2)];
-  spansOf(points).forEach(([from, to], i) => {
+  stepsOf(points).forEach(([from, to], i) => {
     const { length, toWorld } = planLine(from, to);
     for (const start of stepsBelow(DASH_M.first, length - DASH_M.length, DASH_M.every)) {
       const ends = [start, start + DASH_M.length];

@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline } from '../../../core/plan';
 /** A straight line with its own coordinates: `along` from its start, `across` towards (−uz, ux). */
 export type PlanLine = {
   origin: PlanPoint;
@@ -29,10 +29,6 @@ export function planLine(origin: PlanPoint, towards: PlanPoint): PlanLine {
 /** The pieces of an open line, from each point to the next. */
 export const segmentsOf = (points: Polyline): PlanLine[] => points.slice(1).map((to, i) => planLine(points[i], to));
 
-/** The edges of a ring, the last one back to the first corner. */
-export const edgesOf = <Corner>(ring: readonly Corner[]): [Corner, Corner][] =>
-  ring.map((corner, i) => [corner, ring[(i + 1) % ring.length]]);
-
 export const isFinitePoint = (point: unknown): point is PlanPoint =>
   Array.isArray(point) && point.length === 2 && point.every(Number.isFinite);
 
@@ -53,8 +49,3 @@ function keepSide(ring: Polyline, limit: number, side: 1 | -1): PlanPoint[] {
 /** 1 when the inside of a ring lies on the `across` side of its edges, and −1 when it lies on the other. */
 export const turningSign = (ring: Polyline): number =>
   Math.sign(edgesOf(ring).reduce((sum, [a, b]) => sum + a[0] * b[1] - b[0] * a[1], 0));
-
-export function meanPoint(points: Polyline): [x: number, z: number] {
-  const mean = (axis: 0 | 1) => points.reduce((sum, point) => sum + point[axis], 0) / points.length;
-  return [mean(0), mean(1)];
-}

@@ -1,7 +1,7 @@
 import { BufferGeometry, ExtrudeGeometry, Float32BufferAttribute, Shape, ShapeGeometry, Vector2 } from 'three';
+import { stepsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from './instances';
-import { edgesOf } from './plan-lines';
 
 // Upright outlines, given as (x, height) or (z, height), and the solids and faces made of them.
 
@@ -19,9 +19,6 @@ export const stepsWithin = (from: number, to: number, spacing: number): number[]
 /** From one value on, as long as they stay below the other. */
 export const stepsBelow = (from: number, limit: number, spacing: number): number[] =>
   Array.from({ length: Math.max(0, Math.ceil((limit - from) / spacing)) }, (_, i) => from + i * spacing);
-
-/** Each value with the next one. */
-export const spansOf = <Value>(values: readonly Value[]): [Value, Value][] => edgesOf(values).slice(0, -1);
 
 /** The height of a unit half circle at a place from −1 to 1. */
 export const circleHeight = (place: number): number => Math.sqrt(Math.max(0, 1 - place * place));
@@ -81,7 +78,7 @@ export function sheetGeometry(quads: readonly Quad[]): BufferGeometry {
 
 /** Beams from each point to the next. */
 export function beamsAlong(batch: BeamBatch, points: readonly Point[], section: number): void {
-  for (const [from, to] of spansOf(points)) batch.beam(from, to, section);
+  for (const [from, to] of stepsOf(points)) batch.beam(from, to, section);
 }
 
 /** Beams along every edge of a ring. */

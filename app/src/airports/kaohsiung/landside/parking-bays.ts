@@ -1,20 +1,11 @@
-import {
-  type Group,
-  IcosahedronGeometry,
-  type InstancedMesh,
-  type Material,
-  MathUtils,
-  Matrix4,
-  type Object3D,
-} from 'three';
-import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { type Group, IcosahedronGeometry, type InstancedMesh, type Material, Matrix4, type Object3D } from 'three';
+import { between, edgesOf, mean, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { groupBy } from '../../../scene/render/plain-meshes';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addFlatRing, addGroup } from '../kit/meshes';
-import { edgesOf } from '../kit/plan-lines';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import type { KaohsiungSite } from '../site';
@@ -64,7 +55,7 @@ export function* buildParkingBaySteps(
 
   const trees: PlanPoint[] = [];
   for (const island of layout.islands) {
-    const middle = meanOf(island.points);
+    const middle = mean(island.points);
     if (!pointInPolygon(outline, ...middle)) continue;
     const planted = island.points.map((corner) => between(middle, corner, ISLAND.plantedShare));
     addFlatRing(group, 'parking-raised-island-curb', island.points, ISLAND.curbY, materials.concrete);
@@ -115,13 +106,3 @@ function treeSpots({ kind, points }: ParkingIsland, [x, z]: PlanPoint): PlanPoin
     z + radiusZM * Math.sin(2 * Math.PI * turn),
   ]);
 }
-
-const between = (a: PlanPoint, b: PlanPoint, share: number): PlanPoint => [
-  MathUtils.lerp(a[0], b[0], share),
-  MathUtils.lerp(a[1], b[1], share),
-];
-
-const meanOf = (points: Polyline): PlanPoint => [
-  points.reduce((sum, [x]) => sum + x, 0) / points.length,
-  points.reduce((sum, [, z]) => sum + z, 0) / points.length,
-];

@@ -1,15 +1,14 @@
 import { MathUtils, type Object3D } from 'three';
+import { edgesOf, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { edgesOf } from '../kit/plan-lines';
 import {
   circleHeight,
   evenSteps,
   extrudeAlongX,
   type Quad,
   sheetGeometry,
-  spansOf,
   stepsBelow,
   stepsWithin,
 } from '../kit/profiles';
@@ -42,7 +41,7 @@ export function buildArchedUpperHall(
   const front = addBody(group, detail, revision, materials);
   const { upper_u_min: from, upper_u_max: to, hall_height: base } = detail;
   const at = (u: number, height: number, { out }: { out: number }): Point => [u, height, front.v(u) + out];
-  const segments = spansOf(evenSteps(from, to, SEGMENTS));
+  const segments = stepsOf(evenSteps(from, to, SEGMENTS));
 
   const foot = (u: number) => at(u, base + GLASS.foot, GLASS);
   const head = (u: number) => at(u, front.top(u) - GLASS.head, GLASS);
@@ -88,15 +87,15 @@ function addBowedBody(
   const stations = evenSteps(from, to, SEGMENTS);
   const atFront = (u: number): Point => [u, top(u), v(u)];
   const atRear = (u: number): Point => [u, top(u), rear];
-  const wall = ([a, b]: [Point, Point]): Quad => [[a[0], base, a[2]], [b[0], base, b[2]], b, a];
+  const wall = ([a, b]: readonly [Point, Point]): Quad => [[a[0], base, a[2]], [b[0], base, b[2]], b, a];
 
   // Crown and rear are meshes of their own, so the body leaves them out: equal faces would flicker.
   const frontAndSides = edgesOf([atRear(from), ...stations.map(atFront), atRear(to)]).slice(0, -1);
   const walls = frontAndSides.flatMap((edge) => quadCorners(...wall(edge)));
   addSolid(group, 'bowed-upper-body', triangleGeometry(walls), roof);
-  const crown = spansOf(stations).map(([a, b]): Quad => [atRear(a), atFront(a), atFront(b), atRear(b)]);
+  const crown = stepsOf(stations).map(([a, b]): Quad => [atRear(a), atFront(a), atFront(b), atRear(b)]);
   addSolid(group, 'curved-upper-crown', sheetGeometry(crown), roof);
-  const back = spansOf(stations).map(([a, b]) => wall([atRear(b), atRear(a)]));
+  const back = stepsOf(stations).map(([a, b]) => wall([atRear(b), atRear(a)]));
   addSolid(group, 'curved-upper-rear', sheetGeometry(back), roof);
   return { v, top };
 }
@@ -115,9 +114,9 @@ function addArchedCanopy(
   });
   const atWall = ([u, y]: Point): Point => [u, y, upper_v_max];
   const lowered = ([u, y, v]: Point, metres: number): Point => [u, y - metres, v];
-  const sheet = sheetGeometry(spansOf(edge).map(([a, b]): Quad => [atWall(a), a, b, atWall(b)]));
+  const sheet = sheetGeometry(stepsOf(edge).map(([a, b]): Quad => [atWall(a), a, b, atWall(b)]));
   addSolid(group, 'central-arched-canopy', sheet, doubleSidedCopy(roof));
-  spansOf(edge).forEach(([a, b], k) => {
+  stepsOf(edge).forEach(([a, b], k) => {
     frames.beam(lowered(a, CANOPY.edgeBelow), lowered(b, CANOPY.edgeBelow), ...CANOPY.edgeSection);
     if (k % BRACE.everySegments > 0) return;
     frames.beam([a[0], BRACE.footHeight, a[2]], lowered(b, BRACE.below), BRACE.section);

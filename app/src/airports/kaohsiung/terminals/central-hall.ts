@@ -1,9 +1,10 @@
 import type { Group, Matrix4, Object3D } from 'three';
+import { stepsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
 import { planLine } from '../kit/plan-lines';
-import { beamsAround, evenSteps, extrudeAlongZ, SIGNS, spansOf, stepsWithin } from '../kit/profiles';
+import { beamsAround, evenSteps, extrudeAlongZ, SIGNS, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -104,7 +105,7 @@ function addFrieze(
 ): void {
   const centre = [(from + to) / 2, base + height / 2, v] as const;
   addFrameBox(group, 'landside-frieze-backing', [to - from, height, FRIEZE.thickness], centre, materials.building);
-  const triangles = spansOf(evenSteps(from, to, frieze_bays)).map(
+  const triangles = stepsOf(evenSteps(from, to, frieze_bays)).map(
     ([left, right]): FaceOutline => [
       [left + FRIEZE.side, base + FRIEZE.sill],
       [right - FRIEZE.side, base + FRIEZE.sill],

@@ -1,8 +1,9 @@
 import type { Group, Matrix4, Object3D } from 'three';
+import { stepsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { evenSteps, extrudeAlongX, extrudeAlongZ, SIGNS, spansOf, stepsWithin } from '../kit/profiles';
+import { evenSteps, extrudeAlongX, extrudeAlongZ, SIGNS, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';
@@ -46,7 +47,7 @@ function addVaults(group: Object3D, wing: ConcourseWing, { roof }: KaohsiungMate
     addSolid(group, `roof-${name}-continuous`, extrudeAlongZ(arch(u_min, u_max), v_min, v_max - v_min), roof);
     return;
   }
-  for (const [i, [from, to]] of spansOf(evenSteps(v_min, v_max, wing.roof_bays)).entries()) {
+  for (const [i, [from, to]] of stepsOf(evenSteps(v_min, v_max, wing.roof_bays)).entries()) {
     addSolid(group, `roof-${name}-${i}`, extrudeAlongX(arch(from, to), u_min, u_max - u_min), roof);
   }
 }

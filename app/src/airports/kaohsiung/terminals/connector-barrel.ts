@@ -1,4 +1,5 @@
 import type { Group, Material, Object3D } from 'three';
+import { stepsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
@@ -10,7 +11,6 @@ import {
   halfEllipse,
   type Quad,
   sheetGeometry,
-  spansOf,
   stepsWithin,
 } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
@@ -102,16 +102,16 @@ function barrelOf(revision: ConnectorRevision, towers: readonly FrameRectangle[]
     return [u, height, v];
   }
   /** The pieces of the arch at `u` on which no tower stands. */
-  function openAngles(u: number): [number, number][] {
+  function openAngles(u: number): (readonly [number, number])[] {
     const here = towers.filter(({ u_min, u_max }) => u > u_min + INSIDE_M && u < u_max - INSIDE_M);
-    return spansOf(angles).filter(([a, b]) => {
+    return stepsOf(angles).filter(([a, b]) => {
       const [v] = section.at((a + b) / 2);
       return !here.some(({ v_min, v_max }) => v > v_min + INSIDE_M && v < v_max - INSIDE_M);
     });
   }
   function vault(from: number, to: number) {
     const cuts = towers.flatMap(({ u_min, u_max }) => [u_min, u_max]).filter((u) => u > from && u < to);
-    const quads = spansOf([from, ...cuts.sort((a, b) => a - b), to]).flatMap(([west, east]) =>
+    const quads = stepsOf([from, ...cuts.sort((a, b) => a - b), to]).flatMap(([west, east]) =>
       openAngles((west + east) / 2).map(
         ([a, b]): Quad => [point(west, a), point(west, b), point(east, b), point(east, a)],
       ),

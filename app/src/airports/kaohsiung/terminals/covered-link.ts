@@ -1,11 +1,11 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
-import { ribbonCorners } from '../../../core/plan';
+import { edgesOf, ribbonCorners, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, slabUnderRibbon, triangleGeometry } from '../kit/meshes';
-import { edgesOf, segmentsOf } from '../kit/plan-lines';
-import { SIGNS, spansOf, stepsWithin } from '../kit/profiles';
+import { segmentsOf } from '../kit/plan-lines';
+import { SIGNS, stepsWithin } from '../kit/profiles';
 import type { KaohsiungLandsideLayout } from '../landside/layout';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
@@ -67,7 +67,7 @@ function sideWall({ linkPoints, linkHeights }: Course, side: number): BufferGeom
     const at = (edge: ArrayLike<number>, up: number): Point => [edge[first], edge[first + 1] + up, edge[first + 2]];
     return [at(outer, WALL.foot), at(outer, WALL.head), at(inner, WALL.head), at(inner, WALL.foot)] as const;
   });
-  const faces = spansOf(sections).flatMap(([near, far]) =>
+  const faces = stepsOf(sections).flatMap(([near, far]) =>
     edgesOf([0, 1, 2, 3]).flatMap(([a, b]) => quadCorners(near[a], far[a], far[b], near[b])),
   );
   return triangleGeometry([...faces, ...quadCorners(...sections[0]), ...quadCorners(...sections.at(-1)!)]);

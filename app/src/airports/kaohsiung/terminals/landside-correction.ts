@@ -1,9 +1,10 @@
 import { type Group, type Object3D, Shape } from 'three';
+import { stepsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
 import { planLine } from '../kit/plan-lines';
-import { beamsAround, evenSteps, extrudeAlongZ, faceAtZ, spansOf, stepsWithin } from '../kit/profiles';
+import { beamsAround, evenSteps, extrudeAlongZ, faceAtZ, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { buildArchedUpperHall } from './arched-upper-hall';
 import { frontageEnds, type HallDetail, ROUNDED_NOSE, rearRoofV } from './hall-dimensions';
@@ -61,7 +62,7 @@ function claddingOutline({ side, u_min, u_max, bottom, top }: FacadeRegion): Sha
 }
 
 function windowTriangles({ u_min, u_max, count, window_bottom, window_top }: FacadeRegion): FaceOutline[] {
-  return spansOf(evenSteps(u_min, u_max, count)).map(([left, right]) => [
+  return stepsOf(evenSteps(u_min, u_max, count)).map(([left, right]) => [
     [left + WINDOW.fromBayEnd, window_bottom],
     [right - WINDOW.fromBayEnd, window_bottom],
     [(left + right) / 2, window_top],

@@ -1,8 +1,8 @@
 import { type Material, MathUtils, type Object3D, Triangle, Vector3 } from 'three';
+import { edgesOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, triangleGeometry } from '../kit/meshes';
-import { edgesOf } from '../kit/plan-lines';
 import { beamsAround, extrudeAlongZ } from '../kit/profiles';
 import { addBlock, type FrameRectangle } from './detail-frame';
 

@@ -1,8 +1,9 @@
 import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import { edgesOf, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { edgesOf, type PlanLine, planLine, turningSign } from '../kit/plan-lines';
-import { evenSteps, spansOf } from '../kit/profiles';
+import { type PlanLine, planLine, turningSign } from '../kit/plan-lines';
+import { evenSteps } from '../kit/profiles';
 import { plainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';
@@ -98,7 +99,7 @@ function dressFace({ panes, frames, fascias }: Members, { line, outward, out, he
   const width = Math.min(PANE.widest, length / bays - PANE.gap);
   for (const { bottom, top } of bands) {
     const [tall, y] = [top - bottom, (top + bottom) / 2];
-    for (const middle of spansOf(stations).map(([a, b]) => (a + b) / 2)) {
+    for (const middle of stepsOf(stations).map(([a, b]) => (a + b) / 2)) {
       panes.push(member(middle, y, 0, [width, tall, PANE.depth]));
       for (const along of evenSteps(middle - width / 2, middle + width / 2, 2)) {
         frames.push(member(along, y, BAR.out, [BAR.section, tall + BAR.taller, BAR.section]));

@@ -1,18 +1,10 @@
 import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
-import type { Polyline } from '../../../core/plan';
+import { type Polyline, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
 import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
-import {
-  circleHeight,
-  evenSteps,
-  extrudeAlongX,
-  type Quad,
-  sheetGeometry,
-  spansOf,
-  stepsWithin,
-} from '../kit/profiles';
+import { circleHeight, evenSteps, extrudeAlongX, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
 import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';
@@ -47,13 +39,13 @@ export function buildRoundedNoseUpperHall(
   const body = addBody(group, detail, revision, building);
 
   const onGlass = (u: number, y: number): Point => [u, y, noseAt(y) + GLASS.out];
-  const strips = spansOf(evenSteps(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
+  const strips = stepsOf(evenSteps(base + GLASS.foot, top - GLASS.head, NOSE_PIECES)).map(
     ([low, high]): Quad => [onGlass(from, low), onGlass(to, low), onGlass(to, high), onGlass(from, high)],
   );
   addSolid(group, 'bowed-upper-glass', sheetGeometry(strips), terminalGlass(materials));
 
   const finPlaces = stepsWithin(from, to, revision.fin_spacing);
-  const bays = spansOf(finPlaces);
+  const bays = stepsOf(finPlaces);
   const { blade_height, blade_projection } = revision;
   const blades = evenSteps(base + BLADE.foot, top - BLADE.head, revision.louver_rows - 1).flatMap((y) =>
     bays.map(([a, b]) =>
@@ -117,7 +109,7 @@ const ringOf = ({ u_min, u_max, v_min, v_max }: FrameRectangle): Polyline => [
 function addCanopies(
   group: Object3D,
   frames: BeamBatch,
-  bays: readonly [from: number, to: number][],
+  bays: readonly (readonly [from: number, to: number])[],
   { upper_u_min, upper_u_max, frieze_v }: HallDetail,
   revision: TerminalFacadeRevision,
   materials: KaohsiungMaterials,
@@ -162,7 +154,7 @@ export function buildHallShoulderRoofs(
   for (const { side, u_min, u_max, v, bottom, top, count } of regions) {
     const plan = { u_min, u_max, v_min: rear, v_max: v - SHOULDER.behindCladding };
     addBlock(group, `shoulder-roof-volume-${side}`, plan, bottom, top, roof);
-    spansOf(evenSteps(u_min, u_max, count)).forEach(([a, b], k) => {
+    stepsOf(evenSteps(u_min, u_max, count)).forEach(([a, b], k) => {
       const u = (a + b) / 2;
       const ring = ringOf({ u_min: u - width / 2, u_max: u + width / 2, v_min: rear + fromRear, v_max: v - fromFront });
       addSurface(group, `shoulder-roof-skylight-${side}-${k}`, buildPolygonGeometry([[ring]], top + above), glass);

@@ -1,8 +1,8 @@
 import { BufferGeometry, Float32BufferAttribute, type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { edgesOf, type PlanPoint, stepsOf } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
-import { edgesOf, planLine, turningSign } from '../kit/plan-lines';
-import { circleHeight, spansOf, stepsWithin } from '../kit/profiles';
+import { planLine, turningSign } from '../kit/plan-lines';
+import { circleHeight, stepsWithin } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';
 import type { DomesticDetail } from './records';
 
@@ -41,7 +41,7 @@ export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['fro
     const { length, toWorld } = planLine(from, to);
     if (length === 0) return;
     const pair = (along: number) => [0, ROOF_M.thickness].map((below) => corner(`edge ${edge}`, toWorld(along), below));
-    for (const [[topA, footA], [topB, footB]] of spansOf(stepsWithin(0, length, ROOF_M.edgePiece).map(pair))) {
+    for (const [[topA, footA], [topB, footB]] of stepsOf(stepsWithin(0, length, ROOF_M.edgePiece).map(pair))) {
       index.push(footA, footB, topB, footA, topB, topA);
     }
   });

@@ -1,4 +1,5 @@
 import { CircleGeometry, type Group, MathUtils, Matrix4, type Object3D, Quaternion, Vector3 } from 'three';
+import { stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
@@ -9,7 +10,6 @@ import {
   halfEllipse,
   type Quad,
   sheetGeometry,
-  spansOf,
   stepsBelow,
   stepsWithin,
 } from '../kit/profiles';
@@ -64,10 +64,10 @@ function addSkin(group: Object3D, { wing, revision, station, point }: Shell, mat
   const { glass_intervals: walls, roof_glass_intervals: roofs } = revision;
   const shares = [...new Set([0, ...walls.flat(), ...roofs.flat(), 1])].sort((a, b) => a - b);
   const [opaque, glazed]: Quad[][] = [[], []];
-  for (const [from, to] of spansOf(shares)) {
+  for (const [from, to] of stepsOf(shares)) {
     const holdsIt = ([first, last]: WingInterval) => first <= (from + to) / 2 && (from + to) / 2 <= last;
     const [near, far] = [station(from), station(to)];
-    spansOf(ANGLES).forEach(([a, b], k) => {
+    stepsOf(ANGLES).forEach(([a, b], k) => {
       const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
       const isGlass = roofs.some(holdsIt) || (isWall && walls.some(holdsIt));
       (isGlass ? glazed : opaque).push([point(a, near), point(a, far), point(b, far), point(b, near)]);

@@ -1,9 +1,8 @@
 import { CylinderGeometry, type Material, Mesh, type Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import { bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import { addGroup, BOTH_SIDES, box, every, type SongshanBuildTools } from '../build-tools';
-import { planDistance } from '../city/round-corners';
 import type { SongshanMaterials } from '../palette';
 
 const USUAL_FLOOR_M = { terminal: 4.4, cabin: 3.8 };
@@ -24,7 +23,7 @@ export function buildSongshanBoardingBridges(
     Object.assign(group.userData, { bridgeId: id, floorHeight: floor_height, endFloorHeight: end_floor_height });
     let length = 0;
     const floors = points
-      .map((point, i) => (length += i > 0 ? planDistance(points[i - 1], point) : 0))
+      .map((point, i) => (length += i > 0 ? distance(points[i - 1], point) : 0))
       .map((along) => floor_height + ((end_floor_height - floor_height) * along) / (length || 1));
 
     for (let i = 1; i < points.length; i++) {
@@ -52,7 +51,7 @@ function addTunnel(
   toY: number,
   mats: SongshanMaterials,
 ) {
-  const run = planDistance(from, to);
+  const run = distance(from, to);
   if (run < SHORTEST_SEGMENT_M) return;
   const tunnel = addGroup(parent);
   tunnel.position.set((from[0] + to[0]) / 2, (fromY + toY) / 2, (from[1] + to[1]) / 2);

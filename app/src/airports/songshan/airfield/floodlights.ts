@@ -1,5 +1,5 @@
 import type { Group, Material, Object3D } from 'three';
-import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
+import { distance, nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { between, sidesOf } from '../../../scene/blocks/buildings/landmark-parts';
 import {
   type ApronFloodlightPool,
@@ -8,7 +8,6 @@ import {
   findApronMastSpot,
 } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { planDistance } from '../city/round-corners';
 
 type Apron = Pick<AirportSceneData, 'features' | 'bridges'>;
 
@@ -27,11 +26,9 @@ export function planSongshanFloodlightPools(data: Apron): ApronFloodlightPool[] 
     const places = isFront
       ? FRONT_MASTS[x < FRONT_MASTS.partedAtX ? 'west' : 'east'].map((mastX): PlanPoint => [mastX, FRONT_MASTS.z])
       : walls.map(({ from, to }) => between(from, to, nearestOnSegment(from, to, x, z)));
-    const origin = places.reduce((best, place) =>
-      planDistance(place, center) <= planDistance(best, center) ? place : best,
-    );
-    const distance = planDistance(origin, center) || 1;
-    const [dx, dz] = [(x - origin[0]) / distance, (z - origin[1]) / distance];
+    const origin = places.reduce((best, place) => (distance(place, center) <= distance(best, center) ? place : best));
+    const throwM = distance(origin, center) || 1;
+    const [dx, dz] = [(x - origin[0]) / throwM, (z - origin[1]) / throwM];
     const mast = isFront ? origin : findApronMastSpot(data, [origin[0], origin[1]], dx, dz);
     return [{ gate: id, x, z, dx, dz, source: [mast[0], isFront ? FRONT_MASTS.heightM : TERMINAL_MAST_M, mast[1]] }];
   });

@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import { distance } from '../../../core/plan';
 import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
@@ -11,7 +12,6 @@ import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/li
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { BOTH_SIDES, everyUpTo } from '../build-tools';
-import { planDistance } from '../city/round-corners';
 import type { FeatureBehaviour, SongshanSite } from '../site';
 
 const COLOURS = { edge: 0xfff1d7, white: 0xfff3df, red: 0xff3024, green: 0x42e88b };
@@ -30,7 +30,7 @@ export function buildRunway(group: Object3D, runway: SceneFeature, { batches, ma
 export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHeight): SoftLightSource[] {
   if (points.length < 2) return [];
   const [from, to] = points;
-  const length = planDistance(from, to);
+  const length = distance(from, to);
   const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
   const lights: SoftLightSource[] = [];
   const add = (along: number, aside: number, color: number, facing = 0) => {

@@ -1,9 +1,8 @@
 import { type Material, Quaternion, Vector3 } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { createTrackPath } from '../../../transit/kit/track-path';
 import type { DrapedLine } from './draping';
-import { planDistance } from './round-corners';
 
 /** The middle line of a bridge's deck, as a frame for its structure. */
 export type DeckLine = {
@@ -30,7 +29,7 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
       return [x - dz * reach, y + lift, z + dx * reach];
     },
     nearest(place) {
-      const distances = points.map((point) => planDistance(point, place));
+      const distances = points.map((point) => distance(point, place));
       return path.distances[distances.indexOf(Math.min(...distances))];
     },
   };

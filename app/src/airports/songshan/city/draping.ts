@@ -1,10 +1,10 @@
 import type { BufferGeometry } from 'three';
-import { nearestOnSegment, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
+import { distance, nearestOnSegment, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { BasinHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';
-import { planDistance, SAME_POINT_M } from './round-corners';
+import { SAME_POINT_M } from './round-corners';
 
 /** A line in short pieces with the height of each cross-section. */
 export type DrapedLine = { points: Polyline; elevations: number[] };
@@ -58,7 +58,7 @@ function resample(line: Polyline, elevation: Elevation): DrapedLine {
   const points: PlanPoint[] = [];
   const elevations: number[] = [];
   for (let i = 1; i < line.length; i++) {
-    const length = planDistance(line[i - 1], line[i]);
+    const length = distance(line[i - 1], line[i]);
     if (length <= SAME_POINT_M) continue;
     const pieces = Math.ceil(length / ROAD_STEP_M - 1e-9);
     for (let piece = 0; piece < pieces; piece++) {
@@ -97,7 +97,7 @@ export function thinDrapedLine({ points, elevations }: DrapedLine, height: Basin
   let lastKept = points[0];
   const kept = Uint8Array.from(points, (point, i) => {
     const next = points[i + 1];
-    const isKept = i === 0 || !next || (height(point[0], point[1]) > 0 && planDistance(lastKept, next) > ROAD_STEP_M);
+    const isKept = i === 0 || !next || (height(point[0], point[1]) > 0 && distance(lastKept, next) > ROAD_STEP_M);
     if (isKept) lastKept = point;
     return Number(isKept);
   });
@@ -113,7 +113,7 @@ export function thinDrapedLine({ points, elevations }: DrapedLine, height: Basin
     let split = -1;
     for (let i = first + 1; i < last; i++) {
       const share = nearestOnSegment(from, to, points[i][0], points[i][1]);
-      const aside = planDistance(between(from, to, share), points[i]);
+      const aside = distance(between(from, to, share), points[i]);
       const above = Math.abs(elevations[first] + (elevations[last] - elevations[first]) * share - elevations[i]);
       const error = Math.max(aside / UNSEEN_M.plan, above / UNSEEN_M.height);
       if (error > worst) [worst, split] = [error, i];

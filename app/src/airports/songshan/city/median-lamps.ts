@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
+import { distance, nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
@@ -12,7 +12,6 @@ import type { RoadLightingTrack } from '../scene-data';
 import { type LineStation, stationsAlong } from './along-line';
 import { createPlanIndex, createProximity } from './plan-index';
 import { stitchRoadNetwork } from './road-network';
-import { planDistance } from './round-corners';
 
 export type MedianLampSite = { x: number; y: number; z: number; dx: number; dz: number; medianRow?: string };
 export type MedianLamps = RoadLampNetwork & { night(on: boolean): void };
@@ -32,7 +31,7 @@ const ARM_TO_ROAD_M = 8;
 type Segment = { name: string; from: PlanPoint; to: PlanPoint; length: number };
 
 const segmentsOf = ({ points, name = '' }: RoadSegment): Segment[] =>
-  points.slice(1).map((to, i) => ({ name, from: points[i], to, length: planDistance(points[i], to) }));
+  points.slice(1).map((to, i) => ({ name, from: points[i], to, length: distance(points[i], to) }));
 const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
 const junctionKey = ([x, z]: PlanPoint) => Math.round(x * 10) * 2 ** 20 + Math.round(z * 10);
 
@@ -56,7 +55,7 @@ function* planSiteSteps(
   const ending = new Map<number, number>();
   for (const key of streets.flatMap(endsOf).map(junctionKey)) ending.set(key, (ending.get(key) ?? 0) + 1);
   const isByJunction = (end: PlanPoint, { x, z }: LineStation) =>
-    (ending.get(junctionKey(end)) ?? 0) > 2 && planDistance(end, [x, z]) < CLEAR_M.junction;
+    (ending.get(junctionKey(end)) ?? 0) > 2 && distance(end, [x, z]) < CLEAR_M.junction;
   const bridgeEnds = createProximity(CLEAR_M.bridgeEnd, open.filter(({ bridge }) => bridge).flatMap(endsOf));
   const raised = tracks.flatMap(({ points }) => points).filter(([, y]) => y > RAISED_TRACK_M);
   const viaducts = createProximity(
@@ -71,7 +70,7 @@ function* planSiteSteps(
   const segments = createPlanIndex<Segment>(TWIN.cellM, TWIN.reachM);
   for (const segment of arterials.flatMap(segmentsOf)) segments.add(segment, segment.from, segment.to);
   const isLit = (x: number, z: number) =>
-    planDistance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
+    distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
 
   function place(station: LineStation, name: string, width: number): void {
     const due: PlanPoint = [station.x, station.z];
@@ -83,7 +82,7 @@ function* planSiteSteps(
     if (isByJunction(station.from, station) || isByJunction(station.to, station)) return;
     const { dx, dz } = station;
     if (viaducts.isNear(x, z)) {
-      const toKerb = planDistance(due, twin ?? due) / 2 + width / 2 + 1;
+      const toKerb = distance(due, twin ?? due) / 2 + width / 2 + 1;
       [x, z] = [x - dz * toKerb, z + dx * toKerb];
       if (!isLit(x, z)) return;
     }
@@ -109,8 +108,8 @@ function nearestTwin(namesakes: readonly Segment[], { x, z, dx, dz }: LineStatio
     if (length < 1 || Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz) < TWIN.parallelCos * length) continue;
     const point = between(from, to, nearestOnSegment(from, to, x, z));
     const across = Math.abs((point[1] - z) * dx - (point[0] - x) * dz);
-    const distance = planDistance(point, [x, z]);
-    if (across >= TWIN.leastWidths * width && distance <= nearest) [twin, nearest] = [point, distance];
+    const apart = distance(point, [x, z]);
+    if (across >= TWIN.leastWidths * width && apart <= nearest) [twin, nearest] = [point, apart];
   }
   return twin;
 }

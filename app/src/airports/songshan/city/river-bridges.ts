@@ -1,4 +1,5 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
+import { distance } from '../../../core/plan';
 import { resampleLine } from '../../../scene/blocks/buildings/landmark-parts';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
@@ -12,7 +13,6 @@ import { type BridgeMembers, createBridgeMembers, createDeckLine, type DeckLine 
 import { SIGNATURE_COLOURS, SIGNATURE_STRUCTURES } from './bridge-structures';
 import { type DrapedLine, drapeLine } from './draping';
 import { ROAD_STEP_M } from './road-network';
-import { planDistance } from './round-corners';
 import { type RiverBridge, taipeiRiverBridges } from './tables';
 
 export type RiverBridges = {
@@ -142,7 +142,7 @@ function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['ki
   if (existing) return drapeLine(points, width, deckY, height);
   const line = resampleLine(points, ROAD_STEP_M); // or a deck of two points would have no middle to rise to
   let length = 0;
-  const distances = line.map((point, i) => (length += i > 0 ? planDistance(line[i - 1], point) : 0));
+  const distances = line.map((point, i) => (length += i > 0 ? distance(line[i - 1], point) : 0));
   const lifts = distances.map(
     (along) => RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, Math.min(along, length - along)),
   );

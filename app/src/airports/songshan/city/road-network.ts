@@ -1,10 +1,10 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { measureFromBridgesSteps, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
-import { planDistance, roundPolylineCorners, SAME_POINT_M } from './round-corners';
+import { roundPolylineCorners, SAME_POINT_M } from './round-corners';
 
 /** A street's middle line from end to end. `y` is above the terrain; ramps have a height for each point. */
 export type RoadPath = { points: Polyline; width: number; y: number; baseElevations?: number[] };
@@ -79,7 +79,7 @@ function addRoad(graphs: Map<string, Graph>, segmentEnds: Map<number, number>, r
   points.forEach((point, i) => {
     const key = roadPointKey(point);
     segmentEnds.set(key, (segmentEnds.get(key) ?? 0) + (i === 0 || i === points.length - 1 ? 1 : 2));
-    if (i === 0 || planDistance(points[i - 1], point) < SAME_POINT_M) return;
+    if (i === 0 || distance(points[i - 1], point) < SAME_POINT_M) return;
     const edge: Edge = { ends: [nodeAt(points[i - 1]), nodeAt(point)], next: [], used: false };
     if (edge.ends[0] === edge.ends[1]) return;
     graph.edges.push(edge);
@@ -93,7 +93,7 @@ const endAt = (edge: Edge, node: Node) => (edge.ends[0] === node ? 0 : 1);
 function pairEdges(node: Node): void {
   const free = node.edges.map((edge) => {
     const far = edge.ends[1 - endAt(edge, node)].point;
-    const length = planDistance(node.point, far);
+    const length = distance(node.point, far);
     return { edge, x: (far[0] - node.point[0]) / length, z: (far[1] - node.point[1]) / length };
   });
   while (free.length > 1) {
@@ -165,7 +165,7 @@ function layOnRamps(path: RoadPath, fromFlyover: (point: PlanPoint) => number): 
   let behind = fromFlyover(corners[0]);
   const heights = [rampHeight(behind)];
   for (let i = 1; i < corners.length; i++) {
-    const length = planDistance(corners[i - 1], corners[i]);
+    const length = distance(corners[i - 1], corners[i]);
     const pieces = Math.max(1, Math.ceil(length / ROAD_STEP_M));
     const ahead = fromFlyover(corners[i]);
     for (let piece = 1; piece <= pieces; piece++) {

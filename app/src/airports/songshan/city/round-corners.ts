@@ -1,10 +1,8 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 export const SAME_POINT_M = 0.001;
 const STRAIGHT_COS = 0.9998; // about 1.15 degrees
 const CUT_BACK = { widths: 2, ofSegment: 0.45, leastM: 0.01 };
 const CURVE_STEP_M = 0.75;
-
-export const planDistance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
 /** Replaces the bends of a road by curves. The point objects in `keep` stay as they are. */
 export function roundPolylineCorners(
@@ -12,7 +10,7 @@ export function roundPolylineCorners(
   width: number,
   keep: ReadonlySet<PlanPoint> = new Set(),
 ): Polyline {
-  const isClosed = points.length > 2 && planDistance(points[0], points.at(-1)!) <= SAME_POINT_M;
+  const isClosed = points.length > 2 && distance(points[0], points.at(-1)!) <= SAME_POINT_M;
   const corners = isClosed ? points.slice(0, -1) : points;
   const count = corners.length;
   if (count < 3) return points;
@@ -29,7 +27,7 @@ export function roundPolylineCorners(
 
 function curveAt(before: PlanPoint, corner: PlanPoint, after: PlanPoint, width: number): PlanPoint[] {
   const [x, z] = corner;
-  const [inM, outM] = [planDistance(before, corner), planDistance(corner, after)];
+  const [inM, outM] = [distance(before, corner), distance(corner, after)];
   const cutBack = Math.min(CUT_BACK.widths * width, CUT_BACK.ofSegment * Math.min(inM, outM));
   if (cutBack < CUT_BACK.leastM) return [corner];
   const [backX, backZ] = [(before[0] - x) / inM, (before[1] - z) / inM];

@@ -1,5 +1,5 @@
 import { type BufferGeometry, Group, type Material, Mesh } from 'three';
-import { type PlanPoint, type Polyline, series } from '../../../core/plan';
+import { type PlanPoint, type Polyline, series, stepsOf } from '../../../core/plan';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -7,7 +7,6 @@ import { type CityLightingInput, computeCityLighting } from '../../../scene/bloc
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { stepsOf } from '../plan';
 import { matte, type TaichungSite } from '../site';
 import type { TaichungSurroundingsData } from '../surroundings/data';
 import { buildTaichungApproachLighting } from './approach-lighting';

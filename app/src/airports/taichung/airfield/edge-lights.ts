@@ -1,7 +1,6 @@
-import { type PlanPoint, type Polyline, series } from '../../../core/plan';
+import { type PlanPoint, type Polyline, series, stepsOf } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { stepsOf } from '../plan';
 import { bothSides } from '../series';
 import type { RunwayEnd, RunwayFrame } from './runway-frame';
 

@@ -1,9 +1,8 @@
 import { CircleGeometry, type Group, InstancedMesh, type Material, Matrix4, Mesh } from 'three';
-import type { PlanBounds, PlanPoint } from '../../../core/plan';
+import { boundsRing, type PlanBounds, type PlanPoint } from '../../../core/plan';
 import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { ApronArea, SceneFeature } from '../../../scene/contracts/scene-data';
-import { boundsRing } from '../plan';
 import { GROUND_BELOW_M, type TaichungSite } from '../site';
 
 export const PREVIEW_GROUND = 'Taichung preview ground';

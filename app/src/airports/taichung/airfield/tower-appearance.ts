@@ -7,10 +7,9 @@ import {
   MeshStandardMaterial,
   RepeatWrapping,
 } from 'three';
-import { type PlanPoint, type Polyline, series } from '../../../core/plan';
+import { boundsRing, edgesOf, type PlanPoint, type Polyline, series } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { boundsRing, edgesOf } from '../plan';
 import { addWall, mix, raised } from '../sheets';
 import { matte, paintedTexture } from '../site';
 import { buildCamouflageTexture } from './camouflage';
@@ -45,9 +44,8 @@ const ANTENNAS = [
   { x: 4, z: 2.3, length: 1.7, radius: 0.03 },
 ];
 
-export const towerFootprint = boundsRing(
-  [-profile.shaft_width_m, profile.shaft_width_m, -profile.shaft_depth_m, profile.shaft_depth_m].map((m) => m / 2),
-);
+const [HALF_WIDTH_M, HALF_DEPTH_M] = [profile.shaft_width_m / 2, profile.shaft_depth_m / 2];
+export const towerFootprint = boundsRing([-HALF_WIDTH_M, HALF_WIDTH_M, -HALF_DEPTH_M, HALF_DEPTH_M]);
 
 /** The tower at the origin: a camouflaged shaft under a glazed cab that leans outward. */
 export function buildTaichungTowerAppearance() {

@@ -1,6 +1,5 @@
 import { MathUtils, Path } from 'three';
-import type { PlanPoint } from '../../../core/plan';
-import { distance } from '../plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import { fractions } from '../series';
 import { raised } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';

@@ -1,7 +1,6 @@
 import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { stepsOf } from '../plan';
 import { addInstances, createSheet, inPlan, lowered, placedAt, raised } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { LONG_ROAD, layLongRoad, layUphillRoad, MOUTH } from './elevated-course';

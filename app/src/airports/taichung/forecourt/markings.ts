@@ -1,6 +1,15 @@
 import { BufferGeometry, Color, Float32BufferAttribute } from 'three';
-import { type PlanPoint, type Polyline, pointInPolygon, series, signedArea } from '../../../core/plan';
-import { distance, edgesOf, meanOf, stepsOf } from '../plan';
+import {
+  distance,
+  edgesOf,
+  mean,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  series,
+  signedArea,
+  stepsOf,
+} from '../../../core/plan';
 import { addMesh } from '../sheets';
 import { annexEnd, canopyLines } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
@@ -29,7 +38,7 @@ export function paintForecourtMarkings(
   const corners = new Map<string, number>();
 
   function addTriangle(triangle: Polyline, color: Color): void {
-    if (![...triangle, meanOf(triangle)].every(isOpen)) return;
+    if (![...triangle, mean(triangle)].every(isOpen)) return;
     for (const [x, z] of signedArea(triangle) > 0 ? triangle.toReversed() : triangle) {
       const key = `${x},${z},${color.getHex()}`;
       if (!corners.has(key)) {
@@ -49,7 +58,7 @@ export function paintForecourtMarkings(
   }
 
   for (const island of forecourt.islands) {
-    const middle = meanOf(island.slice(0, -1));
+    const middle = mean(island.slice(0, -1));
     const ring = island.slice(0, -1).map((point) => towards(point, middle, -KERB_LINE.outsideM));
     const pairs = ring.map((point, i) => across(point, ring.at(i - 1)!, ring[(i + 1) % ring.length], KERB_LINE.width));
     for (const [from, to] of edgesOf(pairs)) addBand(from, to, YELLOW);

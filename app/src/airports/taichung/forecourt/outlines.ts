@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
-import { distance, meanOf } from '../plan';
+import { distance, mean, type PlanPoint, type Polyline } from '../../../core/plan';
 import { fractions } from '../series';
 import { mix } from '../sheets';
 import { annexEnd, type TerminalParameters } from '../terminals/appearance';
@@ -55,7 +54,7 @@ export function layoutForecourt(p: TerminalParameters) {
   const waiting = roundPolygonCorners(WAITING_ISLAND.map(fromReference), CORNER_M);
   const islands = PLANTED_ISLANDS.map((controls) => traceCurves(controls.map(fromReference)));
   const planted = islands.map((island) => {
-    const middle = meanOf(island);
+    const middle = mean(island);
     return island.map((point) => towards(point, middle, Math.min(KERB.share * distance(point, middle), KERB.widestM)));
   });
   const stripZ = feederZ - lane / 2 - 1.3;

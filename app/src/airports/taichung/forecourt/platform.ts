@@ -1,5 +1,4 @@
-import type { PlanPoint } from '../../../core/plan';
-import { distance, stepsOf } from '../plan';
+import { distance, type PlanPoint, stepsOf } from '../../../core/plan';
 import { fractions } from '../series';
 import { createSheet, inPlan, raised } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';

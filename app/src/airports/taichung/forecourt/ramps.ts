@@ -1,6 +1,5 @@
 import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
-import type { Polyline } from '../../../core/plan';
-import { stepsOf } from '../plan';
+import { type Polyline, stepsOf } from '../../../core/plan';
 import { fractions } from '../series';
 import { addMembers, createSheet, type FrameMember, lowered } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';

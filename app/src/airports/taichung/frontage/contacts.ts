@@ -1,10 +1,9 @@
 import type { BufferGeometry } from 'three';
-import { nearestOnSegment, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
+import { distance, nearestOnSegment, type PlanPoint, pointInPolygonSet, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import { FORECOURT_Y } from '../forecourt/layout';
-import { distance, stepsOf } from '../plan';
 import { fractions } from '../series';
 import { inPlan, mix, raised } from '../sheets';
 import { STREET_Y, type Street } from './street';

@@ -1,5 +1,5 @@
 import { Group, type Mesh, type MeshStandardMaterial } from 'three';
-import { distanceToSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, distanceToSegment, mean, type PlanPoint, type Polyline, stepsOf } from '../../../core/plan';
 import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -7,7 +7,6 @@ import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { FORECOURT_CARRIAGEWAY, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
-import { distance, meanOf, stepsOf } from '../plan';
 import { addMesh, inPlan } from '../sheets';
 import { addSelectable, matte, type TaichungSite, tagFeature } from '../site';
 import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surroundings/data';
@@ -49,7 +48,7 @@ function joinEnds(roads: readonly RoadSegment[], lineOf: (road: RoadSegment) => 
     }
   }
   return (road: RoadSegment): PlanPoint[] => {
-    const [first, last] = endsOf(road.points).map((mapped) => meanOf(meetAt(mapped)));
+    const [first, last] = endsOf(road.points).map((mapped) => mean(meetAt(mapped)));
     return [first, ...lineOf(road).slice(1, -1), last];
   };
 }
@@ -177,7 +176,7 @@ function describeStreet(points: Polyline, { main_way_ids, main_length_m }: Taich
     name: STREET_NAME,
     ref: '台10乙',
     points,
-    center: meanOf(points),
+    center: mean(points),
     focus_height: 0,
     focus_distance: 1800,
     road_context: true,

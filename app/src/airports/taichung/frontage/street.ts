@@ -1,7 +1,13 @@
 import type { BufferGeometry, Group } from 'three';
-import { distanceToSegment, type PlanPoint, type PolygonSet, type Polyline } from '../../../core/plan';
+import {
+  distance,
+  distanceToSegment,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  stepsOf,
+} from '../../../core/plan';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { distance, stepsOf } from '../plan';
 import { mix } from '../sheets';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 

@@ -1,8 +1,8 @@
 import type { Material } from 'three';
-import { type PlanPoint, type Polyline, series, signedArea } from '../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, series, signedArea, stepsOf } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { edgesOf, rectangleFrame, stepsOf } from '../plan';
+import { rectangleFrame } from '../plan';
 import { addWall, raised } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';

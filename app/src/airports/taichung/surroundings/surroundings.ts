@@ -1,4 +1,5 @@
 import { Group, Mesh, MeshStandardMaterial } from 'three';
+import { boundsRing } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
@@ -14,7 +15,6 @@ import { buildLevelGround, PREVIEW_GROUND } from '../airfield/ground';
 import { isSameFrame } from '../frame';
 import { buildTaichungFrontageSteps } from '../frontage/frontage';
 import { taichungFrontageGeometry } from '../frontage/frontage-geometry';
-import { boundsRing } from '../plan';
 import { addSelectable, matte, type TaichungSite } from '../site';
 import type { TaichungSurroundingsData } from './data';
 import { addMergedMesh, drapePolygons, drapeRibbon, SEEN_FROM_AFAR } from './draping';

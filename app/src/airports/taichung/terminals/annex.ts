@@ -1,7 +1,6 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { addInstances, createSheet, inPlan, mix, placedAt, raised, type Sheet } from '../sheets';
 import { annexEnd, canopyLines } from './appearance';

@@ -1,7 +1,6 @@
 import { Group } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { createSheet, lowered, mix, raised, type Sheet } from '../sheets';
 import type { ComplexRecord, DomesticRecord, TerminalParameters } from './appearance';

@@ -1,7 +1,6 @@
 import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
-import { type PlanPoint, type Polyline, series, signedArea } from '../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, series, signedArea, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { edgesOf, stepsOf } from '../plan';
 import { createSheet, mix } from '../sheets';
 import type { DomesticRecord } from './appearance';
 import { checkDomesticRoof } from './appearance-checks';

@@ -1,5 +1,5 @@
+import { stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { stepsOf } from '../plan';
 import { fractions } from '../series';
 import { inPlan, lowered, raised } from '../sheets';
 import type { RoofForm } from './roof-form';

@@ -1,7 +1,6 @@
 import { BufferGeometry, Float32BufferAttribute, MathUtils } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { edgesOf, type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { edgesOf, stepsOf } from '../plan';
 import { fractions } from '../series';
 import { addMesh, createSheet, lowered, raised } from '../sheets';
 import { FACADE_SHARE, type RoofForm } from './roof-form';

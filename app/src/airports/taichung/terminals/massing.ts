@@ -1,9 +1,8 @@
 import { type Group, Mesh } from 'three';
-import { type PlanPoint, type Polyline, signedArea } from '../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, signedArea } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { edgesOf } from '../plan';
 import { addWall } from '../sheets';
 import type { TaichungMaterials } from '../site';
 import type { DomesticRecord } from './appearance';

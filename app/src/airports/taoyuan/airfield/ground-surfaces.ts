@@ -1,6 +1,6 @@
 import { Group, type Material, Mesh } from 'three';
 import { standGuideSegments } from '../../../aircraft/placement/taoyuan-gate-plans';
-import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
+import { boundsRing, type PlanBounds, type PolygonSet, type Polyline } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import {
   addOuterGround,
@@ -37,18 +37,7 @@ export function buildTerrain(
   { data, groups: { terrain }, mats, batchBox }: TaoyuanSite,
   dress: GroundLook['dress'],
 ): void {
-  const [minX, maxX, minZ, maxZ] = MODEL_BOUNDS;
-  const wholeGround: PolygonSet = [
-    [
-      [
-        [minX, minZ],
-        [maxX, minZ],
-        [maxX, maxZ],
-        [minX, maxZ],
-      ],
-    ],
-  ];
-  const ground = flatSurface(data.surfaceLayout?.terrain ?? wholeGround, mats.grass, TERRAIN_Y);
+  const ground = flatSurface(data.surfaceLayout?.terrain ?? [[boundsRing(MODEL_BOUNDS)]], mats.grass, TERRAIN_Y);
   ground.name = 'Airport terrain with excavated road approaches';
   terrain.add(ground);
   addOuterGround(terrain, mats.grass, MODEL_BOUNDS, TERRAIN_Y);

@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import {
   type PlanBounds,
   type PlanPoint,
@@ -8,7 +9,7 @@ import {
 import type { LampPost } from '../../../scene/blocks/lights/lamp-posts';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
-import { between, roadElevations, roadWidth } from '../roads/lines';
+import { roadElevations, roadWidth } from '../roads/lines';
 import { createRoadProximity, type RoadProximity } from '../roads/proximity';
 import { p4AnnexLayout, sceneToTerminal } from '../terminals/terminal-frames';
 import { parkingAngle, parkingAxes } from './stalls';
@@ -132,7 +133,7 @@ function lightRoads(site: Site): ParkingLamp[] {
       const direction: PlanPoint = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
       for (; ahead < length; ahead += ROAD_LAMP.spacing) {
         const place: PlanPoint = [a[0] + direction[0] * ahead, a[1] + direction[1] * ahead];
-        const y = between(heights[i - 1], heights[i], ahead / length);
+        const y = MathUtils.lerp(heights[i - 1], heights[i], ahead / length);
         const lamp = isLitRoad(place, y, site) && lampBeside(road, place, y, direction, site);
         if (lamp && !isCrowded(lamps, lamp.x, lamp.z, ROAD_LAMP.apart)) lamps.push(lamp);
       }

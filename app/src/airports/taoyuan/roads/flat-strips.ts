@@ -1,7 +1,6 @@
-import { BufferAttribute, BufferGeometry } from 'three';
+import { BufferAttribute, BufferGeometry, MathUtils } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
-import { between } from './lines';
 
 const FIRST_CAPACITY = 64; // strips
 
@@ -23,20 +22,20 @@ export function createFlatStrips() {
       larger.set(positions);
       positions = larger;
     }
-    positions[used] = between(left[i - 1][0], left[i][0], t);
+    positions[used] = MathUtils.lerp(left[i - 1][0], left[i][0], t);
     positions[used + 1] = y;
-    positions[used + 2] = between(left[i - 1][1], left[i][1], t);
-    positions[used + 3] = between(right[i - 1][0], right[i][0], t);
+    positions[used + 2] = MathUtils.lerp(left[i - 1][1], left[i][1], t);
+    positions[used + 3] = MathUtils.lerp(right[i - 1][0], right[i][0], t);
     positions[used + 4] = y;
-    positions[used + 5] = between(right[i - 1][1], right[i][1], t);
+    positions[used + 5] = MathUtils.lerp(right[i - 1][1], right[i][1], t);
     used += 6;
   }
 
   /** From one share of the way between points i − 1 and i to another; the heights are those of the two points. */
   function add(sides: StripSides, i: number, from: number, to: number, ya: number, yb: number): void {
     const follows = from === 0 && openSides === sides && openAt === i - 1;
-    if (!follows) addCorners(sides, i, from, between(ya, yb, from));
-    addCorners(sides, i, to, between(ya, yb, to));
+    if (!follows) addCorners(sides, i, from, MathUtils.lerp(ya, yb, from));
+    addCorners(sides, i, to, MathUtils.lerp(ya, yb, to));
     if (named === index.length) {
       const larger = new Uint32Array(index.length * 2);
       larger.set(index);

@@ -61,11 +61,3 @@ export function planRoadCourse(road: RoadSegment, above: number): RoadCourse {
   }
   return { road, points, elevations, distances, edges, line };
 }
-
-export function pointBetween(a: PlanPoint, b: PlanPoint, t: number): PlanPoint {
-  return [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
-}
-
-export function between(from: number, to: number, t: number): number {
-  return from + (to - from) * t;
-}

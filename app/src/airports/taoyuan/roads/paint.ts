@@ -1,7 +1,8 @@
-import { offset, type PlanPoint, type Polyline } from '../../../core/plan';
+import { MathUtils } from 'three';
+import { between, offset, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { FlatStrips, StripSides } from './flat-strips';
 import type { RoadGrid } from './grid';
-import { between, type RoadCourse } from './lines';
+import type { RoadCourse } from './lines';
 import type { Interval } from './underpasses';
 
 const EDGE_LINE = { width: 0.12, fromEdge: 0.35, above: 0.095, longestPiece: 2, longestUncut: 12 };
@@ -18,8 +19,7 @@ export function paintEdgeLines({ road, elevations, line }: RoadCourse, grid: Roa
     for (let i = 1; i < edge.length; i++) {
       const [a, b] = [edge[i - 1], edge[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
-      const isFree = (t: number) =>
-        !grid.coveredByOtherRoad(road, between(a[0], b[0], t), between(a[1], b[1], t), between(ya, yb, t));
+      const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
       for (const [from, to] of freeEdge(Math.hypot(b[0] - a[0], b[1] - a[1]), isFree)) {
         paint.add(sides, i, from, to, ya + EDGE_LINE.above, yb + EDGE_LINE.above);
       }
@@ -95,13 +95,12 @@ function paintDashes(
   isWanted: (x: number, z: number, y: number, i: number) => boolean,
 ): void {
   const { left, right } = sides;
-  const middleOf = (axis: 0 | 1, i: number, t: number) =>
-    (between(left[i - 1][axis], left[i][axis], t) + between(right[i - 1][axis], right[i][axis], t)) / 2;
   for (let i = 1; i < left.length; i++) {
     const [ya, yb] = [elevations[i - 1], elevations[i]];
     for (const [from, to] of dashesBetween(distances[i - 1], distances[i])) {
       const t = (from + to) / 2;
-      if (!isWanted(middleOf(0, i, t), middleOf(1, i, t), between(ya, yb, t), i)) continue;
+      const middle = between(between(left[i - 1], left[i], t), between(right[i - 1], right[i], t), 0.5);
+      if (!isWanted(...middle, MathUtils.lerp(ya, yb, t), i)) continue;
       paint.add(sides, i, from, to, ya + DASH.above, yb + DASH.above);
     }
   }

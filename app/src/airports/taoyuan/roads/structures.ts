@@ -1,9 +1,9 @@
-import type { Material, Object3D } from 'three';
-import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { type Material, MathUtils, type Object3D } from 'three';
+import { between, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
-import { between, pointBetween, type RoadCourse, roadWidth } from './lines';
+import { type RoadCourse, roadWidth } from './lines';
 import { freeStretches } from './paint';
 import { freeSunkenIntervals, type Interval, overlapOf, SUNKEN_BELOW_M } from './underpasses';
 
@@ -70,13 +70,12 @@ function buildParapets(course: RoadCourse, grid: RoadGrid, { walls, material }: 
       const [ya, yb] = [elevations[i - 1], elevations[i]];
       if (Math.min(ya, yb) <= PARAPET.leastRise) continue;
       const pieces = Math.max(1, Math.ceil(Math.hypot(b[0] - a[0], b[1] - a[1]) / PARAPET.longestPiece));
-      const isFree = (t: number) =>
-        !grid.coveredByOtherRoad(road, between(a[0], b[0], t), between(a[1], b[1], t), between(ya, yb, t));
+      const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
       for (const stretch of freeStretches(pieces, isFree)) {
         walls.hexahedron((along, up, across) => {
           const t = stretch[along];
-          const [x, z] = pointBetween(faces[across][i - 1], faces[across][i], t);
-          return [x, between(ya, yb, t) + (up ? PARAPET.top : PARAPET.foot), z];
+          const [x, z] = between(faces[across][i - 1], faces[across][i], t);
+          return [x, MathUtils.lerp(ya, yb, t) + (up ? PARAPET.top : PARAPET.foot), z];
         }, material);
       }
     }
@@ -94,7 +93,7 @@ function buildPiers(
   for (let i = 1; i < points.length; i++) {
     const low = Math.min(elevations[i - 1], elevations[i]);
     if (distances[i - 1] < next || low <= PIER.leastRise) continue;
-    const [x, z] = pointBetween(points[i - 1], points[i], 0.5);
+    const [x, z] = between(points[i - 1], points[i], 0.5);
     if (podium && pointInPolygon(podium, x, z)) continue;
     if (grid.roadPassesBelow(road, x, z, low)) continue;
     const height = (elevations[i - 1] + elevations[i]) / 2 - DECK_M;
@@ -119,9 +118,12 @@ function buildCuttingWalls(
       if (Math.min(ya, yb) >= SUNKEN_BELOW_M) continue;
       const free = freeSunkenIntervals(a, b, ya, yb, grid.joiningSpansAlong(road, a, b));
       for (const [from, to] of overlapOf(free, uncrossedStretches(road, grid, a, b))) {
-        const feet = [between(ya, yb, from) - CUTTING.below, between(ya, yb, to) - CUTTING.below] as const;
+        const feet = [
+          MathUtils.lerp(ya, yb, from) - CUTTING.below,
+          MathUtils.lerp(ya, yb, to) - CUTTING.below,
+        ] as const;
         const inward = side < 0 ? 1 : -1;
-        buildFace(walls, material, pointBetween(a, b, from), pointBetween(a, b, to), feet, [top, top], inward);
+        buildFace(walls, material, between(a, b, from), between(a, b, to), feet, [top, top], inward);
       }
     }
   }
@@ -161,7 +163,7 @@ function buildCeiling(
   [ya, yb]: readonly [number, number],
 ): void {
   const corner = (edge: Polyline, t: number, y: number) => {
-    const [x, z] = pointBetween(edge[i - 1], edge[i], t);
+    const [x, z] = between(edge[i - 1], edge[i], t);
     return [x, y, z] as const;
   };
   shapes.quad(corner(left, from, ya), corner(left, to, yb), corner(right, to, yb), corner(right, from, ya), material);

@@ -1,8 +1,9 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
+import { stepsOf } from '../../../../core/plan';
 import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { clipAlong } from '../../kit/plan-lines';
-import { evenSteps, type Quad, SIGNS, sheetGeometry, spansOf, stepsBelow } from '../../kit/profiles';
+import { evenSteps, type Quad, SIGNS, sheetGeometry, stepsBelow } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,
@@ -50,8 +51,8 @@ export function buildExhibitionCentre(
 }
 
 function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cyan }: LandmarkPalette): void {
-  const quads = spansOf(evenSteps(-half, half, ROOF.stepsZ)).flatMap(([near, far]) =>
-    spansOf(evenSteps(0, 1, ROOF.stepsX)).map(
+  const quads = stepsOf(evenSteps(-half, half, ROOF.stepsZ)).flatMap(([near, far]) =>
+    stepsOf(evenSteps(0, 1, ROOF.stepsX)).map(
       ([a, b]): Quad => [wave(a, far), wave(b, far), wave(b, near), wave(a, near)],
     ),
   );
@@ -65,10 +66,10 @@ function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cya
     tube: { lift: number; radius: number; pieces: number },
   ): void {
     const course = evenSteps(0, 1, tube.pieces).map((share) => wave(share, MathUtils.lerp(from, to, share), tube.lift));
-    for (const [a, b] of spansOf(course)) addLandmarkStrut(group, material, a, b, tube.radius);
+    for (const [a, b] of stepsOf(course)) addLandmarkStrut(group, material, a, b, tube.radius);
   }
   for (const across of stepsBelow(-half, half, RIBS.spacing)) addTube(steel, across, across, RIBS);
-  spansOf(evenSteps(-half, half, BRACING.bands)).forEach(([near, far], band) => {
+  stepsOf(evenSteps(-half, half, BRACING.bands)).forEach(([near, far], band) => {
     addTube(steel, band % 2 ? far : near, band % 2 ? near : far, BRACING);
   });
   for (const edge of SIGNS.map((side) => side * (half + EDGE_TUBES.out))) addTube(cyan, edge, edge, EDGE_TUBES);

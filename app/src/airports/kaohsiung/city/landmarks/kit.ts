@@ -8,7 +8,7 @@ import {
   type Object3D,
   Vector3,
 } from 'three';
-import type { PlanPoint, Polyline } from '../../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
 import { bare } from '../../../../scene/blocks/buildings/landmark-parts';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
@@ -16,7 +16,6 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
 import { groupBy } from '../../../../scene/render/plain-meshes';
 import { addSolid } from '../../kit/meshes';
-import { edgesOf } from '../../kit/plan-lines';
 
 /** What a model is built on; its own origin lies at `center`, on the ground. */
 export type LandmarkPlan = { center: PlanPoint; points: Polyline; parts: readonly { points: Polyline }[] };

@@ -1,7 +1,6 @@
 import { ConeGeometry, type Object3D, SphereGeometry } from 'three';
-import { type PlanPoint, type Polyline, pointInPolygonSet } from '../../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, pointInPolygonSet } from '../../../../core/plan';
 import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
-import { edgesOf } from '../../kit/plan-lines';
 import { stepsBelow } from '../../kit/profiles';
 import { stationLightWells } from '../light-wells-table';
 import {
