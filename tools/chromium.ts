@@ -9,7 +9,7 @@ const HOW_TO_GET = `install it (Debian: apt install ${PACKAGES.join(' ')}) or na
 const isRoot = process.getuid?.() === 0;
 
 /** The browser that checks and pictures use: the setting QUILLBAY_CHROMIUM, else the first one on PATH. */
-export function findChromium(): string | undefined {
+function findChromium(): string | undefined {
   const chosen = process.env['QUILLBAY_CHROMIUM'];
   if (chosen) return existsSync(chosen) ? chosen : undefined;
   for (const name of NAMES) {

@@ -17,7 +17,7 @@ const FRAMES = 300;
 const FRAME_S = 1 / 60;
 const APART_S = 20; // between two aircraft that taxi at the same time
 
-export type GroundTimes = {
+type GroundTimes = {
   /** Milliseconds of the slowest search for a way, once the code is warm. */
   wayIn: number;
   wayOut: number;

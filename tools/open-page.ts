@@ -12,7 +12,7 @@ export function pagePath(name: string): string {
   return name;
 }
 
-export type PageOptions = {
+type PageOptions = {
   browser: Browser;
   url: string;
   size: { width: number; height: number };

@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 import { createDeviceRecord } from './device-record';
 import { Refusal } from './refusal';
 
-export type MemberSettings = Readonly<Record<string, unknown>>;
+type MemberSettings = Readonly<Record<string, unknown>>;
 type Account = { salt: string; hash: string; settings: MemberSettings; version: number };
 /** Stored under the digest of its id, so that the file alone signs nobody in. */
 type Session = { email?: string; csrf: string; at: number };

@@ -1,6 +1,6 @@
 import placeList from './places.json';
 
-export type Place = { id: string; name: string; address: string; latitude: number; longitude: number };
+type Place = { id: string; name: string; address: string; latitude: number; longitude: number };
 type Entry = Place & { words: string; rank: number };
 
 const MAX_RESULTS = 6;

@@ -4,7 +4,7 @@ import { createPluginEvents, type StandIn } from './stand-in';
 export type AppService = ReturnType<typeof createAppService>;
 
 /** App state, the back button and the app's own version. */
-export type AppServiceOptions = {
+type AppServiceOptions = {
   page: Window;
   device: Device;
   fetcher: typeof fetch;

@@ -3,7 +3,7 @@ import { type Listener, nativeError, type Options, type StandIn } from './stand-
 type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
 
 /** What the native shell leaves in `window.Capacitor` before any module of the page runs. */
-export type NativeBridge = {
+type NativeBridge = {
   PluginHeaders: Header[];
   nativePromise(plugin: string, method: string, options?: unknown): Promise<unknown>;
   nativeCallback(plugin: string, method: string, options: unknown, callback: Listener): Promise<string>;

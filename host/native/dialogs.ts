@@ -8,7 +8,7 @@ export type DialogAction<Result> = {
   run: () => Result | undefined | Promise<Result | undefined>;
 };
 
-export type DialogContent<Result> = {
+type DialogContent<Result> = {
   title: string;
   text?: string;
   parts?: readonly HTMLElement[];

@@ -1,4 +1,4 @@
-export type HostSettings = {
+type HostSettings = {
   /** The host's own strip beside the page. */
   panel: boolean;
   /** Every package of the deployment counts as installed: for pictures and checks, which come with an empty device. */

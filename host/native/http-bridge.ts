@@ -4,7 +4,7 @@ import { nativeError, type Options, type StandIn } from './stand-in';
 /** What the platform takes when a call names no time-out. */
 const DEFAULT_TIMEOUT_MS = 600_000;
 
-export type HttpBridgeOptions = {
+type HttpBridgeOptions = {
   fetcher: typeof fetch;
   device: Device;
   /** Origin of the API server in the app's configuration; this host answers in its place. */

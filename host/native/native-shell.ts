@@ -26,7 +26,7 @@ import { createPovAudio } from './sound/pov-audio';
 import { createSystemBars } from './system-bars';
 import { createNativeTransportMap } from './transport/transport-map';
 
-export type NativeShellOptions = { page: Window; fetcher: typeof fetch; autoInstall: boolean };
+type NativeShellOptions = { page: Window; fetcher: typeof fetch; autoInstall: boolean };
 
 /** Puts into a page what a native shell would: its bridge, with every plugin that the pages call. */
 export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOptions): void {

@@ -1,8 +1,8 @@
 /** What the panel can press on the device. */
-export type PanelCommand = 'back' | 'journey';
+type PanelCommand = 'back' | 'journey';
 
 /** What the device's own settings, which the panel plays, can show. */
-export type PanelPlace = 'notifications';
+type PanelPlace = 'notifications';
 
 type Message = { hostCommand?: PanelCommand; hostPanel?: PanelPlace };
 

@@ -2,7 +2,7 @@ import type { DialogAction, Dialogs } from './dialogs';
 import type { DeviceFiles } from './packages/device-files';
 import { nativeError, type StandIn } from './stand-in';
 
-export type ShareOptions = {
+type ShareOptions = {
   page: Window;
   dialogs: Dialogs;
   files: DeviceFiles;

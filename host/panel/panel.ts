@@ -3,7 +3,7 @@ import { RECORDED_TRACK_KEY } from '../native/location/source';
 import { REPLAY_VARIANTS, readGpx, TRACKS } from '../native/location/tracks';
 import { onPanelRequest, sendPanelCommand } from '../native/panel-commands';
 
-export type PanelOptions = {
+type PanelOptions = {
   document: Document;
   device: Device;
   frame: HTMLIFrameElement;

@@ -10,7 +10,7 @@ const OUTSIDE_THE_APP = resolve(import.meta.dirname, '../page/outside-the-app.ts
 export const BRIDGE_TAG = '<script src="/__host/bridge.js"></script>';
 
 /** `view` names a camera view that the airport scene starts with; `panel` shows the host's own strip. */
-export type PageSettings = { view?: string | undefined; panel: boolean };
+type PageSettings = { view?: string | undefined; panel: boolean };
 
 /** The script that comes first in every page: the host's settings, its clock, then the native bridge. */
 export function createBridgeScript({ clock, page, fresh }: { clock: HostClock; page: PageSettings; fresh: boolean }) {

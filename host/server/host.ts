@@ -20,7 +20,7 @@ const ADDRESS = '127.0.0.1';
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
 const PACKAGES = join(ROOT, 'build/packages');
 
-export type HostOptions = {
+type HostOptions = {
   /** "built" serves build/pages/; "source" needs no build; "reload" also reloads the pages when a source changes. */
   pages: 'built' | 'source' | 'reload';
   /** The first port to try; 0 takes any that is free. */

@@ -9,7 +9,7 @@ import { findFile, sendFile, sendText } from './http';
 const ROOT = resolve(import.meta.dirname, '../..');
 const BUILT = join(ROOT, 'build/pages');
 
-export type Pages = {
+type Pages = {
   /** Answers true when it took the request. */
   answer(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
   close(): Promise<void>;
@@ -44,7 +44,7 @@ export function createBuiltPages(): Pages {
   };
 }
 
-export type SourcePagesOptions = {
+type SourcePagesOptions = {
   /** Carries Vite's messages to the pages. */
   server: Server;
   /** Pages reload when a source changes. */

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 /** The second key is there so that packages can change to it without a new app. */
 const KEY_NAMES = ['desktop-a', 'desktop-b'] as const;
 
-export type SigningKeys = { keyId: string; trustedKeys: Record<string, string> };
+type SigningKeys = { keyId: string; trustedKeys: Record<string, string> };
 
 /** The deployment's own P-256 keys, made at the first use. Public keys leave as base64 SubjectPublicKeyInfo. */
 export function loadSigningKeys(folder: string): SigningKeys {

@@ -4,13 +4,13 @@ import { createWorkerCalls } from '../server/worker-calls';
 export const VOICE_ENGINE = 'espeak-ng';
 const LONGEST_TEXT = 400;
 
-export type Voice = { name: string; wordsPerMinute: number };
+type Voice = { name: string; wordsPerMinute: number };
 export const CHINESE: Voice = { name: 'cmn', wordsPerMinute: 150 };
 export const ENGLISH: Voice = { name: 'en-us', wordsPerMinute: 145 };
 
 /** The files that it writes have one channel of 16 bits. */
 export const WAVE = { headerBytes: 44, rateHz: 22_050 };
-export type Speech = { wave: Buffer; phonemes: string };
+type Speech = { wave: Buffer; phonemes: string };
 
 const ask = createWorkerCalls<Voice & { text: string }, { wave: Uint8Array; phonemes: string }>(
   new URL('./synthesiser-worker.mjs', import.meta.url),

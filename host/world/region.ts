@@ -17,7 +17,7 @@ export const latitudeOf = (north: number): number => CENTRE.latitude + north / M
 export const longitudeOf = (east: number): number => CENTRE.longitude + east / EAST_PER_DEGREE;
 
 /** What the receivers hear of: beyond these borders an aircraft does not exist for them. */
-export const COVERAGE = { south: 20.9, north: 27, west: 117.4, east: 124 };
+const COVERAGE = { south: 20.9, north: 27, west: 117.4, east: 124 };
 
 export const isCovered = ([east, north]: RegionPoint): boolean => {
   const latitude = latitudeOf(north);

@@ -7,7 +7,7 @@ import { flightsAround } from './world';
 
 export type Stretch = 'final' | 'runway' | 'taxi';
 /** Scene metres. */
-export type TruePlace = { x: number; z: number; stretch: Stretch };
+type TruePlace = { x: number; z: number; stretch: Stretch };
 
 const FINAL_S = 90;
 const CLIMB_OUT_S = 15; // still over the runway

@@ -4,16 +4,16 @@ import { turnBetween } from './region';
 import { dateAt, HOUR, midnightOf } from './taipei';
 import { DAY_STARTS } from './timetable/timetable';
 
-export type SkyKind = 'clear' | 'partial' | 'cloudy' | 'rain' | 'storm' | 'fog';
+type SkyKind = 'clear' | 'partial' | 'cloudy' | 'rain' | 'storm' | 'fog';
 
-export type Sky = {
+type Sky = {
   cloud: number;
   rain: number;
   visibilityM: number;
   description: string;
 };
 
-export type Observation = Sky & {
+type Observation = Sky & {
   station: AirportCode;
   /** Unix seconds; airports report every half hour. */
   observedAt: number;
@@ -25,7 +25,7 @@ export type Observation = Sky & {
   pressure: number;
 };
 
-export const SKIES: Record<SkyKind, Sky> = {
+const SKIES: Record<SkyKind, Sky> = {
   clear: { cloud: 0.05, rain: 0, visibilityM: 10_000, description: '晴' },
   partial: { cloud: 0.4, rain: 0, visibilityM: 10_000, description: '多雲' },
   cloudy: { cloud: 0.85, rain: 0, visibilityM: 9000, description: '陰' },

@@ -11,7 +11,7 @@ import { poseOf } from '../../app/src/ground/vehicles/motion';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { TrafficLayer } from '../../app/src/traffic/traffic-layer';
 
-export type ApronDay = ReturnType<ReturnType<typeof createApronWatch>['report']>;
+type ApronDay = ReturnType<ReturnType<typeof createApronWatch>['report']>;
 
 const LOOK_EVERY_S = 0.5;
 const LONGEST_HOLD_S = 300;

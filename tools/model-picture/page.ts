@@ -18,7 +18,7 @@ export type StageView = {
   fov?: number;
 };
 /** What a stage module exports: the thing to look at, and from where (by default a corner view that frames it). */
-export type Stage = {
+type Stage = {
   default(options: { night: boolean; query: URLSearchParams }): Promise<StageScene> | StageScene;
 };
 export type StageScene = {

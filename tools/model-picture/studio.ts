@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { createServer } from 'vite';
 import { launchChromium } from '../chromium';
 
-export type StudioOptions = {
+type StudioOptions = {
   /** What the page runs, a module's text. It may import modules of the repository by their path from its root. */
   script: string;
   size: { width: number; height: number };

@@ -33,7 +33,7 @@ type Seen = {
 /** A reported aircraft as it was drawn, and the moment that the scene showed. Scene metres, Unix seconds. */
 export type DrawnPlace = { address: string; shownTime: number; x: number; z: number };
 
-export type SceneWatchOptions = {
+type SceneWatchOptions = {
   /** Holds the models of all aircraft, reported or put there by the board. */
   group: Object3D;
   /** The flight code, where there is one. */

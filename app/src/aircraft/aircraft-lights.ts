@@ -95,11 +95,7 @@ const LAMP_AHEAD_M = 0.1; // of the wing's leading edge
 const SIDES = [-1, 1] as const;
 
 /** Where the landing and taxi lamps and the upper beacon of a type are. */
-export function aircraftLightLayout(
-  profile: AircraftProfile,
-  family: AircraftFamily,
-  legs: readonly GearLeg[],
-): LightLayout {
+function aircraftLightLayout(profile: AircraftProfile, family: AircraftFamily, legs: readonly GearLeg[]): LightLayout {
   const { length, width, height, cg, turboprop, bodyAspect = 1 } = profile;
   const half = width / 2;
   const noseX = legs.find((leg) => leg.z === 0)?.x ?? 0.34 * length;

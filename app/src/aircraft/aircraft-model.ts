@@ -31,7 +31,7 @@ import { type AircraftProfile, aircraftProfiles } from './types/profiles';
 import { registerVisualLod } from './visual-lod';
 
 /** What the animators, the placement and the ground movement read. Points are in the model frame. */
-export type AircraftModelData = {
+type AircraftModelData = {
   family: AircraftFamily;
   profile: AircraftProfile;
   model: string; // the type designator as given

@@ -20,7 +20,7 @@ import type { GearState } from './gear/motion';
 // ── Who may be simplified ──
 
 /** Objects with the same kind and key share their simplified shape. `extent` is the largest dimension in metres. */
-export type VisualLodSpec = { kind?: string; key?: string; extent?: number };
+type VisualLodSpec = { kind?: string; key?: string; extent?: number };
 
 const SMALL_M = 12;
 const registry = new Set<WeakRef<Object3D>>();
@@ -40,7 +40,7 @@ export function registerVisualLod<T extends Object3D>(
 
 // ── When ──
 
-export type VisualLodContext = {
+type VisualLodContext = {
   camera: Camera;
   profile(): RenderProfile;
   /** Of the view, CSS pixels. */
@@ -97,7 +97,7 @@ function pixelsPerMetre(camera: Camera, height: number, distance: number): numbe
 
 // ── How ──
 
-export type VisualLodStats = {
+type VisualLodStats = {
   registered: number;
   far: number;
   near: number;
@@ -118,7 +118,7 @@ export type VisualLodManager = {
   dispose(): void;
 };
 
-export type VisualLodOptions = Omit<VisualLodContext, 'height'> & {
+type VisualLodOptions = Omit<VisualLodContext, 'height'> & {
   root: Object3D;
   height?(): number;
   /** What is selected or followed keeps its full detail. */

@@ -157,7 +157,7 @@ function finMarkup({ name, tail, tail_prepared, tail_colour = '' }: AirlineBrand
   return `<span class="tail-artwork-frame"${colour}><img class="tail-artwork" data-tail-prepared="${tail_prepared === true}" src="${escapeHtml(tail)}" alt="${text}" width="44" height="44"></span>`;
 }
 
-export type TailBadgeOptions = {
+type TailBadgeOptions = {
   operator?: boolean;
   className?: string;
   /** Says in one text, as title and for screen readers, whose tail it is. */

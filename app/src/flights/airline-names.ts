@@ -21,7 +21,7 @@ type NamedFlight = Partial<
 >;
 
 /** The trimmed text when there is a Chinese character in it. Kana and Hangul alone are no Chinese name. */
-export const cjkText = (value: unknown): string | null =>
+const cjkText = (value: unknown): string | null =>
   typeof value === 'string' && /[\u3400-\u9fff]/.test(value) ? value.trim() : null;
 
 const entryOf = <Entry>(table: Readonly<Record<string, Entry>>, code: string): Entry | undefined =>

@@ -17,7 +17,7 @@ export type FreshnessOptions = {
   state?: string;
 };
 
-export type DataFreshness = { age: number; source: string | undefined; fresh: boolean };
+type DataFreshness = { age: number; source: string | undefined; fresh: boolean };
 
 /** Milliseconds since 1970; NaN when there is no readable time. */
 export function instantMs(value: string | number | null | undefined): number {
@@ -47,13 +47,13 @@ export function formatUpdateTime(value: string | number | null | undefined, now 
 
 // ── The destination's clock ──
 
-export type ZoneFormatters = Record<'clock' | 'label' | 'day', Intl.DateTimeFormat>;
+type ZoneFormatters = Record<'clock' | 'label' | 'day', Intl.DateTimeFormat>;
 
 const MOST_ZONES = 64;
 const formatters = new Map<string, ZoneFormatters>();
 
 /** Throws for a zone that nobody knows. */
-export function timeZoneFormatters(zone: string): ZoneFormatters {
+function timeZoneFormatters(zone: string): ZoneFormatters {
   const known = formatters.get(zone);
   if (known) return known;
   const time = { timeZone: zone, hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;

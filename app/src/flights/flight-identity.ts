@@ -29,7 +29,7 @@ export type ObservedIdentity = {
   schedule_gate?: string;
 };
 
-export type FlightIdentity = {
+type FlightIdentity = {
   code: string;
   airline: string;
   airline_code?: string;
@@ -37,7 +37,7 @@ export type FlightIdentity = {
   codeshares: { code: string; airline: string }[];
 };
 
-export type RoutePlace = { primary: string; airport: string; iata: string };
+type RoutePlace = { primary: string; airport: string; iata: string };
 
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 

@@ -4,7 +4,7 @@ import type { ScheduleKind, ScheduleRow } from './schedule-payload';
 export type FlightState =
   'unknown' | 'cancelled' | 'diverted' | 'delayed' | 'closed' | 'boarding' | 'completed' | 'on-time';
 
-export type FlightStatus = { state: FlightState; text: string };
+type FlightStatus = { state: FlightState; text: string };
 
 /** What a status is read from; boards of every kind carry these fields. */
 export type StatusRow = Pick<

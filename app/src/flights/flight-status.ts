@@ -34,7 +34,7 @@ export {
   mentionsPassengerService,
 } from './flight-status-text';
 
-export type FlightStatusOptions = FreshnessOptions & {
+type FlightStatusOptions = FreshnessOptions & {
   label?: string;
   showFreshness?: boolean;
   showArrivalEstimate?: boolean;
@@ -163,7 +163,7 @@ export function startArrivalEstimateTicker(): void {
 
 // ── Saved flights ──
 
-export type SavedFlight = {
+type SavedFlight = {
   fetched_at?: string | number;
   flight: StatusRow;
   refresh_status?: string;

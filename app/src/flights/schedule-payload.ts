@@ -6,7 +6,7 @@ import { readSchedulePayload } from './schedule-reader';
 
 export type ScheduleKind = 'departure' | 'arrival';
 export type RouteType = 'domestic' | 'international';
-export type RoutePlaceFields = { city?: string; airport_name?: string; iata?: string };
+type RoutePlaceFields = { city?: string; airport_name?: string; iata?: string };
 /** How a partner code is listed: its bare flight code, or a record with the airline's names. */
 export type RelatedFlight =
   string | { code?: string; airline?: string; airline_zh?: string; airline_en?: string; airline_code?: string };
@@ -204,9 +204,9 @@ export type ScheduleState = {
 };
 
 export type ScheduleFreshness = 'live' | 'stale' | 'unavailable';
-export type CodesharePartner = { code: string; airlineCode: string; airline: string };
-export type CodeshareGroup = { airlineCode: string; airline: string; codes: string[] };
-export type AirlineNameOf = (record: object) => string;
+type CodesharePartner = { code: string; airlineCode: string; airline: string };
+type CodeshareGroup = { airlineCode: string; airline: string; codes: string[] };
+type AirlineNameOf = (record: object) => string;
 
 export const UNKNOWN_AIRLINE = '航空公司未辨識';
 

@@ -11,7 +11,7 @@ const OPAQUE_ALPHA = 180;
 const LEAST_ROW_PX = 8;
 const LEAN_PX = 20;
 
-export type TailShape = {
+type TailShape = {
   left: number;
   top: number;
   right: number;
@@ -111,9 +111,9 @@ export function createFinCache(paint: (address: string) => Promise<string> = pai
   };
 }
 
-export const prepareTailArtwork = createFinCache();
+const prepareTailArtwork = createFinCache();
 
-export type TailObserverOptions = { document?: Document; prepare?: (address: string) => Promise<string> };
+type TailObserverOptions = { document?: Document; prepare?: (address: string) => Promise<string> };
 
 /** Two observers of one page would repaint each other's fins for ever. */
 const observed = new WeakSet<Document>();

@@ -41,9 +41,9 @@ export function createShownTime(now: () => number) {
     },
   };
 }
-export type ShownTime = ReturnType<typeof createShownTime>;
+type ShownTime = ReturnType<typeof createShownTime>;
 
-export type TrafficFrameOptions = {
+type TrafficFrameOptions = {
   group: Object3D;
   retainLastSeen: boolean;
   /** Page clock, seconds. */

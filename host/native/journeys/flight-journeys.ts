@@ -26,7 +26,7 @@ const BACKGROUND_CHECK_MS = 15 * 60_000;
 const SCHEDULE_MS = 15_000;
 const ATTEMPTS = 5;
 
-export type FlightJourneysOptions = {
+type FlightJourneysOptions = {
   page: Window;
   host: HostClient;
   device: Device;

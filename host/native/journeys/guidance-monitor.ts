@@ -10,7 +10,7 @@ const ON_THE_PLATFORM = { metres: 150, mps: 2.5 };
 
 type Request = Partial<GuidanceMonitoringRequest>;
 
-export type GuidanceMonitorOptions = {
+type GuidanceMonitorOptions = {
   page: Window;
   device: Device;
   source: Pick<LocationSource, 'watch'>;

@@ -11,7 +11,7 @@ export const GUIDANCE_PENDING = 'guidance:';
 
 const REMINDER_CHECK_MS = 1000; // by the clock and not by a timer, as the host's time may run faster
 
-export type GuidanceOptions = {
+type GuidanceOptions = {
   page: Window;
   device: Device;
   source: LocationSource;

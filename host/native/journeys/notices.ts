@@ -7,7 +7,7 @@ import { askPanel } from '../panel-commands';
 const SHOWN_MS = 8000;
 const CHIME = '/static/audio/boarding-chime.mp3';
 
-export type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
+type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
 

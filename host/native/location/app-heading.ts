@@ -5,7 +5,7 @@ import type { LocationSource } from './source';
 /** Turns the compass of a device that has one into degrees clockwise from north. */
 const SENSOR_EVENT = 'deviceorientationabsolute';
 
-export type AppHeadingOptions = { page: Window; device: Device; source: LocationSource; now?: () => number };
+type AppHeadingOptions = { page: Window; device: Device; source: LocationSource; now?: () => number };
 
 /** Where the device points: its compass, or the direction of the track that is being played. */
 export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): StandIn {

@@ -3,7 +3,7 @@ import type { Dialogs } from '../dialogs';
 import { createPluginEvents, nativeError, type StandIn } from '../stand-in';
 import type { LocationSource, PositionReport } from './source';
 
-export type AppLocationOptions = { device: Device; source: LocationSource; now?: () => number };
+type AppLocationOptions = { device: Device; source: LocationSource; now?: () => number };
 
 /** The location session that goes on while pages change, until the page or the system notice ends it. */
 export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): StandIn {

@@ -27,7 +27,7 @@ const REPLAY_ACCURACY_M = 8;
 /** What a phone gives an app that may know only roughly where it is. */
 const APPROXIMATE = { accuracyM: 2000, gridDeg: 0.02 };
 
-export type LocationSourceOptions = {
+type LocationSourceOptions = {
   page: Window;
   device: Device;
   storage: Storage;

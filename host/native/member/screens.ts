@@ -10,7 +10,7 @@ type State = { csrf: string; member?: Member };
 type Next = MemberView | 'done';
 
 export type MemberScreens = ReturnType<typeof createMemberScreens>;
-export type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; storage: Storage; onClose: () => void };
+type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; storage: Storage; onClose: () => void };
 
 const AVATAR_PX = 192;
 const MAX_NAME_LENGTH = 32;

@@ -4,7 +4,7 @@ import type { DeviceFiles } from './device-files';
 
 const STORE = 'host-brand-images';
 
-export type BrandAssetsOptions = { caches: CacheStorage; fetcher: typeof fetch; device: Device; files: DeviceFiles };
+type BrandAssetsOptions = { caches: CacheStorage; fetcher: typeof fetch; device: Device; files: DeviceFiles };
 
 /** Airline images named by their SHA-256 digest. One that does not match its name is never kept. */
 export function createBrandAssets({ caches, fetcher, device, files }: BrandAssetsOptions): StandIn {

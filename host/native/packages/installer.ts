@@ -2,14 +2,14 @@ import type { Device } from '../device';
 import type { HostClient } from '../host-client';
 import { nativeError } from '../stand-in';
 
-export type PackageProgress = {
+type PackageProgress = {
   airport: string;
   phase: 'downloading' | 'verifying' | 'installing' | 'ready';
   receivedBytes: number;
   totalBytes: number;
 };
 
-export type PackageInstallerOptions = {
+type PackageInstallerOptions = {
   host: HostClient;
   device: Device;
   emit: (progress: PackageProgress) => void;

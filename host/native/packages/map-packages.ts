@@ -7,7 +7,7 @@ import { createPluginEvents, nativeError, type Options, type StandIn } from '../
 import type { DeviceFiles } from './device-files';
 import { createPackageInstaller } from './installer';
 
-export type MapPackagesOptions = {
+type MapPackagesOptions = {
   page: Window;
   host: HostClient;
   device: Device;

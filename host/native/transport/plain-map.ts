@@ -8,7 +8,7 @@ const SIZE = { width: 400, height: 260, margin: 36 };
 const LEAST_M_PER_UNIT = 6; // a lone point is shown with a good kilometre around it
 const MIDDLE_OF_TAIWAN = { latitude: 23.7, longitude: 121 };
 
-export type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
+type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
 
 /** Lines and dots without streets, north up, fitted to all that it shows. `placeAt` takes units of the drawing. */
 export function drawPlainMap({ map, position, heading }: PlainMapView) {

@@ -7,7 +7,7 @@ import type {
 import { createPluginEvents, type Options, type StandIn } from '../stand-in';
 import { createTransportScreen, type ScreenAction, type Whereabouts } from './screen';
 
-export type TransportMapOptions = { page: Window; fetcher: typeof fetch; isAndroid: boolean };
+type TransportMapOptions = { page: Window; fetcher: typeof fetch; isAndroid: boolean };
 
 /** The transport page as the Android app draws it. On any other platform it presents nothing. */
 export function createNativeTransportMap({ page, fetcher, isAndroid }: TransportMapOptions): StandIn {

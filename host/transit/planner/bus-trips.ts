@@ -10,7 +10,7 @@ import { boardsOf, type Call, type ServiceDay } from './services';
 export type BusTrip = { line: BusLine };
 
 /** `airport`: the airport to which the stop belongs. */
-export type BusStop = { id: string; name: string; position: LonLat; airport?: string };
+type BusStop = { id: string; name: string; position: LonLat; airport?: string };
 
 // Between two stops, by rule: a little longer than the straight line, and faster where they lie far apart.
 const RUNNING = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1500, dwellS: 15 };

@@ -6,7 +6,7 @@ import type { Trip } from '../../../data/rail/timetable/trip';
 import { midnightOf } from '../../world/taipei';
 import type { BusTrip } from './bus-trips';
 
-export type RideMode = 'bus' | 'metro' | 'light_rail' | 'rail' | 'hsr';
+type RideMode = 'bus' | 'metro' | 'light_rail' | 'rail' | 'hsr';
 
 /** Seconds after midnight. */
 export type Call = { station: string; arrival: number; departure: number };
@@ -18,7 +18,7 @@ export type Vehicle = { calls: readonly Call[] } & ({ train: Trip; bus?: never }
 export type Service = { family: string; mode: RideMode; vehicles: Vehicle[] };
 
 /** The services at each stop, with the stop's place among their calls. */
-export type Boards = ReadonlyMap<string, { service: Service; at: number }[]>;
+type Boards = ReadonlyMap<string, { service: Service; at: number }[]>;
 
 export type ServiceDay = { midnight: number; boards: Boards };
 

@@ -2,7 +2,7 @@ import { DAY, dateAt, HOUR, MINUTE, midnightOf } from '../../world/taipei';
 import { LONGEST_WAIT_S, type Ride, type Search, searchWays, type Way } from './search';
 import type { ServiceDay } from './services';
 
-export type Wish = Omit<Search, 'days' | 'latest' | 'firstWaitS'> & {
+type Wish = Omit<Search, 'days' | 'latest' | 'firstWaitS'> & {
   daysBetween(from: number, to: number): ServiceDay[];
 };
 

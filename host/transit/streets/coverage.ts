@@ -7,10 +7,10 @@ import { createStreetSearch } from '../../../data/streets/street-search';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { TAXI, WALKER } from '../../../data/streets/travellers';
 
-export type RoadMode = 'walking' | 'taxi';
+type RoadMode = 'walking' | 'taxi';
 
 /** How far from a street a way may begin or end: a terminal's halls are wide. */
-export const STREET_REACH_M = 400;
+const STREET_REACH_M = 400;
 
 export const COVERED_AIRPORTS = Object.keys(FRAMES) as AirportCode[];
 

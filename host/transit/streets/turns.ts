@@ -4,7 +4,7 @@ import { ON_FOOT, type Streets } from '../../../data/streets/graph';
 import { type StreetWay, turnBetween } from '../../../data/streets/street-search';
 
 /** `at`: the place of the junction among the way's points. */
-export type Turn = { at: number; kind: string };
+type Turn = { at: number; kind: string };
 
 const LOOK_M = 12; // a turn is judged over this much way before and after it, not by the map's nearest corner
 const ONE_JUNCTION_M = 10;

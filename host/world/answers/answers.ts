@@ -12,7 +12,7 @@ import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
 import { lookupAnswer, scheduleAnswer } from './schedules';
 import { announcementAudio, voiceAnswer } from './voice';
 
-export type ApiAnswer = {
+type ApiAnswer = {
   status: number;
   json?: unknown;
   bytes?: Uint8Array;

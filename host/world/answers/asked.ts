@@ -20,7 +20,7 @@ export type ApiRequest = {
 };
 
 /** A request with the host's time in whole Unix seconds. */
-export type Asked = ApiRequest & { seconds: number };
+type Asked = ApiRequest & { seconds: number };
 
 /** Its result is the body of an answer with status 200. */
 export type Handler = (asked: Asked) => unknown | Promise<unknown>;

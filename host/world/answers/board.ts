@@ -10,7 +10,7 @@ import type { Service } from '../timetable/timetable';
 import { flightsOnDate } from '../world';
 
 /** A flight as one airport's board sees it, with what of its row never changes. */
-export type BoardEntry = {
+type BoardEntry = {
   service: Service;
   kind: ScheduleKind;
   flight?: Flight;

@@ -16,7 +16,7 @@ type AirEnd = {
   slowsLateMs?: number;
 };
 
-export type AirMove = {
+type AirMove = {
   /** Absent: the flight comes from abroad. */
   takeOff?: AirEnd;
   landing?: AirEnd;

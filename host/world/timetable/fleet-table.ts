@@ -1,5 +1,5 @@
 /** Types that an airline flies to Taiwan, by the greatest distance in kilometres, shortest first. */
-export type FleetRow = readonly (readonly [reachKm: number, ...types: string[]])[];
+type FleetRow = readonly (readonly [reachKm: number, ...types: string[]])[];
 
 const FAR = Number.POSITIVE_INFINITY;
 const NARROW_737: FleetRow = [[FAR, 'B738']];

@@ -102,7 +102,7 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
 export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>
   stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
 
-export function rankOf(stand: Stand, { kind, terminal, airline }: Service, span: number): number {
+function rankOf(stand: Stand, { kind, terminal, airline }: Service, span: number): number {
   return (
     (kind === 'cargo' || stand.routes.includes(kind) ? 0 : 20) + // the other terminal's apron, when all else is full
     (stand.gate ? 0 : 4) +

@@ -23,7 +23,7 @@ export type AirframeBuild = {
 
 export type Triple = readonly [x: number, y: number, z: number];
 /** Rotation in radians about x, y and z, in this order. */
-export type Placement = { position?: Triple; rotation?: Triple; scale?: Triple };
+type Placement = { position?: Triple; rotation?: Triple; scale?: Triple };
 export type MaterialRole = keyof AirframeMaterials;
 
 /** Takes the fixed parts. `create` is called only for the first model of a type; later ones share its shape. */

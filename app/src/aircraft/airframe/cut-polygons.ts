@@ -16,7 +16,7 @@ export type CutPolygon = {
   noCentrePost?: boolean;
 };
 
-export type RoundedRectangle = { x: number; y: number; width: number; height: number; radius: number };
+type RoundedRectangle = { x: number; y: number; width: number; height: number; radius: number };
 
 /** Counter-clockwise from the right end of the upper right corner; `steps` lie between the points of a corner. */
 export function roundedRectangle({ x, y, width, height, radius }: RoundedRectangle, steps: number): SidePoint[] {

@@ -38,7 +38,7 @@ export type AircraftDoor = {
   /** The shape of a door that is no rectangle; stations behind the nose tip in the tables, x in a door. */
   outline?: readonly SidePoint[];
 };
-export type CabinWindow = { x: number; y: number; width: number; height: number; side: Side };
+type CabinWindow = { x: number; y: number; width: number; height: number; side: Side };
 
 const A330_LENGTH_M = 63.66; // the door stations of the A340-600 are those of the A330, moved aft by its plugs
 const PLUG_SHARES = [0, 0.52]; // of the first doors; all further aft move by the whole length

@@ -3,7 +3,7 @@ import type { AircraftProfile } from '../types/profiles';
 
 export type AirframeMaterials = ReturnType<typeof createAirframeMaterials>;
 
-export type AirframeMaterialOptions = {
+type AirframeMaterialOptions = {
   profile: Pick<AircraftProfile, 'cargo'>;
   finColor: number;
   inferred: boolean; // placed from the schedule, not observed: drawn light blue

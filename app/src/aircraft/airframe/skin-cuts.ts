@@ -7,7 +7,7 @@ import { aircraftDoorsFor, cabinWindowsFor, doorCutPolygons, windowCutPolygons }
 import type { Side, SkinKind, SkinPoint, SkinSurfaces } from './skin-surfaces';
 import type { SidePoint } from './tails';
 
-export type SkinCutterOptions = {
+type SkinCutterOptions = {
   profile: AircraftProfile;
   family: AircraftFamily;
   model: string; // type designator
@@ -47,7 +47,7 @@ export function hasCockpitMask(family: AircraftFamily, designator: string): bool
 }
 
 /** Everything that is cut into a fuselage, in the model frame. Where two overlap, the first wins. */
-export function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, masked: boolean): CutPolygon[] {
+function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, masked: boolean): CutPolygon[] {
   const half = profile.length / 2;
   const inModel = (points: Seam) => points.map(([d, y]): SidePoint => [half - d, y]);
   const seams = (outlines: readonly Seam[]) =>

@@ -17,7 +17,7 @@ const FIN_HALF_THICKNESS_M = { root: 0.16, tip: 0.07 };
 type Point = readonly [x: number, y: number, z: number];
 
 /** The sections of one half of the horizontal tail. */
-export function tailPlanFor(profile: AircraftProfile, family: AircraftFamily): { surfaceStations: WingStation[] } {
+function tailPlanFor(profile: AircraftProfile, family: AircraftFamily): { surfaceStations: WingStation[] } {
   const { rootLE, rootTE, tipLE, tipTE, y, rise } = aircraftTails[family].horizontal;
   const half = aircraftPlanforms[family].tailSpan / 2;
   return {

@@ -11,7 +11,7 @@ export type WingLookup = (z: number) => Omit<WingStation, 'z'>;
 export type Underside = (x: number, z: number) => number;
 
 /** The underside of fuselage, belly fairing and wing. */
-export function airframeUndersideAt(
+function airframeUndersideAt(
   profile: AircraftProfile,
   rings: readonly FuselageStation[],
   wingAt: WingLookup,

@@ -15,7 +15,7 @@ import {
   targetDoor,
 } from './reverser-shapes';
 
-export type ReverserKind = 'propeller' | 'pivot' | 'target' | 'cascade';
+type ReverserKind = 'propeller' | 'pivot' | 'target' | 'cascade';
 
 type ReverserPart =
   | { kind: 'cascade'; sleeve: Object3D; grille: Object3D; travel: number }
@@ -53,7 +53,7 @@ export function reverserKindFor(designator: string, family: AircraftFamily): Rev
   return 'cascade';
 }
 
-export type ReverserEngine = {
+type ReverserEngine = {
   model: string; // type designator
   family: AircraftFamily;
   profile: AircraftProfile;

@@ -19,7 +19,7 @@ import type { GearLeg } from './layout';
 import { type DoorPlan, type GearSite, type LegPlan, planDoors, planLeg, wheelGeometry } from './legs';
 import { type GearRig, gearRigs, poseLandingGear, type RigDoor, type RigLeg } from './motion';
 
-export type GearMaterials = { metal: Material; rubber: Material; door: Material };
+type GearMaterials = { metal: Material; rubber: Material; door: Material };
 
 /** What all models of a type share. */
 type GearShape = {

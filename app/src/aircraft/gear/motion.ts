@@ -14,7 +14,7 @@ export type RigDoor = {
   section?: number;
 };
 /** Plan position and yaw of a model. */
-export type MotionPose = { x: number; z: number; yaw: number };
+type MotionPose = { x: number; z: number; yaw: number };
 export type GearRig = {
   root: Object3D;
   legs: RigLeg[];

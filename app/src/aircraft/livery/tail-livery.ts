@@ -66,7 +66,7 @@ function tailImagesOf(brand: AirlineBrand | null): TailImages {
 }
 
 /** Lays the artwork's left edge along the leading edge, on both sides unless the right one must be readable. */
-export function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
+function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
   const tag = `left-source-right-v5-${mirror ? 'mirror' : 'readable'}`;
   const source = fin.geometry;
   if (source.userData['tailProjection'] === tag) return;

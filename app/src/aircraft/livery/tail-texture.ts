@@ -115,7 +115,7 @@ const MOST_GROUNDS = 3; // of one image: its airline's colour seldom changes
 const filled = new WeakMap<HTMLImageElement, Map<string, CanvasImageSource>>();
 
 /** The image with a colour in place of its transparent ground and of a band along its edge. */
-export function fillTailBackground(image: HTMLImageElement, ground: string): CanvasImageSource {
+function fillTailBackground(image: HTMLImageElement, ground: string): CanvasImageSource {
   let grounds = filled.get(image);
   if (!grounds) filled.set(image, (grounds = new Map()));
   let result = grounds.get(ground);

@@ -2,7 +2,7 @@ import type { PlanPoint, Polyline } from '../../core/plan';
 import type { AirportSceneData, BridgeLine, SceneFeature } from '../../scene/contracts/scene-data';
 
 /** How an aircraft stops at a Taoyuan gate. */
-export type RctpGatePlan = {
+type RctpGatePlan = {
   /** The unit vector to which the nose points. */
   u: PlanPoint;
   /** Where the nose wheel stops. */

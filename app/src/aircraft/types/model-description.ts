@@ -4,8 +4,8 @@ import { type AircraftFamily, aircraftFamilyOf } from './families';
 import { aircraftProfiles } from './profiles';
 
 /** What is known of the model that is drawn for an aircraft. */
-export type AircraftModelDescription = { family: AircraftFamily; model: string; livery: string; source: string };
-export type DescribedAircraft = { model?: string; model_source?: string; source?: string | null };
+type AircraftModelDescription = { family: AircraftFamily; model: string; livery: string; source: string };
+type DescribedAircraft = { model?: string; model_source?: string; source?: string | null };
 
 /** `model` is the type designator that is drawn. */
 export function describeAircraftModel(

@@ -1,7 +1,7 @@
 import type { SectionRow, SidePoint } from '../airframe/tails';
 import type { AircraftFamily } from './families';
 
-export type NosePaneOptions = {
+type NosePaneOptions = {
   /** The pane covers only surface at least, or at most, this far from the centre line. */
   readonly minZ?: number;
   readonly maxZ?: number;
@@ -9,7 +9,7 @@ export type NosePaneOptions = {
   readonly noCentrePost?: boolean;
 };
 
-export type NoseSection = {
+type NoseSection = {
   /** From a point-like tip to the first section of full size. */
   readonly stations: readonly SectionRow[];
   /** Cockpit windows in side view, each a convex closed outline that is cut into both sides. */

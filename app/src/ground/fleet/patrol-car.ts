@@ -15,7 +15,7 @@ export type PatrolCar = {
   dispose(): void;
 };
 
-export type PatrolCarOptions = {
+type PatrolCarOptions = {
   data: AirportSceneData;
   group: Object3D;
   camera?: Camera;

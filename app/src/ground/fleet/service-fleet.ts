@@ -25,7 +25,7 @@ export type FleetRequest = {
 };
 
 /** `source` is the aircraft's own model of the vehicle, which stands for the unit while that works. */
-export type FleetJob = Required<FleetRequest> & {
+type FleetJob = Required<FleetRequest> & {
   source: Object3D;
   zone: string | undefined;
   queuedAt: number;
@@ -37,7 +37,7 @@ export type FleetJob = Required<FleetRequest> & {
 
 export type ServiceFleet = ReturnType<typeof createServiceFleet>;
 
-export type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'> &
+type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'> &
   Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'isOccluded'>> & {
     group: Object3D;
     camera?: Camera;

@@ -4,7 +4,7 @@ import { resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceModelName, ServiceVehicleKind } from '../vehicles/kinds';
 import type { RetireOptions, WithdrawalManager } from './withdrawal';
 
-export type PoolUnit = { id: number; object: Object3D; state: 'idle' | 'active' | 'returning'; key: string | null };
+type PoolUnit = { id: number; object: Object3D; state: 'idle' | 'active' | 'returning'; key: string | null };
 
 export type ServicePool = {
   root: Group;
@@ -23,7 +23,7 @@ export type ServicePool = {
   dispose(): void;
 };
 
-export type ServicePoolOptions = {
+type ServicePoolOptions = {
   parent: Object3D;
   createModel(name: ServiceModelName): Object3D;
   modelName: ServiceModelName;

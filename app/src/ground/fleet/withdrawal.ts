@@ -55,7 +55,7 @@ export type WithdrawalManager = {
   dispose(): void;
 };
 
-export type WithdrawalManagerOptions = Partial<Omit<WithdrawalRules, 'clock'>> & { camera?: Camera; clock?: Clock };
+type WithdrawalManagerOptions = Partial<Omit<WithdrawalRules, 'clock'>> & { camera?: Camera; clock?: Clock };
 
 /** How far an actor reaches beyond its reference point. */
 const EXTENT_M: Partial<Record<ServiceVehicleKind, number>> = { baggage: 12, fuel: 5, bus: 6, stairs: 5 };

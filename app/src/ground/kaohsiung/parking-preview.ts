@@ -34,7 +34,7 @@ export type KaohsiungParkingPreview = {
   clear?(): void;
 };
 
-export type KaohsiungParkingPreviewOptions = {
+type KaohsiungParkingPreviewOptions = {
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
   layout: KaohsiungStandLayout | null;
   approaches: KaohsiungArrivalRoutes | null;

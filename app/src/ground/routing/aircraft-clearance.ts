@@ -102,7 +102,7 @@ function listLowParts(profile: AircraftProfile, family: AircraftFamily): LowPart
  * `own`: the actor serves this aircraft. `moving`: the aircraft taxies, and then counts as one rectangle, which reaches
  * `ahead` metres before its nose.
  */
-export type ClearanceOptions = { own?: boolean; moving?: boolean; ahead?: number };
+type ClearanceOptions = { own?: boolean; moving?: boolean; ahead?: number };
 
 /** Whether an actor's box keeps clear of a placed aircraft; it may pass under what is high enough. */
 export function serviceClearOfAircraft(

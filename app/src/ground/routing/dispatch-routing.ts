@@ -11,7 +11,7 @@ export const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
 export type DispatchRole = (typeof DISPATCH_ROLES)[number];
 
 /** `stations` are passed before the aircraft is released; `exitRoute` goes on from the last of them. */
-export type DispatchRoute = { stations: GroundPose[]; exitRoute: GroundPose[] };
+type DispatchRoute = { stations: GroundPose[]; exitRoute: GroundPose[] };
 
 export type DispatchRouting = {
   starts: Record<DispatchRole, GroundPose>;
@@ -27,7 +27,7 @@ export type DispatchRouting = {
   step(iterations?: number): number;
 };
 
-export type DispatchRoutingOptions = {
+type DispatchRoutingOptions = {
   starts: Record<DispatchRole, GroundPose>;
   reference: AircraftReference;
   profile: AircraftExtent;

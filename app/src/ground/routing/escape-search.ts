@@ -16,9 +16,9 @@ import {
 } from './search';
 
 /** The yaws of its path are all 0: a walker faces the next point. */
-export type EscapeSearch = PathSearch;
+type EscapeSearch = PathSearch;
 
-export type EscapeSearchOptions = {
+type EscapeSearchOptions = {
   point: PlanPoint;
   canMove: MoveTest;
   /** Metres from the aircraft that is being left. */

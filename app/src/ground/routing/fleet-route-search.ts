@@ -29,7 +29,7 @@ export type FleetRouteSearch = PathSearch & {
   targetValid: boolean;
 };
 
-export type FleetRouteSearchOptions = {
+type FleetRouteSearchOptions = {
   point: PlanPoint;
   yaw: number;
   target: GroundPose;

@@ -26,7 +26,7 @@ export type PavementMap = {
   isClearOfWalls(box: OrientedBox): boolean;
 };
 
-export type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'roads' | 'stands'>> & {
+type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'roads' | 'stands'>> & {
   meta?: Pick<AirportSceneData['meta'], 'icao'>;
 };
 

@@ -6,7 +6,7 @@ export type RouteJob<Route> = {
   steps: Generator<unknown, Route> | null;
 };
 
-export type RouteJobScheduler<Route> = {
+type RouteJobScheduler<Route> = {
   /** The job of the key. A key that is held already keeps its job, also a failed one. */
   request(key: unknown, steps: Generator<unknown, Route>): RouteJob<Route>;
   /** Called every frame. `elapsed` in milliseconds. */
@@ -16,7 +16,7 @@ export type RouteJobScheduler<Route> = {
   readonly size: number;
 };
 
-export type RouteJobSchedulerOptions = {
+type RouteJobSchedulerOptions = {
   /** Milliseconds. */
   clock?(): number;
   maxMillis?: number;

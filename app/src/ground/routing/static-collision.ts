@@ -4,7 +4,7 @@ import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps
 import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { boundsOf, createPlanCells } from './plan-cells';
 
-export type StaticCollisionIndex = {
+type StaticCollisionIndex = {
   /** Names the group and where it stood. */
   stamp: string;
   /** Whether no triangle that begins at or below `maxY` is over the box. `ignoreVertical` leaves out the walls. */

@@ -18,7 +18,7 @@ import {
 
 export type SteeringSearch = PathSearch;
 
-export type SteeringSearchOptions = {
+type SteeringSearchOptions = {
   point: PlanPoint;
   yaw: number;
   /** The gear at the start: 1 forward, −1 reverse. */

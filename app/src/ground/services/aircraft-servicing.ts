@@ -37,7 +37,7 @@ export type ServiceDispatchFlags = {
   serviceFleetDispatchStart?(pose: GroundPose): GroundPose | null;
 };
 
-export type AircraftServicingOptions = {
+type AircraftServicingOptions = {
   apron: Apron;
   layer: Object3D;
   camera: Camera | undefined;

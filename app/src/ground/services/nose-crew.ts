@@ -55,7 +55,7 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
 }
 
 /** The straightest way to couple for which there is room to drive up, if only a little; else the widest that is free. */
-export function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
+function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
   const poses = COUPLING_TURNS.map((turn) => followTowPose(null, anchor.point, anchor.yaw + turn, TOW_BAR_M));
   const withRoom = (way: number) =>
     poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, way * metres))));

@@ -3,7 +3,7 @@ import type { BoardingStands } from '../../traffic/stands/boarding-stands';
 import type { GroundServices } from './ground-services';
 
 /** What stands in for the ground operations at an airport that has none. */
-export type NullGroundOperations = {
+type NullGroundOperations = {
   services: Pick<GroundServices, 'update'>;
   arrivals: Pick<GroundPlanner, 'retain' | 'retainCandidate' | 'prepare' | 'sample'>;
   parking: BoardingStands;

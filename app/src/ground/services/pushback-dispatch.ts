@@ -18,7 +18,7 @@ import { moveInLane, SIDE_KINDS } from './side-vehicles';
 
 // Tug, marshal and wing walker from the end of the push until they have released the aircraft.
 
-export const CREW_ROLES = ['marshal', 'wing'] as const;
+const CREW_ROLES = ['marshal', 'wing'] as const;
 const WAITS = { blocked: '地勤撤離路徑待確認（推估）', pending: '地勤撤離路徑準備中（推估）' };
 const STANDS_BY = { signal: 'hold', walkingSpeed: 0 } as const;
 

@@ -8,7 +8,7 @@ const STEP_M = 2;
 const FARTHEST = { m: 35, ofLength: 0.65 };
 const WORTH_IT_M = 12;
 
-export type PushbackRoomOptions = {
+type PushbackRoomOptions = {
   layout: Pick<StandFit, 'center' | 'u'>;
   profile: Pick<AircraftProfile, 'length'>;
   /** Type designator. */

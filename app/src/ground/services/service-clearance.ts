@@ -10,7 +10,7 @@ const NOT_BUILT = 'unconfirmed-alternate-bend-not-current-paving';
 const UNDERSIDE_M = 0.6;
 
 /** Metres from a vehicle's reference point, along its axis and across it. The tug is a low one that fits under a nose. */
-export const kaohsiungServiceExtents = {
+const kaohsiungServiceExtents = {
   fuel: { rear: -4.3, front: 4.3, halfWidth: 1.5, height: 3.5 },
   baggage: { rear: -12, front: 1.6, halfWidth: 1.1, height: 2.2 },
   tug: { rear: -2.3, front: 2.3, halfWidth: 1.3, height: 1.3 },

@@ -32,7 +32,7 @@ type Slot = {
   /** The rest of its way out after a pushback. */
   exitRoute?: readonly GroundPose[];
 };
-export type VehicleSlot = Slot & {
+type VehicleSlot = Slot & {
   motion: LaneMotion | null;
   /** Where it will work, and its way in and out. */
   spot?: GroundPose;
@@ -42,7 +42,7 @@ export type VehicleSlot = Slot & {
   exit?: { search: SteeringSearch; bay: string; placement: number; version: string; retryAt: number };
 };
 /** `spot` is the number of the one that the figure has taken. */
-export type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
+type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
 
 /** Everyone who works at one aircraft. It follows the flight, whichever model stands for that. */
 export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &

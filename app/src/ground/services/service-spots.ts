@@ -7,7 +7,7 @@ import { aircraftFamilyOfProfile } from '../routing/aircraft-clearance';
 export type AircraftSpot = readonly [ahead: number, right: number];
 
 /** Where everyone may stand at an aircraft of one type; of several spots the first that is free. */
-export type ServiceSpots = {
+type ServiceSpots = {
   /** Where the tow bar holds the aircraft. */
   noseGear: number;
   marshal: readonly AircraftSpot[];

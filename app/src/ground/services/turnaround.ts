@@ -5,7 +5,7 @@ import { isBoardingClosed } from '../../flights/flight-identity';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 
 /** What happens around an aircraft at its stand, as the schedule lets one expect. */
-export type TurnaroundPhase = {
+type TurnaroundPhase = {
   phase: string;
   fuel: boolean;
   baggage: boolean;

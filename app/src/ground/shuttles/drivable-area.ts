@@ -10,7 +10,7 @@ import { planDistance } from '../vehicles/motion';
 
 export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surfaceLayout'>;
 
-export type ShuttleDrivableArea = {
+type ShuttleDrivableArea = {
   contains(point: PlanPoint): boolean;
   /** The nearest place on a service road that is close by; else the point itself. */
   roadPoint(point: PlanPoint): PlanPoint;

@@ -23,7 +23,7 @@ export type ApronShuttleRoute = {
 
 /** The sample of a loop that hit something; `obstacle` is false when that was the edge of the paving, or the margin. */
 type LoopFailure = { p: PlanPoint; yaw: number; i: number; count: number; obstacle: boolean };
-export type ShuttleRouteFailure = {
+type ShuttleRouteFailure = {
   error: 'start' | 'finish' | 'range' | 'grid-endpoint' | 'connection' | 'short-route' | 'swept-envelope';
   start?: PlanPoint;
   finish?: PlanPoint;
@@ -32,7 +32,7 @@ export type ShuttleRouteFailure = {
 };
 export type ShuttleRouteResult = ApronShuttleRoute | ShuttleRouteFailure;
 
-export type ShuttleRouteOptions = {
+type ShuttleRouteOptions = {
   data: ShuttleGround;
   standLayout: Pick<StandPlacer, 'clear'>;
   lounge: { center: PlanPoint };

@@ -19,7 +19,7 @@ import {
 
 // The articulation of a baggage train's model. A move is previewed, tested by whoever drives, and only then made.
 
-export type BaggageTrain = {
+type BaggageTrain = {
   parts: Object3D[];
   state: BaggageTrainState;
   preview: { pose: GroundPose; move: TrainMove | null } | null;

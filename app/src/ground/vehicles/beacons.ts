@@ -3,7 +3,7 @@ import type { Point } from '../../scene/blocks/geometry/merged-shapes';
 import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/soft-lights';
 
 /** A place on the model, and its side: −1 left, 1 right. */
-export type BeaconMount = readonly [position: Point, side: number];
+type BeaconMount = readonly [position: Point, side: number];
 
 const BRIGHTNESS = 10;
 const FLASH = { periodS: 0.8, lengthS: 0.09, secondAtS: 0.15 };

@@ -1,7 +1,7 @@
 export type ServiceVehicleKind = 'tug' | 'fuel' | 'baggage' | 'marshal' | 'wing' | 'patrol' | 'bus' | 'stairs';
 
 /** Metres from an actor's reference point: along its forward axis, and across it. `height` is its top as an obstacle. */
-export type ServiceSize = { rear: number; front: number; half: number; height: number };
+type ServiceSize = { rear: number; front: number; half: number; height: number };
 
 const PERSON = { model: '引導人員', rear: -0.4, front: 0.4, half: 0.4, height: 1.9 } as const;
 

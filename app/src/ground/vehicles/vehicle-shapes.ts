@@ -6,7 +6,7 @@ import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
 
 // A vehicle's own frame: x forward, y up, z to its right. Metres.
 
-export type Pieces = {
+type Pieces = {
   add(material: ServiceMaterial, shape: BufferGeometry, at: Point, turn?: Point): void;
   box(material: ServiceMaterial, size: Point, at: Point, turn?: Point): void;
 };

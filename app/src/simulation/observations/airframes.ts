@@ -15,9 +15,9 @@ import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 import { PARKED_PHASE } from './tracked-aircraft';
 
-export type OverlayCost = { bytes: number; triangles: number; meshes: number };
+type OverlayCost = { bytes: number; triangles: number; meshes: number };
 
-export type ObservedAirframesOptions = {
+type ObservedAirframesOptions = {
   bearing?: number;
   isNight?(): boolean;
   isLightingEnabled?(): boolean;
@@ -31,7 +31,7 @@ const SETTLES_BELOW_M = 10;
 const STANDING_KMH = 1;
 const CLIMB_DEG_PER_M = 0.1;
 
-export function measureOverlayCost(model: Object3D): OverlayCost {
+function measureOverlayCost(model: Object3D): OverlayCost {
   const cost = { bytes: 0, triangles: 0, meshes: 0 };
   const counted = new Set<BufferGeometry>();
   model.traverse((part) => {

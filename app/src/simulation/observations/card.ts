@@ -11,7 +11,7 @@ import { followButtonsMarkup, syncFollowButtons } from '../follow-buttons';
 import { isOnGround, isSynthetic, type ObservationEntry, type ObservationView } from './entry';
 import { clockText, displayName, isBoardMatched, isCurrentObservation, USUAL_SOURCE } from './rows';
 
-export type ObservationCardOptions = {
+type ObservationCardOptions = {
   doc: Document;
   view: ObservationView;
   selected(): string | null;

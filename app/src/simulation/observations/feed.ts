@@ -2,7 +2,7 @@ import { isAppForeground } from '../../runtime/page/sight';
 import { startTimedRequest, type TimedRequest } from '../../runtime/requests/timed-request';
 import { acceptObservationPayload, type TaichungObservations } from '../../traffic/feed/taichung-observations';
 
-export type ObservationFeedOptions = {
+type ObservationFeedOptions = {
   fetcher: typeof fetch;
   doc: Document;
   /** The layer is switched on and not disposed. */

@@ -5,7 +5,7 @@ import { displayName } from './rows';
 import { type ObservationState, WAITING_PHASE } from './tracked-aircraft';
 import { LAST_POSITION } from './tracker';
 
-export type ObservationLabelsOptions = {
+type ObservationLabelsOptions = {
   doc: Document;
   camera: Camera;
   group: Object3D;

@@ -18,7 +18,7 @@ import { planDistance } from '../../ground/vehicles/motion';
 import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
 import type { SurfaceAt } from './surfaces';
 
-export type TaichungLandingRoutingOptions = {
+type TaichungLandingRoutingOptions = {
   routes: RunwayPaths;
   surface: SurfaceAt;
   profileFor(model: string): { length: number; span: number };

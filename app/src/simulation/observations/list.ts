@@ -10,7 +10,7 @@ import { clockText, isCurrentObservation } from './rows';
 /** The timetable simulation, whose flights stand beside the observed ones. */
 export type ActivitySource = OperationsSimulation & { refresh(): void };
 
-export type ObservationListOptions = {
+type ObservationListOptions = {
   doc: Document;
   view: ObservationView;
   panel: HTMLElement | null;

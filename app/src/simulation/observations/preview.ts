@@ -26,7 +26,7 @@ export type ObservationPosition = { row: ObservationRow; position: ScenePoint | 
 
 export type ObservationPreview = ReturnType<typeof createObservationPreview>;
 
-export type ObservationPreviewOptions = {
+type ObservationPreviewOptions = {
   /** Without both of these, only aircraft high in the air have a place. */
   data?: AirportSceneData;
   context?: Pick<TaichungSurroundingsData, 'taxiways'>;

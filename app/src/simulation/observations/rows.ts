@@ -27,7 +27,7 @@ export function isCurrentObservation(row: ObservationRow | undefined, now: numbe
   return isNear && isFresh(observed_at, now) && typeof id === 'string' && ADDRESS.test(id);
 }
 
-export type Skyline = {
+type Skyline = {
   terrainHeight: GroundHeight;
   /** Nothing of the scene stands higher, metres. */
   roofCeiling: number;

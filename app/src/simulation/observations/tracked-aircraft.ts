@@ -6,7 +6,7 @@ import type { GroundJoin } from './ground-join';
 import { AGE_S } from './rows';
 import type { SurfaceKind } from './surfaces';
 
-export type ObservationMode = MovementKind | 'ground' | 'airborne';
+type ObservationMode = MovementKind | 'ground' | 'airborne';
 
 /** How an observed aircraft is drawn now: one record that each frame writes again. On the ground y is the terrain's. */
 export type ObservationState = AircraftPose & {
@@ -20,7 +20,7 @@ export type ObservationState = AircraftPose & {
 };
 
 /** What a row and the one before it say together. */
-export type ReportTrend = {
+type ReportTrend = {
   /** m/s */
   vr: number | undefined;
   /** Consecutive reports on the ground, and the m/s² between the last two. */

@@ -32,7 +32,7 @@ import {
   trendOf,
 } from './tracked-aircraft';
 
-export type ObservationTrackerOptions = {
+type ObservationTrackerOptions = {
   data: AirportSceneData;
   context: Pick<TaichungSurroundingsData, 'taxiways'>;
   terrainHeight?: GroundHeight;

@@ -22,7 +22,7 @@ import type { CrewKind } from './crew-ground';
 import type { CrewKey, CrewTarget } from './crew-targets';
 
 /** A way out, and what it was searched for. */
-export type ExitSearch = { search: PathSearch; from: GroundPose; aircraft: GroundPose; profile: AircraftExtent };
+type ExitSearch = { search: PathSearch; from: GroundPose; aircraft: GroundPose; profile: AircraftExtent };
 
 export type CrewMember = {
   key: CrewKey;

@@ -18,7 +18,7 @@ export type CrewTarget = GroundPose & {
   actor: DispatchActorState | undefined;
 };
 
-export type CrewTargets = Record<CrewKey, CrewTarget> & {
+type CrewTargets = Record<CrewKey, CrewTarget> & {
   /** The aircraft that they will have to leave: as it stands, or for one still to come as it will. */
   aircraft: GroundPose;
   nose: GroundPose;

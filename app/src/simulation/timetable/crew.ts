@@ -26,7 +26,7 @@ import type { RunwayPath } from './runway-paths';
 import { createSimulationState, PHASE, type SimulationState } from './simulation-state';
 import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
 
-export type SimulationCrewOptions = CrewGroundOptions & {
+type SimulationCrewOptions = CrewGroundOptions & {
   getObserved?(): readonly ObservationPosition[];
   /** Limits the time that searches take in a frame. */
   clock?: Clock;
@@ -56,7 +56,7 @@ export function isObservedNear(
 }
 
 /** Tug, fuel truck, baggage train, marshal and wing walkers of the simulated flight. Nobody comes without a way out. */
-export const createSimulationCrew = atOnce(createSimulationCrewSteps);
+const createSimulationCrew = atOnce(createSimulationCrewSteps);
 
 export function* createSimulationCrewSteps(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock } = options;

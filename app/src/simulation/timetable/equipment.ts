@@ -6,7 +6,7 @@ export type EquipmentChoice = { model: string; basis: string };
 
 type Flight = Partial<Pick<TimetableFlight, 'model' | 'models' | 'route_type' | 'source' | 'code' | 'aliases'>>;
 
-export const SCENARIO_TYPES = ['A320', 'B738', 'AT76', 'Unknown'];
+const SCENARIO_TYPES = ['A320', 'B738', 'AT76', 'Unknown'];
 const USUAL_TYPES: Partial<Record<string, string>> = { AE: 'B738', IT: 'A320', JX: 'A320' };
 
 export function chooseSimulationEquipment(row: Flight, choice = 'auto'): EquipmentChoice {

@@ -29,7 +29,7 @@ export type ActivityFlight = TimetableFlight & {
   reported_completed: boolean;
 };
 
-export type TimetableOptions = {
+type TimetableOptions = {
   /** The whole day of a board, also of an old one; otherwise only what is about to happen. */
   replay?: boolean;
   includeCancelled?: boolean;
@@ -56,7 +56,7 @@ export const isCancelled = ({ status_display = '' }: OfficialDisplayRow): boolea
   STATUS.cancelled.test(status_display);
 
 /** Whether receivers hear the flight, under one of its codes or the call sign that belongs to one. */
-export function seenInObservations({ code, aliases }: TimetableFlight, observed: readonly ObservedCodes[]): boolean {
+function seenInObservations({ code, aliases }: TimetableFlight, observed: readonly ObservedCodes[]): boolean {
   if (observed.length === 0) return false;
   const callSigns = aliases.flatMap((alias) => {
     const icao = airlineBrands.find(({ iata }) => alias.startsWith(iata))?.icao;

@@ -30,11 +30,7 @@ export function measurePath(points: Polyline): MeasuredPath {
   return path;
 }
 
-export function pointAlongPath(
-  { segments }: MeasuredPath,
-  distance: number,
-  into: WritablePoint = [0, 0],
-): WritablePoint {
+function pointAlongPath({ segments }: MeasuredPath, distance: number, into: WritablePoint = [0, 0]): WritablePoint {
   let low = 0;
   let high = segments.length - 1;
   while (low < high) {

@@ -24,7 +24,7 @@ export type SimulationPanelCallbacks = {
   isFollowing?(): boolean;
 };
 
-export type SimulationPanelsOptions = SimulationPanelCallbacks & {
+type SimulationPanelsOptions = SimulationPanelCallbacks & {
   doc: Document;
   camera: Camera;
   /** The layer of all aircraft, and the simulation's own group in it. */

@@ -5,7 +5,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './measured-path';
 
 export const RUNWAY_REFS = ['18', '36'] as const;
-export type RunwayRef = (typeof RUNWAY_REFS)[number];
+type RunwayRef = (typeof RUNWAY_REFS)[number];
 
 /** All ways of a flight on one runway: a visual estimate, and no operational route. */
 export type RunwayPath = {

@@ -3,13 +3,13 @@ import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { pageTimers, startTimedRequest, type TimedRequest, type Timers } from '../../runtime/requests/timed-request';
 
-export type SimulationScheduleContext = {
+type SimulationScheduleContext = {
   snapshot(): OfficialDisplaySchedule | null;
   refresh(): void;
   dispose(): void;
 };
 
-export type ScheduleContextOptions = Partial<Timers> & {
+type ScheduleContextOptions = Partial<Timers> & {
   fetcher?: typeof fetch;
   doc?: Document;
   events?: EventTarget;

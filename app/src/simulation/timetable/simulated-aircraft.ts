@@ -23,7 +23,7 @@ export type Performance = {
 };
 
 /** Seconds, and the environment's switches. */
-export type AircraftFrame = { dt: number; time: number; night: boolean; enabled: boolean };
+type AircraftFrame = { dt: number; time: number; night: boolean; enabled: boolean };
 
 const FIN_COLOR = 0x64879c; // no airline's: nobody has seen this aircraft
 

@@ -1,7 +1,7 @@
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import type { GroundDispatchState } from '../../aircraft/motion/ground/pushback-crew';
 
-export type SimulationService = 'turnaround' | 'tugIn' | 'hook' | 'pushback' | 'dispatch' | 'marshal' | 'arrivalWork';
+type SimulationService = 'turnaround' | 'tugIn' | 'hook' | 'pushback' | 'dispatch' | 'marshal' | 'arrivalWork';
 
 /** A simulated flight at one moment of its timeline. Scene metres, radians, km/h, seconds. */
 export type SimulationState = {

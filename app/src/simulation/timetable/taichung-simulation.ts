@@ -19,7 +19,7 @@ import { createSimulationState } from './simulation-state';
 import { taxiSpeedProfile } from './taxi';
 import { flightSimulationState } from './timeline';
 
-export type TaichungSimulationOptions = SimulationPanelCallbacks & {
+type TaichungSimulationOptions = SimulationPanelCallbacks & {
   data: AirportSceneData;
   context: Pick<TaichungSurroundingsData, 'aprons' | 'taxiways'>;
   /** The layer of all aircraft. */

@@ -4,20 +4,20 @@ import { newPose } from '../../ground/vehicles/motion';
 import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
 import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
 
-export type TaxiSpeedProfile = {
+type TaxiSpeedProfile = {
   /** Metres along the path, m/s, seconds. */
   nodes: { s: number; v: number; time: number }[];
   duration: number;
 };
 
-export type TaxiOptions = {
+type TaxiOptions = {
   /** It comes from the runway, and need not start from rest. */
   arrival?: boolean;
   /** m/s */
   cruise?: number;
 };
 
-export const TAXI_MS = 6;
+const TAXI_MS = 6;
 const NODE = { apartM: 1.5, samples: 12, reachM: 0.06 };
 const LIMIT = { straight: 0.0001, lateralMs2: 0.35, yawRate: (Math.PI / 60) * 0.82, slowestMs: 0.015 };
 const BRAKE_MS2 = 0.45;

@@ -15,7 +15,7 @@ const AWAY = { opacity: 0, transform: 'translate(-50%, 12px)' };
 
 export const stageName = ({ spec }: Announcement): string => (spec.stage === 'final' ? '最後登機' : '一般登機');
 
-export type AnnouncementPanelOptions = { onFlight(call: BoardingCall): void; onClose(): void };
+type AnnouncementPanelOptions = { onFlight(call: BoardingCall): void; onClose(): void };
 
 /** The panel that shows what is being called. The captions of live sound borrow it, and are then left alone. */
 export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOptions) {

@@ -16,14 +16,14 @@ import {
 import type { BoardingNotice } from './notices';
 import { watchVoiceStatus } from './voice-status';
 
-export type BoardingAnnouncer = {
+type BoardingAnnouncer = {
   /** Offers a notice that has just become due. */
   enqueue(notice: BoardingNotice): void;
   /** All notices of this moment, and whether the schedule is good enough to call anybody. */
   sync(notices: readonly BoardingNotice[], active: boolean): void;
 };
 
-export type BoardingAnnouncerOptions = {
+type BoardingAnnouncerOptions = {
   /** The flight of the call was pressed. */
   onSelect(key: string, notice?: BoardingNotice): void;
 };

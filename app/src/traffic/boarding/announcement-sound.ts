@@ -8,7 +8,7 @@ const PRIORITY = 3; // below live sound, above stations and surroundings
 const SHORT_SOUND_TYPES = ['transient', 'ambient'];
 const ACTIONS = ['play', 'pause', 'stop'] as const;
 
-export type CallControls = { code: string; playing: boolean; onPlay(): void; onPause(): void };
+type CallControls = { code: string; playing: boolean; onPlay(): void; onPause(): void };
 
 /**
  * How the system treats a call. With sound in the background it is media with controls on the locked screen, without it

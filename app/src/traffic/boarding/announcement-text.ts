@@ -56,7 +56,7 @@ export const announcementPhase = ({ stage }: { readonly stage?: unknown }): Anno
 
 export const announcementKey = ({ announcement_key, key }: AnnouncementRow): string => announcement_key || key || '';
 
-export const announcementAirport = ({ airport, announcement_spec }: AnnouncementRow): string =>
+const announcementAirport = ({ airport, announcement_spec }: AnnouncementRow): string =>
   airport || announcement_spec?.airport || globalThis.document?.body?.dataset['airport'] || 'RCTP';
 
 const FLIGHT_NUMBER = /^(?:(?:[A-Z][A-Z\d]|\d[A-Z]|[A-Z]{3})(\d{1,4})[A-Z]?|(\d{1,4}))$/;

@@ -10,7 +10,7 @@ import {
 import './caption-panel.css';
 
 /** What the live sound of the scene's point of view announces at this moment. */
-export type PovCaption = {
+type PovCaption = {
   id: string;
   /** Of the flight's entry in the operations bar. */
   key: string;

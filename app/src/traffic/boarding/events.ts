@@ -9,7 +9,7 @@ const PHASES = { final: 'final', ten: 'final', boarding: 'boarding', thirty: 'bo
   string
 >;
 
-export type BoardingEvents = {
+type BoardingEvents = {
   /** The notices that have become due since the last call; none at the first one. */
   takeNew(notices: readonly BoardingNotice[]): BoardingNotice[];
   /** Reminders rest: what is current when they go on is no news. */

@@ -2,7 +2,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { appFetch } from '../../runtime/requests/app-fetch';
 
 /** GET /api/voice; every field may be missing. */
-export type VoiceServiceStatus = {
+type VoiceServiceStatus = {
   languages?: string[];
   mode?: string;
   engine?: string;
@@ -51,7 +51,7 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
   };
 }
 
-export function voiceNote({ mode, engine, count = 0, ready, trained, english }: VoiceServiceStatus): string {
+function voiceNote({ mode, engine, count = 0, ready, trained, english }: VoiceServiceStatus): string {
   if (mode === 'segments') {
     return `已啟用 ${count} 個共用片段，依航空公司、班號數字、目的地與登機位置組合廣播。缺少片段時顯示播報文字。`;
   }

@@ -6,7 +6,7 @@ const POSITIONS_MS = 15_000;
 const SCHEDULE_MS = 30_000;
 const HIDDEN_BAR_MS = 5000;
 
-export type TrafficPollsOptions = {
+type TrafficPollsOptions = {
   /** Each is absent where the airport has no such data. */
   pollTraffic: (() => void) | undefined;
   pollSchedule: (() => void) | undefined;

@@ -16,7 +16,7 @@ export { acceptObservationPayload, type ObservationRow, type TaichungObservation
 
 const REQUEST_MS = 30_000;
 
-export type PositionFeedOptions = {
+type PositionFeedOptions = {
   icao: string;
   clock: PageClock;
   /** Takes an accepted snapshot in. The next request waits for it. */
@@ -27,7 +27,7 @@ export type PositionFeedOptions = {
   inForeground?: () => boolean;
 };
 
-export type PositionFeed = {
+type PositionFeed = {
   /** Never rejects: a failure marks the last snapshot as delayed, and everything else stays as it is. */
   poll(): Promise<void>;
   readonly snapshot: TrafficSnapshot | undefined;

@@ -5,10 +5,7 @@ import { appFetch } from '../../runtime/requests/app-fetch';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';
 
 /** A board of bare clocks says nothing of the day: its flights are never matched to aircraft and never board. */
-export function applyScheduleTimeBasis(
-  payload: SchedulePayload,
-  basis: ScheduleTimeBasis,
-): SchedulePayload & { date?: null } {
+function applyScheduleTimeBasis(payload: SchedulePayload, basis: ScheduleTimeBasis): SchedulePayload & { date?: null } {
   if (basis !== 'clock-only') return payload;
   return {
     ...payload,
@@ -28,7 +25,7 @@ export const isClockOnlySchedule = (payload: DateMarks | undefined): boolean =>
   payload?.service_date_status === 'not_provided' ||
   payload?.normalization_status === 'clock-only-date-unverified';
 
-export type SceneScheduleOptions = {
+type SceneScheduleOptions = {
   icao: string;
   capabilities: Pick<TrafficCapabilities, 'schedule' | 'scheduleTimeBasis' | 'airportName'>;
   /** The schedule was replaced, by a new one or by the word that there is none. */
@@ -37,7 +34,7 @@ export type SceneScheduleOptions = {
   inForeground?: () => boolean;
 };
 
-export type SceneSchedule = {
+type SceneSchedule = {
   /** Never rejects: after a failure the schedule says that it is unavailable. */
   poll(): Promise<void>;
   current(): SchedulePayload | undefined;

@@ -7,7 +7,7 @@ const RECENT_S = 60;
 const FEED_AHEAD_S = 15; // the feed's clock may be ahead of the page's by this much
 
 /** Whether positions still arrive. */
-export function isFeedFresh({ getSnapshot, now }: TrafficView): boolean {
+function isFeedFresh({ getSnapshot, now }: TrafficView): boolean {
   const { snapshot_at: at, status } = getSnapshot() ?? {};
   if (!at || status === 'unavailable') return false;
   const age = now() - at;

@@ -20,7 +20,7 @@ const RESTARTING_AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS'];
 const SLICE_MS = 6;
 const ADDRESS = /^[\da-f]{6}$/i;
 
-export type AircraftFleetOptions = {
+type AircraftFleetOptions = {
   icao: AirportCode;
   /** Of the scene's frame, degrees. */
   bearing: number;

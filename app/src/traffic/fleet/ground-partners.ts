@@ -13,7 +13,7 @@ import type { TrafficCapabilities } from '../traffic-capabilities';
 import { createOccupancyFor } from './ground-traffic';
 import type { TrafficAircraft } from './traffic-aircraft';
 
-export type GroundPartnersOptions = {
+type GroundPartnersOptions = {
   data: AirportSceneData;
   capabilities: Pick<TrafficCapabilities, 'ground' | 'traffic'>;
   group: Object3D;

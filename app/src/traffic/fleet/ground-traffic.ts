@@ -24,11 +24,11 @@ export function createOccupancyFor(
   return OCCUPIED_AIRPORTS.includes(icao) ? createGroundOccupancy({ clear, clock, protect: inflateFootprint }) : null;
 }
 
-export const flightOwner = ({ id }: TrafficAircraft): string => `flight:${id}`;
+const flightOwner = ({ id }: TrafficAircraft): string => `flight:${id}`;
 
 const footprintOf = ({ object, modelType }: TrafficAircraft): Footprint => aircraftFootprintOf(object, modelType);
 
-export type GroundTrafficOptions = {
+type GroundTrafficOptions = {
   flights: ReadonlyMap<string, TrafficAircraft>;
   parked: ReadonlyMap<string, ParkedAircraft>;
   occupancy: GroundOccupancy | null;

@@ -15,7 +15,7 @@ const STANDING_KMH = 1;
 const SAME_PLACE_M = 0.1;
 const ENGINES_START_S = 120; // before departure
 
-export type AircraftLightingOptions = {
+type AircraftLightingOptions = {
   camera: Camera;
   /** Takes the real lights of the beams; in the scene's frame. */
   nightLights: Object3D;
@@ -26,7 +26,7 @@ export type AircraftLightingOptions = {
   isLightingEnabled(): boolean;
 };
 
-export type LightingFrame = { dt: number; wallSeconds: number };
+type LightingFrame = { dt: number; wallSeconds: number };
 
 export type AircraftLighting = ReturnType<typeof createAircraftLighting>;
 

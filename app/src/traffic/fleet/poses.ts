@@ -25,7 +25,7 @@ export type PoseFrame = {
   everyone: OtherAircraft;
 };
 
-export type AircraftPosesOptions = {
+type AircraftPosesOptions = {
   data: AirportSceneData;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'traffic'>;
   continuation: GroundContinuation | null;

@@ -14,7 +14,7 @@ import type { TrafficAircraft } from './traffic-aircraft';
 
 const MARKER = { radiusM: 2.6, heightM: 5.2, sides: 8, color: 0xb9d9f6 };
 
-export type PositionMarkersOptions = {
+type PositionMarkersOptions = {
   shown: ShownAircraft;
   standLayout: StandPlacer;
   /** Render clock, seconds. */

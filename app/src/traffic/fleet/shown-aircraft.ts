@@ -7,7 +7,7 @@ import { type TrafficVisibility, trafficVisibility } from './visibility';
 
 const MAX_CONTINUED_S = 600;
 
-export type ShownAircraftOptions = {
+type ShownAircraftOptions = {
   /** Lost aircraft fade away instead of vanishing. */
   retainLastSeen: boolean;
   continuation: GroundContinuation | null;

@@ -15,7 +15,7 @@ import type { TrafficView } from '../traffic-view';
 import { type GateDisplay, gateDisplay } from './schedule-texts';
 
 /** The texts of an aircraft's card; each stands in the element "selected-" and its name. */
-export type FlightCardTexts = Record<
+type FlightCardTexts = Record<
   | 'code'
   | 'location-kind'
   | 'airline'
@@ -190,7 +190,7 @@ function renderState(subject: Subject): string {
 const STRIP = { besideM: 12, beyondM: 300, ceilingM: 104, leastKmh: 40 };
 
 /** Over or near a runway, the end that an aircraft's course names. */
-export function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data']): string {
+function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data']): string {
   const { track, speed_kmh, altitude_m, position } = aircraft;
   if (!isNumber(track) || !((speed_kmh ?? 0) > STRIP.leastKmh)) return NOTHING;
   if (!isNumber(altitude_m) || altitude_m >= STRIP.ceilingM) return NOTHING;

@@ -18,7 +18,7 @@ import {
 
 export type TrafficTab = 'positions' | 'stands' | 'schedule';
 /** Rows are written when they are drawn: of a day's flights only few ever are. */
-export type ListContent = {
+type ListContent = {
   rows: (() => string)[];
   /** What to say where there are none. */
   empty: string;

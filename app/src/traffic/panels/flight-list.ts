@@ -11,7 +11,7 @@ import { TAB_CONTENTS, type TrafficTab } from './flight-list-rows';
 import type { FlightPanel } from './flight-panel';
 import { scheduleStatusLine } from './schedule-texts';
 
-export type FlightList = {
+type FlightList = {
   /** Counts, status and times; once a second and after every request for positions. */
   refreshStatus(): void;
   /** The open tab. */
@@ -20,7 +20,7 @@ export type FlightList = {
   renderStands(): void;
 };
 
-export type FlightListOptions = {
+type FlightListOptions = {
   traffic: TrafficView;
   panel: FlightPanel;
   pollSchedule(): Promise<void>;

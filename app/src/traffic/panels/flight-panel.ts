@@ -30,7 +30,7 @@ export type FlightPanel = {
   refresh(): void;
 };
 
-export type FlightPanelOptions = {
+type FlightPanelOptions = {
   traffic: TrafficView;
   onSelect(id: string, options?: { trackable?: boolean }): void;
   onClose(): void;

@@ -20,7 +20,7 @@ export type FlightBoard = {
   snapshot(): OfficialDisplaySchedule | undefined;
 };
 
-export type FlightBoardOptions = {
+type FlightBoardOptions = {
   panel: HTMLElement;
   fetcher?: typeof fetch;
   document?: Document;

@@ -41,7 +41,7 @@ export type OperationsSimulation = {
   select(key: string): void;
 };
 
-export type OperationsBar = {
+type OperationsBar = {
   /** `now` on the page clock. Nothing changes on the page while nothing has changed here. */
   draw(aircraft: readonly TrafficAircraft[], schedule: SchedulePayload | undefined, now: number): void;
 };

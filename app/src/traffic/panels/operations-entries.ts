@@ -24,7 +24,7 @@ export function reminderState(
   return { active: fresh && !unknownDate && schedule.boarding_eligible !== false, unknownDate };
 }
 
-export type RunwayMovementsOptions = {
+type RunwayMovementsOptions = {
   data: AirportSceneData;
   aircraft: readonly TrafficAircraft[];
   /** Its flights fill a list for which nothing was observed. */

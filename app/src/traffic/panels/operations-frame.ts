@@ -12,7 +12,7 @@ export type OperationsFrame = {
   refreshScrolling(): void;
 };
 
-export type OperationsFrameOptions = {
+type OperationsFrameOptions = {
   bar: HTMLElement;
   labels: ByKind<string>;
   /** Without an announcer the settings offer no boarding sound. */

@@ -1,7 +1,7 @@
 const STARTS_PX = 5;
 const SCROLL = { px: 12, topPx: 50, bottomPx: 40 };
 
-export type RowDragOptions = {
+type RowDragOptions = {
   list: HTMLElement;
   /** What a row is held by. */
   handle: string;

@@ -1,7 +1,7 @@
 import { panelHeading } from '../../runtime/page/markup';
 import { hidePanels, type SCENE_PANEL_IDS, togglePanel } from '../../runtime/page/panel-registry';
 
-export type SceneToolOptions = {
+type SceneToolOptions = {
   panelId: (typeof SCENE_PANEL_IDS)[number];
   buttonId: string;
   /** The first of these buttons that the page has is the neighbour. */
@@ -15,7 +15,7 @@ export type SceneToolOptions = {
   onOpen(): void;
 };
 
-export type SceneTool = {
+type SceneTool = {
   panel: HTMLElement;
   button: HTMLButtonElement;
   readonly isOpen: boolean;

@@ -5,14 +5,14 @@ import { isClockOnlySchedule } from '../feed/scene-schedule';
 
 const NOT_PROVIDED = '未提供';
 
-export const scheduleFeedNames: Readonly<Record<string, string | undefined>> = {
+const scheduleFeedNames: Readonly<Record<string, string | undefined>> = {
   INTDEP: '國際線出發',
   INTARR: '國際線抵達',
   DOMDEP: '國內線出發',
   DOMARR: '國內線抵達',
 };
 
-export const feedStatusWords: Readonly<Record<string, string | undefined>> = {
+const feedStatusWords: Readonly<Record<string, string | undefined>> = {
   live: '已更新',
   stale: '更新延遲',
   partial: '航班資訊更新中',
@@ -51,7 +51,7 @@ export const routeClassLabel = ({ source_feed }: Pick<ScheduleRow, 'source_feed'
 
 // ── Times ──
 
-export type ScheduleTimes = { scheduled: string; estimated: string; actual: boolean; unknownDate: boolean };
+type ScheduleTimes = { scheduled: string; estimated: string; actual: boolean; unknownDate: boolean };
 
 export function scheduleTimesOf(row: ScheduleRow, schedule: SchedulePayload | undefined): ScheduleTimes {
   if (isClockOnlySchedule(schedule) || row.service_date_status === 'not_provided') {
@@ -73,7 +73,7 @@ export function scheduleTimesOf(row: ScheduleRow, schedule: SchedulePayload | un
 export const scheduleClockText = (value: unknown): string =>
   typeof value === 'string' && /^(?:[01]\d|2[0-3]):[0-5]\d$/.test(value) ? value : NOT_PROVIDED;
 
-export function scheduleTimeText(time: string | undefined): string {
+function scheduleTimeText(time: string | undefined): string {
   const seconds = parseTaipeiTime(time);
   return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : NOT_PROVIDED;
 }

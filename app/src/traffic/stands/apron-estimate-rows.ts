@@ -19,16 +19,10 @@ const MOST_ROWS = 12;
 const CANCELLED = /取消|cancel/i;
 
 /** Without the zeros after its first three characters, else after two: CI0012 is CI012, and CI012 is CI12. */
-export const flightCodeKey = (code: string): string => compactCode(code).replace(/^([A-Z\d]{2,3})0+(?=\d)/, '$1');
+const flightCodeKey = (code: string): string => compactCode(code).replace(/^([A-Z\d]{2,3})0+(?=\d)/, '$1');
 
 /** Every code of a flight, also as a call sign. */
-export function flightIdentityCodes({
-  code,
-  callsign,
-  flight_code,
-  aliases = [],
-  matchedRows,
-}: FlightCodes): Set<string> {
+function flightIdentityCodes({ code, callsign, flight_code, aliases = [], matchedRows }: FlightCodes): Set<string> {
   const codes = [code, callsign, flight_code, ...aliases, ...(matchedRows ?? []).map((row) => row.code)];
   return new Set(
     codes.flatMap((given) => {

@@ -24,13 +24,13 @@ export function buildManeuverEnvelope({ segments: [{ stations }], model }: Swept
 }
 
 /** A stretch of a departure's way; `reverse` while it is pushed. */
-export type SweepPiece = { from: PlanPoint; to: PlanPoint; direction: PlanPoint; reverse: boolean };
+type SweepPiece = { from: PlanPoint; to: PlanPoint; direction: PlanPoint; reverse: boolean };
 
 const PIECE_M = 8;
 const NOTHING_M = 1e-6;
 const pieces = new WeakMap<Swept, SweepPiece[]>();
 
-export function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
+function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
   let known = pieces.get(plan);
   if (!known) {
     known = plan.segments.flatMap(({ stations }, index) => {

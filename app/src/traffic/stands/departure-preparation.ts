@@ -27,9 +27,9 @@ export type PreparationJob = RouteJob<DepartureRoute | null> & {
 };
 
 /** An aircraft that waits for its route. */
-export type Preparing = { routePreparation?: PreparationJob | null };
+type Preparing = { routePreparation?: PreparationJob | null };
 
-export type DeparturePreparationOptions = {
+type DeparturePreparationOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   routes: Pick<GroundPlanner, 'departureRouteSteps'>;

@@ -21,7 +21,7 @@ import { type DeparturePreparation, preparationSignature } from './departure-pre
 const hooksOf = ({ object }: ParkedAircraft) => object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
 export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
 
-export const FADE_S = 3;
+const FADE_S = 3;
 const RESERVED_S = 3;
 const RENEWED_S = 1;
 const RESTING_S = 1;
@@ -37,7 +37,7 @@ const PROGRESS_M = 0.25;
 export type EstimateEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
 const IDLE = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
-export type ParkedDeparturesOptions = {
+type ParkedDeparturesOptions = {
   isKaohsiung: boolean;
   standLayout: StandPlacer;
   occupancy: GroundOccupancy | null;

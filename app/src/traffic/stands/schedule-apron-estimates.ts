@@ -23,10 +23,10 @@ import { createEstimatePoses, type EstimatePose } from './apron-estimate-poses';
 import { type ApronEstimateRow, apronEstimateRows, type RepresentedFlight } from './apron-estimate-rows';
 
 type PlannedEstimate = { key: string; row: ApronEstimateRow; model: string; pose: EstimatePose; stand: SceneFeature };
-export type ApronEstimate = PlannedEstimate & { object: AircraftModel; label: HTMLElement };
+type ApronEstimate = PlannedEstimate & { object: AircraftModel; label: HTMLElement };
 export type ScheduleApronEstimates = ReturnType<typeof createScheduleApronEstimates>;
 
-export type ScheduleApronEstimatesOptions = {
+type ScheduleApronEstimatesOptions = {
   data: AirportSceneData;
   group: Object3D;
   camera: Camera;

@@ -38,9 +38,9 @@ const OCCUPIED_M = { stand: 35, gate: 50 };
 const NEAR_GATE_M = 100;
 const KAOHSIUNG_CANDIDATES = 16;
 
-export const isSongshanOrKaohsiung = ({ meta }: AirportSceneData): boolean => meta.icao !== 'RCTP';
+const isSongshanOrKaohsiung = ({ meta }: AirportSceneData): boolean => meta.icao !== 'RCTP';
 
-export type StandChoiceOptions = {
+type StandChoiceOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   /** With a registry of the ground, drawn positions count. */

@@ -17,9 +17,9 @@ const CONTENT = `<div class="aircraft-view-presets" role="group" aria-label="航
   <p class="note">手動旋轉、平移或縮放會切換為自由視角；點選任一預設視角即可恢復。</p>
   <p class="aircraft-view-storage note"></p>`;
 
-export type AircraftViewState = { mode: AircraftViewMode; following: boolean; stored: boolean };
+type AircraftViewState = { mode: AircraftViewMode; following: boolean; stored: boolean };
 
-export type AircraftViewPanel = {
+type AircraftViewPanel = {
   show(state: AircraftViewState): void;
   /** Phones have no room for the panel and the aircraft. */
   closeIfNarrow(): void;

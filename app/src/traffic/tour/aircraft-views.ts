@@ -14,7 +14,7 @@ import {
   writeViewDirection,
 } from './view-angles';
 
-export type ViewPose = { position: Vector3; target: Vector3 };
+type ViewPose = { position: Vector3; target: Vector3 };
 
 export type AircraftViewPresets = {
   /** From the aircraft towards the camera. */
@@ -35,7 +35,7 @@ export type AircraftViewPresets = {
   readonly airportCentre: Vector3;
 };
 
-export type AircraftViewOptions = {
+type AircraftViewOptions = {
   camera: PerspectiveCamera;
   controls: SceneControls;
   airportCentre?: readonly [number, number, number];

@@ -33,7 +33,7 @@ const rowMarkup = (id: CarouselCategory): string => {
   return `<li data-carousel-category="${id}"><span class="carousel-rank"></span><button type="button" class="carousel-handle" aria-label="拖移 ${label}，也可按上下鍵調整"><span aria-hidden="true">⠿</span></button><span class="carousel-label">${label}</span><small class="carousel-count"></small><button type="button" class="small-icon" data-move="-1" aria-label="提高 ${label} 的順位">↑</button><button type="button" class="small-icon" data-move="1" aria-label="降低 ${label} 的順位">↓</button></li>`;
 };
 
-export type CarouselPanelOptions = {
+type CarouselPanelOptions = {
   settings: CarouselSettings;
   onEnable(on: boolean): void;
   onPause(): void;
@@ -44,7 +44,7 @@ export type CarouselPanelOptions = {
   onOpen(): void;
 };
 
-export type CarouselPanel = {
+type CarouselPanel = {
   readonly isOpen: boolean;
   show(state: CarouselState): void;
   showStored(stored: boolean): void;

@@ -11,7 +11,7 @@ export type CarouselState = {
   settings: CarouselSettings;
 };
 
-export type CarouselSchedulerOptions = {
+type CarouselSchedulerOptions = {
   candidates(): readonly FollowCandidate[];
   /** False makes the tour try the next one. */
   select(candidate: FollowCandidate): boolean;

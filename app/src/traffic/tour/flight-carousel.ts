@@ -14,7 +14,7 @@ export type FlightCarousel = {
   dispose(): void;
 };
 
-export type FlightCarouselOptions = {
+type FlightCarouselOptions = {
   candidates(): FollowCandidate[];
   /** False makes the tour try the next one. */
   select(candidate: FollowCandidate): boolean;

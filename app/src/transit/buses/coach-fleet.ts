@@ -19,9 +19,9 @@ import { useBundledGeometry } from '../../runtime/packages/vehicle-geometry';
 import { buildCoachParts, ROAD_COACH, setCoachGlassNight } from './coach-parts';
 
 /** In the parent's frame. With yaw 0 a coach faces +z; a positive pitch lowers its front. */
-export type CoachPose = { x: number; y: number; z: number; yaw: number; pitch?: number };
+type CoachPose = { x: number; y: number; z: number; yaw: number; pitch?: number };
 
-export type CoachFleet = {
+type CoachFleet = {
   /** Each is marked `busVehicle`; its user data `lodInstanceIndices` says which coach an instance is. */
   pickables: InstancedMesh[];
   /** Draws coach number `index` in this frame. A focused one keeps its full detail. */

@@ -14,7 +14,7 @@ import { type CoachPose, coachPoseAt, type PreparedCoach, RECKONED_S } from './c
 import { type BusNetwork, readBusNetwork } from './network';
 import { createRouteLine } from './route-line';
 
-export type CoachView = { labelsVisible: boolean; night: boolean; lightingEnabled: boolean };
+type CoachView = { labelsVisible: boolean; night: boolean; lightingEnabled: boolean };
 
 export type CoachLayer = {
   /** Once, when all roads of the scene are built; no coach shows before. It works in slices and never rejects. */
@@ -30,7 +30,7 @@ export type CoachLayer = {
   selectHit(hit: Intersection): void;
 };
 
-export type CoachLayerOptions = {
+type CoachLayerOptions = {
   /** Its bus group must exist. */
   airport: Pick<SceneModel, 'groups'>;
   frame: AirportSceneData['meta'];

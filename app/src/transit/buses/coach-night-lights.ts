@@ -21,13 +21,13 @@ import { LAMP_SHARE, ROAD_COACH } from './coach-parts';
 /** With yaw 0 a bus faces +z. */
 export type LitCoach = { id: string; x: number; y: number; z: number; yaw: number; length?: number; width?: number };
 
-export type CoachNightLights = {
+type CoachNightLights = {
   root: Group;
   update(items: readonly LitCoach[], view: { night: boolean; camera?: Camera; selected?: string | null }): void;
   dispose(): void;
 };
 
-export type CoachNightLightsOptions = {
+type CoachNightLightsOptions = {
   parent: Object3D;
   /**
    * Takes the real lights, in the frame of `parent`. They stay there, dark while no bus needs them: a light that appears

@@ -25,8 +25,8 @@ const FINISHES = {
 };
 
 export type CoachPartKey = keyof typeof FINISHES;
-export type CoachPart = { key: CoachPartKey; geometry: BufferGeometry; material: MeshStandardMaterial };
-export type CoachSize = { length?: number; width?: number; apron?: boolean };
+type CoachPart = { key: CoachPartKey; geometry: BufferGeometry; material: MeshStandardMaterial };
+type CoachSize = { length?: number; width?: number; apron?: boolean };
 
 export const ROAD_COACH = { length: 11.8, width: 2.5 };
 /** The head lamps' distance from the middle, as a share of the width. */

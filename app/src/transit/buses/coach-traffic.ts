@@ -10,7 +10,7 @@ import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/route
 
 export const MOST_COACHES = 40;
 
-export type CoachTrafficOptions = { network: BusNetwork; frame: SceneGeoFrame; slices?: SliceOptions | undefined };
+type CoachTrafficOptions = { network: BusNetwork; frame: SceneGeoFrame; slices?: SliceOptions | undefined };
 
 /** The network's vehicles on the scene's roads. There are none until `openRoads` has been called. */
 export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptions) {

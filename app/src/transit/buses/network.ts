@@ -45,7 +45,7 @@ export type BusVehicle = RouteIdentity &
 
 export type BusRoutePath = RouteIdentity & { points: GeoPoint[] };
 
-export type BusRealtime = {
+type BusRealtime = {
   message: string;
   fetched_at: number;
   calculated_at: number;

@@ -10,7 +10,7 @@ import type { BusNetwork } from './network';
 import type { BusStopFeature } from './stops';
 import { addBusButton } from './tool-button';
 
-export type BusPanelOptions = {
+type BusPanelOptions = {
   airport: AirportCode;
   tools: HTMLElement | null;
   network: BusNetwork;

@@ -18,7 +18,7 @@ import type { AirportSceneData, T1BusOpening } from '../../scene/contracts/scene
 import { chainLighting, type GroundHeight, type SceneModel } from '../../scene/contracts/scene-model';
 import { T1_BUS_ANCHOR, T1_BUS_FLOOR_Y, T1_BUS_PIT, T1_PLATFORM_RISE_M } from './t1-bus-place';
 
-export type T1BusStation = {
+type T1BusStation = {
   /** The lane. */
   root: Group;
   /** The platform with its canopy. */

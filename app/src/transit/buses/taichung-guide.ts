@@ -22,7 +22,7 @@ export type TransportGuideData = {
 };
 export type TransportGuide = { panel: HTMLElement; button: HTMLElement; open(stopId: string): void };
 
-export type TransportGuideOptions = {
+type TransportGuideOptions = {
   tools: HTMLElement | null;
   /** Without it the file is fetched at the first opening. */
   data?: unknown;

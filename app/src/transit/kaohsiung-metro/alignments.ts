@@ -19,9 +19,9 @@ export type KaohsiungAlignment = SampledPath & {
   anchors: { source: number; at: number; station: string }[];
 };
 export type KaohsiungAlignments = Record<KaohsiungLine, KaohsiungAlignment>;
-export type OffsetTrackSampler = SampledPath & { loop: boolean };
+type OffsetTrackSampler = SampledPath & { loop: boolean };
 
-export type AlignmentOptions = {
+type AlignmentOptions = {
   line?: KaohsiungLine;
   terrainHeight?: GroundHeight;
   /** Heights above the local ground. */
@@ -38,7 +38,7 @@ const STEEPEST = 0.04;
 const apart = (a: TrackPoint, b: TrackPoint) => Math.hypot(a[0] - b[0], a[2] - b[2]);
 
 /** Drops every excursion that comes back to a point that the line has passed. */
-export function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoint[] {
+function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoint[] {
   const kept: TrackPoint[] = [];
   const keys: string[] = [];
   points.forEach((point, i) => {
@@ -63,7 +63,7 @@ function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, 
 }
 
 /** The answer has a point every 5 m. */
-export function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 35): TrackPoint[] {
+function roundTrackCorners(points: readonly TrackPoint[], loop = false, limit = 35): TrackPoint[] {
   const corners = loop ? points.slice(0, -1) : points;
   const curve = corners.flatMap((corner, i) =>
     !loop && (i === 0 || i === corners.length - 1)
@@ -137,7 +137,7 @@ function layHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHe
 const inside: TrackPoint = [0, 0, 0];
 
 /** Beyond an end the track goes straight on. */
-export function sampleExtended(track: SampledPath, distance: number, into: TrackPoint = [0, 0, 0]): TrackPoint {
+function sampleExtended(track: SampledPath, distance: number, into: TrackPoint = [0, 0, 0]): TrackPoint {
   track.sample(distance, into);
   const beyond = Math.max(-distance, distance - track.length);
   if (beyond <= 0) return into;

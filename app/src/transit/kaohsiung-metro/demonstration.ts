@@ -8,7 +8,7 @@ import { buildKaohsiungMetroTrainModel, kaohsiungMetroTrainSpec } from './metro-
 import { ABOVE_TRAIN_M, type TrainOptions } from './timetable-trains';
 
 /** `head` is the train's leading end along its track, `total` the run's seconds. */
-export type DemonstrationRunState = {
+type DemonstrationRunState = {
   head: number;
   phase: string;
   total: number;
@@ -39,7 +39,7 @@ const LONGEST_STEP_S = 0.1;
 const { length: TRAIN_M } = kaohsiungMetroTrainSpec;
 
 /** A train stands at R4, runs to the next station, stands there and leaves the scene. */
-export function sampleDemonstrationRun(
+function sampleDemonstrationRun(
   track: TrackPath,
   direction: RunningDirection,
   time: number,

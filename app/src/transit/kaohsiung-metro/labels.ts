@@ -4,7 +4,7 @@ import { CLEAR_OF_TOP_BAR, createLabelRoom, createTransitLabel, type TransitLabe
 import type { KaohsiungMetroNetwork } from './network';
 import { CROSSING, type KaohsiungLine, type KaohsiungStation } from './rail-data';
 
-export const kaohsiungLabelledStations = new Set([
+const kaohsiungLabelledStations = new Set([
   'R10',
   'O5',
   'R11',
@@ -39,7 +39,7 @@ type Entry = Subject & {
   priority: number;
 };
 
-export type LabelOptions = { camera: Camera; network: KaohsiungMetroNetwork; isCrowded: boolean };
+type LabelOptions = { camera: Camera; network: KaohsiungMetroNetwork; isCrowded: boolean };
 
 /** The labels of stations, exits and trains. In a crowd the more important one stays. */
 export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptions) {

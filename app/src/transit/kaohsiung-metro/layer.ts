@@ -21,7 +21,7 @@ import { startServerClock } from './server-clock';
 import { listStationSoundRows, readKaohsiungTimetable } from './timetable';
 import { createKaohsiungTimetableTrains, type KaohsiungTrain } from './timetable-trains';
 
-export type KaohsiungMetroOptions = MetroLayerOptions & {
+type KaohsiungMetroOptions = MetroLayerOptions & {
   fetcher?: typeof fetch;
   /** Unix seconds. */
   clock?(): number;

@@ -12,7 +12,7 @@ import { buildKaohsiungAlignmentSteps, type KaohsiungAlignment, offsetTrackSampl
 import { type KaohsiungLine, type KaohsiungMetroData, type KaohsiungStation, TRACK_OFFSET_M } from './rail-data';
 import { buildKaohsiungRegionalRail, SECTION_OVERRUN_M } from './regional-rail';
 
-export type KaohsiungNetworkOptions = { roadObjects?: Object3D[]; terrainHeight?: GroundHeight };
+type KaohsiungNetworkOptions = { roadObjects?: Object3D[]; terrainHeight?: GroundHeight };
 
 export const WHOLE_NETWORK_NAME = '高雄捷運紅線／橘線／環狀輕軌';
 

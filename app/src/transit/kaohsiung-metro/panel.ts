@@ -26,7 +26,7 @@ import {
 } from './rail-data';
 import type { KaohsiungTimetableTrains, KaohsiungTrain } from './timetable-trains';
 
-export type KaohsiungPanelOptions = MetroPanelControls & {
+type KaohsiungPanelOptions = MetroPanelControls & {
   data: KaohsiungMetroData;
   network: KaohsiungMetroNetwork;
   trains: ReadonlyMap<string, KaohsiungTrain>;

@@ -29,7 +29,7 @@ export type KaohsiungRegionalRecord = {
   tracks: { line: string; points: TrackPoint[]; bridge: boolean; underground: boolean }[];
 };
 
-export type KaohsiungTransitSource = {
+type KaohsiungTransitSource = {
   meta?: { airport?: string };
   transit: KaohsiungRegionalRecord;
   sources: SourceLink[];

@@ -43,7 +43,7 @@ export type TrainOptions = {
   isNight(): boolean;
   onSelect(id: string): void;
 };
-export type TimetableTrainOptions = TrainOptions & {
+type TimetableTrainOptions = TrainOptions & {
   data: KaohsiungMetroData;
   timetable: KaohsiungTimetable | null;
   camera: Camera;

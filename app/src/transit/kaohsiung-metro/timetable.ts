@@ -78,16 +78,11 @@ export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null
   return { calendar: fieldsOf(calendar), schedules: fieldsOf(schedules), paths, offsets } as KaohsiungTimetable;
 }
 
-export const serviceDateKey = (time: number): string => taipeiDate(time * 1000).replaceAll('-', '');
-export const serviceDayStart = (now: number): number =>
-  Math.floor((now + TAIPEI_AHEAD_S) / DAY_S) * DAY_S - TAIPEI_AHEAD_S;
+const serviceDateKey = (time: number): string => taipeiDate(time * 1000).replaceAll('-', '');
+const serviceDayStart = (now: number): number => Math.floor((now + TAIPEI_AHEAD_S) / DAY_S) * DAY_S - TAIPEI_AHEAD_S;
 
 /** The metro runs longer before a day off, so its kind of day depends on tomorrow too. */
-export function selectScheduleKind(
-  { calendar }: KaohsiungTimetable,
-  dayStart: number,
-  line: KaohsiungLine,
-): string | null {
+function selectScheduleKind({ calendar }: KaohsiungTimetable, dayStart: number, line: KaohsiungLine): string | null {
   const [isOff, isOffTomorrow] = [dayStart, dayStart + DAY_S].map((day) => calendar[serviceDateKey(day)]);
   if (isOff === undefined || isOffTomorrow === undefined) return null;
   if (line === 'C') return isOff ? 'holiday' : 'weekday';

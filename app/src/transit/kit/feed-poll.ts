@@ -1,7 +1,7 @@
 import { createForegroundInterval, isAppForeground } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 
-export type FeedPollOptions = {
+type FeedPollOptions = {
   url: string;
   periodMs: number;
   fetcher?: typeof fetch;

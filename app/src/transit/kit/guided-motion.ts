@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 
 /** Speeds in m/s, rates in m/s². `correctionSpeed` is the most by which a vehicle catches up or falls back. */
-export type GuidedMotionProfile = { maxSpeed: number; acceleration: number; braking: number; correctionSpeed: number };
+type GuidedMotionProfile = { maxSpeed: number; acceleration: number; braking: number; correctionSpeed: number };
 
 export const guidedMotionProfiles = {
   bus: { maxSpeed: 80 / 3.6, acceleration: 1.2, braking: 1.8, correctionSpeed: 2 },

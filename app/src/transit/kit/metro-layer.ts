@@ -13,7 +13,7 @@ export type MetroTrain = DisplayedTrain & {
   report?: { vehicle_no?: string; line?: string };
 };
 
-export type MetroNetworkModel = {
+type MetroNetworkModel = {
   readonly visible: boolean;
   /** The underground view, drawn over the finished picture. */
   readonly xray: boolean;

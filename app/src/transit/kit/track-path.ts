@@ -1,7 +1,7 @@
 import type { TrackPoint, TrackRange, TrackStop } from './network-data';
 
 /** What lies deeper than this is under the ground. */
-export const UNDERGROUND_BELOW_M = -0.5;
+const UNDERGROUND_BELOW_M = -0.5;
 
 export type TrackRecord = {
   points: readonly Readonly<TrackPoint>[];

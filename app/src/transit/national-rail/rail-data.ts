@@ -9,7 +9,7 @@ export type NationalTrack = {
   /** With the same ends, through the platform tracks of an underground station: trains follow these instead. */
   boardingPoints?: Polyline;
 };
-export type MappedPlatform = { source?: number; ref?: string; ring: Polyline };
+type MappedPlatform = { source?: number; ref?: string; ring: Polyline };
 export type NationalRailStation = {
   id: string;
   system: RailSystem;

@@ -7,7 +7,7 @@ import {
   isApmClipAudible,
 } from './announcements';
 
-export type ApmAnnouncerUpdate = {
+type ApmAnnouncerUpdate = {
   now: number;
   routeId: string;
   offset?: number;

@@ -18,7 +18,7 @@ import { bindApmPanel } from './panel';
 import { type ApmRoute, type ApmStop, apmRoutes, STOP_INSET_M } from './routes';
 import { buildApmTrain, placeApmTrain } from './train';
 
-export type ApmStation = ApmStop & { route: string; terminal: 1 | 2; point: TrackPoint };
+type ApmStation = ApmStop & { route: string; terminal: 1 | 2; point: TrackPoint };
 
 export type ApmLayer = {
   root: Object3D;
@@ -36,7 +36,7 @@ export type ApmLayer = {
   destroy(): void;
 };
 
-export type ApmLayerOptions = {
+type ApmLayerOptions = {
   scene: Scene;
   camera: Camera;
   moveCamera(point: readonly [number, number, number], distance?: number): void;

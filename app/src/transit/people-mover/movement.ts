@@ -28,7 +28,7 @@ const statesEnding = (ending: string) => ({
 });
 const STATES = { estimated: statesEnding('（推估）'), preview: statesEnding('（預覽）') };
 
-export const easeApmTravel = (progress: number): number => easeRun(progress, RAMP_SHARE);
+const easeApmTravel = (progress: number): number => easeRun(progress, RAMP_SHARE);
 
 export const taipeiDayNumber = (timeMs: number): number => Math.floor((timeMs / 1000 + TAIPEI_S) / DAY_S);
 

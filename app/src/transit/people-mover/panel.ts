@@ -5,7 +5,7 @@ import { lineName } from './cards';
 import type { ApmEstimate } from './movement';
 import { type ApmRoute, type ApmStop, apmRoutes } from './routes';
 
-export type ApmPanelOptions = {
+type ApmPanelOptions = {
   onOpen(): void;
   onOverview(): void;
   onPreview(): void;
@@ -13,7 +13,7 @@ export type ApmPanelOptions = {
   selectStation(id: string): void;
   selectTrain(id: string): void;
 };
-export type ApmPanelRow = { route: ApmRoute; title: string; estimate: ApmEstimate };
+type ApmPanelRow = { route: ApmRoute; title: string; estimate: ApmEstimate };
 
 const STATUS = {
   preview: '日間運行預覽 · 60 秒後返回當地時段',

@@ -12,7 +12,7 @@ import type { TaipeiNetwork } from './network';
 import { AIRPORT_LINE } from './rail-data';
 import type { AirportLineTrain, TrainEntries } from './train-entries';
 
-export type A1FeedOptions = {
+type A1FeedOptions = {
   network: Pick<TaipeiNetwork, 'paths' | 'visible'>;
   entries: TrainEntries;
   /** The device's clock, Unix seconds. */

@@ -5,7 +5,7 @@ import type { A1Feed } from './a1-feed';
 import { allEstimates, readTaipeiArrivals } from './arrivals';
 import type { CityTrains } from './city-trains';
 
-export type TaipeiFeedOptions = {
+type TaipeiFeedOptions = {
   cityTrains: CityTrains;
   a1: A1Feed;
   fetcher: typeof fetch;

@@ -22,7 +22,7 @@ import { createTaipeiSelection, EXIT_PREFIX, type StationPlayers } from './selec
 import { createTrainEntries } from './train-entries';
 import { buildWenhuTrain } from './wenhu-model';
 
-export type WenhuMetroOptions = MetroLayerOptions & {
+type WenhuMetroOptions = MetroLayerOptions & {
   fetcher?: typeof fetch;
   /** Unix seconds. */
   clock?(): number;

@@ -21,7 +21,7 @@ import { AIRPORT_LINE, identityOf, systemOf, type TaipeiEntrance, type TaipeiSta
 import { secondsText } from './train-cards';
 import type { AirportLineTrain } from './train-entries';
 
-export type TaipeiPanelOptions = MetroPanelControls & {
+type TaipeiPanelOptions = MetroPanelControls & {
   stations: readonly TaipeiStation[];
   exits: readonly TaipeiEntrance[];
   feeds: TaipeiFeeds;

@@ -8,7 +8,7 @@ import { formatNextTrains, listNextTrains, type TaipeiMetroArrivals } from '../k
 import type { A1Feed } from './a1-feed';
 import { AIRPORT_STATION, identityOf, type TaipeiEntrance, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
 
-export type StationCardFacts = {
+type StationCardFacts = {
   exits: readonly TaipeiEntrance[];
   arrivals: TaipeiMetroArrivals | undefined;
   now: number;

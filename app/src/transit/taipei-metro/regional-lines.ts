@@ -11,7 +11,7 @@ import { AIRPORT_LINE, type TaipeiRegionalRail, type TaipeiStation, TERMINUS, WE
 import { DECK_BEAM_M, ELEVATED_FROM_M, piersUnder } from './wenhu-line';
 
 type Paths = Map<string, TrackPath<MetroTrack>>;
-export type RegionalSite = {
+type RegionalSite = {
   paths: Paths;
   stationObjects: Map<string, Object3D>;
   pickables: Object3D[];

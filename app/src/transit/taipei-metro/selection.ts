@@ -13,7 +13,7 @@ import type { TaipeiTrain } from './train-entries';
 
 export type StationPlayers = { airportLine: StationAudio; taipei: StationAudio };
 
-export type TaipeiSelectionOptions = Pick<MetroLayerOptions, 'moveCamera' | 'onClose' | 'onSelect' | 'onFollow'> & {
+type TaipeiSelectionOptions = Pick<MetroLayerOptions, 'moveCamera' | 'onClose' | 'onSelect' | 'onFollow'> & {
   stations: readonly TaipeiStation[];
   exits: readonly TaipeiEntrance[];
   trains: ReadonlyMap<string, TaipeiTrain>;

@@ -45,7 +45,7 @@ const ABOVE_TRAIN_M = 6;
 const SEEN = { withinM: 9000, aroundM: 260 }; // around its label: a whole train, and what the camera turns in a frame
 const NEW_MODELS_A_FRAME = 2;
 
-export type TrainEntryOptions = { camera: Camera; labels: TaipeiLabels; onPress(id: string): void };
+type TrainEntryOptions = { camera: Camera; labels: TaipeiLabels; onPress(id: string): void };
 
 /** The layer's trains of all three kinds. Those out of sight rest: their cars are neither built nor placed. */
 export function createTrainEntries({ camera, labels, onPress }: TrainEntryOptions) {

@@ -4,7 +4,7 @@ import type { TaipeiArrivalEstimate } from '../kit/next-trains';
 import type { TrackPath } from '../kit/track-path';
 import { WENHU_TRAIN_M } from './wenhu-model';
 
-export type ArrivalPlace = { distance: number; phase: string };
+type ArrivalPlace = { distance: number; phase: string };
 
 const DEMO = { speed: 16, dwellS: 18, beyondM: 56 };
 

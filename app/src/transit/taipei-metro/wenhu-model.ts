@@ -69,7 +69,7 @@ const WENHU_TRAIN: CityTrainKind = {
 export const buildWenhuTrain = (): CityTrainModel => createCityTrain(WENHU_TRAIN);
 
 /** A rounded section, swept along the car and narrowed towards a cab. */
-export function buildWenhuCarBody(cabSide: number): BufferGeometry {
+function buildWenhuCarBody(cabSide: number): BufferGeometry {
   const section = roundedRectShape(CAR.width, BODY.height, BODY.corner).getPoints(5).slice(0, -1);
   const mirrored = CAB_LOFT.map(([x, ...shares]) => [-x, ...shares]).reverse();
   const loft = [mirrored, PLAIN_LOFT, CAB_LOFT][cabSide + 1];

@@ -11,7 +11,7 @@ const STALLED = {
   without: { status: 'stale', message: '官方動態逾時，沒有有效班次時刻' },
 };
 
-export type MetroFeedOptions = {
+type MetroFeedOptions = {
   stations: readonly MetroStation[];
   fetcher: typeof fetch;
   /** The device's clock, Unix seconds. */

@@ -16,7 +16,7 @@ import { startMetroFeed } from './feed';
 import { bindMetroPanel } from './panel';
 import { createTrainSet, type TrainFrame } from './trains';
 
-export type TaoyuanMetroOptions = MetroLayerOptions & {
+type TaoyuanMetroOptions = MetroLayerOptions & {
   fetcher?: typeof fetch;
   /** Unix seconds. */
   clock?(): number;

@@ -11,7 +11,7 @@ import { layoutName, timeText, trainTitle } from './cards';
 import type { MetroFeed } from './feed';
 import type { AirportMrtTrain, TrainFilter } from './trains';
 
-export type MetroPanelOptions = MetroPanelControls & {
+type MetroPanelOptions = MetroPanelControls & {
   stations: readonly MetroStation[];
   feed: MetroFeed;
   trains: ReadonlyMap<string, AirportMrtTrain>;

@@ -45,7 +45,7 @@ export type AirportMrtTrain = {
   rested: number;
 };
 
-export type TrainSetOptions = {
+type TrainSetOptions = {
   network: BuiltMetroNetwork;
   camera: Camera;
   onPress(id: string): void;

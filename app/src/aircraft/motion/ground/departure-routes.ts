@@ -32,7 +32,7 @@ const HOLD_NODE: RouteStep = { phase: 'shared-hold-node' };
 const CANDIDATE: RouteStep = { phase: 'shared-candidate' };
 const CLEARANCE: RouteStep = { phase: 'shared-route-clearance' };
 
-export type DepartureSearch = {
+type DepartureSearch = {
   layout: StandPose;
   model: string;
   /** Asked before every search of the network. */

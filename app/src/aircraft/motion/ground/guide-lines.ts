@@ -24,7 +24,7 @@ export type GuideSegment = {
 };
 
 /** A place on a centre line to which a report belongs. */
-export type Snap = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
+type Snap = { segment: GuideSegment; point: PlanPoint; t: number; distance: number };
 
 /** `score`: how badly it fits a place and a course, in metres. */
 export type Fit = Snap & { score: number };
@@ -288,7 +288,7 @@ function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
   return points.reverse();
 }
 
-export function measured(points: Polyline): GuideRoute {
+function measured(points: Polyline): GuideRoute {
   let distance = 0;
   const stations = points.map((point, index) => {
     if (index) distance += distanceOf(points[index - 1], point);

@@ -15,7 +15,7 @@ export type TrackedGround = {
   resource?: string;
 };
 
-export type GroundReservation = {
+type GroundReservation = {
   /** "stand:" and its id, or "taxi-end:" and the place. */
   resource: string;
   layout: Footprint;
@@ -36,7 +36,7 @@ export type GroundOccupancy = {
   dispose(): void;
 };
 
-export type GroundOccupancyOptions = {
+type GroundOccupancyOptions = {
   clear(layout: Footprint, others: readonly Footprint[]): boolean;
   /** Seconds. */
   clock?(): number;

@@ -10,10 +10,10 @@ import { stationAfter } from './route-stations';
 export type GroundPose = { point: PlanPoint; yaw: number };
 
 export type DispatchActorKey = 'tug' | 'marshal' | 'wing' | 'rightWing';
-export type DispatchActorKind = 'tug' | 'marshal';
+type DispatchActorKind = 'tug' | 'marshal';
 
 /** A way that its owner has tested against everything around. `exitRoute` is handed back with the actor. */
-export type CheckedActorRoute = { stations: readonly GroundPose[]; exitRoute?: unknown };
+type CheckedActorRoute = { stations: readonly GroundPose[]; exitRoute?: unknown };
 
 /** Metres; pairs are [ahead, to the right] in the aircraft's own plan. */
 export type DispatchOptions = {
@@ -33,9 +33,9 @@ export type DispatchOptions = {
   actorRoutes?: Partial<Record<'tug' | 'marshal' | 'wing', CheckedActorRoute | null>> | null;
 };
 
-export type ActorStation = { point: PlanPoint; distance: number; yaw?: number };
+type ActorStation = { point: PlanPoint; distance: number; yaw?: number };
 
-export type DispatchActor = {
+type DispatchActor = {
   kind: DispatchActorKind;
   stations: readonly ActorStation[];
   length: number;
@@ -80,7 +80,7 @@ export type DispatchActorState = GroundPose & {
   retiring: boolean;
 };
 
-export const DISPATCH_PHASE_LABELS = {
+const DISPATCH_PHASE_LABELS = {
   detach: '拖桿脫離・煞車確認（模型推估）',
   withdraw: '人車撤離中（模型推估）',
   confirm: '地勤確認・原地等待（模型推估）',

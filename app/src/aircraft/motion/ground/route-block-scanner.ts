@@ -5,7 +5,7 @@ import type { LocatedStation, MotionRoute } from './taxi-motion';
 /** The first distance between `from` and `to` at which something is in the way, or null. */
 export type RouteBlockScanner = (from: number, to: number, occupants: readonly Footprint[]) => number | null;
 
-export type RouteBlockScannerOptions = {
+type RouteBlockScannerOptions = {
   locate(route: MotionRoute, distance: number): LocatedStation;
   clear(model: string, point: PlanPoint, yaw: number, occupants: readonly Footprint[], distance: number): boolean;
   /** How far the aircraft reaches from its middle. */

@@ -13,7 +13,7 @@ export type RouteLink = {
   runway?: string;
 };
 
-export type FoundRoute<Link extends RouteLink> = { start: Link; nodes: Polyline; target: RouteLink };
+type FoundRoute<Link extends RouteLink> = { start: Link; nodes: Polyline; target: RouteLink };
 
 type SearchOptions<Link extends RouteLink> = {
   graph: TaxiGraph;
@@ -128,7 +128,7 @@ export function* searchRoute<Link extends RouteLink>({
   return best;
 }
 
-export type Push<Link extends RouteLink> = { start: Link; nodes: Polyline; end: TaxiNode };
+type Push<Link extends RouteLink> = { start: Link; nodes: Polyline; end: TaxiNode };
 
 /** Where an aircraft can be pushed to: over the lead-in lines of stands, and onto the first taxiway only. */
 export function* searchPushes<Link extends RouteLink>(

@@ -23,7 +23,7 @@ import {
 } from './route-stations';
 import type { TaxiGround } from './taxi-ground';
 
-export type ArrivingAircraft = Pick<ObservedAircraft, 'vertical_rate' | 'goAround' | 'matchedService'>;
+type ArrivingAircraft = Pick<ObservedAircraft, 'vertical_rate' | 'goAround' | 'matchedService'>;
 
 /** Still flying: only the last seconds of a steady approach can be carried on to the stand. */
 const FLYING = { highestM: 120, slowestMs: 35, sinksFpm: -100, usualSinkFpm: -400, leastSlope: 0.035, leastM: 80 };

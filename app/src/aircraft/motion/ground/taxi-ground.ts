@@ -21,14 +21,14 @@ import {
 /** Names the unit of work after which a long search may pause. */
 export type RouteStep = { readonly phase: string };
 
-export type LineOptions = {
+type LineOptions = {
   /** The aircraft moves backwards. */
   reverse?: boolean;
   overRunways?: boolean;
 };
 
 /** A place on a centre line to which an aircraft can get straight from where it is. */
-export type NearbySegment = { segment: TaxiSegment; point: PlanPoint; distance: number };
+type NearbySegment = { segment: TaxiSegment; point: PlanPoint; distance: number };
 
 /** Whether an aircraft that taxis along an edge touches anything. */
 export type EdgeTest = (edge: TaxiEdge, reverse: boolean) => boolean;
@@ -45,7 +45,7 @@ export type TaxiGround = TaxiGraph & {
   edgeTest(model: string): EdgeTest;
 };
 
-export type TaxiGroundOptions = {
+type TaxiGroundOptions = {
   data: AirportSceneData;
   standLayout: Pick<StandPlacer, 'clear'>;
   /** Nothing in the way ever changes: edge tests are remembered for good, not only by whoever asked for them. */

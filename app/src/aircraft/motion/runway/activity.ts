@@ -6,7 +6,7 @@ import { runwayEndInUse } from './end';
 import { type RunwayProjection, runwayProjection } from './evidence';
 import { runwaysOf } from './runways';
 
-export type RunwayActivity = {
+type RunwayActivity = {
   id: string;
   code?: string;
   /** Designator of the end in use. */

@@ -56,10 +56,10 @@ export type ArrivalPlan = StandRoute & {
   blockedSince?: number | null;
 };
 
-export type ArrivalContinuationOptions = Omit<GroundPlannerOptions, 'staticPreparation'> & ArrivalRouting;
+type ArrivalContinuationOptions = Omit<GroundPlannerOptions, 'staticPreparation'> & ArrivalRouting;
 
 /** The half of the ground planner that follows the schedule. */
-export type ArrivalContinuation = Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'> &
+type ArrivalContinuation = Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'> &
   Required<Pick<GroundPlanner, 'matchedArrivalRoute'>>;
 
 const NOTES = {

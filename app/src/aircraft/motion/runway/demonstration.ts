@@ -43,7 +43,7 @@ export function pickLiveDemoService(
 
 // ── How it moves ──
 
-export type DemoRunway = {
+type DemoRunway = {
   points: Polyline;
   thresholds?: readonly { ref: string; point: PlanPoint }[] | undefined;
 };

@@ -32,7 +32,7 @@ const SHORTEST_BEND_M = 0.01;
 const YAW_RATE = 0.2; // rad/s
 const BEYOND_WINGS_M = 2;
 
-export type ExitRouteOptions = { accept?(route: ExitRoute): boolean };
+type ExitRouteOptions = { accept?(route: ExitRoute): boolean };
 
 type Landing = {
   point: PlanPoint;

@@ -9,9 +9,9 @@ import { isClearOfRunway } from './landing-rollout';
 import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './phases';
 
 /** What new reports mean for a running model; null lets it go on. */
-export type ObservationVerdict = 'hand-back' | 'ground-recovery' | null;
+type ObservationVerdict = 'hand-back' | 'ground-recovery' | null;
 
-export type ObservationRules = {
+type ObservationRules = {
   bearing: number;
   groundHeight(x: number, z: number): number;
   surface(point: PlanPoint): boolean;

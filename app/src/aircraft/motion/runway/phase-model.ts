@@ -19,7 +19,7 @@ import {
   runwayPhaseLabels,
 } from './phases';
 
-export type RunwayPhaseModel = {
+type RunwayPhaseModel = {
   /** Moves on by at most 0.05 s. */
   stepRunwayPhase(state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]): void;
   /** Writes the pose to draw into `state.pose`; null where the ground is not known, and the pose stays as it was. */

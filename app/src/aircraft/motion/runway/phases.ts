@@ -42,7 +42,7 @@ export const AIRBORNE_RUNWAY_PHASES: ReadonlySet<RunwayPhase> = new Set([
 ]);
 
 /** Speed at which an aircraft lifts its nose, m/s, and how fast it gets there, m/s². Estimates. */
-export type TakeoffPerformance = { target: number; acceleration: number };
+type TakeoffPerformance = { target: number; acceleration: number };
 
 const BUSINESS_JET = { target: 61, acceleration: 1.35 };
 const JUMBO = { target: 73, acceleration: 1.35 };

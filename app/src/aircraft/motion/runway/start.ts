@@ -34,7 +34,7 @@ export type StartRules = {
   surface(point: PlanPoint): boolean;
 };
 
-export type StartMoment = {
+type StartMoment = {
   pose: AircraftPose | null;
   time: number;
   evidence: RunwayEvidence;

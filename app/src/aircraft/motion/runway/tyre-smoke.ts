@@ -44,7 +44,7 @@ void main() {
   #include <colorspace_fragment>
 }`;
 
-export type TyreSmokeMaterial = { material: ShaderMaterial; update(time: number, night: boolean): void };
+type TyreSmokeMaterial = { material: ShaderMaterial; update(time: number, night: boolean): void };
 
 /** One for all aircraft: it carries the clock of the effects. */
 export function createTyreSmokeMaterial(): TyreSmokeMaterial {

@@ -38,7 +38,7 @@ export type VisualAttitude = {
   transitionSource: string | null;
 };
 
-export type AttitudeOptions = {
+type AttitudeOptions = {
   /** Type designator. */
   model?: string;
   time?: number;

@@ -26,7 +26,7 @@ export function lastPositionPoseOf(aircraft: ObservedAircraft, bearing: number):
   return aircraft.lastPositionPose;
 }
 
-export function ghostPose(pose: AircraftPose): AircraftPose {
+function ghostPose(pose: AircraftPose): AircraftPose {
   const { predicted, modelLanding, modelTakeoff, inferredGround, inferredArrival } = pose;
   return Object.assign(copyPose(pose), {
     speed: 0,

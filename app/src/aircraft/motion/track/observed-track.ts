@@ -43,7 +43,7 @@ const earlier = createPose();
 
 // ── History ──
 
-export type AppendOptions = {
+type AppendOptions = {
   /** The scene draws nothing but received positions. */
   observedOnly?: boolean;
   /** Begin a new history after a change of receiver or a long silence. */

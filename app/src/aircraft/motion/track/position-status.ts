@@ -14,7 +14,7 @@ export type PositionStatus = {
   simulation: boolean;
 };
 
-export type PositionStatusOptions = {
+type PositionStatusOptions = {
   /** Shown at its last position only. */
   lost?: boolean;
   /** Seconds since the last report. */

@@ -12,7 +12,7 @@ import { isStandFor } from '../estimate-aircraft';
 import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '../layout/stand-layout';
 
 /** `delta` is minutes from now to the row's departure. Without a row it is an illustration. */
-export type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
+type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
 export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
 
 const DUE_MINUTES = { since: 15, within: 100 };
@@ -57,7 +57,7 @@ export function pickContextDepartures(
 }
 
 /** Stands at a bridge first; among equals the one that the aircraft has, then the data's order. */
-export function orderStandsForContext(
+function orderStandsForContext(
   stands: readonly KaohsiungStand[],
   bridges: readonly Pick<BridgeLine, 'points'>[],
   previousStandId?: string,

@@ -20,7 +20,7 @@ const KINDS = ['fuel', 'baggage', 'tug', 'marshal'] as const satisfies Kaohsiung
 const TUG_HEIGHT = 0.5; // of the model's: it works under the nose
 const BAR = { radiusM: 0.07, sides: 6, color: 0xc3cbd0 };
 
-export type CycleCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
+type CycleCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
   root: Object3D;
   aircraft: AircraftModel;
   /** What a tap on any of them finds. */

@@ -22,7 +22,7 @@ export const CYCLE_SPEEDS = [1, 3, 6];
 export const FIRST_CYCLE_SPEED = 3;
 const HITCH_M = 2.2; // at the tug's front
 
-export type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround[Part] | null } & {
+type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround[Part] | null } & {
   data: Pick<AirportSceneData, 'meta' | 'aprons' | 'taxiways'>;
   /** The file, as it was loaded. */
   cycle: unknown;

@@ -5,7 +5,7 @@ import { wrapAngle } from '../../../aircraft/motion/motion-units';
 import { poseBetween } from '../../vehicles/motion';
 import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './cycle-file';
 
-export type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
+type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
 export type CyclePaths = ReturnType<typeof cyclePathsOf>;
 
 const BENT_OVER_M = 12;

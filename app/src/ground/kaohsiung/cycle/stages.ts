@@ -18,7 +18,7 @@ export const groundCycleStageNames = {
   gap: '準備下一輪',
 } as const;
 
-export type LapStage = keyof typeof groundCycleStageNames;
+type LapStage = keyof typeof groundCycleStageNames;
 /** "recycle" waits before a lap until the last vehicle has left. */
 export type GroundCycleStage = LapStage | 'recycle';
 

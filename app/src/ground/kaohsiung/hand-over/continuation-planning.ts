@@ -25,7 +25,7 @@ export type GroundSampler = { sample(dt: number, occupied?: readonly Footprint[]
 type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: 'model_estimated'; atcClearance: false };
 export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
 /** The plans that it could join are still being prepared. */
-export type PendingPlan = Estimate & { pending: true };
+type PendingPlan = Estimate & { pending: true };
 export type StartedGround = EligibleGround & { modelStartState: GroundState };
 
 type Stands = Pick<KaohsiungStandLayout, 'stands'>;
@@ -54,7 +54,7 @@ export function planArrival(
   return null;
 }
 
-export const typeSignature = ({ model, source_model, model_source }: GroundObservation): string =>
+const typeSignature = ({ model, source_model, model_source }: GroundObservation): string =>
   `${model}:${source_model}:${model_source}`;
 
 /** A locked request is made from where the aircraft is drawn, and holds over one from its report. */

@@ -32,7 +32,7 @@ import { isModelEstimate } from './preparation-queue';
 import { pointOf } from './pushback-joins';
 import { isSameYaw, isSurelyClear, resolveRenderHandoff, SAME_POSE } from './render-handoff';
 
-export type ContinuationReason =
+type ContinuationReason =
   | GroundRefusal
   | 'preparation-suspended'
   | 'route-unavailable'
@@ -63,7 +63,7 @@ export type GroundContinuationState = {
   pose?: AircraftPose;
 };
 
-export type ContinuationStep = {
+type ContinuationStep = {
   flight: GroundObservation;
   /** Page clock, seconds. */
   now: number;
@@ -75,7 +75,7 @@ export type ContinuationStep = {
 };
 
 export type GroundContinuation = NonNullable<ReturnType<typeof createGroundContinuation>>;
-export type GroundObservationSnapshot = GroundObservation;
+type GroundObservationSnapshot = GroundObservation;
 
 type ContinuationEntry = {
   source: GroundObservationSnapshot;
@@ -105,7 +105,7 @@ function sampleOf(sample: GroundSample): GroundSample {
   return { position: [...position], ...motion, predicted, inferredGround, inferredArrival, position_kind };
 }
 
-export function snapshotGroundObservation(flight: GroundObservation): GroundObservationSnapshot {
+function snapshotGroundObservation(flight: GroundObservation): GroundObservationSnapshot {
   const { id, model, source_model, model_source, lastAirborne } = flight;
   const history = (flight.history ?? []).filter(({ position }) => isScenePoint(position)).slice(-SAMPLES_KEPT);
   return {

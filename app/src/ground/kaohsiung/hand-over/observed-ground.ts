@@ -30,7 +30,7 @@ export type GroundObservation = GroundSample & {
 /** `speed` in km/h. */
 export type GroundState = { position: ScenePoint; yaw: number; speed: number; ground: boolean };
 
-export type ObservationFault =
+type ObservationFault =
   | 'invalid-clock'
   | 'missing-observed-identity'
   | 'invalid-observation-time'
@@ -108,7 +108,7 @@ export const isAtGroundHeight = (position: ScenePoint): boolean =>
 
 export const planDistance = (a: ScenePoint, b: ScenePoint): number => Math.hypot(b[0] - a[0], b[2] - a[2]);
 
-export function headingToYaw({ heading, track }: Pick<GroundSample, 'heading' | 'track'>, bearing: number) {
+function headingToYaw({ heading, track }: Pick<GroundSample, 'heading' | 'track'>, bearing: number) {
   const course = isNumber(heading) ? heading : track;
   return isNumber(course) && isNumber(bearing) ? wrapAngle(yawOfCourse(course, bearing)) : null;
 }

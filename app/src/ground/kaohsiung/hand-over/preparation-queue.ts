@@ -1,6 +1,6 @@
 import type { DeparturePlanSteps, KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
 
-export type PreparationJob = {
+type PreparationJob = {
   model: string;
   ref: string;
   steps: DeparturePlanSteps | null;
@@ -9,7 +9,7 @@ export type PreparationJob = {
   reason: string | null;
 };
 
-export type PreparationQueueOptions = {
+type PreparationQueueOptions = {
   departures: Pick<KaohsiungDepartureRoutes, 'routeSteps' | 'availableRefs'>;
   /** Milliseconds. */
   clock?: () => number;

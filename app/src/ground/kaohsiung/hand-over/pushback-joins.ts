@@ -28,7 +28,7 @@ import {
 import { isModelEstimate } from './preparation-queue';
 
 /** Metres and radians. */
-export const pushbackJoinPolicy = Object.freeze({
+const pushbackJoinPolicy = Object.freeze({
   maxOffset: 12,
   maxHeadingDifference: Math.PI / 3,
   /** How far beyond its nearest point a curve may meet the pushback. */
@@ -43,9 +43,9 @@ export const pushbackJoinPolicy = Object.freeze({
   clearanceStep: CLEARANCE_STEP_M,
 });
 
-export type DepartureGeometry = Pick<KaohsiungDepartureRoutes, 'locate' | 'clear' | 'serviceClear'>;
+type DepartureGeometry = Pick<KaohsiungDepartureRoutes, 'locate' | 'clear' | 'serviceClear'>;
 
-export type PushbackJoin = Pick<
+type PushbackJoin = Pick<
   KaohsiungDeparturePlan,
   'model' | 'standRef' | 'gate' | 'positionKind' | 'atcClearance' | 'officialHold'
 > & {
@@ -100,11 +100,7 @@ function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint
   });
 }
 
-export function nearestRoutePoint(
-  route: Pick<DepartureSegment, 'stations'>,
-  point: PlanPoint,
-  geometry: DepartureGeometry,
-) {
+function nearestRoutePoint(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, geometry: DepartureGeometry) {
   const all = projections(route, point, geometry);
   return all.length ? all.reduce((nearest, other) => (other.offset < nearest.offset ? other : nearest)) : null;
 }
@@ -167,11 +163,7 @@ export function joinPushbackInPlace(
 }
 
 /** A cubic curve on which an aircraft moves tail first to a pose; null where it would be too tight or too long. */
-export function buildPushbackConnector(
-  state: GroundState,
-  target: LocatedStation,
-  ratio: number,
-): RouteStation[] | null {
+function buildPushbackConnector(state: GroundState, target: LocatedStation, ratio: number): RouteStation[] | null {
   const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const start = pointOf(state);
   const chord = distanceOf(start, target.point);

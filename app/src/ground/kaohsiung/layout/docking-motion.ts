@@ -4,7 +4,7 @@ import type { PlanPoint } from '../../../core/plan';
 /** The last straight metres into a stand. */
 export type DockingApproach = { start: PlanPoint; end: PlanPoint; length: number; yaw: number };
 /** `speed` in m/s. */
-export type DockingSample = { point: PlanPoint; yaw: number; speed: number; parked: boolean; phase: string };
+type DockingSample = { point: PlanPoint; yaw: number; speed: number; parked: boolean; phase: string };
 
 const TOP_SPEED_MS = 2;
 const BRAKE_MS2 = 1.25;

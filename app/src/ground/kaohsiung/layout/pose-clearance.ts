@@ -17,7 +17,7 @@ export type KaohsiungPoseClearance = {
 };
 
 /** 3370 m by 292 m along the runway, in scene metres: no estimated movement enters it. */
-export const kaohsiungRunwayExclusion: Polyline = [
+const kaohsiungRunwayExclusion: Polyline = [
   [-1689.0404546403417, -215.78612900146828],
   [1679.0804022163686, -103.26104910006272],
   [1669.3304546403417, 188.57612900146825],
@@ -145,7 +145,7 @@ const TOUCHING_M = 0.01;
 const contactPoints = new Map<string, Polyline>(); // for the life of the page
 
 /** Where the tyres of a type's model touch the ground: [ahead, to the right]. */
-export function gearContactPoints(model: string): Polyline {
+function gearContactPoints(model: string): Polyline {
   let points = contactPoints.get(model);
   if (!points) contactPoints.set(model, (points = measureGear(model)));
   return points;

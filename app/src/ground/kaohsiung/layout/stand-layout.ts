@@ -28,7 +28,7 @@ export type KaohsiungStandFit = StandFit & {
   heading_basis?: 'model-concourse-normal';
 };
 
-export type StandDocking = { pose: KaohsiungStandFit; approach: DockingApproach };
+type StandDocking = { pose: KaohsiungStandFit; approach: DockingApproach };
 export type KaohsiungStand = SceneFeature & { ref: string };
 
 export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {

@@ -14,7 +14,7 @@ import { CLEARANCE_STEP_M, createTypePlanners, standsOffered } from './type-plan
 /** A node of the airport's taxiways. */
 export type SourceNode = Pick<StandJoin, 'taxiway' | 'index' | 'point'>;
 
-export type KaohsiungArrivalRoute = StandRoute & {
+type KaohsiungArrivalRoute = StandRoute & {
   standRef: string;
   model: string;
   gate: null;

@@ -31,7 +31,7 @@ export type KaohsiungDeparturePlan = DeparturePlan & {
   initialSpeed: number;
 };
 
-export type DepartureRefusal =
+type DepartureRefusal =
   | DepartureFault
   | 'unreviewed-model'
   | 'unknown-reference-coordinate'
@@ -42,7 +42,7 @@ export type DepartureRefusal =
   | 'endpoint-physical-clearance'
   | 'hold-not-original-source-node';
 
-export type DeparturePlanResult = {
+type DeparturePlanResult = {
   plan: KaohsiungDeparturePlan | null;
   reason: DepartureRefusal | null;
   detail: { station?: number | null; segment?: string; distance?: number; point?: PlanPoint } | null;
@@ -64,7 +64,7 @@ const refuse = (
 });
 
 /** The stations of both segments, with distances from the stand. */
-export const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[] => [
+const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[] => [
   ...pushback.stations,
   ...taxi.stations.map((station) => ({ ...station, distance: pushback.length + station.distance })),
 ];

@@ -52,7 +52,7 @@ export type MetroReport = {
   source: string;
 };
 
-export const LIVE_FOR_S = 90;
+const LIVE_FOR_S = 90;
 const TIMETABLE_AGE_S = { least: -120, most: 7200 };
 const JUST_ARRIVED_S = 30;
 

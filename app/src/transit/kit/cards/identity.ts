@@ -36,7 +36,7 @@ export const SERVICE_NAMES: Record<string, string> = { express: '直達車', com
 /** For direction 0 and direction 1. */
 const KAOHSIUNG_TERMINI: Record<string, [string, string]> = { R: ['岡山車站', '小港'], O: ['大寮', '哈瑪星'] };
 
-export const stripDirectionWords = (text: string | null | undefined): string =>
+const stripDirectionWords = (text: string | null | undefined): string =>
   (text ?? '')
     .trim()
     .replace(/^往\s*/, '')

@@ -5,12 +5,12 @@ import './transit.css';
 /** CSS pixels along the view's edges in which no label stands. */
 export type LabelMargins = { left: number; right: number; top: number; bottom: number };
 
-export const CLEAR_OF_CONTROLS: LabelMargins = { left: 60, right: 15, top: 85, bottom: 65 };
+const CLEAR_OF_CONTROLS: LabelMargins = { left: 60, right: 15, top: 85, bottom: 65 };
 /** For a city's many labels. */
 export const CLEAR_OF_TOP_BAR: LabelMargins = { left: 65, right: 12, top: 110, bottom: 65 };
 export const WHOLE_VIEW: LabelMargins = { left: 0, right: 0, top: 0, bottom: 0 };
 
-export type TransitLabelOptions = {
+type TransitLabelOptions = {
   /** Beside "map-label". */
   className: string;
   camera: Camera;

@@ -39,7 +39,7 @@ export function onRowPressed(list: Element | null, attribute: string, press: (va
   });
 }
 
-export type StationRow = { attribute: string; id: string; code: string; name: string; note: string; icon?: string };
+type StationRow = { attribute: string; id: string; code: string; name: string; note: string; icon?: string };
 
 /** A station or stop in a panel's list; `attribute` carries its id. */
 export const stationRowMarkup = ({ attribute, id, code, name, note, icon = '' }: StationRow): string =>

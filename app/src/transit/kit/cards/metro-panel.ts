@@ -48,7 +48,7 @@ export function nameView(name: string): void {
   if (line) line.textContent = name;
 }
 
-export type TrainRow = { attribute: string; id: string; title: string; note: string; disabled?: boolean };
+type TrainRow = { attribute: string; id: string; title: string; note: string; disabled?: boolean };
 
 export const trainRowMarkup = ({ attribute, id, title, note, disabled }: TrainRow): string =>
   `<button type="button" class="metro-train-row" ${attribute}="${escapeHtml(id)}"${disabled ? ' disabled' : ''}><span>${escapeHtml(title)}<small>${escapeHtml(note)}</small></span></button>`;

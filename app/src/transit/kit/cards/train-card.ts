@@ -5,7 +5,7 @@ import { type RailSystem, railIdentity } from './identity';
 
 type Text = string | undefined;
 
-export type TrainCardFields = {
+type TrainCardFields = {
   system: RailSystem;
   line: string;
   status: string;

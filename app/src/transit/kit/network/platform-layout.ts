@@ -4,7 +4,7 @@ import { nearestOnTrack } from './orientation';
 
 type FramePoint = [x: number, z: number];
 
-export type StationTrack = {
+type StationTrack = {
   direction: RunningDirection;
   /** At the station's origin. */
   z: number;
@@ -16,7 +16,7 @@ export type StationTrack = {
   id?: string;
 };
 /** A track as a platform sees it: `z` is the platform's edge, `points` the line of its warning strip. */
-export type PlatformEdge = StationTrack & { points: FramePoint[] };
+type PlatformEdge = StationTrack & { points: FramePoint[] };
 export type Platform = {
   type: 'side' | 'island';
   z: number;

@@ -6,7 +6,7 @@ import type { NetworkMaterials } from './materials';
 import type { Platform, PlatformLayout } from './platform-layout';
 import { namedMesh } from './track-parts';
 
-export type StationHall = { length: number; underground: boolean };
+type StationHall = { length: number; underground: boolean };
 
 const PLATFORM = { top: 0.375, thickness: 0.95 };
 

@@ -25,7 +25,7 @@ import { GHOST_ORDER } from './underground-view';
 /** A box of a viaduct's supports: its size and its middle. */
 export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
 
-export const PIER_SPACING_M = 42;
+const PIER_SPACING_M = 42;
 const VIADUCT_FROM_M = 2;
 /** Across the track, and up from it. */
 const TUNNEL_PROFILE = [

@@ -4,7 +4,7 @@ import { currentRuntime } from '../../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/sound-settings-store';
 
 export type ClipPlayerState = 'idle' | 'muted' | 'loading' | 'ready' | 'playing' | 'blocked' | 'error';
-export type Clip = { url: string };
+type Clip = { url: string };
 
 /** What a player needs of the page; tests bring their own. */
 export type AudioSurroundings = {
@@ -15,7 +15,7 @@ export type AudioSurroundings = {
   document?: Document;
 };
 
-export type ClipPlayerOptions = AudioSurroundings & {
+type ClipPlayerOptions = AudioSurroundings & {
   gain: number;
   /** How many played keys are remembered. */
   memory: number;

@@ -18,7 +18,7 @@ export type ArrivalRow = {
   time_basis?: string;
 };
 
-export type StationAudioUpdate = {
+type StationAudioUpdate = {
   station: string | null | undefined;
   rows?: readonly ArrivalRow[] | undefined;
   time: number;

@@ -3,16 +3,16 @@ import { directionSign, type TrackPoint } from '../network-data';
 import type { SampledPath, TrackPath } from '../track-path';
 import type { TrainModel, TrainSpec } from './train-model';
 
-export const COUPLING_M = 0.2;
+const COUPLING_M = 0.2;
 /** From a car's end to the middle of its bogie. */
 export const BOGIE_INSET_M = 3.1;
 const SAME_BOGIE_M = 0.01;
 
 /** `local` is the bogie's x in its car. */
-export type BogiePose = { local: number; position: TrackPoint; angle: number };
-export type CarPose = { position: TrackPoint; angle: number; pitch: number; bogies: [BogiePose, BogiePose] };
+type BogiePose = { local: number; position: TrackPoint; angle: number };
+type CarPose = { position: TrackPoint; angle: number; pitch: number; bogies: [BogiePose, BogiePose] };
 
-export const createCarPose = (): CarPose => ({
+const createCarPose = (): CarPose => ({
   position: [0, 0, 0],
   angle: 0,
   pitch: 0,
@@ -43,7 +43,7 @@ const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
 /** A car's body rides on the chord between its bogies. The last car is turned, so that its cab looks back. */
-export function carPose(
+function carPose(
   path: SampledPath,
   centre: number,
   carLength: number,
@@ -77,7 +77,7 @@ export function carPose(
 const intoCar = new Quaternion();
 
 /** Sets a car, and those of its children whose `bogie` says where they belong. */
-export function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose): void {
+function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose): void {
   car.position.fromArray(position);
   car.rotation.set(0, angle, pitch, 'XYZ');
   intoCar.copy(car.quaternion).invert();
@@ -97,7 +97,7 @@ export const ghostCarOf = (model: TrainModel, ghost: Object3D, car: Object3D): O
   ghost.children[model.root.children.indexOf(car)];
 
 /** Puts a ghost's car and its bogies where the real ones are. */
-export function copyCarPose(ghostCar: Object3D, car: Object3D): void {
+function copyCarPose(ghostCar: Object3D, car: Object3D): void {
   ghostCar.position.copy(car.position);
   ghostCar.rotation.copy(car.rotation);
   for (let i = 0; i < car.children.length; i++) {
@@ -109,7 +109,7 @@ export function copyCarPose(ghostCar: Object3D, car: Object3D): void {
 }
 
 /** Whether any car is on the drawn part of the track, and whether any of those is under the ground. */
-export type TrainSighting = { inScene: boolean; underground: boolean };
+type TrainSighting = { inScene: boolean; underground: boolean };
 
 export type RunningPath = SampledPath & Pick<TrackPath, 'visible_range' | 'isUnderground'>;
 

@@ -53,7 +53,7 @@ export function buildCarShell(
   return { body: part(body), roof: part(roof) };
 }
 
-export type CarEndStrip = {
+type CarEndStrip = {
   y0: number;
   y1: number;
   z0: number;

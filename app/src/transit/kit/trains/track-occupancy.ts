@@ -3,7 +3,7 @@ import type { TrackPoint } from '../network-data';
 import type { SampledPath } from '../track-path';
 
 /** A stretch of single track that several routes use. `index` names it; `reverse` says this route runs it backwards. */
-export type SharedTrackPart = { index: number; start: number; end: number; reverse?: boolean };
+type SharedTrackPart = { index: number; start: number; end: number; reverse?: boolean };
 
 type Reservation = {
   key: string;

@@ -6,7 +6,7 @@ import type { TrainModel } from './train-model';
 /** A placed train. The `visible` of its root, its ghost and their cars say what is to be seen. */
 export type DisplayedTrain = { model?: TrainModel; ghost?: Object3D; cabinLit?: boolean };
 
-export type TrainDisplayOptions = {
+type TrainDisplayOptions = {
   /** In the main scene and in the underground view; both unmoved. */
   parent: Object3D;
   ghostParent?: Object3D;

@@ -5,7 +5,7 @@ import type { NationalRailData, NationalRailStation, TrackLevel } from '../rail-
 import { headingOf, projectOntoPath, type RailPath } from './paths';
 
 /** One track's stretch of a route. `reverse`: the route runs it from its last point to its first. */
-export type RoutePart = { index: number; reverse: boolean; start: number; end: number; level: TrackLevel };
+type RoutePart = { index: number; reverse: boolean; start: number; end: number; level: TrackLevel };
 
 /** A long way through a station, along which its trains are placed. */
 export type StationRoute = {

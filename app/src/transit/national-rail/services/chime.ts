@@ -8,7 +8,7 @@ const CHIME = { url: '/static/audio/hsr-departure.mp3' };
 const GAIN = 0.35;
 const REMEMBERED_S = 180;
 
-export type DepartureAudio = ReturnType<typeof createDepartureAudio>;
+type DepartureAudio = ReturnType<typeof createDepartureAudio>;
 
 /** The chime of a high-speed station. It lives until `signal` aborts, and sounds only while `allowed` says so. */
 export function createDepartureAudio(

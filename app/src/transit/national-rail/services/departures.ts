@@ -38,7 +38,7 @@ function readCall(value: unknown): Call | undefined {
   return textOf(name) && timeOf(at) ? { name: textOf(name), at: timeOf(at) } : undefined;
 }
 
-export function readNationalRailDepartures(answer: unknown): NationalRailDepartures {
+function readNationalRailDepartures(answer: unknown): NationalRailDepartures {
   const { status, fetched_at, departures, recent_departures } = fieldsOf(answer);
   const expiresAt = timeOf(fetched_at) + VALID_S;
   const readRow = (row: Fields): NationalDepartureRow => ({

@@ -14,7 +14,7 @@ const ACCELERATION = 0.7; // m/s²
 const RUN = { longestS: 3600, shortestM: 80, besideM: 55, rampShare: 0.15, rampS: 25 };
 
 /** Metres covered so many seconds after a standstill. */
-export function rampDistance(seconds: number, cruiseMs: number): number {
+function rampDistance(seconds: number, cruiseMs: number): number {
   const speeding = Math.min(seconds, cruiseMs / ACCELERATION);
   return (ACCELERATION / 2) * speeding ** 2 + cruiseMs * (seconds - speeding);
 }

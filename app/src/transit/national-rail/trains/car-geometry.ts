@@ -11,7 +11,7 @@ import {
   TRAIN_COLOURS,
 } from './catalogue';
 
-export type NationalCarGeometry = { body: BufferGeometry; lights: BufferGeometry | undefined; windows: BufferGeometry };
+type NationalCarGeometry = { body: BufferGeometry; lights: BufferGeometry | undefined; windows: BufferGeometry };
 
 const GAP_M = 0.45;
 const BOGIE_FROM_END_M = 3.4;

@@ -2,8 +2,8 @@ import { BoxGeometry, BufferAttribute, BufferGeometry, Color, Float32BufferAttri
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { type CarSection, roofProfileHeight } from '../../kit/trains/car-shell';
 
-export type CarLayer = 'body' | 'lights' | 'windows';
-export type Side = -1 | 1;
+type CarLayer = 'body' | 'lights' | 'windows';
+type Side = -1 | 1;
 type Triple = readonly [x: number, y: number, z: number];
 export type CarPainter = ReturnType<typeof createCarPainter>;
 

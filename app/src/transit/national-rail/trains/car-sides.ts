@@ -4,7 +4,7 @@ import { type CarPainter, SIDES } from './car-painter';
 import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
 
 /** The straight part of a car's side, behind its nose; metres from the front end. */
-export type SideRun = { from: number; to: number; cab: boolean };
+type SideRun = { from: number; to: number; cab: boolean };
 
 const HIGH_SPEED = { stripeTop: 1.79, stripeBottom: 1.32, skirtTop: 0.87, darkBand: 0.105 };
 const SIDE_LAYOUTS = {
