@@ -1,21 +1,12 @@
-import { type BufferGeometry, Group } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import type { Polyline } from '../../../core/plan';
+import { type BufferGeometry, Group, type Material, Mesh } from 'three';
+import { between, boxCentre, distance, type Polyline, resample, scaleAbout } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
+import { mergeAndRelease } from '../geometry/join-geometries';
+import { createMergedShapes, type MergedShapes } from '../geometry/merged-shapes';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { buildExhibitionHall, buildStationHall, buildStationTower } from './landmark-halls';
-import {
-  boxCentre,
-  createLandmarkMaterials,
-  createLandmarkParts,
-  dashedLine,
-  type LandmarkParts,
-  meshOf,
-  prism,
-  resampleLine,
-  scaleRing,
-} from './landmark-parts';
+import { createLandmarkMaterials, type LandmarkMaterials } from './landmark-materials';
 import { buildAthleticsStadium, buildBallPark } from './landmark-stadiums';
 
 /** A landmark or an open space around an airport, scene metres. */
@@ -76,18 +67,20 @@ export function buildContextLandmarks(
     const group = new Group();
     group.name = name;
     const ground = heightAt(...boxCentre(points));
-    const parts = createLandmarkParts(materials);
-    if (kind === 'mapped-runway') buildRunway(parts, feature, heightAt);
-    else if (kind === 'water') parts.surface('water', points, 0.07, feature.holes);
-    else if (kind === 'park') parts.surface('green', points, ground + 0.12);
-    else if (kind === 'field') parts.surface(feature.surface === 'grass' ? 'green' : 'clay', points, ground + 0.26);
-    else if (kind === 'world-games-stadium') buildAthleticsStadium(parts, feature, heightAt);
-    else if (kind === 'stadium') buildBallPark(parts, feature, heightAt);
-    else if (kind === 'station-office' || kind === 'station-hotel') buildStationTower(parts, feature, ground);
-    else if (kind === 'museum' || kind === 'gallery') buildExhibitionHall(parts, feature, ground);
-    else if (kind.endsWith('-hall')) buildStationHall(parts, group, materials, feature, heightAt);
-    else buildBlock(parts, feature, ground);
-    parts.finish(group);
+    const shapes = createMergedShapes(group);
+    const { water, green, clay } = materials;
+    if (kind === 'mapped-runway') buildRunway(shapes, materials, feature, heightAt);
+    else if (kind === 'water') shapes.surface(points, 0.07, water, feature.holes);
+    else if (kind === 'park') shapes.surface(points, ground + 0.12, green);
+    else if (kind === 'field') shapes.surface(points, ground + 0.26, feature.surface === 'grass' ? green : clay);
+    else if (kind === 'world-games-stadium') buildAthleticsStadium(shapes, materials, feature, heightAt);
+    else if (kind === 'stadium') buildBallPark(shapes, materials, feature, heightAt);
+    else if (kind === 'station-office' || kind === 'station-hotel')
+      buildStationTower(shapes, materials, feature, ground);
+    else if (kind === 'museum' || kind === 'gallery') buildExhibitionHall(shapes, materials, feature, ground);
+    else if (kind.endsWith('-hall')) buildStationHall(shapes, group, materials, feature, heightAt);
+    else buildBlock(shapes, materials, feature, ground);
+    for (const mesh of shapes.finish()) mesh.castShadow = false;
     model.groups[ON_THE_GROUND.has(kind) ? 'terrain' : 'buildings'].add(group);
     if (feature.place && kind !== 'mapped-runway') places.push(addPlace(model, group, feature, feature.place, ground));
   }
@@ -95,11 +88,18 @@ export function buildContextLandmarks(
   const roads = features.filter(({ kind }) => kind === 'road');
   for (const [tile, { paving, paint }] of roadTiles(roads, heightAt)) {
     const { asphalt, silver } = materials;
-    model.groups.roads.add(meshOf(mergeGeometries(paving), asphalt, `Context roads ${tile}`));
+    model.groups.roads.add(roadMesh(mergeAndRelease(paving), asphalt, `Context roads ${tile}`));
     if (paint.length === 0) continue;
-    model.groups.roads.add(meshOf(mergeGeometries(paint), silver, `Context road markings ${tile}`));
+    model.groups.roads.add(roadMesh(mergeAndRelease(paint), silver, `Context road markings ${tile}`));
   }
   return places;
+}
+
+function roadMesh(geometry: BufferGeometry, material: Material, name: string): Mesh {
+  const mesh = new Mesh(geometry, material);
+  mesh.name = name;
+  mesh.receiveShadow = true;
+  return mesh;
 }
 
 function addPlace(
@@ -133,7 +133,7 @@ function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
       .join();
     const tile = tiles.get(key) ?? { paving: [], paint: [] };
     tiles.set(key, tile);
-    const line = resampleLine(points, ROAD.stepM);
+    const line = resample(points, ROAD.stepM);
     const heights = line.map(([x, z]) => surfaceAt(x, z));
     tile.paving.push(buildRibbonGeometry(line, width, heights));
     if (paint) tile.paint.push(...dashedLine(line, surfaceAt, ROAD_DASHES));
@@ -142,7 +142,12 @@ function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
 }
 
 /** The runway of a neighbouring airfield, clear of the ground over its whole width. */
-function buildRunway(parts: LandmarkParts, { points, height: width = 0 }: ContextFeature, heightAt: GroundHeight) {
+function buildRunway(
+  shapes: MergedShapes,
+  { asphalt, silver }: LandmarkMaterials,
+  { points, height: width = 0 }: ContextFeature,
+  heightAt: GroundHeight,
+): void {
   const reach = RUNWAY.reach * width;
   const surfaceAt: GroundHeight = (x, z) =>
     RUNWAY.raise +
@@ -153,18 +158,48 @@ function buildRunway(parts: LandmarkParts, { points, height: width = 0 }: Contex
       heightAt(x, z + reach),
       heightAt(x, z - reach),
     );
-  const line = resampleLine(points, RUNWAY.stepM);
+  const line = resample(points, RUNWAY.stepM);
   const heights = line.map(([x, z]) => surfaceAt(x, z));
-  parts.add('asphalt', buildRibbonGeometry(line, width, heights));
-  for (const dash of dashedLine(points, surfaceAt, RUNWAY_DASHES)) parts.add('silver', dash);
+  shapes.add(buildRibbonGeometry(line, width, heights), asphalt);
+  for (const dash of dashedLine(points, surfaceAt, RUNWAY_DASHES)) shapes.add(dash, silver);
 }
 
-function buildBlock(parts: LandmarkParts, { kind, points, height = 0 }: ContextFeature, ground: number): void {
-  parts.add('stone', prism(points, height, ground));
+function buildBlock(
+  shapes: MergedShapes,
+  { stone, glass, silver }: LandmarkMaterials,
+  { kind, points, height = 0 }: ContextFeature,
+  ground: number,
+): void {
+  shapes.slab(points, ground, ground + height, stone);
   const bands = Math.max(1, Math.floor(height / 4.4));
-  const glass = scaleRing(points, 1.002);
+  const middle = boxCentre(points);
+  const windows = scaleAbout(points, middle, 1.002);
   for (let band = 0; band < bands; band += 1) {
-    parts.add('glass', prism(glass, 1.4, ground + ((band + 0.55) * height) / bands));
+    const bottom = ground + ((band + 0.55) * height) / bands;
+    shapes.slab(windows, bottom, bottom + 1.4, glass);
   }
-  if (kind === 'gangshan-station') parts.add('silver', prism(scaleRing(points, 1.03), 0.55, ground + height));
+  if (kind !== 'gangshan-station') return;
+  const roof = ground + height;
+  shapes.slab(scaleAbout(points, middle, 1.03), roof, roof + 0.55, silver);
+}
+
+type DashStyle = { width: number; dash: number; gap: number; raise: number };
+
+/** A dashed line; each segment starts with half a gap. */
+function dashedLine(
+  line: Polyline,
+  heightAt: (x: number, z: number) => number,
+  { width, dash, gap, raise }: DashStyle,
+): BufferGeometry[] {
+  const dashes: BufferGeometry[] = [];
+  for (let i = 1; i < line.length; i += 1) {
+    const [from, to] = [line[i - 1]!, line[i]!];
+    const length = distance(from, to);
+    for (let start = gap / 2; start + dash < length; start += dash + gap) {
+      const ends = [between(from, to, start / length), between(from, to, (start + dash) / length)];
+      const heights = ends.map(([x, z]) => heightAt(x, z) + raise);
+      dashes.push(buildRibbonGeometry(ends, width, heights));
+    }
+  }
+  return dashes;
 }

@@ -1,21 +1,11 @@
-import { BoxGeometry, type BufferGeometry, type Group } from 'three';
+import type { BufferGeometry, Group } from 'three';
 import { TessellateModifier } from 'three/addons/modifiers/TessellateModifier.js';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import type { Polyline } from '../../../core/plan';
+import { between, boxCentre, distance, edgesOf, type Polyline, scaleAbout } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
+import { createMergedShapes, type MergedShapes } from '../geometry/merged-shapes';
 import { buildPolygonGeometry } from '../geometry/surface-geometry';
 import type { ContextFeature } from './context-landmarks';
-import {
-  bare,
-  between,
-  boxCentre,
-  type LandmarkMaterials,
-  type LandmarkParts,
-  meshOf,
-  prism,
-  scaleRing,
-  sidesOf,
-} from './landmark-parts';
+import type { LandmarkMaterials } from './landmark-materials';
 
 const STOREY_M = 3.8;
 const PODIUM_M = 6;
@@ -25,23 +15,31 @@ const TOWERS = {
 } as const;
 
 /** A glass tower on a podium, with floor slabs and upright fins. */
-export function buildStationTower(parts: LandmarkParts, feature: ContextFeature, ground: number): void {
+export function buildStationTower(
+  shapes: MergedShapes,
+  materials: LandmarkMaterials,
+  feature: ContextFeature,
+  ground: number,
+): void {
   const { points, levels = 1 } = feature;
   const { scale, finEveryM, finM, fin } = TOWERS[feature.kind as keyof typeof TOWERS];
-  const tower = scaleRing(points, scale);
+  const { glass, silver } = materials;
+  const middle = boxCentre(points);
+  const tower = scaleAbout(points, middle, scale);
   const height = levels * STOREY_M;
   const foot = ground + PODIUM_M;
-  parts.add('glass', prism(points, PODIUM_M, ground));
-  parts.add('glass', prism(tower, height, foot));
-  const slab = scaleRing(tower, 1.013);
+  shapes.slab(points, ground, foot, glass);
+  shapes.slab(tower, foot, foot + height, glass);
+  const floor = scaleAbout(tower, middle, 1.013);
   for (let level = 0; level <= levels; level += 1) {
-    parts.add('silver', prism(slab, level === levels ? 0.85 : 0.36, foot + STOREY_M * level - 0.22));
+    const bottom = foot + STOREY_M * level - 0.22;
+    shapes.slab(floor, bottom, bottom + (level === levels ? 0.85 : 0.36), silver);
   }
-  for (const { from, to, length } of sidesOf(tower)) {
-    const fins = Math.ceil(length / finEveryM);
+  for (const [from, to] of edgesOf(tower)) {
+    const fins = Math.ceil(distance(from, to) / finEveryM);
     for (let i = 0; i < fins; i += 1) {
       const [x, z] = between(from, to, i / fins);
-      parts.box(fin, [finM, height, 0.38], [x, foot + height / 2, z]);
+      shapes.box(finM, height, 0.38, x, foot + height / 2, z, materials[fin]);
     }
   }
 }
@@ -52,20 +50,27 @@ const EXHIBITIONS = {
 } as const;
 
 /** A pale hall with a band of windows under a hipped roof. */
-export function buildExhibitionHall(parts: LandmarkParts, feature: ContextFeature, ground: number): void {
+export function buildExhibitionHall(
+  shapes: MergedShapes,
+  materials: LandmarkMaterials,
+  feature: ContextFeature,
+  ground: number,
+): void {
   const { points, height = 10 } = feature;
   const { bandM, bandAt, ridge, roof } = EXHIBITIONS[feature.kind as keyof typeof EXHIBITIONS];
-  parts.add('exhibitWall', prism(points, height - 0.16, ground));
-  parts.add('glass', prism(scaleRing(points, 1.012), bandM, ground + bandAt * height));
+  const middle = boxCentre(points);
+  const band = ground + bandAt * height;
+  shapes.slab(points, ground, ground + height - 0.16, materials.exhibitWall);
+  shapes.slab(scaleAbout(points, middle, 1.012), band, band + bandM, materials.glass);
 
-  const [eaves, top] = [scaleRing(points, 1.03), scaleRing(points, ridge)];
+  const [eaves, top] = [scaleAbout(points, middle, 1.03), scaleAbout(points, middle, ridge)];
   const [low, high] = [ground + height, ground + height + 3.4];
   eaves.forEach(([x, z], corner) => {
     const next = (corner + 1) % eaves.length;
     const [[endX, endZ], [topX, topZ], [topEndX, topEndZ]] = [eaves[next]!, top[corner]!, top[next]!];
-    parts.quad(roof, [x, low, z], [endX, low, endZ], [topEndX, high, topEndZ], [topX, high, topZ]);
+    shapes.quad([x, low, z], [endX, low, endZ], [topEndX, high, topEndZ], [topX, high, topZ], materials[roof]);
   });
-  parts.surface(roof, top, high);
+  shapes.surface(top, high, materials[roof]);
 }
 
 const PLATFORM_M = 6.4;
@@ -77,7 +82,7 @@ const GLASS_STRIPS = { first: 6, last: 8 };
 
 /** A station hall under an arched roof, open at platform level where tracks pass through. */
 export function buildStationHall(
-  parts: LandmarkParts,
+  shapes: MergedShapes,
   group: Group,
   materials: LandmarkMaterials,
   feature: ContextFeature,
@@ -101,9 +106,10 @@ export function buildStationHall(
   };
   const footAt = (...places: Polyline) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
 
-  parts.add('glass', prism(points, height - 13.4, platform));
-  const panels: BufferGeometry[] = [];
-  sidesOf(points).forEach(({ from, to, length }, side) => {
+  shapes.slab(points, platform, platform + height - 13.4, materials.glass);
+  const panels = createMergedShapes(group);
+  edgesOf(points).forEach(([from, to], side) => {
+    const length = distance(from, to);
     const openings = portals
       .filter(([edge]) => edge === side)
       .map(([, start, end]) => ({ start, end }))
@@ -114,8 +120,7 @@ export function buildStationHall(
       if (width < 0.05) continue;
       const foot = footAt(between(from, to, start), between(from, to, end));
       const [x, z] = between(from, to, (start + end) / 2);
-      const panel = new BoxGeometry(width, platform - foot, WALL_M).rotateY(turn);
-      panels.push(bare(panel.translate(x, (platform + foot) / 2, z)));
+      panels.box(width, platform - foot, WALL_M, x, (platform + foot) / 2, z, materials.glass, turn);
     }
 
     const columns = Math.ceil(length / COLUMN.everyM);
@@ -126,16 +131,19 @@ export function buildStationHall(
       const isOpen = openings.some(({ start, end }) => share > start - margin && share < end + margin);
       const foot = isOpen ? platform : footAt([x, z]);
       const top = Math.max(ground + height - 7, roofAt(x, z));
-      parts.box('silver', [COLUMN.sizeM, top - foot, COLUMN.sizeM], [x, (top + foot) / 2, z]);
+      shapes.box(COLUMN.sizeM, top - foot, COLUMN.sizeM, x, (top + foot) / 2, z, materials.silver);
     }
   });
-  if (panels.length > 0) group.add(meshOf(mergeGeometries(panels), materials.glass, 'Platform-level facade'));
+  for (const facade of panels.finish()) {
+    facade.name = 'Platform-level facade';
+    facade.castShadow = false;
+  }
 
   strips.forEach((strip, index) => {
-    parts.add('silver', sheetOver(strip, roofAt));
+    shapes.add(sheetOver(strip, roofAt), materials.silver);
     if (isHighSpeed || index < GLASS_STRIPS.first || index > GLASS_STRIPS.last) return;
     const waves: GroundHeight = (x, z) => roofAt(x, z) + 1.5 + Math.cos((shareAcross(x, z) - 0.5) * 6 * Math.PI);
-    parts.add('glass', sheetOver(strip, waves));
+    shapes.add(sheetOver(strip, waves), materials.glass);
   });
 }
 
@@ -153,8 +161,7 @@ function gapsBetween(openings: readonly Stretch[]): Stretch[] {
 }
 
 function sheetOver(ring: Polyline, heightAt: GroundHeight): BufferGeometry {
-  const flat = bare(buildPolygonGeometry([[ring]], 0));
-  const sheet = new TessellateModifier(ROOF_STEP_M, 12).modify(flat);
+  const sheet = new TessellateModifier(ROOF_STEP_M, 12).modify(buildPolygonGeometry([[ring]], 0));
   const position = sheet.getAttribute('position');
   for (let vertex = 0; vertex < position.count; vertex += 1) {
     position.setY(vertex, heightAt(position.getX(vertex), position.getZ(vertex)));

@@ -1,26 +1,26 @@
-import { CylinderGeometry } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { between, boxCentre, distance, edgesOf, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
+import { extrudeOutline } from '../geometry/extrude-outline';
+import type { MergedShapes, Point } from '../geometry/merged-shapes';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import type { ContextFeature } from './context-landmarks';
-import {
-  between,
-  boxCentre,
-  type LandmarkMaterial,
-  type LandmarkParts,
-  type Point3,
-  prism,
-  sidesOf,
-} from './landmark-parts';
+import type { LandmarkMaterial, LandmarkMaterials } from './landmark-materials';
 
 const TRACK = { radius: 42, halfStraight: 40, outerRadius: 53, laneWidth: 1.25, lanes: 8 };
 
 /** A bowl under a roof of solar panels that swells along the field. */
-export function buildAthleticsStadium(parts: LandmarkParts, feature: ContextFeature, heightAt: GroundHeight): void {
+export function buildAthleticsStadium(
+  shapes: MergedShapes,
+  materials: LandmarkMaterials,
+  feature: ContextFeature,
+  heightAt: GroundHeight,
+): void {
   const { points, pitch = points } = feature;
   const ground = heightAt(...boxCentre(points));
   const [middleX, middleZ] = boxCentre(pitch);
-  const { from, to } = sidesOf(pitch).reduce((longest, side) => (side.length > longest.length ? side : longest));
+  const [from, to] = edgesOf(pitch).reduce((longest, [a, b]) =>
+    distance(a, b) > distance(longest[0], longest[1]) ? [a, b] : longest,
+  );
   const axis = Math.atan2(to[1] - from[1], to[0] - from[0]);
   const [cos, sin] = [Math.cos(axis), Math.sin(axis)];
 
@@ -33,27 +33,27 @@ export function buildAthleticsStadium(parts: LandmarkParts, feature: ContextFeat
     });
   const track = racetrack(TRACK.outerRadius);
   const level = Math.max(ground, heightAt(middleX, middleZ), ...track.map(([x, z]) => heightAt(x, z))) + 0.24;
-  parts.surface('track', track, level);
-  parts.surface('green', racetrack(TRACK.radius), level + 0.08);
+  shapes.surface(track, level, materials.track);
+  shapes.surface(racetrack(TRACK.radius), level + 0.08, materials.green);
   for (let lane = 1; lane <= TRACK.lanes; lane += 1) {
     const line = racetrack(TRACK.radius + TRACK.laneWidth * lane);
-    parts.add('silver', buildRibbonGeometry([...line, line[0]!], 0.11, level + 0.04));
+    shapes.add(buildRibbonGeometry([...line, line[0]!], 0.11, level + 0.04), materials.silver);
   }
 
   const swell = (x: number, z: number) =>
     8 * Math.exp(-((((x - middleX) * cos + (z - middleZ) * sin + 30) / 118) ** 2));
-  parts.add('stone', prism(points, 10, ground));
-  const roof = prism(points, 1.65, ground + 23);
+  shapes.slab(points, ground, ground + 10, materials.stone);
+  const roof = extrudeOutline(points, 1.65, ground + 23);
   const position = roof.getAttribute('position');
   for (let vertex = 0; vertex < position.count; vertex += 1) {
     position.setY(vertex, position.getY(vertex) + swell(position.getX(vertex), position.getZ(vertex)));
   }
   roof.computeVertexNormals();
-  parts.add('solar', roof);
+  shapes.add(roof, materials.solar);
   for (let i = 0; i < points.length; i += 3) {
     const [x, z] = points[i]!;
     const height = 13 + swell(x, z);
-    parts.box('silver', [1.2, height, 1.2], [x, ground + 10 + height / 2, z]);
+    shapes.box(1.2, height, 1.2, x, ground + 10 + height / 2, z, materials.silver);
   }
 }
 
@@ -65,14 +65,19 @@ const SECTORS = 72;
 const STANDS = { rows: 12, lowRows: 6, wallM: 2.5, stepM: 0.91 };
 
 /** A ball park: the field around its diamond, and stands from the field's edge to the outer ring. */
-export function buildBallPark(parts: LandmarkParts, feature: ContextFeature, heightAt: GroundHeight): void {
+export function buildBallPark(
+  shapes: MergedShapes,
+  materials: LandmarkMaterials,
+  feature: ContextFeature,
+  heightAt: GroundHeight,
+): void {
   const { points, pitch = points } = feature;
   const ground = heightAt(...boxCentre(points));
   const level = Math.max(ground, ...pitch.map(([x, z]) => heightAt(x, z))) + 0.32;
-  buildDiamond(parts, pitch, level);
-  buildStands(parts, pitch, points, level);
+  buildDiamond(shapes, materials, pitch, level);
+  buildStands(shapes, materials, pitch, points, level);
   const [x, z] = onField(0, 134);
-  parts.box('scoreboard', [24, 8, 1.3], [x, level + 12, z], Math.atan2(-TO_CENTRE[0], -TO_CENTRE[1]));
+  shapes.box(24, 8, 1.3, x, level + 12, z, materials.scoreboard, Math.atan2(-TO_CENTRE[0], -TO_CENTRE[1]));
 }
 
 /** Metres across the field and towards centre field, from home plate. */
@@ -81,13 +86,18 @@ const onField = (across: number, out: number): PlanPoint => [
   HOME[1] + out * TO_CENTRE[1] + across * TO_CENTRE[0],
 ];
 
-function buildDiamond(parts: LandmarkParts, pitch: Polyline, level: number): void {
-  parts.surface('green', pitch, level);
+function buildDiamond(
+  shapes: MergedShapes,
+  { green, clay, silver }: LandmarkMaterials,
+  pitch: Polyline,
+  level: number,
+): void {
+  shapes.surface(pitch, level, green);
   const infield = Array.from({ length: 31 }, (_, k): PlanPoint => {
     const angle = ((k / 30 - 0.5) * Math.PI) / 2;
     return onField(49.6 * Math.sin(angle), 16 + 32 * Math.cos(angle));
   });
-  parts.surface('clay', [HOME, ...infield], level + 0.05);
+  shapes.surface([HOME, ...infield], level + 0.05, clay);
 
   const bases = [
     [0, 0],
@@ -97,12 +107,12 @@ function buildDiamond(parts: LandmarkParts, pitch: Polyline, level: number): voi
   ] as const;
   // 9 % of the way to second base and 9 % of that to home: the grass keeps clear of the paths between the bases
   const grass = bases.map(([across, out]) => onField(across * 0.82, out * 0.82 + 2 * BASE_M * 0.09));
-  parts.surface('green', grass, level + 0.09);
+  shapes.surface(grass, level + 0.09, green);
   const mound = Array.from({ length: 32 }, (_, i) => {
     const angle = (i * Math.PI) / 16;
     return onField(2.75 * Math.cos(angle), 18.44 + 2.75 * Math.sin(angle));
   });
-  parts.surface('clay', mound, level + 0.13);
+  shapes.surface(mound, level + 0.13, clay);
   for (const [across, out] of bases) {
     const corners = [
       [0.35, 0],
@@ -110,18 +120,21 @@ function buildDiamond(parts: LandmarkParts, pitch: Polyline, level: number): voi
       [-0.35, 0],
       [0, -0.35],
     ] as const;
-    parts.surface(
-      'silver',
-      corners.map(([right, on]) => onField(across + right, out + on)),
-      level + 0.18,
-    );
+    const base = corners.map(([right, on]) => onField(across + right, out + on));
+    shapes.surface(base, level + 0.18, silver);
   }
   for (const side of [-69, 69]) {
-    parts.add('silver', buildRibbonGeometry([HOME, onField(side, 69)], 0.22, level + 0.16));
+    shapes.add(buildRibbonGeometry([HOME, onField(side, 69)], 0.22, level + 0.16), silver);
   }
 }
 
-function buildStands(parts: LandmarkParts, pitch: Polyline, outline: Polyline, level: number): void {
+function buildStands(
+  shapes: MergedShapes,
+  materials: LandmarkMaterials,
+  pitch: Polyline,
+  outline: Polyline,
+  level: number,
+): void {
   const middle = boxCentre(pitch);
   const edges = Array.from({ length: SECTORS + 1 }, (_, k) => {
     const angle = (2 * Math.PI * k) / SECTORS;
@@ -135,7 +148,13 @@ function buildStands(parts: LandmarkParts, pitch: Polyline, outline: Polyline, l
     const endAt = (share: number) => between(end.inner!, end.outer!, share);
     /** A sheet across the sector, from one share of the way out and height to another. */
     const sheet = (material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number) =>
-      parts.quad(material, at(startAt(from), fromY), at(endAt(from), fromY), at(endAt(to), toY), at(startAt(to), toY));
+      shapes.quad(
+        at(startAt(from), fromY),
+        at(endAt(from), fromY),
+        at(endAt(to), toY),
+        at(startAt(to), toY),
+        materials[material],
+      );
 
     const isMain = Math.sin(((k + 0.5) * 2 * Math.PI) / SECTORS) > 0.05;
     const rows = isMain ? STANDS.rows : STANDS.lowRows;
@@ -153,18 +172,18 @@ function buildStands(parts: LandmarkParts, pitch: Polyline, outline: Polyline, l
     sheet('silver', 0.53, top + 5.7, 1, top + 4.5);
     if (k % 4 === 0) {
       const [x, z] = startAt(0.94);
-      parts.add('silver', new CylinderGeometry(0.32, 0.42, 5.8, 6).translate(x, top + 2.1, z));
+      shapes.column(x, top - 0.8, z, 5.8, 0.32, 0.42, 6, materials.silver);
     }
   }
 }
 
-const at = ([x, z]: PlanPoint, y: number): Point3 => [x, y, z];
+const at = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 
 /** Where a ray in the plan first meets the ring. */
 function crossingFrom([x, z]: PlanPoint, angle: number, ring: Polyline): PlanPoint | undefined {
   const [dirX, dirZ] = [Math.cos(angle), Math.sin(angle)];
   let nearest = Infinity;
-  for (const { from, to } of sidesOf(ring)) {
+  for (const [from, to] of edgesOf(ring)) {
     const [sideX, sideZ] = [to[0] - from[0], to[1] - from[1]];
     const [offX, offZ] = [from[0] - x, from[1] - z];
     const cross = dirX * sideZ - dirZ * sideX;

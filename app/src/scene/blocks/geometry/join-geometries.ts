@@ -13,6 +13,16 @@ export function mergeAndRelease(parts: readonly BufferGeometry[]): BufferGeometr
   return merged;
 }
 
+/** Shapes of different making merge only when they carry the same attributes, without an index. */
+export function bare(geometry: BufferGeometry): BufferGeometry {
+  const plain = geometry.index ? geometry.toNonIndexed() : geometry;
+  for (const name of Object.keys(plain.attributes)) {
+    if (name !== 'position' && name !== 'normal') plain.deleteAttribute(name);
+  }
+  plain.clearGroups();
+  return plain;
+}
+
 export function joinArrays(arrays: readonly Float32Array[]): Float32Array {
   const whole = new Float32Array(arrays.reduce((sum, array) => sum + array.length, 0));
   let at = 0;

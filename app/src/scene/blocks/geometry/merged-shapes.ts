@@ -1,6 +1,8 @@
 import { BufferAttribute, BufferGeometry, type Material, Mesh, type Object3D, ShapeUtils, Vector2 } from 'three';
+import type { Polyline } from '../../../core/plan';
+import { extrudeOutline } from './extrude-outline';
 import { joinArrays } from './join-geometries';
-import { compactIndex } from './surface-geometry';
+import { buildPolygonGeometry, compactIndex } from './surface-geometry';
 
 export type Point = readonly [x: number, y: number, z: number];
 /** An outline on any face of a building: whatever two directions suit that face. */
@@ -46,6 +48,10 @@ export type MergedShapes = {
   /** The rectangle a0..a1 × b0..b1, laid through the mapping. */
   mappedQuad(mapping: FaceMapping, a0: number, a1: number, b0: number, b1: number, material: Material): void;
   mappedPolygon(outline: FaceOutline, mapping: FaceMapping, material: Material): void;
+  /** A level sheet over an outline, facing up. */
+  surface(outline: Polyline, height: number, material: Material, holes?: readonly Polyline[]): void;
+  /** A solid over an outline, with its holes open. */
+  slab(outline: Polyline, bottom: number, top: number, material: Material, holes?: readonly Polyline[]): void;
   /** Takes over a ready geometry (with normals) and releases it. */
   add(geometry: BufferGeometry, material: Material): void;
   /** Adds the meshes to the parent. What is see-through then casts no shadow. */
@@ -130,6 +136,12 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     geometry.dispose();
   };
 
+  const surface: MergedShapes['surface'] = (outline, height, material, holes = []) =>
+    add(buildPolygonGeometry([[outline, ...holes]], height), material);
+
+  const slab: MergedShapes['slab'] = (outline, bottom, top, material, holes) =>
+    add(extrudeOutline(outline, top - bottom, bottom, holes), material);
+
   function finish(): Mesh[] {
     const meshes = [...stores].map(([material, store]) => {
       const mesh = new Mesh(store.toGeometry(), material);
@@ -143,7 +155,7 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     return meshes;
   }
 
-  return { box, hexahedron, strut, rail, column, quad, mappedQuad, mappedPolygon, add, finish };
+  return { box, hexahedron, strut, rail, column, quad, mappedQuad, mappedPolygon, surface, slab, add, finish };
 }
 
 type VertexStore = ReturnType<typeof createVertexStore>;

@@ -13,7 +13,7 @@ import {
   Vector3,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { bare } from '../buildings/landmark-parts';
+import { bare } from '../geometry/join-geometries';
 
 /** The shapes of one lamp in metres, its foot at the origin and its arm along +x; heads lie at the arm's end. */
 export type LampParts = { stem: BufferGeometry; housing: BufferGeometry; pane: BufferGeometry };
