@@ -5,17 +5,15 @@ import { Box3, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, V
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestSound } from '../../app/src/transit/kit/sound/sound.fixture';
 import { openNationalRailBoard } from '../../app/src/transit/national-rail/board';
-import {
-  buildNationalRail,
-  type NationalRailData,
-  type NationalTrain,
-} from '../../app/src/transit/national-rail/layer';
+import { buildNationalRail } from '../../app/src/transit/national-rail/layer';
+import type { NationalRailData } from '../../app/src/transit/national-rail/rail-data';
 import { isNorthbound } from '../../app/src/transit/national-rail/services/departures';
 import { stationMapLink } from '../../app/src/transit/national-rail/station-link';
 import {
   bindNationalTrainLabels,
   type NationalTrainLabelOptions,
 } from '../../app/src/transit/national-rail/train-labels';
+import type { NationalTrain } from '../../app/src/transit/national-rail/trains/train-pool';
 import { answerApi } from '../world/answers/answers';
 
 const START = Date.parse('2026-12-30T07:00:00+08:00');

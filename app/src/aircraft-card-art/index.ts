@@ -1,8 +1,8 @@
 import { aircraftFamilyOf, type FlightRecord, isDomesticFlight } from '../aircraft/types/families';
+import { isCargoFlight } from '../flights/flight-status-text';
 import measuredCatalog from './catalog.json';
 import { airbusCustomerCodes, familyTexts, freighters, type IllustrationKey, modelSeries, modelTexts } from './table';
 import './index.css';
-import { isCargoFlight } from '../flights/flight-status';
 
 /** One side view, nose to the left. All measures are pixels of the file, taken by the script that makes it. */
 export type AircraftIllustration = {

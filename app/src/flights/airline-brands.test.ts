@@ -3,7 +3,6 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { type AirportAppRuntime, publishRuntime } from '../runtime/runtime-object';
 import {
   airlineBrandFor,
-  airlineBrands,
   followAirlineBrands,
   loadCachedAirlineBrands,
   refreshAirlineBrands,
@@ -11,6 +10,7 @@ import {
 } from './airline-brands';
 import { airlineNameDataset, airlineNameOverrides } from './airline-name-tables';
 import { airlineTailBadge, chineseAirlineName } from './airline-names';
+import { airlineBrands } from './brand-table';
 
 let hidden = false;
 Object.defineProperty(document, 'hidden', { configurable: true, get: () => hidden });

@@ -4,8 +4,6 @@ import { appFetch } from '../runtime/requests/app-fetch';
 import { currentRuntime } from '../runtime/runtime-object';
 import { airlineBrands } from './brand-table';
 
-export { airlineBrands } from './brand-table';
-
 /** One airline: its identity, and what the badges and the tails of the aircraft models show of it. */
 export type AirlineBrand = {
   iata: string;

@@ -1,12 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import {
-  cargoEventText,
-  flightStatusLabel,
-  flightStatusMarkup,
-  savedFlightFreshness,
-  startArrivalEstimateTicker,
-} from './flight-status';
+import { flightStatusMarkup, savedFlightFreshness, startArrivalEstimateTicker } from './flight-status';
+import { cargoEventText, flightStatusLabel } from './flight-status-text';
 import type { ScheduleRow } from './schedule-payload';
 
 const NOW = Date.parse('2026-03-09T12:00:00+08:00');

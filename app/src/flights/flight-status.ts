@@ -23,17 +23,6 @@ import './flight-status.css';
 import { escapeHtml } from '../core/text';
 import type { ScheduleRow } from './schedule-payload';
 
-export { dataFreshness, destinationScheduledArrival, estimateArrival, formatUpdateTime } from './arrival-estimate';
-export {
-  cargoEventText,
-  flightStatusLabel,
-  flightStatusOf,
-  hasArrived,
-  hasDeparted,
-  isCargoFlight,
-  mentionsPassengerService,
-} from './flight-status-text';
-
 type FlightStatusOptions = FreshnessOptions & {
   label?: string;
   showFreshness?: boolean;

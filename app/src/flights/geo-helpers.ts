@@ -1,7 +1,5 @@
 import { type GeoPoint, isInTaiwan } from '../core/geo-frame';
 
-export type { GeoPoint } from '../core/geo-frame';
-
 const EARTH_RADIUS_M = 6_371_000;
 const WEB_MERCATOR_LIMIT_DEG = 85.05113;
 

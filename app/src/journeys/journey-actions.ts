@@ -1,4 +1,4 @@
-import { isCargoFlight } from '../flights/flight-status';
+import { isCargoFlight } from '../flights/flight-status-text';
 import type { HomeNavigation } from '../home/shell/navigation';
 import type { MemberClient } from '../runtime/member/client';
 import { openAirportScene } from '../runtime/page/navigation-memory';

@@ -7,7 +7,8 @@ import { filteredTrack } from '../aircraft/motion/track/filter';
 import { type AirportCode, SCENE_CAPABILITIES } from '../core/capabilities';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import type { AirportSceneData } from '../scene/contracts/scene-data';
-import { createTrafficLayer, type TrafficAircraft, type TrafficLayerOptions } from './traffic-layer';
+import type { TrafficAircraft } from './fleet/traffic-aircraft';
+import { createTrafficLayer, type TrafficLayerOptions } from './traffic-layer';
 
 vi.mock('../aircraft/aircraft-lights', async (original) => ({
   ...(await original<typeof import('../aircraft/aircraft-lights')>()),

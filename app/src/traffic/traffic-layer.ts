@@ -36,9 +36,6 @@ import { trafficCapabilitiesOf } from './traffic-capabilities';
 import { createShownTime, createTrafficFrame } from './traffic-frame';
 import type { TrafficView } from './traffic-view';
 
-export type { TrafficAircraft } from './fleet/traffic-aircraft';
-export type { ParkedAircraft } from './stands/boarding-stands';
-
 export type TrafficLayer = TrafficFollowing & {
   flights: Map<string, TrafficAircraft>;
   /** Aircraft that the schedule puts at their stands. */

@@ -1,4 +1,4 @@
-import { cargoEventText } from '../../../app/src/flights/flight-status';
+import { cargoEventText } from '../../../app/src/flights/flight-status-text';
 import type { JourneyEvent } from '../../../app/src/journeys/journey-state';
 import type { Device } from '../device';
 import type { Dialogs } from '../dialogs';

@@ -1,6 +1,7 @@
 import { cleanPlaceholder } from '../../../app/src/core/clean-placeholder';
 import { parseTaipeiTime, taipeiTimeFormat } from '../../../app/src/core/taipei-time';
-import { dataFreshness, isCargoFlight } from '../../../app/src/flights/flight-status';
+import { dataFreshness } from '../../../app/src/flights/arrival-estimate';
+import { isCargoFlight } from '../../../app/src/flights/flight-status-text';
 import type { JourneyEvent, JourneyFlight, JourneyState, JourneyTrack } from '../../../app/src/journeys/journey-state';
 import { nativeError } from '../stand-in';
 

@@ -1,6 +1,7 @@
 import { cleanPlaceholder } from '../../../app/src/core/clean-placeholder';
 import { taipeiTimeFormat } from '../../../app/src/core/taipei-time';
-import { dataFreshness, isCargoFlight } from '../../../app/src/flights/flight-status';
+import { dataFreshness } from '../../../app/src/flights/arrival-estimate';
+import { isCargoFlight } from '../../../app/src/flights/flight-status-text';
 import type { SchedulePayload, ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import type { MapUpdateRow } from '../../../app/src/home/packages/manager';
 import { flightEventTime, matchFlightIndex } from '../../../app/src/journeys/flight-keys';

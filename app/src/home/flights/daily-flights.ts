@@ -1,6 +1,6 @@
 import { OUTSIDE_PAGES } from '../../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
-import { formatUpdateTime } from '../../flights/flight-status';
+import { formatUpdateTime } from '../../flights/arrival-estimate';
 import {
   acceptSchedulePayload,
   boardRows,

@@ -1,7 +1,6 @@
 import { cleanPlaceholder } from '../../core/clean-placeholder';
 import { escapeHtml } from '../../core/text';
-import { isCargoFlight } from '../../flights/flight-status';
-import { flightKind } from '../../flights/flight-status-text';
+import { flightKind, isCargoFlight } from '../../flights/flight-status-text';
 import { baggageGuideLinks, terminalDisplayName } from '../../flights/terminal-facts';
 import { factsMarkup } from '../journey-markup';
 import type { JourneyFlight } from '../journey-state';

@@ -3,15 +3,10 @@ import { cleanPlaceholder } from '../../core/clean-placeholder';
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
+import { destinationScheduledArrival, estimateArrival } from '../../flights/arrival-estimate';
 import { routePlaceOf } from '../../flights/flight-identity';
-import {
-  destinationScheduledArrival,
-  estimateArrival,
-  flightStatusMarkup,
-  isCargoFlight,
-  savedFlightFreshness,
-} from '../../flights/flight-status';
-import { flightKind } from '../../flights/flight-status-text';
+import { flightStatusMarkup, savedFlightFreshness } from '../../flights/flight-status';
+import { flightKind, isCargoFlight } from '../../flights/flight-status-text';
 import { codeshareAirlines } from '../../flights/schedule-payload';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';

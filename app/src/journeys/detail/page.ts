@@ -1,4 +1,4 @@
-import { isCargoFlight } from '../../flights/flight-status';
+import { isCargoFlight } from '../../flights/flight-status-text';
 import type { HomeNavigation } from '../../home/shell/navigation';
 import type { AppConfig } from '../../runtime/app-config';
 import { morphHTML } from '../../runtime/page/morph-html';

@@ -1,6 +1,6 @@
 import { parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
-import { cargoEventText, isCargoFlight } from '../../flights/flight-status';
+import { cargoEventText, isCargoFlight } from '../../flights/flight-status-text';
 import { journeyButton } from '../journey-markup';
 import { areNotificationsOn, type JourneyEvent, type JourneyState, type JourneyTrack } from '../journey-state';
 import './reminders-page.css';

@@ -1,5 +1,5 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
-import { isCargoFlight } from '../../flights/flight-status';
+import { isCargoFlight } from '../../flights/flight-status-text';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon as icon, watchViewportResize } from '../../runtime/page/page-utilities';

@@ -1,11 +1,11 @@
 import { WEB_ORIGINS } from '../../core/sources';
 import {
   type AirlineBrand,
-  airlineBrands,
   followAirlineBrands,
   loadCachedAirlineBrands,
   refreshAirlineBrands,
 } from '../../flights/airline-brands';
+import { airlineBrands } from '../../flights/brand-table';
 import { observeTailArtwork } from '../../flights/tail-artwork';
 import { isLiveAllowed } from '../requests/app-fetch';
 import type { AirportAppRuntime } from '../runtime-object';

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { Group, type Object3D, PerspectiveCamera, Scene, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { FollowCandidate } from '../../traffic/tour/follow-candidates';
 import { createSceneContext } from '../composition/create-context';
+import type { FollowCandidate } from '../contracts/follow-candidate';
 import type { SceneContext } from '../start/scene-context';
 import { bindCameraButtons, bindEscapeKey, keepCameraAboveTerrain } from './controls';
 import { solveCameraFraming } from './framing';

@@ -1,8 +1,10 @@
 import { Vector3 } from 'three';
 import type { AirportCode } from '../../core/capabilities';
 import { escapeHtml } from '../../core/text';
-import type { NationalRailModel, NationalRailStation, NationalTrain } from '../../transit/national-rail/layer';
+import type { NationalRailModel } from '../../transit/national-rail/layer';
+import type { NationalRailStation } from '../../transit/national-rail/rail-data';
 import { stationMapLink } from '../../transit/national-rail/station-link';
+import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';

@@ -1,4 +1,4 @@
-import type { NationalTrain } from '../../transit/national-rail/layer';
+import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
 import type { SteeredScene } from '../start/scene-context';
 import { fillDetail, nationalTrainCard } from './detail-card';
 import { nationalTrainName } from './national-train';

@@ -1,4 +1,4 @@
-import type { NationalTrain } from '../../transit/national-rail/layer';
+import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
 import type { SceneSelection } from './selection';
 
 /** A train without a service has no better name. */

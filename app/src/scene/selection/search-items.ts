@@ -1,4 +1,4 @@
-import type { NationalTrain } from '../../transit/national-rail/layer';
+import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
 import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';

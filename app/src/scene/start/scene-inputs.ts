@@ -9,7 +9,7 @@ import { type BusNetwork, readBusNetwork } from '../../transit/buses/network';
 import { type BusStopFeature, busStopFeatures } from '../../transit/buses/stops';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 import type { MetroNetworkData } from '../../transit/kit/network-data';
-import type { NationalRailData } from '../../transit/national-rail/layer';
+import type { NationalRailData } from '../../transit/national-rail/rail-data';
 import type { TaipeiRegionalRail } from '../../transit/taipei-metro/rail-data';
 import { applyBuildingReview, type BuildingReview, setBuildingReview } from '../blocks/buildings/review';
 import { type SceneLoadStatus, withTimeout } from '../contracts/load-status';

@@ -4,7 +4,8 @@ import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { applyTailLivery } from '../../aircraft/livery/tail-livery';
 import { yawOfCourse } from '../../aircraft/motion/motion-units';
-import { attitudeProfileFor, observedPitch } from '../../aircraft/motion/track/attitude';
+import { observedPitch } from '../../aircraft/motion/track/attitude';
+import { attitudeProfileFor } from '../../aircraft/motion/track/attitude-profiles';
 import { setLastPositionGhost } from '../../aircraft/motion/track/last-position-ghost';
 import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
 import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';

@@ -3,13 +3,10 @@ import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../ai
 import { MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
 import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { applyAttitude } from '../../aircraft/motion/track/attitude';
-import {
-  appendObservation,
-  createObservationDeduper,
-  OBSERVATION_DISPLAY_DELAY,
-  type ObservationSample,
-  observedMotionPose,
-} from '../../aircraft/motion/track/observed-track';
+import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
+import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
+import { appendObservation, observedMotionPose } from '../../aircraft/motion/track/observed-track';
+import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';

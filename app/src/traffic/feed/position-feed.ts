@@ -3,17 +3,6 @@ import { isAppForeground } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import type { PageClock } from '../../runtime/requests/page-clock';
 
-export type {
-  AircraftObservation,
-  PositionFeedStatus,
-  PositionSource,
-  TrafficSnapshot,
-} from '../../aircraft/motion/track/position-snapshot';
-export { parseTrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
-export { type TrafficVisibility, trafficVisibility } from '../fleet/visibility';
-export { type TrafficCapabilities, trafficCapabilitiesOf } from '../traffic-capabilities';
-export { acceptObservationPayload, type ObservationRow, type TaichungObservations } from './taichung-observations';
-
 const REQUEST_MS = 30_000;
 
 type PositionFeedOptions = {

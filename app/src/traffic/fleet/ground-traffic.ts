@@ -26,7 +26,8 @@ export function createOccupancyFor(
 
 const flightOwner = ({ id }: TrafficAircraft): string => `flight:${id}`;
 
-const footprintOf = ({ object, modelType }: TrafficAircraft): Footprint => aircraftFootprintOf(object, modelType);
+export const flightFootprint = ({ object, modelType }: TrafficAircraft): Footprint =>
+  aircraftFootprintOf(object, modelType);
 
 type GroundTrafficOptions = {
   flights: ReadonlyMap<string, TrafficAircraft>;
@@ -53,7 +54,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     for (const aircraft of flights.values()) {
       if (!aircraft.renderState || !isSeen(aircraft) || !isOnGround(aircraft)) continue;
       if (!aircraft.renderState.modelLanding && !aircraft.arrivalPlan && !isFresh(aircraft)) continue;
-      entries.push({ owner: flightOwner(aircraft), layout: footprintOf(aircraft) });
+      entries.push({ owner: flightOwner(aircraft), layout: flightFootprint(aircraft) });
     }
     return entries;
   });
@@ -86,7 +87,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     occupied.length = 0;
     const needsWays = !occupancy && isAnyoneLeaving(); // a registry tells them itself
     for (const aircraft of flights.values()) {
-      if (stands(aircraft) && (!occupancy || aircraft.renderState)) occupied.push(footprintOf(aircraft));
+      if (stands(aircraft) && (!occupancy || aircraft.renderState)) occupied.push(flightFootprint(aircraft));
       const way = needsWays ? wayOf(aircraft) : null;
       if (way) occupied.push(way);
     }
@@ -104,14 +105,15 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   function blockersOf(aircraft: TrafficAircraft): readonly Footprint[] {
     if (occupancy) return occupancy.blockers(flightOwner(aircraft));
     const blockers = parkedFootprints();
-    for (const other of flights.values()) if (other !== aircraft && stands(other)) blockers.push(footprintOf(other));
+    for (const other of flights.values())
+      if (other !== aircraft && stands(other)) blockers.push(flightFootprint(other));
     return blockers;
   }
 
   function othersOnGround(aircraft: TrafficAircraft): readonly Footprint[] {
     const others = parkedFootprints();
     for (const other of flights.values()) {
-      if (other !== aircraft && other.object.visible && isOnGround(other)) others.push(footprintOf(other));
+      if (other !== aircraft && other.object.visible && isOnGround(other)) others.push(flightFootprint(other));
     }
     return others;
   }
@@ -124,7 +126,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     for (const aircraft of flights.values()) {
       const { renderState } = aircraft;
       if (!renderState?.ground || !isSeen(aircraft) || !isFresh(aircraft) || isModelledOnGround(aircraft)) continue;
-      observed.push(footprintOf(aircraft));
+      observed.push(flightFootprint(aircraft));
     }
     return observed;
   }
@@ -137,5 +139,3 @@ export function isModelledOnGround({ object, renderState }: TrafficAircraft): bo
   if (!object.visible || !renderState?.ground) return false;
   return Boolean(renderState.inferredArrival || renderState.modelLanding || renderState.modelTakeoff);
 }
-
-export { footprintOf as flightFootprint };

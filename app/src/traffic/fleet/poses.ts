@@ -1,11 +1,12 @@
 import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
-import { blendGroundObservation, type GroundGuide } from '../../aircraft/motion/ground/guide';
+import type { GroundGuide } from '../../aircraft/motion/ground/guide';
 import type { GroundPlanner, OtherAircraft } from '../../aircraft/motion/ground/planner';
 import { KMH_PER_MS, MS_PER_FPM } from '../../aircraft/motion/motion-units';
 import { correctApproachHeight } from '../../aircraft/motion/runway/approach-alignment';
 import type { LifecycleStep, RunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { applyAttitude } from '../../aircraft/motion/track/attitude';
 import { lastPositionPoseOf } from '../../aircraft/motion/track/last-position-ghost';
+import { blendGroundObservation } from '../../aircraft/motion/track/observation-blend';
 import { interpolatedPose, observedMotionPose } from '../../aircraft/motion/track/observed-track';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';

@@ -1,7 +1,8 @@
 import { type Camera, Group, type Object3D, type PerspectiveCamera } from 'three';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
 import { applyTailLivery } from '../../aircraft/livery/tail-livery';
-import type { DepartureMotion, DeparturePlan } from '../../aircraft/motion/ground/departure-motion';
+import type { DepartureMotion } from '../../aircraft/motion/ground/departure-motion';
+import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
 import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import { createGroundPlanner, type GroundPlanner } from '../../aircraft/motion/ground/planner';
 import { simulationPhaseText } from '../../aircraft/motion/phase-text';

@@ -1,4 +1,4 @@
-import type { DeparturePlan } from '../../aircraft/motion/ground/departure-motion';
+import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
 import { aircraftFootprint, type Footprint, unionOf } from '../../aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distanceToSegment, type PlanPoint } from '../../core/plan';

@@ -2,7 +2,7 @@ import {
   buildDepartureSegments,
   type DeparturePlan,
   type DepartureSegments,
-} from '../../aircraft/motion/ground/departure-motion';
+} from '../../aircraft/motion/ground/departure-segments';
 import type { DepartureRoute, GroundPlanner } from '../../aircraft/motion/ground/planner';
 import {
   type DispatchActorState,

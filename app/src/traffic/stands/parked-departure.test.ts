@@ -1,21 +1,15 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import {
-  buildDepartureSegments,
-  createDepartureMotion,
-  type DepartureSample,
-  type DepartureSegments,
-} from '../../aircraft/motion/ground/departure-motion';
+import { createDepartureMotion, type DepartureSample } from '../../aircraft/motion/ground/departure-motion';
+import { buildDepartureSegments, type DepartureSegments } from '../../aircraft/motion/ground/departure-segments';
 import type { DepartureRoute, RouteStation } from '../../aircraft/motion/ground/planner';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { NOON } from '../panels/flight-page.fixture';
 import { boardAt, departure, gateAt, openStands } from './boarding-stands.fixture';
 import { departurePlansConflict } from './departure-conflicts';
 
-vi.mock('../../aircraft/motion/ground/departure-motion', () => ({
-  buildDepartureSegments: vi.fn(),
-  createDepartureMotion: vi.fn(),
-}));
+vi.mock('../../aircraft/motion/ground/departure-motion', () => ({ createDepartureMotion: vi.fn() }));
+vi.mock('../../aircraft/motion/ground/departure-segments', () => ({ buildDepartureSegments: vi.fn() }));
 
 const station = (x: number, z: number, distance: number, yaw = Math.PI / 2): RouteStation => ({
   point: [x, z],

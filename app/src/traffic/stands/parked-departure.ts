@@ -1,8 +1,5 @@
-import {
-  createDepartureMotion,
-  type DeparturePlan,
-  type DepartureSample,
-} from '../../aircraft/motion/ground/departure-motion';
+import { createDepartureMotion, type DepartureSample } from '../../aircraft/motion/ground/departure-motion';
+import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
 import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
 import type { Footprint } from '../../aircraft/placement/footprints';

@@ -2,8 +2,8 @@
 import { Group, MathUtils, PerspectiveCamera, Vector3 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SceneControls } from '../../scene/camera/orbit-controls';
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { createAircraftViewPresets } from './aircraft-views';
-import type { FollowCandidate } from './follow-candidates';
 
 const KEY = 'airport-aircraft-view-v1';
 const VIEWPORT = { width: 400, height: 800 };

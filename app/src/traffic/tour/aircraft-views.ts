@@ -2,8 +2,8 @@ import { MathUtils, type Object3D, type PerspectiveCamera, Quaternion, Vector3 }
 import { isStorageReadable, readStored, writeStored } from '../../runtime/settings/storage';
 import { fitCameraDistance, profileOf } from '../../scene/camera/framing';
 import type { SceneControls } from '../../scene/camera/orbit-controls';
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { addAircraftViewPanel } from './aircraft-view-panel';
-import type { FollowCandidate } from './follow-candidates';
 import {
   AIRCRAFT_VIEW_PRESETS,
   type AircraftViewMode,

@@ -1,4 +1,4 @@
-import type { FollowCandidate } from './follow-candidates';
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 
 /** What a tour shows, in the order that it starts with. */
 export const CAROUSEL_CATEGORIES = [

@@ -1,10 +1,10 @@
 import { setText } from '../../runtime/page/page-utilities';
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { bindRowDrag } from '../panels/row-drag';
 import { addSceneTool } from '../panels/scene-tool';
 import { CAROUSEL_CATEGORIES, type CarouselCategory, carouselCategoryOf } from './carousel-categories';
 import type { CarouselState } from './carousel-scheduler';
 import { type CarouselSettings, DWELL_SECONDS } from './carousel-settings';
-import type { FollowCandidate } from './follow-candidates';
 import './carousel-panel.css';
 
 const ROUND_AND_PLAY =

@@ -1,6 +1,6 @@
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { carouselCategoryOf } from './carousel-categories';
 import { type CarouselSettings, normaliseCarouselSettings } from './carousel-settings';
-import type { FollowCandidate } from './follow-candidates';
 
 export type CarouselState = {
   enabled: boolean;

@@ -1,10 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AIRPORT_OVERVIEW_CANDIDATES } from '../../scene/contracts/follow-candidate';
+import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { carouselCategoryOf } from './carousel-categories';
 import { normaliseCarouselSettings } from './carousel-settings';
 import { createFlightCarousel } from './flight-carousel';
-import type { FollowCandidate } from './follow-candidates';
 
 const KEY = 'airport-flight-carousel-v1';
 const ORDER = ['critical', 'runway', 'taxi', 'pushback', 'parked', 'airborne', 'overview', 'overview-top'];

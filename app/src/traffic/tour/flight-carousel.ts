@@ -1,7 +1,7 @@
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { addCarouselPanel } from './carousel-panel';
 import { type CarouselState, createCarouselScheduler } from './carousel-scheduler';
 import { DEFAULT_ORDER, readCarouselSettings, storeCarouselSettings } from './carousel-settings';
-import type { FollowCandidate } from './follow-candidates';
 
 export type FlightCarousel = {
   /** Runs every frame and looks round at most twice a second, unless forced. */

@@ -10,10 +10,6 @@ import type { FlightPanel } from '../panels/flight-panel';
 import type { TrafficView } from '../traffic-view';
 import { type FollowRecord, followStateOf, isFollowable, isInSight, isParked } from './follow-state';
 
-export type { FollowState } from './follow-state';
-
-export type { FollowCandidate };
-
 /** Where an aircraft is; null while it is not to be seen. Asked every frame. */
 export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {
   const aircraft = flights.get(id);

@@ -10,8 +10,6 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed, isOnGround, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft, ParkedGroundPlan } from '../stands/boarding-stands';
 
-export type { FollowState };
-
 /** A reported aircraft, or one that the schedule puts at its stand. */
 export type FollowRecord = TrafficAircraft | ParkedAircraft;
 export const isParked = (record: FollowRecord): record is ParkedAircraft => 'flight' in record;

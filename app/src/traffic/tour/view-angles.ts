@@ -1,6 +1,6 @@
 import { MathUtils, type Object3D, Vector3 } from 'three';
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { type CarouselCategory, carouselCategoryOf } from './carousel-categories';
-import type { FollowCandidate } from './follow-candidates';
 
 /** In the order of the panel. */
 export const AIRCRAFT_VIEW_PRESETS = [

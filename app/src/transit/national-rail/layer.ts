@@ -20,8 +20,6 @@ import type { NationalRailData } from './rail-data';
 import { addStandingTrainSteps, createDepartureDemonstration } from './trains/standing-trains';
 import { createTrainPool } from './trains/train-pool';
 
-export type { NationalRailData, NationalRailStation } from './rail-data';
-export type { NationalTrain } from './trains/train-pool';
 export type NationalRailModel = ReturnType<typeof buildNationalRail>;
 
 /** Tracks, stations and trains of both railways. The layer fetches nothing: it draws the services that it is handed. */

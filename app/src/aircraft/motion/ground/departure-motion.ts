@@ -25,15 +25,6 @@ import {
   speedBefore,
 } from './taxi-motion';
 
-export {
-  applyRouteSpeedLimits,
-  buildDepartureSegments,
-  type DepartureFault,
-  type DeparturePlan,
-  type DepartureSegment,
-  type DepartureSegments,
-} from './departure-segments';
-
 export type DepartureSample = Omit<MotionSample, 'parked' | 'phase' | 'aborted' | 'reason'> & {
   parked: false;
   /** None while the way of the crew is being planned: the dispatch has a label of its own. */

@@ -3,9 +3,10 @@ import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
+import { blendGroundObservation } from '../track/observation-blend';
 import type { ObservedAircraft, PositionReport } from '../track/observed-aircraft';
 import { appendObservation, observedMotionPose } from '../track/observed-track';
-import { blendGroundObservation, createGroundGuide } from './guide';
+import { createGroundGuide } from './guide';
 
 // A taxiway along z = 300 with another one that ends on it at x = 200, a far parallel, and a runway along z = 0.
 const taxiway = (id: string, ...points: Polyline) => ({ id, points, width: 23 });

@@ -25,9 +25,6 @@ import { createGuideWays, offLinesState } from './guide-ways';
 import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
 
-export { blendGroundObservation, type GroundObservationJoin } from '../track/observation-blend';
-export type { GroundGuideState } from './guide-state';
-
 export type GroundGuide = {
   /** The pose to draw: the given one, or a guided one that is good until the next call. */
   update(

@@ -3,10 +3,12 @@ import type { PlanPoint } from '../../../core/plan';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsTouch } from '../../placement/ground-obstacles';
 import { simulationPhaseText } from '../phase-text';
-import { buildDepartureSegments, createDepartureMotion, type DepartureMotionOptions } from './departure-motion';
+import { createDepartureMotion, type DepartureMotionOptions } from './departure-motion';
+import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation } from './planner';
+import { createRouteBlockScanner } from './route-block-scanner';
 import { locateOnRoute } from './route-stations';
-import { createRouteBlockScanner, createTaxiMotion, type TaxiMotionOptions } from './taxi-motion';
+import { createTaxiMotion, type TaxiMotionOptions } from './taxi-motion';
 
 const MODEL = 'A320';
 const clear = (model: string, point: PlanPoint, yaw: number, occupants: readonly Footprint[]): boolean => {

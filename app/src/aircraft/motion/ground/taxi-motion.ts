@@ -4,8 +4,6 @@ import type { Footprint } from '../../placement/footprints';
 import type { TaxiRoute } from './planner';
 import type { RouteBlockScanner } from './route-block-scanner';
 
-export { createRouteBlockScanner, type RouteBlockScanner } from './route-block-scanner';
-
 export type LocatedStation = { point: PlanPoint; yaw: number; limit: number };
 export type MotionRoute = Pick<TaxiRoute, 'stations' | 'length' | 'model'>;
 

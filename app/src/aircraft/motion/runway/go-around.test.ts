@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
 import type { ObservedAircraft, PositionReport } from '../track/observed-aircraft';
-import { goAroundLabel, runwayEvidence, runwayProjection, updateGoAround } from './go-around';
+import { runwayEvidence, runwayProjection } from './evidence';
+import { goAroundLabel, updateGoAround } from './go-around';
 
 const runway = {
   id: 'RUNWAY',

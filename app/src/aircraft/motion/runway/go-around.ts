@@ -4,16 +4,6 @@ import { isConnected } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { isDescent, type RunwayEvidence, runwayCandidates, runwayEvidence, sampleYaw, verticalRate } from './evidence';
 
-export {
-  approachMatchOf,
-  onRunwayCorridor,
-  type RunwayEvidence,
-  type RunwayProjection,
-  runwayCandidates,
-  runwayEvidence,
-  runwayProjection,
-} from './evidence';
-
 /** A climb this long after a descent towards a runway is a go-around; older reports count for nothing. */
 const ARMED_S = 180;
 const MIN_CLIMB_M = 20;

@@ -2,7 +2,8 @@ import { MathUtils } from 'three';
 import { expect, test } from 'vitest';
 import { type AircraftPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { groundReport, observed, report } from '../flight-reports.fixture';
-import { applyAttitude, attitudeTypeOf, observedPitch } from './attitude';
+import { applyAttitude, observedPitch } from './attitude';
+import { attitudeTypeOf } from './attitude-profiles';
 import type { ObservedAircraft } from './observed-aircraft';
 
 const FRAME_S = 1 / 60;

@@ -6,15 +6,6 @@ import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeT
 import { isConnected } from './filter';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
 
-export {
-  ATTITUDE_PROFILES,
-  type AttitudePhase,
-  type AttitudeProfile,
-  type AttitudeType,
-  attitudeProfileFor,
-  attitudeTypeOf,
-} from './attitude-profiles';
-
 const { clamp, degToRad, radToDeg } = MathUtils;
 
 const MIN_PITCH_DEG = -5;

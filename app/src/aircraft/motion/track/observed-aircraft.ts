@@ -2,11 +2,12 @@ import type { ObservedIdentity } from '../../../flights/flight-identity';
 import type { GroundContinuationState } from '../../../ground/kaohsiung/hand-over/ground-continuation';
 import type { AircraftModel } from '../../aircraft-model';
 import type { AircraftPose, ScenePoint } from '../aircraft-pose';
-import type { GroundGuideState, GroundObservationJoin } from '../ground/guide';
+import type { GroundGuideState } from '../ground/guide-state';
 import type { ArrivalCandidate, ArrivalPlan } from '../runway/arrival-continuation';
 import type { GoAroundState } from '../runway/go-around';
 import type { RunwayLifecycleState } from '../runway/phases';
 import type { VisualAttitude } from './attitude';
+import type { GroundObservationJoin } from './observation-blend';
 
 type Maybe<T> = T | null | undefined;
 

@@ -7,17 +7,6 @@ import { driftOf, offsetLeft, settlingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
 
-export { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
-export { type FilteredTrack, filteredTrack, type TrackEntry } from './filter';
-export { createObservationDeduper, type ObservationDeduper, observationKey } from './observation-deduper';
-export type { ObservationSample, ObservationTrack, ObservedAircraft, PositionReport } from './observed-aircraft';
-export {
-  advanceRenderClock,
-  createDelayedRenderClock,
-  type DelayedRenderClock,
-  OBSERVATION_DISPLAY_DELAY,
-} from './render-clock';
-
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /** Beyond its last report an aircraft coasts on, then eases out. */
 const PREDICTION_S = { linear: 12, easing: 4 };

@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
 import type { AircraftModel } from '../../../aircraft/aircraft-model';
-import { createDepartureMotion, type DeparturePlan } from '../../../aircraft/motion/ground/departure-motion';
+import { createDepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
+import type { DeparturePlan } from '../../../aircraft/motion/ground/departure-segments';
 import { type GroundPose, serviceActorFootprint } from '../../../aircraft/motion/ground/pushback-crew';
 import { createTaxiMotion } from '../../../aircraft/motion/ground/taxi-motion';
 import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';

@@ -1,11 +1,7 @@
 // An aircraft whose reports end in the middle of its pushback is joined to a plan that begins at a stand.
 
-import {
-  buildDepartureSegments,
-  createDepartureMotion,
-  type DepartureMotion,
-  type DepartureSegment,
-} from '../../../aircraft/motion/ground/departure-motion';
+import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
+import { buildDepartureSegments, type DepartureSegment } from '../../../aircraft/motion/ground/departure-segments';
 import type { RouteStation } from '../../../aircraft/motion/ground/planner';
 import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion';
