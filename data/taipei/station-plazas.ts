@@ -1,6 +1,5 @@
-import { every } from '../../app/src/airports/songshan/build-tools';
 import type { StationPlazas } from '../../app/src/airports/songshan/city/tables';
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import { type PlanPoint, type PolygonSet, type Polyline, seriesBelow } from '../../app/src/core/plan';
 import { MAP_STATE } from '../airports/sources';
 import { readCityBuildings, readCityLand, readCityRoads } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
@@ -84,7 +83,7 @@ export function stationPlazaTable(): StationPlazas {
     checker: checkerOn(paving),
     coveredPaths: Object.entries(COVERED_WALKS).map(([id, width]) => {
       const [from, to, minZ, maxZ] = boxOf(outline(id).points);
-      const points = every(0, 9, 1).map(
+      const points = seriesBelow(0, 9, 1).map(
         (k): PlanPoint => [round2(from + ((to - from) * k) / 8), round2((minZ + maxZ) / 2)],
       );
       return { id, points, width };
@@ -92,7 +91,7 @@ export function stationPlazaTable(): StationPlazas {
     roofs: ROOFS.map(outline),
     fountain: {
       id: FOUNTAIN.id,
-      points: every(0, 2 * Math.PI, Math.PI / 5).map((angle) =>
+      points: seriesBelow(0, 2 * Math.PI, Math.PI / 5).map((angle) =>
         roundPoint([
           FOUNTAIN.center[0] + FOUNTAIN.radiusM * Math.cos(angle),
           FOUNTAIN.center[1] + FOUNTAIN.radiusM * Math.sin(angle),
@@ -104,7 +103,7 @@ export function stationPlazaTable(): StationPlazas {
 }
 
 function checkerOn(paving: PolygonSet): PolygonSet {
-  const cells = (from: number, to: number) => every(Math.floor(from / CHECKER_M), to / CHECKER_M, 1);
+  const cells = (from: number, to: number) => seriesBelow(Math.floor(from / CHECKER_M), to / CHECKER_M, 1);
   return cells(EXTENT[0], EXTENT[1]).flatMap((column) =>
     cells(EXTENT[2], EXTENT[3])
       .filter((row) => (column + row) % 2 === 0)

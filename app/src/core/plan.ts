@@ -263,3 +263,11 @@ export function smoothstep(from: number, to: number, value: number): number {
 /** From `first` in equal steps, as far as `last` and including it. */
 export const series = (first: number, last: number, step = 1): number[] =>
   Array.from({ length: Math.max(0, Math.floor((last - first) / step + 1e-9) + 1) }, (_, i) => first + i * step);
+
+/** The same, but short of `limit`. */
+export const seriesBelow = (first: number, limit: number, step: number): number[] =>
+  Array.from({ length: Math.max(0, Math.ceil((limit - first) / step - 1e-9)) }, (_, i) => first + i * step);
+
+/** From one value to the other in so many equal steps, with both ends. */
+export const evenSteps = (from: number, to: number, pieces: number): number[] =>
+  Array.from({ length: pieces + 1 }, (_, i) => from + ((to - from) * i) / pieces);

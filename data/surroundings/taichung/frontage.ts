@@ -4,10 +4,9 @@ import { planEntrancePlatform } from '../../../app/src/airports/taichung/forecou
 import { layParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
 import { CONTACT, nearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
 import { beside, type FrontageGeometry, pointAlongPolyline } from '../../../app/src/airports/taichung/frontage/street';
-import { fractions } from '../../../app/src/airports/taichung/series';
 import { inPlan } from '../../../app/src/airports/taichung/sheets';
 import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
-import type { PolygonSet as Outlines, PolygonSet, Polyline } from '../../../app/src/core/plan';
+import { evenSteps, type PolygonSet as Outlines, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
 import { inScene, isBuiltOver, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
 import { readCityBuildings } from '../../lib/city-map';
 import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
@@ -138,8 +137,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 /** Rounds the bends, and draws a carriageway away from its opposite. */
 function smoothen({ points, oneway }: MappedRoad): Polyline {
   const length = lineLength(points);
-  return fractions(Math.ceil(length / SMOOTHING.stepM)).map((share) => {
-    const along = share * length;
+  return evenSteps(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
     const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
       const station = pointAlongPolyline(points, along + step * reach);

@@ -60,13 +60,6 @@ export function addSurface(parent: Object3D, geometry: BufferGeometry, material:
   return mesh;
 }
 
-/** `from`, `from + step` … while below `below`. */
-export const every = (from: number, below: number, step: number): number[] =>
-  Array.from({ length: Math.max(0, Math.ceil((below - from) / step - 1e-9)) }, (_, k) => from + k * step);
-
-/** `from`, `from + step` … up to and including `last`. */
-export const everyUpTo = (from: number, last: number, step: number): number[] => every(from, last + 1e-6, step);
-
 export const BOTH_SIDES = [-1, 1] as const;
 
 export type SurfaceBatches = ReturnType<typeof createSurfaceBatches>;

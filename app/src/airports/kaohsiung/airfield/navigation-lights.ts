@@ -1,8 +1,9 @@
+import { series, seriesBelow } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-data';
 import { segmentsOf } from '../kit/plan-lines';
 import { isPaved } from './paved-taxiways';
-import { every, type RunwayAxis, runwayAxis } from './runway-axis';
+import { type RunwayAxis, runwayAxis } from './runway-axis';
 
 const EDGE = { color: 0xfff0d6, everyM: 60, outsideM: 2, y: 0.7 };
 const CENTRE = { color: 0xf5f6ff, everyM: 30, y: 0.4 };
@@ -23,14 +24,12 @@ export function planNavigationLights({ features, taxiways = [] }: AirportSceneDa
 function runwayLights({ length, width, thresholds, light }: RunwayAxis): SoftLightSource[] {
   const edge = width / 2 + EDGE.outsideM;
   const bar = (station: number, color: number, facing: number) =>
-    every(BAR.everyM, -width / 2, width / 2).map((offset) => light(station, offset, BAR.y, color, facing));
+    series(-width / 2, width / 2, BAR.everyM).map((offset) => light(station, offset, BAR.y, color, facing));
   return [
-    ...every(EDGE.everyM, 0, length).flatMap((station) =>
+    ...series(0, length, EDGE.everyM).flatMap((station) =>
       [-edge, edge].map((offset) => light(station, offset, EDGE.y, EDGE.color)),
     ),
-    ...every(CENTRE.everyM, CENTRE.everyM, length)
-      .filter((station) => station < length)
-      .map((station) => light(station, 0, CENTRE.y, CENTRE.color)),
+    ...seriesBelow(CENTRE.everyM, length, CENTRE.everyM).map((station) => light(station, 0, CENTRE.y, CENTRE.color)),
     ...bar(0, BAR.endColor, 1),
     ...bar(length, BAR.endColor, -1),
     ...thresholds.flatMap((station) =>

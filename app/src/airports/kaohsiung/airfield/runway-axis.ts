@@ -25,7 +25,3 @@ export function runwayAxis({ width, thresholds = [] }: SceneFeature, from?: Plan
     },
   };
 }
-
-/** From one value up to and with another. */
-export const every = (step: number, from: number, to: number): number[] =>
-  Array.from({ length: Math.floor((to - from) / step) + 1 }, (_, i) => from + i * step);

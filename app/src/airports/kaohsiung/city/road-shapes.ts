@@ -1,10 +1,9 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry, MathUtils } from 'three';
-import { type PlanPoint, type Polyline, ribbonCorners, stepsOf } from '../../../core/plan';
+import { type PlanPoint, type Polyline, ribbonCorners, seriesBelow, stepsOf } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { compactIndex, ribbonIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { planLine } from '../kit/plan-lines';
-import { stepsBelow } from '../kit/profiles';
 
 export type CityRoadProfile = { points: Polyline; ys: number[] };
 
@@ -67,7 +66,7 @@ export function centreDashes({ points, ys }: CityRoadProfile): BufferGeometry[] 
   const quad = [...ribbonIndex(2)];
   stepsOf(points).forEach(([from, to], i) => {
     const { length, toWorld } = planLine(from, to);
-    for (const start of stepsBelow(DASH_M.first, length - DASH_M.length, DASH_M.every)) {
+    for (const start of seriesBelow(DASH_M.first, length - DASH_M.length, DASH_M.every)) {
       const ends = [start, start + DASH_M.length];
       const heights = ends.map((along) => MathUtils.lerp(ys[i], ys[i + 1], along / length) + DASH_M.lift);
       index.push(...quad.map((corner) => corner + positions.length / 3));

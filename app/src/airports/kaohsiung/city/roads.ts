@@ -1,5 +1,5 @@
 import type { BufferGeometry, Group, Material, Matrix4, Mesh, Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, seriesBelow } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -17,7 +17,6 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addGroup, addSurface } from '../kit/meshes';
 import { segmentsOf } from '../kit/plan-lines';
-import { stepsBelow } from '../kit/profiles';
 import { plainMaterial } from '../materials';
 import { kaohsiungCityFeatures } from './features-table';
 import { kaohsiungRoadPatch } from './road-patch-table';
@@ -116,7 +115,7 @@ export function* buildCityRoadSteps(
 function placePiers({ points }: RoadSegment, height: GroundHeight): Matrix4[] {
   const { first, every, side, height: tall } = PIER_M;
   return segmentsOf(points).flatMap(({ length, toWorld }) =>
-    stepsBelow(first, length, every).map((along) => {
+    seriesBelow(first, length, every).map((along) => {
       const [x, z] = toWorld(along);
       return boxInstanceMatrix(x, height(x, z) + tall / 2, z, side, tall, side);
     }),

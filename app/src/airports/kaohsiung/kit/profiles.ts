@@ -1,5 +1,5 @@
 import { BufferGeometry, ExtrudeGeometry, Float32BufferAttribute, Shape, ShapeGeometry, Vector2 } from 'three';
-import { stepsOf } from '../../../core/plan';
+import { evenSteps, stepsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from './instances';
 
@@ -8,17 +8,9 @@ import type { BeamBatch } from './instances';
 export type Sign = -1 | 1;
 export const SIGNS = [-1, 1] as const;
 
-/** From one value to the other in equal steps, with both ends. */
-export const evenSteps = (from: number, to: number, pieces: number): number[] =>
-  Array.from({ length: pieces + 1 }, (_, i) => from + ((to - from) * i) / pieces);
-
 /** The fewest equal steps that are no longer than `spacing`. */
 export const stepsWithin = (from: number, to: number, spacing: number): number[] =>
   evenSteps(from, to, Math.max(1, Math.ceil((to - from) / spacing)));
-
-/** From one value on, as long as they stay below the other. */
-export const stepsBelow = (from: number, limit: number, spacing: number): number[] =>
-  Array.from({ length: Math.max(0, Math.ceil((limit - from) / spacing)) }, (_, i) => from + i * spacing);
 
 /** The height of a unit half circle at a place from −1 to 1. */
 export const circleHeight = (place: number): number => Math.sqrt(Math.max(0, 1 - place * place));

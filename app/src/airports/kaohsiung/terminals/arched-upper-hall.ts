@@ -1,17 +1,9 @@
 import { MathUtils, type Object3D } from 'three';
-import { edgesOf, stepsOf } from '../../../core/plan';
+import { edgesOf, evenSteps, seriesBelow, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import {
-  circleHeight,
-  evenSteps,
-  extrudeAlongX,
-  type Quad,
-  sheetGeometry,
-  stepsBelow,
-  stepsWithin,
-} from '../kit/profiles';
+import { circleHeight, extrudeAlongX, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { HallDetail } from './hall-dimensions';
 import { doubleSidedCopy, terminalGlass } from './materials';
@@ -48,7 +40,7 @@ export function buildArchedUpperHall(
   const panes = segments.map(([a, b]): Quad => [foot(a), foot(b), head(b), head(a)]);
   addSolid(group, 'bowed-upper-glass', sheetGeometry(panes), terminalGlass(materials));
 
-  for (const y of stepsBelow(base + LOUVER.foot, base + detail.upper_height - LOUVER.head, revision.louver_spacing)) {
+  for (const y of seriesBelow(base + LOUVER.foot, base + detail.upper_height - LOUVER.head, revision.louver_spacing)) {
     // Where the front is lower than the row, a louvre would hang in the air.
     for (const [a, b] of segments.filter((ends) => ends.every((u) => y < front.top(u)))) {
       frames.beam(at(a, y, LOUVER), at(b, y, LOUVER), ...LOUVER.section);

@@ -1,7 +1,7 @@
 import type { Group, Material, Object3D } from 'three';
+import { evenSteps } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
-import { evenSteps } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameBox, addFrameGroup } from './detail-frame';
 import { LOUNGE, planLounges } from './lounge-plan';

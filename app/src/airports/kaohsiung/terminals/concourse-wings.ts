@@ -1,9 +1,9 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import { stepsOf } from '../../../core/plan';
+import { evenSteps, stepsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import { evenSteps, extrudeAlongX, extrudeAlongZ, SIGNS, stepsWithin } from '../kit/profiles';
+import { extrudeAlongX, extrudeAlongZ, SIGNS, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameBox, addFrameGroup } from './detail-frame';

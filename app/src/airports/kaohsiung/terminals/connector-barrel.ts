@@ -1,18 +1,9 @@
 import type { Group, Material, Object3D } from 'three';
-import { stepsOf } from '../../../core/plan';
+import { evenSteps, stepsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
-import {
-  beamsAlong,
-  circleHeight,
-  evenSteps,
-  faceAtX,
-  halfEllipse,
-  type Quad,
-  sheetGeometry,
-  stepsWithin,
-} from '../kit/profiles';
+import { beamsAlong, circleHeight, faceAtX, halfEllipse, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addFrameGroup, type FrameRectangle } from './detail-frame';

@@ -1,11 +1,11 @@
 import { type Group, type Material, MathUtils, MeshStandardMaterial, type Object3D } from 'three';
-import { edgesOf } from '../../../core/plan';
+import { edgesOf, evenSteps } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
 import { planLine, turningSign } from '../kit/plan-lines';
-import { evenSteps, stepsWithin } from '../kit/profiles';
+import { stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { frontageFrame } from './domestic-frontage';

@@ -1,9 +1,9 @@
 import { CircleGeometry, type Group, type Material, type Object3D, Shape } from 'three';
-import { stepsOf } from '../../../core/plan';
+import { evenSteps, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { evenSteps, extrudeAlongZ, faceAtZ, halfEllipse, SIGNS } from '../kit/profiles';
+import { extrudeAlongZ, faceAtZ, halfEllipse, SIGNS } from '../kit/profiles';
 import { plainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import { barrelSection } from './connector-barrel';

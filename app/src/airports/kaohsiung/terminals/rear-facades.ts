@@ -1,9 +1,8 @@
 import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { edgesOf, stepsOf } from '../../../core/plan';
+import { edgesOf, evenSteps, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { type PlanLine, planLine, turningSign } from '../kit/plan-lines';
-import { evenSteps } from '../kit/profiles';
 import { plainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';

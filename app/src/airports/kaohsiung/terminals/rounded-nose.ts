@@ -1,10 +1,10 @@
 import { type BufferGeometry, CylinderGeometry, DoubleSide, type Material, type Mesh, type Object3D } from 'three';
-import { type Polyline, stepsOf } from '../../../core/plan';
+import { evenSteps, type Polyline, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch } from '../kit/instances';
 import { addSolid, addSurface, triangleGeometry } from '../kit/meshes';
-import { circleHeight, evenSteps, extrudeAlongX, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
+import { circleHeight, extrudeAlongX, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addBlock, type FrameRectangle } from './detail-frame';
 import { type HallDetail, hallSkylightRects, rearRoofV } from './hall-dimensions';

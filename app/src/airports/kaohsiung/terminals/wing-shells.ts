@@ -1,18 +1,9 @@
 import { CircleGeometry, type Group, MathUtils, Matrix4, type Object3D, Quaternion, Vector3 } from 'three';
-import { stepsOf } from '../../../core/plan';
+import { evenSteps, seriesBelow, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
-import {
-  beamsAlong,
-  evenSteps,
-  faceAtZ,
-  halfEllipse,
-  type Quad,
-  sheetGeometry,
-  stepsBelow,
-  stepsWithin,
-} from '../kit/profiles';
+import { beamsAlong, faceAtZ, halfEllipse, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
@@ -118,7 +109,7 @@ function placePortholes({ wing, revision, section, point }: Shell): Matrix4[] {
     const share = MathUtils.inverseLerp(wing.v_min, wing.v_max, v);
     return !revision.glass_intervals.some(([from, to]) => share > from - fromGlassShare && share < to + fromGlassShare);
   }
-  return stepsBelow(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing)
+  return seriesBelow(wing.v_min + fromEndM, wing.v_max - fromEndM, revision.porthole_spacing)
     .filter(isClearOfGlass)
     .flatMap((v) =>
       [lowAngle, Math.PI - lowAngle].map((angle) => {

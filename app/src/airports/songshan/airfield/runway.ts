@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { distance } from '../../../core/plan';
+import { distance, series } from '../../../core/plan';
 import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
@@ -11,13 +11,13 @@ import {
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { BOTH_SIDES, everyUpTo } from '../build-tools';
+import { BOTH_SIDES } from '../build-tools';
 import type { FeatureBehaviour, SongshanSite } from '../site';
 
 const COLOURS = { edge: 0xfff1d7, white: 0xfff3df, red: 0xff3024, green: 0x42e88b };
 const EDGE = { everyM: 60, asideM: 31 };
 const CENTRE = { everyM: 30, redM: 300, alternatingM: 900 };
-const END_BAR_M = everyUpTo(-29, 29, 10);
+const END_BAR_M = series(-29, 29, 10);
 const LIGHT_LIFT_M = 0.72;
 const LOOK = { size: 4.5, minPixels: 3, maxPixels: 10, brightness: 2.2 };
 
@@ -39,10 +39,10 @@ export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHe
     lights.push(facing ? { position, color, direction: [ux * facing, 0, uz * facing] } : { position, color });
   };
 
-  for (const along of everyUpTo(0, length, EDGE.everyM)) {
+  for (const along of series(0, length, EDGE.everyM)) {
     for (const side of BOTH_SIDES) add(along, side * EDGE.asideM, COLOURS.edge);
   }
-  for (const along of everyUpTo(0, length, CENTRE.everyM)) {
+  for (const along of series(0, length, CENTRE.everyM)) {
     const toEnd = Math.min(along, length - along);
     const isRed = toEnd < CENTRE.redM || (toEnd < CENTRE.alternatingM && Math.floor(toEnd / CENTRE.everyM) % 2 === 1);
     add(along, 0, isRed ? COLOURS.red : COLOURS.white);

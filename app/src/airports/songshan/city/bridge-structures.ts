@@ -1,7 +1,8 @@
 import type { Material } from 'three';
+import { series } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { BOTH_SIDES, everyUpTo } from '../build-tools';
+import { BOTH_SIDES } from '../build-tools';
 import type { BridgeMembers, DeckLine } from './bridge-deck';
 
 /** What a bridge is known by: the colour of its structure, and the glow of that at night. */
@@ -73,7 +74,7 @@ function buildPylon({ deck, start, end, width, material, beam, rod, accent }: St
 
 /** The footbridge widens to a lens over the middle of the river. */
 function buildEye({ deck, start, end, width, material, plaza, rod, surface, accent }: StructureSite): void {
-  const sections = everyUpTo(0, Math.PI, Math.PI / 20).map((angle) => ({
+  const sections = series(0, Math.PI, Math.PI / 20).map((angle) => ({
     along: (start + end) / 2 - 18 * Math.cos(angle),
     half: width / 2 + 6 * Math.sin(angle),
   }));
@@ -101,7 +102,7 @@ function buildArches(site: StructureSite, { riseM, ribM, hangerM, single, hangin
   const rise = riseM(end - start);
   const along = (k: number) => start + ((end - start) * k) / ARCH_PIECES;
   for (const offset of single ? [0] : [-0.44 * width, 0.44 * width]) {
-    const rib = everyUpTo(0, ARCH_PIECES, 1).map((k) => {
+    const rib = series(0, ARCH_PIECES, 1).map((k) => {
       const share = k / ARCH_PIECES;
       const height = hanging ? 0.3 + 0.7 * (2 * share - 1) ** 2 : 4 * share * (1 - share);
       return deck.at(along(k), leaning ? offset * (1 - 0.3 * height) : offset, 0.6 + rise * height);

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { distance, nearestOnSegment, type PlanPoint } from '../../../core/plan';
+import { distance, nearestOnSegment, type PlanPoint, series } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
@@ -7,7 +7,6 @@ import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { groupBy } from '../../../scene/render/plain-meshes';
-import { everyUpTo } from '../build-tools';
 import type { RoadLightingTrack } from '../scene-data';
 import { type LineStation, stationsAlong } from './along-line';
 import { createPlanIndex, createProximity } from './plan-index';
@@ -18,7 +17,7 @@ export type MedianLamps = RoadLampNetwork & { night(on: boolean): void };
 
 const ARTERIAL = { leastWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
 /** Mapped as three carriageways side by side, with a median between each two. */
-const DUNHUA = { name: '敦化北路', rowsZ: everyUpTo(850, 2390, 70), sameCrossingM: 8, gapM: { least: 18, most: 42 } };
+const DUNHUA = { name: '敦化北路', rowsZ: series(850, 2390, 70), sameCrossingM: 8, gapM: { least: 18, most: 42 } };
 const SPACING_M = { first: 32, every: 80, least: 60 };
 const TWIN = { cellM: 80, reachM: 42, parallelCos: 0.94, leastWidths: 0.7 };
 const LONE_ROAD_WIDTH_M = 20; // without a twin, only so wide a road has a median

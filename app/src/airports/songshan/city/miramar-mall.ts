@@ -7,13 +7,12 @@ import {
   type Object3D,
   TorusGeometry,
 } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { type PlanPoint, type Polyline, series, seriesBelow } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { every, everyUpTo } from '../build-tools';
 import { wallEdges } from '../edges';
 
 export type MallMaterials = Record<'cream' | 'roof' | 'green' | 'glass' | 'steel', Material>;
@@ -95,7 +94,7 @@ function keepSide(outline: Polyline, depth: (point: PlanPoint) => number): PlanP
 }
 
 const openingRing = (inset: number): PlanPoint[] =>
-  every(0, 2 * Math.PI, Math.PI / 24).map((angle) => [
+  seriesBelow(0, 2 * Math.PI, Math.PI / 24).map((angle) => [
     OPENING.x + (OPENING.radiusX - inset) * Math.cos(angle),
     OPENING.z + (OPENING.radiusZ - inset) * Math.sin(angle),
   ]);
@@ -103,7 +102,7 @@ const openingRing = (inset: number): PlanPoint[] =>
 function addTerraces({ add, box }: MergedShapes, { roof, glass }: MallMaterials): void {
   for (let k = 0; k < 3; k++) {
     const [middleZ, y] = [-1524 + 14 * k, 10 + 5 * k];
-    const outline = everyUpTo(0, Math.PI, Math.PI / 16).map(
+    const outline = series(0, Math.PI, Math.PI / 16).map(
       (angle): PlanPoint => [506 + 25 * Math.sin(angle), middleZ + 5.8 * Math.cos(angle)],
     );
     add(extrudeOutline(outline, 0.4, y - 0.4), roof);

@@ -1,8 +1,8 @@
 import { type Group, IcosahedronGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { type PlanPoint, type PolygonSet, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
+import { type PlanPoint, type PolygonSet, pointInPolygon, pointInPolygonSet, seriesBelow } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
-import { addGroup, addSurface, every } from '../build-tools';
+import { addGroup, addSurface } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';
 import type { BasinHeight } from './basin-terrain';
 import { drapePolygons } from './civic-squares';
@@ -40,7 +40,7 @@ type Tree = { place: PlanPoint; size: number };
 function planTrees({ points }: CityPark): Tree[] {
   const lattice = (axis: 0 | 1, least: number, most: number) => {
     const values = points.map((point) => point[axis]);
-    return every(
+    return seriesBelow(
       Math.max(least, Math.min(...values)) + TREES.insetM,
       Math.min(most, Math.max(...values)),
       TREES.spacingM,

@@ -1,12 +1,12 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
-import { distance } from '../../../core/plan';
+import { distance, seriesBelow } from '../../../core/plan';
 import { resampleLine } from '../../../scene/blocks/buildings/landmark-parts';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
-import { addGroup, BOTH_SIDES, every } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { BasinHeight } from './basin-terrain';
 import { type BridgeMembers, createBridgeMembers, createDeckLine, type DeckLine } from './bridge-deck';
@@ -207,7 +207,7 @@ function addLampPosts({
 }: Site): SoftLightSource[] {
   const foot = -0.93 * edge;
   const tip = foot + Math.min(1.65, 0.3 * width);
-  return every(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
+  return seriesBelow(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
     const top = deck.at(along, foot, kind.poleM);
     rod(deck.at(along, foot), top, 0.23, steel);
     beam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);

@@ -1,5 +1,5 @@
 import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMaterial, type Object3D } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { type PlanPoint, type Polyline, seriesBelow } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
@@ -10,7 +10,7 @@ import {
   type RoadSegment,
   registerDrivingSurface,
 } from '../../../scene/blocks/roads/surfaces';
-import { every, type SurfaceBatches } from '../build-tools';
+import type { SurfaceBatches } from '../build-tools';
 import type { BasinHeight } from './basin-terrain';
 import { type DrapedLine, drapeLine, thinDrapedLine } from './draping';
 import { isElevated, type RoadCap, type RoadPath, stitchRoadSteps } from './road-network';
@@ -116,7 +116,7 @@ function addRailings(
   path: RoadPath,
   height: BasinHeight,
 ): void {
-  for (const first of every(0, line.points.length - 1, RAILING_STRETCH)) {
+  for (const first of seriesBelow(0, line.points.length - 1, RAILING_STRETCH)) {
     const end = first + RAILING_STRETCH + 1;
     const stretch = { points: line.points.slice(first, end), elevations: line.elevations.slice(first, end) };
     const tile = stretch.points[stretch.points.length >> 1].map((metres) => Math.floor(metres / RAILING_TILE_M)).join();

@@ -1,5 +1,4 @@
-import type { PlanPoint } from '../../../core/plan';
-import { every, everyUpTo } from '../build-tools';
+import { type PlanPoint, series, seriesBelow } from '../../../core/plan';
 import type { LandmarkSite } from '../scene-data';
 import {
   addPanel,
@@ -93,7 +92,7 @@ function addBands(
   { storeyM, band, bandsUpToM = Infinity, spandrels }: Dress,
 ): void {
   if (spandrels && top - bottom > 30) {
-    for (const y of every(bottom + 11, top - 1.25, 12)) {
+    for (const y of seriesBelow(bottom + 11, top - 1.25, 12)) {
       addWindowBand(b, ring, y, 1.25, {
         glass: spandrels,
         frame: null,
@@ -107,7 +106,7 @@ function addBands(
   if (top - bottom > 0.9) b.prism('roofSteel', ring, top - 0.19, 0.2, holes, DETAIL);
   // One rhythm from the ground up, whatever the tiers.
   const first = Math.ceil((bottom + 0.8) / storeyM) * storeyM;
-  for (const y of everyUpTo(first, Math.min(bandsUpToM, top - 0.2 - band.heightM), storeyM))
+  for (const y of series(first, Math.min(bandsUpToM, top - 0.2 - band.heightM), storeyM))
     addWindowBand(b, ring, y, band.heightM, { ...band, frame: null });
 }
 
@@ -132,7 +131,7 @@ function addBalconies(b: LandmarkShapeBuilder, ring: Ring): void {
     const slab = [at(0.12, 0, 1.8), at(0.88, 0, 1.8), at(0.88, 0, -0.35), at(0.12, 0, -0.35)].map(
       ([x, , z]): PlanPoint => [x, z],
     );
-    for (const y of every(5, 150, 8)) {
+    for (const y of seriesBelow(5, 150, 8)) {
       b.prism('concrete', slab, y, 0.62, [], DETAIL);
       b.bar('greenTile', at(0.19, y + 1, 1.25), at(0.81, y + 1, 1.25), 0.55);
     }
@@ -167,6 +166,6 @@ function addWalkway(b: LandmarkShapeBuilder, ring: Ring): void {
   b.prism('silver', ring, 10.3, 0.4);
   for (const edge of edgesOf(ring, 8)) {
     b.bar('silver', edge.at(0, 8), edge.at(1, 8), 0.18);
-    for (const share of every(0, 1, 0.25)) addPost(b, 'silver', edge, share, [6.8, 10.3], 0, 0.22);
+    for (const share of seriesBelow(0, 1, 0.25)) addPost(b, 'silver', edge, share, [6.8, 10.3], 0, 0.22);
   }
 }

@@ -1,8 +1,7 @@
 import type { Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, seriesBelow } from '../../../core/plan';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { every } from '../build-tools';
 import {
   addFrameGroup,
   addPost,
@@ -40,9 +39,10 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
     );
     b.prism('darkGlass', scaleRing(plan, 0.82), 0, lobbyM);
     b.prism('curtainBlue', plan, lobbyM, top - lobbyM);
-    for (const y of every(lobbyM, top, storeyM)) b.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
+    for (const y of seriesBelow(lobbyM, top, storeyM))
+      b.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
     for (const face of edgesOf(plan)) {
-      for (const share of every(0, 1, 1 / Math.ceil(face.length / 3)))
+      for (const share of seriesBelow(0, 1, 1 / Math.ceil(face.length / 3)))
         addPost(b, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
     }
     b.prism('roofSteel', scaleRing(plan, 0.98), top, 0.35);

@@ -1,10 +1,10 @@
 import { type Group, type Material, type Object3D, PointLight } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, seriesBelow } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { type ApronFloodlightPool, applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { buildSongshanFloodlights } from '../airfield/floodlights';
-import { addGroup, every } from '../build-tools';
+import { addGroup } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { Forecourt, SongshanData } from '../scene-data';
 
@@ -57,7 +57,7 @@ export function buildSongshanForecourtLamps(
   root.visible = false;
   const sources: SoftLightSource[] = [
     ...pools.map(({ source }) => ({ position: source, color: LAMP.color })),
-    ...every(-300, 150, 36).map((x) => ({ position: [x, 12, 570] as const, color: 0xe6f0ff })),
+    ...seriesBelow(-300, 150, 36).map((x) => ({ position: [x, 12, 570] as const, color: 0xe6f0ff })),
   ];
   root.add(createSoftLights(sources, GLOW));
   for (const { x, z, intensity } of KERB_LIGHTS) {
@@ -80,7 +80,7 @@ export function buildSongshanForecourtLamps(
 function lampPlaces({ plaza: { center, radii }, walkway }: Forecourt): PlanPoint[] {
   const [x0, z0, x1, z1] = walkway.bounds;
   return [
-    ...every(-278, 55, 28).map((x): PlanPoint => [x, 732]),
+    ...seriesBelow(-278, 55, 28).map((x): PlanPoint => [x, 732]),
     ...[0.18, 0.34, 0.66, 0.82].map((share): PlanPoint => {
       const angle = Math.PI * (1 + share);
       return [center[0] + (radii[0] - 6) * Math.cos(angle), center[1] + (radii[1] - 4) * Math.sin(angle)];

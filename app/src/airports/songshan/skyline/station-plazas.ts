@@ -8,12 +8,12 @@ import {
   MeshBasicMaterial,
   type Object3D,
 } from 'three';
-import { type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
+import { type PlanPoint, pointInPolygon, pointInPolygonSet, seriesBelow } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { addGroup, BOTH_SIDES, every } from '../build-tools';
+import { addGroup, BOTH_SIDES } from '../build-tools';
 import { type StationPlazas, taipeiStationPlazas } from '../city/tables';
 import { edgeFrame, ellipseRing, extentOf, type Ring } from '../landmarks/kit';
 import { addSkin, finish, scaleAboutAverage } from './solids';
@@ -108,8 +108,8 @@ function addCanopyRoof({ shapes, roofs, steel }: Plaza, ring: Ring): void {
   const { minX, maxX, minZ, maxZ } = extentOf(ring);
   const posts =
     maxX - minX > maxZ - minZ
-      ? grid(every(minX + 1, maxX, POST_SPACING_M), [minZ + 0.5, maxZ - 0.5])
-      : grid([minX + 0.5, maxX - 0.5], every(minZ + 1, maxZ, POST_SPACING_M));
+      ? grid(seriesBelow(minX + 1, maxX, POST_SPACING_M), [minZ + 0.5, maxZ - 0.5])
+      : grid([minX + 0.5, maxX - 0.5], seriesBelow(minZ + 1, maxZ, POST_SPACING_M));
   for (const [x, z] of posts) if (pointInPolygon(ring, x, z)) shapes.box(0.28, 4.1, 0.28, x, 2.05, z, steel);
 }
 

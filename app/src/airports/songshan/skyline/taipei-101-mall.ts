@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
+import { series } from '../../../core/plan';
 import { atOnce } from '../../../scene/blocks/geometry/build-steps';
-import { addGroup, everyUpTo } from '../build-tools';
+import { addGroup } from '../build-tools';
 import {
   addFrameGroup,
   addWindowBand,
@@ -69,6 +70,6 @@ function addStoneBlock(b: LandmarkShapeBuilder, { ring }: FootprintFrame, height
 
 function addRoofGlass(b: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, height: number): void {
   b.block('mallGlass', 0.34 * w, 0.38, 0.167 * d, 0.06 * w, height + 0.1, 0.095 * d);
-  for (const k of everyUpTo(-5, 5, 1))
+  for (const k of series(-5, 5, 1))
     b.block('silver', 0.14, 0.2, 0.169 * d, w * (0.06 + 0.03 * k), height + 0.46, 0.095 * d, DETAIL);
 }

@@ -1,10 +1,10 @@
 import { Mesh, MeshBasicMaterial, type Object3D, SphereGeometry } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, seriesBelow } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
-import { addGroup, every } from '../build-tools';
+import { addGroup } from '../build-tools';
 import { averageOf, bestOf, dot, edgesOf, indices, level, type Ring } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createEdgeHalo, HALO_BRIGHTNESS } from './edge-halo';
@@ -115,7 +115,7 @@ function addEdgeLighting(
     const band = base + TIER.heightM - TIER.bandM / 2;
     addEdgeRing(outline, band, 1.025, tierEdges);
     const [feet, heads] = [rowAt(outline, base, 0.875), rowAt(outline, band, 1.025)];
-    for (const i of every(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
+    for (const i of seriesBelow(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
       addTierCornerStrut(feet[i], heads[i]);
   }
   for (const { points, base, top } of parts) {

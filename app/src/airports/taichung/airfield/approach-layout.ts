@@ -2,8 +2,7 @@ import { series } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { bothSides } from '../series';
-import { type RunwayEnd, runwayFrame } from './runway-frame';
+import { bothSides, type RunwayEnd, runwayFrame } from './runway-frame';
 
 export type ApproachLightRecord = Required<SoftLightSource> & {
   role: string;

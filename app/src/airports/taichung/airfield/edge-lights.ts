@@ -1,8 +1,7 @@
 import { type PlanPoint, type Polyline, series, stepsOf } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { bothSides } from '../series';
-import type { RunwayEnd, RunwayFrame } from './runway-frame';
+import { bothSides, type RunwayEnd, type RunwayFrame } from './runway-frame';
 
 export type AirfieldLamp = SoftLightSource & { role: 'threshold' | 'end' | 'threshold-wingbar' | 'edge' | 'taxi-edge' };
 

@@ -38,3 +38,6 @@ export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
   }
   return { length, width, ends, at, holds };
 }
+
+/** The same distances to the left and to the right of the middle, those to the left first. */
+export const bothSides = (metres: readonly number[]): number[] => [...metres.map((right) => -right), ...metres];

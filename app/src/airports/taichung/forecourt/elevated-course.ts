@@ -1,6 +1,5 @@
 import { MathUtils, Path } from 'three';
-import { distance, type PlanPoint } from '../../../core/plan';
-import { fractions } from '../series';
+import { distance, evenSteps, type PlanPoint } from '../../../core/plan';
 import { raised } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { LaneSection } from './lanes';
@@ -31,8 +30,8 @@ export function layUphillRoad(
     .bezierCurveTo(x - 50, -33, 147, -33, 147, -20)
     .lineTo(147, 0);
   const course: Heading[] = [
-    ...headingsOf(approach, fractions(STEPS.approach)),
-    ...fractions(STEPS.straight)
+    ...headingsOf(approach, evenSteps(0, 1, STEPS.approach)),
+    ...evenSteps(0, 1, STEPS.straight)
       .slice(1)
       .map((t): Heading => ({ point: [entryX, entryZ * t], tangent: [0, 1] })),
     ...platform.platformRoadChannel.slice(1),
@@ -53,13 +52,13 @@ export function layLongRoad(p: TerminalParameters, platform: EntrancePlatform): 
   const straight = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
   const merge = new Path().moveTo(downAt, exitZ).bezierCurveTo(-334, exitZ, -350, 44.9206, ...mergeAt).curves[0];
   return [
-    ...fractions(STEPS.level).map((t) => straight(MathUtils.lerp(exitX, levelTo, t), top)),
-    ...fractions(STEPS.descent)
+    ...evenSteps(exitX, levelTo, STEPS.level).map((x) => straight(x, top)),
+    ...evenSteps(0, 1, STEPS.descent)
       .slice(1)
       .map((t) =>
         straight(MathUtils.lerp(levelTo, downAt, t), top - p.elevated_entry_height_m * MathUtils.smoothstep(t, 0, 1)),
       ),
-    ...headingsOf(merge, fractions(STEPS.merge).slice(1)).map(({ point, tangent }) => ({
+    ...headingsOf(merge, evenSteps(0, 1, STEPS.merge).slice(1)).map(({ point, tangent }) => ({
       point: raised(point, FORECOURT_Y.road),
       tangent,
       width,

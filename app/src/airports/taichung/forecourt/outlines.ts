@@ -1,5 +1,4 @@
-import { distance, mean, type PlanPoint, type Polyline } from '../../../core/plan';
-import { fractions } from '../series';
+import { distance, evenSteps, mean, type PlanPoint, type Polyline } from '../../../core/plan';
 import { mix } from '../sheets';
 import { annexEnd, type TerminalParameters } from '../terminals/appearance';
 
@@ -89,7 +88,9 @@ function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
   const points = ring.flatMap((corner, i) => {
     const [before, after] = [ring.at(i - 1)!, ring[(i + 1) % ring.length]];
     const cut = Math.min(radius, 0.22 * distance(corner, before), 0.22 * distance(corner, after));
-    return fractions(4).map((t) => bezier([towards(corner, before, cut), corner, towards(corner, after, cut)], t));
+    return evenSteps(0, 1, 4).map((t) =>
+      bezier([towards(corner, before, cut), corner, towards(corner, after, cut)], t),
+    );
   });
   return [...points, points[0]].filter((point, i, all) => i === 0 || distance(point, all[i - 1]) >= 1e-7);
 }
@@ -97,7 +98,7 @@ function roundPolygonCorners(ring: Polyline, radius = 1): PlanPoint[] {
 function traceCurves(controls: Polyline): PlanPoint[] {
   const points = [controls[0]];
   for (let first = 0; first + 3 < controls.length; first += 3) {
-    for (const t of fractions(CURVE_STEPS).slice(1)) points.push(bezier(controls.slice(first, first + 4), t));
+    for (const t of evenSteps(0, 1, CURVE_STEPS).slice(1)) points.push(bezier(controls.slice(first, first + 4), t));
   }
   return points;
 }

@@ -1,5 +1,4 @@
-import { distance, type PlanPoint, stepsOf } from '../../../core/plan';
-import { fractions } from '../series';
+import { distance, evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
 import { createSheet, inPlan, raised } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
@@ -19,7 +18,7 @@ const COLUMNS = { thickness: 0.4, insetM: 3, fromFaceM: [2, 10] };
 /** A quarter circle that begins at `entryX` heading +z and ends at (`exitX`, `exitZ`) heading −x. */
 function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: number): LaneSample[] {
   const radius = entryX - exitX;
-  return fractions(TURN.steps).map((t) => {
+  return evenSteps(0, 1, TURN.steps).map((t) => {
     const [cos, sin] = [Math.cos((Math.PI / 2) * t), Math.sin((Math.PI / 2) * t)];
     const at = (reach: number): PlanPoint => [exitX + reach * cos, exitZ - radius + reach * sin];
     return { point: at(radius), tangent: [-sin, cos], left: at(radius - width / 2), right: at(radius + width / 2) };
@@ -48,7 +47,7 @@ export function buildEntrancePlatform({ root, p, materials, members }: TerminalB
   const corner = Math.min(PLATFORM.cornerM, 0.3 * (exitZ + halfLane - faceZ));
   const inner = TURN.radiusM - halfLane;
   const arc = ([x, z]: PlanPoint, radius: number, from: number, to: number, steps: number) =>
-    fractions(steps).map(
+    evenSteps(0, 1, steps).map(
       (t): PlanPoint => [x + radius * Math.cos(from + (to - from) * t), z + radius * Math.sin(from + (to - from) * t)],
     );
   const [laneStart, ...laneSide] = arc(

@@ -1,6 +1,5 @@
 import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
-import { type Polyline, stepsOf } from '../../../core/plan';
-import { fractions } from '../series';
+import { evenSteps, type Polyline, stepsOf } from '../../../core/plan';
 import { addMembers, createSheet, type FrameMember, lowered } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
@@ -89,7 +88,7 @@ export function buildForecourtRamps({ root, p, materials }: TerminalBuild, forec
 
 function layRamp(line: Polyline, steps: number, width: number, heightAt: (t: number) => number): LaneSection[] {
   const curve = new CatmullRomCurve3(line.map(([x, z]) => new Vector3(x, 0, z)));
-  return fractions(steps).map((t) => {
+  return evenSteps(0, 1, steps).map((t) => {
     const [{ x, z }, tangent] = [curve.getPoint(t), curve.getTangent(t)];
     return { point: [x, heightAt(t), z], tangent: [tangent.x, tangent.z], width };
   });

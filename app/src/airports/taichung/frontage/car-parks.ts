@@ -1,8 +1,7 @@
-import { type PlanPoint, pointInPolygonSet, stepsOf } from '../../../core/plan';
+import { type PlanPoint, pointInPolygonSet, seriesBelow, stepsOf } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import { rectangleFrame } from '../plan';
-import { seriesBelow } from '../series';
 import type { TaichungLandsideRecord } from '../surroundings/data';
 import { drapeRibbon } from '../surroundings/draping';
 import { STREET_Y, type Street } from './street';

@@ -1,10 +1,9 @@
 import type { BufferGeometry } from 'three';
-import { distance, nearestOnSegment, type PlanPoint, pointInPolygonSet, stepsOf } from '../../../core/plan';
+import { distance, evenSteps, nearestOnSegment, type PlanPoint, pointInPolygonSet, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import { FORECOURT_Y } from '../forecourt/layout';
-import { fractions } from '../series';
 import { inPlan, mix, raised } from '../sheets';
 import { STREET_Y, type Street } from './street';
 
@@ -39,7 +38,7 @@ export function planContacts(
     if (pointInPolygonSet(geometry.pavement_union, ...inPlan(from))) return [];
     const { road, place } = nearest;
     const to = raised(place, heightAt(...place) + STREET_Y.pavement);
-    const points = fractions(CONTACT.steps).map((t) => mix(from, to, t));
+    const points = evenSteps(0, 1, CONTACT.steps).map((t) => mix(from, to, t));
     return {
       name,
       sourceRoad: road.id,
@@ -52,7 +51,7 @@ export function planContacts(
 }
 
 export function contactRibbon({ points, width, endWidth }: FrontageConnection): BufferGeometry {
-  const widths = fractions(CONTACT.steps).map((t) => width + (Math.min(width, endWidth) - width) * t);
+  const widths = evenSteps(width, Math.min(width, endWidth), CONTACT.steps);
   return buildRibbonGeometry(
     points.map(inPlan),
     widths,

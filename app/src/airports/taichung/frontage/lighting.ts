@@ -8,12 +8,11 @@ import {
   Raycaster,
   Vector3,
 } from 'three';
-import { distance, pointInPolygonSet } from '../../../core/plan';
+import { distance, pointInPolygonSet, seriesBelow } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
-import { seriesBelow } from '../series';
 import { addInstances, inPlan, placedAt } from '../sheets';
 import { matte } from '../site';
 import { beside, type Carriageway, pointAlongPolyline, polylineLength, STREET_Y, type Street } from './street';

@@ -1,8 +1,7 @@
 import { type Material, SphereGeometry } from 'three';
-import { type PlanPoint, pointInPolygonSet, signedArea, stepsOf } from '../../../core/plan';
+import { type PlanPoint, pointInPolygonSet, seriesBelow, signedArea, stepsOf } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { seriesBelow } from '../series';
 import { addInstances, addMesh, createSheet, placedAt, raised } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import { drapeRibbon } from '../surroundings/draping';

@@ -1,7 +1,6 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
-import { type PlanPoint, stepsOf } from '../../../core/plan';
+import { evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { fractions } from '../series';
 import { addInstances, createSheet, inPlan, mix, placedAt, raised, type Sheet } from '../sheets';
 import { annexEnd, canopyLines } from './appearance';
 import type { TerminalBuild } from './terminal-build';
@@ -58,7 +57,7 @@ export function addAnnex(build: TerminalBuild): void {
   stepsOf(ROAD_SIDE_CUTS).forEach(([from, to], piece) => {
     const isGlass = piece % 2 === 1;
     addFace(isGlass ? walls.annexGlazing : walls.wall, sill, lintel, ROAD_SIDE, from, to);
-    for (const pane of isGlass ? fractions(MULLIONS.panes).slice(1, -1) : []) {
+    for (const pane of isGlass ? evenSteps(0, 1, MULLIONS.panes).slice(1, -1) : []) {
       const [a, b] = [sill, lintel].map((line): Point => {
         const [x, y, z] = mix(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
         return [x, y, z + MULLIONS.proudM];

@@ -1,7 +1,6 @@
 import { Group } from 'three';
-import { type PlanPoint, stepsOf } from '../../../core/plan';
+import { evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { fractions } from '../series';
 import { createSheet, lowered, mix, raised, type Sheet } from '../sheets';
 import type { ComplexRecord, DomesticRecord, TerminalParameters } from './appearance';
 import { DOMESTIC_BASE_M, type DomesticMaterials } from './domestic-roof';
@@ -20,7 +19,7 @@ export function addShortRoof(
   const apex: PlanPoint = [p.roof_start_road_m, p.roof_plan_width_m / 2];
   const phase = (apex[0] - roadCorner[0]) / ((apronCorner[0] - far[0]) / bays);
   if (!(phase > 0 && phase < 1)) throw new Error('Short domestic roof must be a partial bay');
-  const sections = fractions(SECTIONS).map((t) => {
+  const sections = evenSteps(0, 1, SECTIONS).map((t) => {
     const y = DOMESTIC_BASE_M + eave + (height - eave) * Math.sin((Math.PI / 2) * phase * t);
     return {
       road: raised(mix<PlanPoint>(roadCorner, apex, t), y),
@@ -72,7 +71,7 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
     createSheet(group, `Domestic end extension ${key}`, materials[key]),
   );
 
-  const arch = fractions(SECTIONS).map(
+  const arch = evenSteps(0, 1, SECTIONS).map(
     (t): Point => [outerX, eave + end.roof_rise_m * Math.sin(Math.PI * t), apronZ + (roadZ - apronZ) * t],
   );
   for (const [a, b] of stepsOf(arch)) {
@@ -91,7 +90,7 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
     const frame = PANE.frameM / span;
     add(wall, 0, 1, 0, sill);
     add(wall, 0, 1, lintel, eave);
-    for (const [start, stop] of stepsOf(fractions(Math.max(1, Math.round(span / PANE.widthM))))) {
+    for (const [start, stop] of stepsOf(evenSteps(0, 1, Math.max(1, Math.round(span / PANE.widthM))))) {
       add(wall, start, start + frame, sill, lintel);
       add(glazing, start + frame, stop - frame, sill, lintel);
       add(wall, stop - frame, stop, sill, lintel);

@@ -1,6 +1,5 @@
-import { stepsOf } from '../../../core/plan';
+import { evenSteps, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { fractions } from '../series';
 import { inPlan, lowered, raised } from '../sheets';
 import type { RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
@@ -25,16 +24,16 @@ export function addHallFrame({ p, members }: TerminalBuild, form: RoofForm): voi
   const add = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });
   const addColumn = (top: Point, foot = 0) => add(raised(inPlan(top), foot), top, THICKNESS.column);
 
-  for (const share of fractions(Math.ceil(p.length_m / p.column_spacing_m))) {
+  for (const share of evenSteps(0, 1, Math.ceil(p.length_m / p.column_spacing_m))) {
     for (const across of [0, 1]) addColumn(form.facadeTopAlong(share, across));
   }
-  for (const across of fractions(END_BAYS).slice(1, -1)) {
+  for (const across of evenSteps(0, 1, END_BAYS).slice(1, -1)) {
     addColumn(form.facadeTop('first', 0, across));
     const top = form.endWallTop(across);
     addColumn(top, form.isOverAnnex(top[2]) ? p.annex_height_m : 0);
   }
 
-  const joints = fractions(TRUSS.bays).map((across) => {
+  const joints = evenSteps(0, 1, TRUSS.bays).map((across) => {
     const top = lowered(roofPoint('second', 1, across), TRUSS.belowRoof);
     return { top, bottom: raised(inPlan(top), Math.max(top[1] - TRUSS.depth, p.annex_height_m + TRUSS.overAnnex)) };
   });
@@ -46,7 +45,7 @@ export function addHallFrame({ p, members }: TerminalBuild, form: RoofForm): voi
     if (TRUSS.strutsAt.includes(bay)) add([endWallX, p.annex_height_m, from.bottom[2]], from.bottom, THICKNESS.strut);
   });
 
-  const ribs = fractions(p.width_segments).map((share) => {
+  const ribs = evenSteps(0, 1, p.width_segments).map((share) => {
     const across = 0.5 + (share - 0.5) * RIBS.share;
     const outer = roofPoint('second', 1, across);
     const at = (outward: number): Point => {

@@ -1,7 +1,6 @@
 import { BufferGeometry, Float32BufferAttribute, MathUtils } from 'three';
-import { edgesOf, type PlanPoint, stepsOf } from '../../../core/plan';
+import { edgesOf, evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { fractions } from '../series';
 import { addMesh, createSheet, lowered, raised } from '../sheets';
 import { FACADE_SHARE, type RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
@@ -23,9 +22,9 @@ export function addRoof({ root, p, materials }: TerminalBuild, { parts, roofPoin
   const [positions, uvs, index]: number[][] = [[], [], []];
   const shell = createSheet(root, 'Estimated thin roof underside and fascia', materials.frame);
   const under = (point: Point) => lowered(point, p.roof_shell_thickness_m);
-  const across = fractions(p.width_segments);
+  const across = evenSteps(0, 1, p.width_segments);
   for (const { part, steps, firstU } of parts) {
-    const rows = fractions(steps).map((t) => across.map((share) => roofPoint(part, t, share)));
+    const rows = evenSteps(0, 1, steps).map((t) => across.map((share) => roofPoint(part, t, share)));
     rows.forEach((row, i) => {
       row.forEach((point, j) => {
         const corner = positions.length / 3;
@@ -63,12 +62,12 @@ export function addFacades({ p, walls }: TerminalBuild, form: RoofForm): void {
   }
 
   for (const { part, steps } of form.parts) {
-    for (const [from, to] of stepsOf(fractions(steps))) {
+    for (const [from, to] of stepsOf(evenSteps(0, 1, steps))) {
       addBanded(facadeTop(part, from, 0), facadeTop(part, to, 0));
       addBanded(facadeTop(part, to, 1), facadeTop(part, from, 1));
     }
   }
-  const across = fractions(p.width_segments);
+  const across = evenSteps(0, 1, p.width_segments);
   const above = (share: number) => lowered(roofPoint('first', 1, share), p.roof_shell_thickness_m);
   for (const [from, to] of stepsOf(across)) {
     addBanded(facadeTop('first', 0, to), facadeTop('first', 0, from), p.rear_deck_height_m);

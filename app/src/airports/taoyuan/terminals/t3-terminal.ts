@@ -1,5 +1,5 @@
 import { DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { evenSteps, type PlanPoint, type Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -132,11 +132,11 @@ function buildWalls({ quad, strut, box, mats }: T3Tools): void {
   };
   for (const end of ENDS) {
     addPanels(
-      steps(-WALL.z, WALL.z, 50).map((z) => [end * WALL.x, z]),
+      evenSteps(-WALL.z, WALL.z, 50).map((z) => [end * WALL.x, z]),
       0.19,
     );
     addPanels(
-      steps(-WALL.x, WALL.x, 51).map((x) => [x, end * WALL.z]),
+      evenSteps(-WALL.x, WALL.x, 51).map((x) => [x, end * WALL.z]),
       0.2,
     );
     for (const y of FLOORS.upper) {
@@ -147,7 +147,7 @@ function buildWalls({ quad, strut, box, mats }: T3Tools): void {
 }
 
 function buildTreeColumns({ box, strut, mats }: T3Tools): void {
-  for (const x of steps(-210, 210, 7)) {
+  for (const x of evenSteps(-210, 210, 7)) {
     for (const z of [-110, 0, 110]) {
       const top = t3RoofHeight(x, z) - 2;
       box(1.2, top - WALL.foot, 1.2, x, (top + WALL.foot) / 2, z, mats.structure);
@@ -157,7 +157,7 @@ function buildTreeColumns({ box, strut, mats }: T3Tools): void {
 }
 
 function buildEdgeTrusses({ strut, mats }: T3Tools): void {
-  const stations = [...steps(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth]; // every 6 m, the last one cut short
+  const stations = [...evenSteps(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth]; // every 6 m, the last one cut short
   for (const x of [-233, 233]) {
     const chord = (z: number, below: number): Point => [x, t3RoofHeight(x, z) - below, z];
     for (let i = 1; i < stations.length; i++) {
@@ -179,7 +179,3 @@ function buildEndPortals({ strut, mats }: T3Tools): void {
     }
   }
 }
-
-/** The ends of `count` equal steps. */
-const steps = (from: number, to: number, count: number): number[] =>
-  Array.from({ length: count + 1 }, (_, i) => from + ((to - from) * i) / count);

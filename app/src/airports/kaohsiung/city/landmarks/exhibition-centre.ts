@@ -1,9 +1,9 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
-import { stepsOf } from '../../../../core/plan';
+import { evenSteps, seriesBelow, stepsOf } from '../../../../core/plan';
 import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { clipAlong } from '../../kit/plan-lines';
-import { evenSteps, type Quad, SIGNS, sheetGeometry, stepsBelow } from '../../kit/profiles';
+import { type Quad, SIGNS, sheetGeometry } from '../../kit/profiles';
 import {
   addLandmarkBox,
   addLandmarkPrism,
@@ -68,7 +68,7 @@ function addRoof(group: Object3D, wave: Wave, half: number, { silver, steel, cya
     const course = evenSteps(0, 1, tube.pieces).map((share) => wave(share, MathUtils.lerp(from, to, share), tube.lift));
     for (const [a, b] of stepsOf(course)) addLandmarkStrut(group, material, a, b, tube.radius);
   }
-  for (const across of stepsBelow(-half, half, RIBS.spacing)) addTube(steel, across, across, RIBS);
+  for (const across of seriesBelow(-half, half, RIBS.spacing)) addTube(steel, across, across, RIBS);
   stepsOf(evenSteps(-half, half, BRACING.bands)).forEach(([near, far], band) => {
     addTube(steel, band % 2 ? far : near, band % 2 ? near : far, BRACING);
   });

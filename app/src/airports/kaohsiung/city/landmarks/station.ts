@@ -1,7 +1,6 @@
 import { ConeGeometry, type Object3D, SphereGeometry } from 'three';
-import { edgesOf, type PlanPoint, type Polyline, pointInPolygonSet } from '../../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, pointInPolygonSet, seriesBelow } from '../../../../core/plan';
 import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
-import { stepsBelow } from '../../kit/profiles';
 import { stationLightWells } from '../light-wells-table';
 import {
   addLandmarkBox,
@@ -47,8 +46,8 @@ export function buildKaohsiungStation(
 function pillarPlaces(canopy: Polyline): PlanPoint[] {
   const { minX, maxX, minZ, maxZ } = extentsOf(canopy);
   const { firstX, stepX, firstZ, stepZ, fromFarEdge } = PILLAR_GRID;
-  return stepsBelow(minX + firstX, maxX - fromFarEdge, stepX)
-    .flatMap((x) => stepsBelow(minZ + firstZ, maxZ - fromFarEdge, stepZ).map((z): PlanPoint => [x, z]))
+  return seriesBelow(minX + firstX, maxX - fromFarEdge, stepX)
+    .flatMap((x) => seriesBelow(minZ + firstZ, maxZ - fromFarEdge, stepZ).map((z): PlanPoint => [x, z]))
     .filter(([x, z]) => pointInPolygonSet([[canopy, ...stationLightWells]], x, z));
 }
 

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../../core/plan';
+import { type PlanPoint, seriesBelow } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { BOTH_SIDES, every } from '../../build-tools';
+import { BOTH_SIDES } from '../../build-tools';
 import {
   addEaves,
   BODY,
@@ -117,7 +117,7 @@ function addRoofs(b: LandmarkShapeBuilder, { w, d, z }: Plan): void {
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
   const octagon = (scale: number, y: number, droop = 0) =>
     edgesOf(scaleRing(corners, scale)).flatMap(({ at }) =>
-      every(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
+      seriesBelow(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
         const [px, , pz] = at(t, 0);
         return [px, y + droop * (2 * t - 1) ** 2, z + pz];
       }),

@@ -1,4 +1,5 @@
-import { BOTH_SIDES, every } from '../../build-tools';
+import { seriesBelow } from '../../../../core/plan';
+import { BOTH_SIDES } from '../../build-tools';
 import type { Surface } from './palette';
 import { divisions, type EdgeFrame, edgeFrame, edgesOf, indices, type Ring } from './rings';
 import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';
@@ -191,7 +192,7 @@ export function addWindowRows(
 export function addTileJoints(builder: LandmarkShapeBuilder, ring: Ring, top: number, base = 0): void {
   const out = 0.06;
   for (const edge of edgesOf(ring, 1.5)) {
-    for (const y of every(base + 2.7, top - 0.6, 7.1))
+    for (const y of seriesBelow(base + 2.7, top - 0.6, 7.1))
       addPanel(builder, 'roseTrim', edge, [0, 1], [y, Math.min(top, y + 2.3)], out, BODY);
     const count = Math.ceil(edge.length / 3.1);
     for (let k = 1; k < count; k++)

@@ -1,4 +1,5 @@
-import { BOTH_SIDES, every } from '../../build-tools';
+import { seriesBelow } from '../../../../core/plan';
+import { BOTH_SIDES } from '../../build-tools';
 import {
   addDisc,
   addWindowBand,
@@ -44,7 +45,7 @@ function addTower(
   const core = ellipseRing(0.77 * w, 0.74 * d);
   const belt = (y: number, height: number, scale: number) => [level(core, y, scale), level(core, y + height, scale)];
   b.prism('curtainLight', core, PODIUM_M, 154 - PODIUM_M);
-  for (const y of every(26, 154, STOREY_M)) b.loft('seam', belt(y, 0.12, 1.005), DETAIL);
+  for (const y of seriesBelow(26, 154, STOREY_M)) b.loft('seam', belt(y, 0.12, 1.005), DETAIL);
   for (const y of [53, 78, 103, 128, 151]) b.loft('podiumMetal', belt(y, 0.65, 1.01));
   b.prism('roofSteel', core, 154.02, 0.2);
   for (const side of BOTH_SIDES) {

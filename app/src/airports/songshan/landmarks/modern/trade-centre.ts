@@ -1,4 +1,5 @@
-import { BOTH_SIDES, every } from '../../build-tools';
+import { seriesBelow } from '../../../../core/plan';
+import { BOTH_SIDES } from '../../build-tools';
 import {
   addTileJoints,
   addWindowBand,
@@ -45,7 +46,7 @@ export const ticc: LandmarkModel = (b, { ring }) => {
       top,
       0.13,
     );
-    for (const y of every(bottom + 2.5, top - 3.25, 6.8))
+    for (const y of seriesBelow(bottom + 2.5, top - 3.25, 6.8))
       addWindowBand(b, block, y, 2.25, { ...RIBBON, bay: 10, opening: 0.97 });
   }
   const lobby = rectRing(28, 2.1, 15.5, 36.15);

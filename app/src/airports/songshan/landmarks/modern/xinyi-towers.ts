@@ -1,6 +1,7 @@
 import { MathUtils } from 'three';
+import { series, seriesBelow } from '../../../../core/plan';
 import { between } from '../../../../scene/blocks/buildings/landmark-parts';
-import { BOTH_SIDES, every, everyUpTo } from '../../build-tools';
+import { BOTH_SIDES } from '../../build-tools';
 import {
   addCurtainPrism,
   addMullionGrid,
@@ -47,7 +48,7 @@ export const fourSeasons: LandmarkModel = (b, { ring, width: w, depth: d }) => {
   addCurtainPrism(b, rectRing(width, depth, x, z), 12.2, 165.4, { material: 'paleGlass', rows: 39, bays: 3 });
   b.block('silver', 0.93 * width, 2.4, 0.9 * depth, x, 177.6, z);
   for (const side of BOTH_SIDES) {
-    for (const k of everyUpTo(-5, 5, 1))
+    for (const k of series(-5, 5, 1))
       b.block('silver', 0.46, 166, 0.7, x + (k * width) / 12, 11.8, z + (side * depth) / 2, DETAIL);
   }
   for (const k of indices(4))
@@ -63,7 +64,7 @@ function addCathayPodium(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: 
   addWindowBand(b, ring, 0.5, 5.9, { bay: 3.2, opening: 0.94, glass: 'curtainLight' });
   b.prism('podiumMetal', ring, 7.1, 12.9);
   for (const face of edgesOf(ring)) {
-    for (const y of every(7.4, 19.9, 0.49)) addPanel(b, 'seam', face, [0, 1], [y, y + 0.08], 0.06);
+    for (const y of seriesBelow(7.4, 19.9, 0.49)) addPanel(b, 'seam', face, [0, 1], [y, y + 0.08], 0.06);
   }
   b.prism('roofSteel', scaleRing(ring, 0.985), 20, 0.62);
   const entrance = rectRing(0.27 * w, 2.2, -0.08 * w, 0.488 * d);
@@ -76,7 +77,7 @@ function addCathayTower(b: LandmarkShapeBuilder, { ring, width }: FootprintFrame
   b.prism('curtainBlue', shaft, 20, 178);
   addMullionGrid(b, shaft, 20.2, 177.7, { rows: 42, bays: 2.7, trim: 'curtainLight', glass: 'silver' });
   const fins = edgesOf(shaft).flatMap(({ a, b: end, length }) =>
-    every(0, 1, 1 / divisions(length, 2.7)).map((share) => between(a, end, share)),
+    seriesBelow(0, 1, 1 / divisions(length, 2.7)).map((share) => between(a, end, share)),
   );
   const crown = level(
     fins,
