@@ -12,7 +12,7 @@ import { buildEndcapClosure } from './airfield/endcap-closure';
 import { isPaved } from './airfield/paved-taxiways';
 import { addFlatRing, addRibbon, addSurface } from './kit/meshes';
 import { planLine } from './kit/plan-lines';
-import { buildLandsideRoadSteps, kaohsiungLandsideRoadIds } from './landside/road-network';
+import { buildLandsideRoadNetworkSteps, kaohsiungLandsideRoadIds } from './landside/road-network';
 import { plainMaterial } from './materials';
 import type { KaohsiungSite } from './site';
 
@@ -73,5 +73,5 @@ function* buildRoadSteps({ data, groups: { roads }, materials, isIntegrated }: K
     if (surface) registerDrivingSurface(roads, surface.geometry, road);
   }
   yield;
-  if (isIntegrated) yield* buildLandsideRoadSteps(roads, materials);
+  if (isIntegrated) yield* buildLandsideRoadNetworkSteps(roads, materials);
 }

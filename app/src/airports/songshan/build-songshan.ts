@@ -9,10 +9,10 @@ import { addGroup, createBuildTools, createSurfaceBatches, mergeByPalette } from
 import { createTaipeiBasinTerrain } from './city/basin-terrain';
 import { buildCitySteps, skylineRecords } from './city/context';
 import { buildGroundSteps, dressGroundSteps } from './city/ground';
-import { buildMedianLampSteps } from './city/median-lamps';
+import { buildMedianLampsSteps } from './city/median-lamps';
 import { buildCityParksAndPaths } from './city/parks';
-import { buildRiverBridgeSteps } from './city/river-bridges';
-import { buildTaipeiRoadSteps } from './city/road-surfaces';
+import { buildTaipeiRiverBridgesSteps } from './city/river-bridges';
+import { buildTaipeiRoadSurfacesSteps } from './city/road-surfaces';
 import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach, taipeiRiverBridges } from './city/tables';
 import { buildFeatureSteps } from './features';
 import { addCityLandmarkFeatures, type LandmarkReviewEntry, listLandmarks } from './landmark-review';
@@ -70,11 +70,11 @@ export function* buildSongshanSteps(
   const apronMaterial = buildPavements(site);
   yield;
 
-  const medianLamps = yield* buildMedianLampSteps(groups.roads, roads, height, data.roadLightingTracks);
-  const riverBridges = yield* buildRiverBridgeSteps(groups.roads, height);
+  const medianLamps = yield* buildMedianLampsSteps(groups.roads, roads, height, data.roadLightingTracks);
+  const riverBridges = yield* buildTaipeiRiverBridgesSteps(groups.roads, height);
   const riverBridgeRoads = new Set(taipeiRiverBridges.flatMap(({ source }) => source));
   const { asphalt, white } = mats;
-  const road = yield* buildTaipeiRoadSteps({
+  const road = yield* buildTaipeiRoadSurfacesSteps({
     group: groups.roads,
     roads,
     height,

@@ -13,7 +13,7 @@ import { buildTaichungBridges, type TaichungBridgeSet } from './bridges/bridge-s
 import { takeInventory } from './inventory';
 import { addSelectable, createTaichungMaterials, GRASS, type TaichungSite, tagFeature } from './site';
 import type { TaichungSurroundingsData } from './surroundings/data';
-import { buildTaichungSurroundingSteps, type TaichungSurroundings } from './surroundings/surroundings';
+import { buildTaichungSurroundingsSteps, type TaichungSurroundings } from './surroundings/surroundings';
 import type { TerminalAppearance } from './terminals/appearance';
 import { buildTerminalMassing } from './terminals/massing';
 import { type PlacedTerminalStudy, placeTerminalAppearanceSteps } from './terminals/terminal-pair';
@@ -134,7 +134,7 @@ function addFeature(site: TaichungSite, feature: SceneFeature, terminals: readon
 
 /** All that stands on the terrain. */
 function* buildAroundSteps(site: TaichungSite, data: AirportSceneData, file: TaichungSurroundingsData) {
-  const surroundings = yield* buildTaichungSurroundingSteps(site, data, file);
+  const surroundings = yield* buildTaichungSurroundingsSteps(site, data, file);
   const { terrainHeight } = surroundings;
   yield;
   const airfieldVisual = buildTaichungAirfieldVisual(site, data, surroundings);

@@ -14,7 +14,7 @@ import { buildT1BusStation } from '../../transit/buses/t1-bus-station';
 import { addRunwayEdgeLights, buildTaoyuanRunwayEndPaving } from './airfield/details';
 import { buildAprons, buildStands, buildTaxiways, buildTerrain, MODEL_BOUNDS } from './airfield/ground-surfaces';
 import { buildGateGroups, buildJetBridgeSteps } from './airfield/jet-bridges';
-import { addAirfieldNightLightSteps } from './airfield/lights';
+import { addAirfieldNightLightsSteps } from './airfield/lights';
 import { createBuildOperations, type TaoyuanSite } from './build-operations';
 import { BUILDING_KINDS, buildBuildingSteps, findReplacedBuildings } from './dispatch-table';
 import { applyTransparentGlazing, collectNightMaterials, switchNightGlow } from './night-glow';
@@ -88,7 +88,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
 
   yield;
   const nightMaterials = collectNightMaterials(root); // before the lights come, which switch their own
-  const airfieldLights = yield* addAirfieldNightLightSteps({
+  const airfieldLights = yield* addAirfieldNightLightsSteps({
     data: { ...data, features: data.features.map(displacedInPointOrder) },
     groups,
     features: site.features,

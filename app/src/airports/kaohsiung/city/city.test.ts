@@ -1,12 +1,15 @@
 import { Box3, Group, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { describe, expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import type { ElevationGrid, SkylineTower } from './records';
 import { buildCityRoadSteps } from './roads';
 import { buildKaohsiungSkyline } from './skyline';
-import { calibrateKaohsiungHeights, createKaohsiungCityTerrain } from './terrain';
+import { calibrateKaohsiungHeightsSteps, createKaohsiungCityTerrainSteps } from './terrain';
+
+const createKaohsiungCityTerrain = atOnce(createKaohsiungCityTerrainSteps);
+const calibrateKaohsiungHeights = atOnce(calibrateKaohsiungHeightsSteps);
 
 const square = (x: number, z: number, side: number): PlanPoint[] => [
   [x, z],

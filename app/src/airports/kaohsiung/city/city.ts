@@ -14,7 +14,7 @@ import { buildKaohsiungLandmarkSteps, type KaohsiungLandmarks } from './landmark
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
 import { buildCityRoadSteps, listCityRoads } from './roads';
 import type { KaohsiungSkyline } from './skyline';
-import { addCityStreetLightSteps, type CityStreetLights } from './street-lights';
+import { addKaohsiungCityStreetLightsSteps, type CityStreetLights } from './street-lights';
 import type { TerrainHeightField } from './terrain';
 
 export { kaohsiungLandmarkSources } from './landmarks/landmarks';
@@ -65,7 +65,14 @@ export function* attachKaohsiungCitySteps(
   const places = kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road');
   landmarks.features.push(...buildContextLandmarks(model, places, height));
   yield;
-  const streetLights = yield* addCityStreetLightSteps(model, airport, city, height, landmarks.features, roadList);
+  const streetLights = yield* addKaohsiungCityStreetLightsSteps(
+    model,
+    airport,
+    city,
+    height,
+    landmarks.features,
+    roadList,
+  );
   yield* showTownOnGroundSteps(model, airport, city);
 
   chainLighting(model, (input) => {

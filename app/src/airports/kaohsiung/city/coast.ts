@@ -7,7 +7,7 @@ import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
 import { plainMaterial } from '../materials';
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
-import { createTerrainSteps, type TerrainHeightField } from './terrain';
+import { createKaohsiungCityTerrainSteps, type TerrainHeightField } from './terrain';
 
 const LEVEL_M = { land: -0.04, water: -0.025, green: -0.01 };
 const WATER = { color: 0x467b88, roughness: 0.45, metalness: 0.05 };
@@ -24,8 +24,10 @@ export function* buildCoastSteps(
   const allWater = { waterSurface: [...city.waterSurface, ...(horizon?.waterSurface ?? [])] };
   const far =
     horizon?.elevation &&
-    (yield* createTerrainSteps(allWater, horizon.elevation, airportRing, { excludeBounds: elevation.bounds }));
-  const terrain = yield* createTerrainSteps(city, elevation, airportRing, { edgeHeight: far?.height });
+    (yield* createKaohsiungCityTerrainSteps(allWater, horizon.elevation, airportRing, {
+      excludeBounds: elevation.bounds,
+    }));
+  const terrain = yield* createKaohsiungCityTerrainSteps(city, elevation, airportRing, { edgeHeight: far?.height });
 
   const grass = materials.grass as MeshStandardMaterial;
   for (const child of [...groups.terrain.children]) {

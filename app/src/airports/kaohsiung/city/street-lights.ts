@@ -1,5 +1,5 @@
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addRegionalRoadLightSteps, type RegionalRoadLights } from '../../../scene/blocks/lights/regional-road-lights';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
@@ -14,9 +14,7 @@ const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', reachM: 780, narrowestM: 6 };
 const LESSER_KINDS = new Set<string | undefined>(['service', 'pedestrian']);
 
 /** Lamps along the roads as the file has them, and along all wide roads round the World Games stadium. */
-export const addKaohsiungCityStreetLights = atOnce(addCityStreetLightSteps);
-
-export function* addCityStreetLightSteps(
+export function* addKaohsiungCityStreetLightsSteps(
   model: SceneModel,
   airport: AirportSceneData,
   city: KaohsiungCityData,

@@ -44,9 +44,7 @@ const HILLS = {
 } as const;
 
 /** Heights above the airport. A fine grid also loses its lone peaks and its lowland. */
-export const calibrateKaohsiungHeights = atOnce(calibrationSteps);
-
-function* calibrationSteps(grid: ElevationGrid): BuildSteps<Float32Array> {
+export function* calibrateKaohsiungHeightsSteps(grid: ElevationGrid): BuildSteps<Float32Array> {
   const raised = new Float32Array(grid.heights).map((height) => Math.max(0, height - grid.airport_elevation));
   if (grid.step > COARSEST_FILTERED_M) return raised;
   const medians = yield* filterSteps(raised, grid, (around) => around.sort((a, b) => a - b)[around.length >> 1]);
@@ -80,9 +78,7 @@ function* filterSteps(
 }
 
 /** The ground of a grid, level under the water and the airfield. */
-export const createKaohsiungCityTerrain = atOnce(createTerrainSteps);
-
-export function* createTerrainSteps(
+export function* createKaohsiungCityTerrainSteps(
   { waterSurface }: { waterSurface: PolygonSet },
   source: ElevationGrid,
   airportRing: Polyline,
@@ -91,7 +87,7 @@ export function* createTerrainSteps(
   const { bounds, step, columns, rows } = source;
   const [minX, maxX, minZ, maxZ] = bounds;
   const grid: PlanGrid = { left: minX, top: minZ, step, columns, rows };
-  const table = yield* calibrationSteps(source);
+  const table = yield* calibrateKaohsiungHeightsSteps(source);
   yield;
   const isLevel = new Uint8Array(table.length);
   markInside(isLevel, grid, [...waterSurface, [airportRing]]);

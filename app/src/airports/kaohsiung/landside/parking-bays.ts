@@ -1,6 +1,6 @@
 import { type Group, IcosahedronGeometry, type InstancedMesh, type Material, Matrix4, type Object3D } from 'three';
 import { between, edgesOf, mean, type PlanPoint, pointInPolygon } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { groupBy } from '../../../scene/render/plain-meshes';
@@ -26,8 +26,6 @@ const TRUNK = { y: 1.25, size: [0.28, 2.1, 0.28] } as const;
 const CROWN = { y: 3.2, size: [2.25, 2.5, 2.25] } as const;
 
 /** The stalls, cars, islands and trees of the layout that lie in one surface car park. */
-export const buildParkingBays = atOnce(buildParkingBaySteps);
-
 export function* buildParkingBaySteps(
   parent: Object3D,
   { type, points: outline = [] }: KaohsiungFeature,

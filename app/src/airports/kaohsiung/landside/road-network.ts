@@ -1,6 +1,6 @@
 import type { Group, Matrix4, Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
@@ -28,9 +28,7 @@ const CROSSWALK = {
 };
 
 /** The roads before the terminals as one surface, with edge lines, kerbs, lane marks, arrows and the crosswalk. */
-export const buildLandsideRoadNetwork = atOnce(buildLandsideRoadSteps);
-
-export function* buildLandsideRoadSteps(
+export function* buildLandsideRoadNetworkSteps(
   roads: Object3D,
   { asphalt, paint, concrete }: KaohsiungMaterials,
   layout: KaohsiungLandsideLayout = kaohsiungLandsideLayout,

@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import { distance, nearestOnSegment, type PlanPoint, series } from '../../../core/plan';
 import { between } from '../../../scene/blocks/buildings/landmark-parts';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -35,9 +35,7 @@ const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
 const junctionKey = ([x, z]: PlanPoint) => Math.round(x * 10) * 2 ** 20 + Math.round(z * 10);
 
 /** Where double lamps stand between the carriageways of the arterial roads: first those of Dunhua North Road. */
-export const planMedianLampSites = atOnce(planSiteSteps);
-
-function* planSiteSteps(
+export function* planMedianLampSiteSteps(
   roads: readonly RoadSegment[],
   height: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
@@ -135,15 +133,13 @@ function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): Med
   });
 }
 
-export const buildMedianLamps = atOnce(buildMedianLampSteps);
-
-export function* buildMedianLampSteps(
+export function* buildMedianLampsSteps(
   group: Object3D,
   roads: readonly RoadSegment[],
   height: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
 ): BuildSteps<MedianLamps> {
-  const sites = yield* planSiteSteps(roads, height, tracks);
+  const sites = yield* planMedianLampSiteSteps(roads, height, tracks);
   const network = yield* buildRoadLampSteps(group, sites.map(lampOf));
   network.root.name = 'City arterial median curved LED lamps';
   return { ...network, night: (on) => network.lighting({ street: on ? 1 : 0 }) };

@@ -10,8 +10,7 @@ export type Cutting = {
   box: PlanBounds;
   grid: PlanGrid;
   values: Float32Array;
-  /** The row of the fine grid in which the mouth stands, and its z. */
-  portalRow: number;
+  /** The mouth stands in a row of the fine grid, at this z. */
   frontZ: number;
   holeLeft: number;
   holeRight: number;
@@ -55,5 +54,5 @@ export function digCutting(
     return isOverMouth ? ground(x, z) : heightOnTriangles(values, grid, x, z);
   };
   const roofY = railY + MOUTH_HEIGHT_M;
-  return { box: [x0, x1, z0, z1], grid, values, portalRow, frontZ, holeLeft, holeRight, roofY, height };
+  return { box: [x0, x1, z0, z1], grid, values, frontZ, holeLeft, holeRight, roofY, height };
 }

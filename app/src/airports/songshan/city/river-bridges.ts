@@ -1,7 +1,7 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
 import { distance, seriesBelow } from '../../../core/plan';
 import { resampleLine } from '../../../scene/blocks/buildings/landmark-parts';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
@@ -57,9 +57,7 @@ type Site = BridgeMembers &
   };
 
 /** The bridges of the Keelung and the Tamsui. One that the mapped roads carry gets its structure only. */
-export const buildTaipeiRiverBridges = atOnce(buildRiverBridgeSteps);
-
-export function* buildRiverBridgeSteps(roads: Object3D, height: BasinHeight): BuildSteps<RiverBridges> {
+export function* buildTaipeiRiverBridgesSteps(roads: Object3D, height: BasinHeight): BuildSteps<RiverBridges> {
   const root = addGroup(roads, '臺北跨河橋梁');
   const materials = createMaterials(COLOURS, { roughness: 0.77, side: DoubleSide });
   const shapes = createMergedShapes(root);

@@ -1,6 +1,6 @@
 import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMaterial, type Object3D } from 'three';
 import { type PlanPoint, type Polyline, seriesBelow } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import {
@@ -33,9 +33,7 @@ const CAP = { segments: 32, liftM: 0.06 };
 const CAPS_PER_STEP = 128;
 
 /** Lays the city's streets into the batches; returns their asphalt, which glows faintly under street lamps. */
-export const buildTaipeiRoadSurfaces = atOnce(buildTaipeiRoadSteps);
-
-export function* buildTaipeiRoadSteps(options: TaipeiRoadOptions): BuildSteps<MeshStandardMaterial> {
+export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): BuildSteps<MeshStandardMaterial> {
   const { group, roads, height, riverBridgeRoads, white, batches } = options;
   const asphalt = options.asphalt.clone();
   asphalt.name = 'City road ambient bounce';

@@ -1,12 +1,15 @@
 import { Group, type Mesh, MeshStandardMaterial } from 'three';
 import { expect, test } from 'vitest';
-import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { createSurfaceBatches } from '../build-tools';
 import { drapeRibbonOnTerrain } from './draping';
-import { planMedianLampSites } from './median-lamps';
+import { planMedianLampSiteSteps } from './median-lamps';
 import { stitchRoadNetwork } from './road-network';
-import { buildTaipeiRoadSurfaces } from './road-surfaces';
+import { buildTaipeiRoadSurfacesSteps } from './road-surfaces';
+
+const buildTaipeiRoadSurfaces = atOnce(buildTaipeiRoadSurfacesSteps);
+const planMedianLampSites = atOnce(planMedianLampSiteSteps);
 
 /** "0,0 100,0" */
 const road = (line: string, more: Partial<RoadSegment> = {}): RoadSegment => ({

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { GRAND_HOTEL_ID } from '../city/tables';
@@ -17,8 +17,6 @@ const GLOW = { tiles: 0.48, courses: 0.37, vermilion: 0.12, cream: 0.13 };
 const FULL_HOUSE = 0.11;
 
 type HotelLighting = { decorative?: number; windows?: number | readonly number[] };
-
-export const buildGrandHotel = atOnce(buildGrandHotelSteps);
 
 /** Its porch lies on the −z side of the rectangle that fits its outline. */
 export function* buildGrandHotelSteps(

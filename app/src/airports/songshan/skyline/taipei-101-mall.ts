@@ -1,6 +1,5 @@
 import type { Object3D } from 'three';
 import { series } from '../../../core/plan';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { addGroup } from '../build-tools';
 import {
   addFrameGroup,
@@ -27,8 +26,6 @@ const WINDOW_BANDS = [
   [0.855, 0.065],
 ];
 const STRING_COURSES = [0.237, 0.454, 0.643, 0.826, 0.975];
-
-export const buildTaipei101Mall = atOnce(buildTaipei101MallSteps);
 
 export function* buildTaipei101MallSteps(
   parent: Object3D,

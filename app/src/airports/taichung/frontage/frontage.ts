@@ -1,6 +1,6 @@
 import { Group, type Mesh, type MeshStandardMaterial } from 'three';
 import { distance, distanceToSegment, mean, type PlanPoint, type Polyline, stepsOf } from '../../../core/plan';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import type { Built } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
@@ -19,7 +19,7 @@ import { addFixtures, placeLampSteps, WAITING_EDGE } from './lighting';
 import { addKerbFaces, dressSeparator, paintLaneSteps } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
-export type TaichungLandside = NonNullable<ReturnType<typeof buildTaichungFrontage>>;
+export type TaichungLandside = NonNullable<Built<typeof buildTaichungFrontageSteps>>;
 
 const ID = 'RCMQ-ZHONGHANG-1';
 const DECK = { fromHeightM: 0.12, marginM: 0.65 };
@@ -52,8 +52,6 @@ function joinEnds(roads: readonly RoadSegment[], lineOf: (road: RoadSegment) => 
     return [first, ...lineOf(road).slice(1, -1), last];
   };
 }
-
-const buildTaichungFrontage = atOnce(buildTaichungFrontageSteps);
 
 /** The street before the terminals, joined to their roads. Without its record or without the terminals there is none. */
 export function* buildTaichungFrontageSteps(

@@ -1,6 +1,6 @@
 import { Box3, Group, type Material, type Object3D, Vector3 } from 'three';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import type { Built } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -9,15 +9,13 @@ import { matte, tagFeature } from '../site';
 import type { FacilityRecord } from './data';
 import { drawHangar, drawPillbox, type FacilityPlot, isVaulted } from './facility-shapes';
 
-export type TaichungFacilities = ReturnType<typeof buildTaichungFacilities>;
+export type TaichungFacilities = Built<typeof buildTaichungFacilitySteps>;
 
 const MODELS = new Map([
   ['hangar', { label: '機庫外觀', name: 'Mapped hangar exterior', draw: drawHangar }],
   ['shelter', { label: '碉堡外觀', name: 'Mapped pillbox exterior', draw: drawPillbox }],
 ]);
 const NEAREST_FOCUS_M = 100;
-
-export const buildTaichungFacilities = atOnce(buildTaichungFacilitySteps);
 
 /** Hangars and pillboxes, each of which can be tapped, in four draws for all; other facilities are plain buildings. */
 export function* buildTaichungFacilitySteps(

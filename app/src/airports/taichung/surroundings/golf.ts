@@ -1,6 +1,5 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import { buildPolygonGeometry, compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TaichungFrame } from '../frame';
@@ -26,8 +25,6 @@ const COLORS = { water: 0x527e87, bunker: 0xd9cc9e, green: 0x96b86e, fairway: 0x
 const MOST_PIECES = 5000;
 const LIFT_M = 0.055;
 const SEEN_M = 15_000;
-
-export const buildTaichungGolfCourse = atOnce(buildTaichungGolfCourseSteps);
 
 /** The whole course as one mesh. Pieces of one kind share their corners; between kinds the edge stays sharp. */
 export function* buildTaichungGolfCourseSteps(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {

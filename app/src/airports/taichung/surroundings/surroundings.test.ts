@@ -1,14 +1,16 @@
 import { Box3, Group, type InstancedMesh, MeshBasicMaterial } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface, RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { TAICHUNG_FRAME } from '../frame';
 import { taichungPlaces } from '../places';
 import type { ElevationGrid, FacilityRecord } from './data';
-import { buildTaichungFacilities } from './facilities';
+import { buildTaichungFacilitySteps } from './facilities';
 import { drawRoadSteps } from './roads';
 import { createTaichungTerrain } from './terrain';
+
+const buildTaichungFacilities = atOnce(buildTaichungFacilitySteps);
 
 function levelGrid(reach: number, step: number, height: number): ElevationGrid {
   const nodes = (2 * reach) / step + 1;

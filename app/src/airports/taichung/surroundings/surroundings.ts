@@ -1,7 +1,7 @@
 import { Group, Mesh, MeshStandardMaterial } from 'three';
 import { boundsRing } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps, Built } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -26,17 +26,15 @@ import { drawRoadSteps } from './roads';
 import { createTaichungTerrain, type TaichungTerrain } from './terrain';
 import { plantWoodlandSteps } from './woodland';
 
-export type TaichungSurroundings = ReturnType<typeof buildTaichungSurroundings>;
+export type TaichungSurroundings = Built<typeof buildTaichungSurroundingsSteps>;
 
 /** Metres above the terrain's height; the sea's is above its mean level. */
 const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron: 0.018, taxiway: 0.02 };
 const PALE_PAVING = [0xa2a9a6, 0.94] as const;
 const WINDOWS = { range: [10_000, 20_000] as [number, number], strength: 0.65 };
 
-const buildTaichungSurroundings = atOnce(buildTaichungSurroundingSteps);
-
 /** Everything round the airport's own model, from the plateau down to the sea. Throws the sentence for the page. */
-export function* buildTaichungSurroundingSteps(
+export function* buildTaichungSurroundingsSteps(
   site: TaichungSite,
   airport: AirportSceneData,
   data: TaichungSurroundingsData,

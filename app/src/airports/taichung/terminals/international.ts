@@ -1,5 +1,5 @@
 import { Group, type Mesh } from 'three';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import type { Built } from '../../../scene/blocks/geometry/build-steps';
 import { buildElevatedEntry } from '../forecourt/elevated-entry';
 import { buildTerminalForecourt } from '../forecourt/layout';
 import { paintForecourtMarkings } from '../forecourt/markings';
@@ -16,11 +16,9 @@ import { createTerminalMaterials } from './materials';
 import { createRoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
-export type InternationalTerminalStudy = ReturnType<typeof buildInternationalTerminal>;
+export type InternationalTerminalStudy = Built<typeof buildInternationalTerminalSteps>;
 
 const PANEL_M = { width: 2.4, height: 1.3 };
-
-const buildInternationalTerminal = atOnce(buildInternationalTerminalSteps);
 
 /** The international terminal with its forecourt and its roads, in the study frame. */
 export function* buildInternationalTerminalSteps(record: InternationalRecord) {

@@ -1,5 +1,5 @@
 import { Box3, Group } from 'three';
-import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import type { Built } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { VisualDescription } from '../../../scene/contracts/scene-model';
 import { takeInventory } from '../inventory';
@@ -12,8 +12,8 @@ import { buildDomesticCurvedRoof } from './domestic-roof';
 import { REAR_END_WALL } from './hall';
 import { buildInternationalTerminalSteps } from './international';
 
-export type TerminalComplexStudy = ReturnType<typeof assembleTerminalComplex>;
-export type PlacedTerminalStudy = ReturnType<typeof placeTerminalAppearance>;
+export type TerminalComplexStudy = Built<typeof assembleTerminalComplexSteps>;
+export type PlacedTerminalStudy = Built<typeof placeTerminalAppearanceSteps>;
 
 /** What belongs to the roads' layer besides the surfaces on the ground. */
 const ROAD_STRUCTURES = new Set([
@@ -29,11 +29,8 @@ const ROAD_STRUCTURES = new Set([
 const ARCHITECTURE = '雙航廈外觀整合；屋頂、雨棚、突出量體及道路為模型估計。';
 const DOMESTIC_ARCHITECTURE = '國內航廈保留四片曲面主屋頂與端部較低量體。';
 
-export const assembleTerminalComplex = atOnce(assembleTerminalComplexSteps);
-export const placeTerminalAppearance = atOnce(placeTerminalAppearanceSteps);
-
 /** Both terminals side by side, in the study frame. */
-function* assembleTerminalComplexSteps(internationalRecord: InternationalRecord, complex: ComplexRecord) {
+export function* assembleTerminalComplexSteps(internationalRecord: InternationalRecord, complex: ComplexRecord) {
   checkComplex(complex, internationalRecord);
   const international = yield* buildInternationalTerminalSteps(internationalRecord);
   const materials = {

@@ -1,6 +1,9 @@
 import { Group, type Mesh } from 'three';
 import { expect, test } from 'vitest';
-import { buildControlTower } from './control-tower';
+import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { buildControlTowerSteps } from './control-tower';
+
+const buildControlTower = atOnce(buildControlTowerSteps);
 
 const feature = { id: 'TOWER', kind: 'tower', center: [313, -79] as [number, number] };
 

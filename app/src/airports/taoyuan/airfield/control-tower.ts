@@ -10,7 +10,7 @@ import {
   SphereGeometry,
 } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -43,8 +43,6 @@ type TowerMaterials = ReturnType<typeof createTowerMaterials>;
 type TowerTools = MergedShapes & { mats: TowerMaterials };
 
 /** The new control tower. `bearing` is the airport's, in degrees. */
-export const buildControlTower = atOnce(buildControlTowerSteps);
-
 export function* buildControlTowerSteps(group: Object3D, feature: SceneFeature, bearing = 53): BuildSteps<Group> {
   const tower = new Group();
   tower.name = '新塔臺 · 對稱灰面、雙層窗帶與外傾管制室';

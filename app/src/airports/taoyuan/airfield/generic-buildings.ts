@@ -1,5 +1,5 @@
 import type { Mesh, Object3D } from 'three';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
@@ -33,8 +33,6 @@ const FRAME = {
 const FINS = { leastEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
 
 /** The body of a building that has no builder of its own: podium, walls, lit floors, roof, frame. */
-export const buildGenericBuilding = atOnce(buildGenericBuildingSteps);
-
 export function* buildGenericBuildingSteps(
   site: TaoyuanSite,
   group: Object3D,

@@ -1,11 +1,10 @@
 import { Group, type Material, Mesh, type Object3D, SpotLight } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import {
-  type ApronFloodlightPool,
   applyApronIllumination,
   buildApronMasts,
-  planGateFloodlightPool,
+  planGateFloodlightPools,
 } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData, SceneFeature, Taxiway } from '../../../scene/contracts/scene-data';
@@ -34,9 +33,7 @@ export type AirfieldNightLightOptions = {
 };
 
 /** Everything that lights the airfield at night; dark until `night(true)`. */
-export const addAirfieldNightLights = atOnce(addAirfieldNightLightSteps);
-
-export function* addAirfieldNightLightSteps({
+export function* addAirfieldNightLightsSteps({
   data,
   groups,
   features,
@@ -60,7 +57,7 @@ export function* addAirfieldNightLightSteps({
 
   const switches: ((on: boolean) => void)[] = [];
   const shown: Object3D[] = [lights];
-  const pools = planPools(data);
+  const pools = planGateFloodlightPools(data);
   yield;
   apronMaterials.forEach((material, i) => {
     const planned = i === 1;
@@ -95,18 +92,6 @@ export function* addAirfieldNightLightSteps({
   }
   night(false);
   return { night };
-}
-
-/** A gate without free ground for a mast goes without its pool; the others keep theirs. */
-function planPools(data: AirportSceneData): ApronFloodlightPool[] {
-  return data.features.flatMap((gate) => {
-    try {
-      return planGateFloodlightPool(data, gate) ?? [];
-    } catch (cause) {
-      console.warn(`No floodlight at gate ${gate.ref ?? gate.id}`, cause);
-      return [];
-    }
-  });
 }
 
 type RunwayLine = { at(along: number, lateral: number): PlanPoint; u: PlanPoint; length: number; width: number };

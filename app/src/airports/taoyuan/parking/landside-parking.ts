@@ -1,6 +1,6 @@
 import { Group, type Material, Mesh } from 'three';
 import { type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -49,8 +49,6 @@ type CarPark = LandsideOptions & {
 };
 
 /** What lies between the terminals besides roads: green, water and car parks. */
-export const buildLandside = atOnce(buildLandsideSteps);
-
 export function* buildLandsideSteps(options: LandsideOptions): BuildSteps<void> {
   const { data, groups, features, selectables } = options;
   yield* addLandCover(options);

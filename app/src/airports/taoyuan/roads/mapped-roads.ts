@@ -1,6 +1,6 @@
 import { BackSide, BufferAttribute, BufferGeometry, DoubleSide, Group, type Material, Mesh } from 'three';
 import type { PolygonSet } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import {
@@ -49,8 +49,6 @@ export function patchT2ForecourtRoads(roads: RoadSegment[]): RoadSegment[] {
 }
 
 /** All roads of the airport, with what makes their levels readable: decks, piers, parapets, walls, portals, paint. */
-export const buildTaoyuanRoads = atOnce(buildTaoyuanRoadSteps);
-
 export function* buildTaoyuanRoadSteps({
   data,
   groups,

@@ -1,7 +1,11 @@
 import { Group, type Mesh, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { buildT1Terminal, t1RoofHeight } from './t1-terminal';
-import { buildTerminalBody } from './terminals';
+import { atOnce } from '../../../scene/blocks/geometry/build-steps';
+import { buildT1TerminalSteps, t1RoofHeight } from './t1-terminal';
+import { buildTerminalBodySteps } from './terminals';
+
+const buildTerminalBody = atOnce(buildTerminalBodySteps);
+const buildT1Terminal = atOnce(buildT1TerminalSteps);
 
 test.each([
   [0, 19.5],

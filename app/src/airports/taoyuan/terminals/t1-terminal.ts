@@ -1,6 +1,6 @@
 import { DoubleSide, ExtrudeGeometry, Group, type Mesh, Shape } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -35,8 +35,6 @@ export function t1RoofHeight(x: number): number {
 
 type T1Materials = ReturnType<typeof createT1Materials>;
 type T1Tools = MergedShapes & { mats: T1Materials };
-
-export const buildT1Terminal = atOnce(buildT1TerminalSteps);
 
 export function* buildT1TerminalSteps(featureId: string): BuildSteps<Group> {
   const root = new Group();

@@ -1,6 +1,6 @@
 import { DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import { evenSteps, type PlanPoint, type Polyline } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -29,8 +29,6 @@ type T3Materials = ReturnType<typeof createT3Materials>;
 type T3Tools = MergedShapes & { mats: T3Materials };
 
 /** The hall as planned. Its dimensions are fixed; the feature's outline plays no part. */
-export const buildT3WaveRoof = atOnce(buildT3WaveRoofSteps);
-
 export function* buildT3WaveRoofSteps(group: Object3D, feature: SceneFeature): BuildSteps<void> {
   const hall = placeInTerminalFrame(new Group(), 'T3');
   hall.name = '第三航廈 · 密集銀白波浪屋頂與通透端面';

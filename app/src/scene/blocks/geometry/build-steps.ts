@@ -2,6 +2,9 @@ import { yieldToMain } from '../../contracts/load-status';
 
 /** A build that may be interrupted wherever it yields. */
 export type BuildSteps<Result> = Generator<unknown, Result, void>;
+/** What the function's steps have made in the end. */
+export type Built<Build extends (...args: never) => BuildSteps<unknown>> =
+  ReturnType<Build> extends BuildSteps<infer Result> ? Result : never;
 
 const SLICE_MS = 8; // what is left of a frame for the loading screen
 

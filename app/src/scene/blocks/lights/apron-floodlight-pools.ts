@@ -124,13 +124,20 @@ const CONCOURSES: Readonly<Record<string, readonly [string, string]>> = {
   T3S: ['T3S', 'T3S'],
 };
 
-/** One pool for each contact gate of Taoyuan; throws when one of them has no free place for its mast. */
+/** One pool for each contact gate of Taoyuan. A gate without free ground for a mast goes without; the others keep theirs. */
 export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlightPool[] {
-  return data.features.flatMap((gate) => planGateFloodlightPool(data, gate) ?? []);
+  return data.features.flatMap((gate) => {
+    try {
+      return planGateFloodlightPool(data, gate) ?? [];
+    } catch (cause) {
+      console.warn(`No floodlight at gate ${gate.ref ?? gate.id}`, cause);
+      return [];
+    }
+  });
 }
 
 /** The pool of one gate, or nothing when the feature is no gate at a known concourse. */
-export function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
+function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
   if (gate.kind !== 'gate' || !gate.stand || !gate.terminal || !Object.hasOwn(CONCOURSES, gate.terminal)) return;
   const concourseId = CONCOURSES[gate.terminal][(gate.side ?? 0) < 0 ? 0 : 1];
   const concourse = data.features.find((feature) => feature.id === concourseId);

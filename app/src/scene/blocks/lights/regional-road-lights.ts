@@ -1,7 +1,7 @@
 import type { PlanBounds, PlanPoint, Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
-import { atOnce, type BuildSteps } from '../geometry/build-steps';
+import type { BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from '../roads/surfaces';
 import { type CityLightingInput, type CityLightingState, computeCityLighting } from './city-lighting';
 import {
@@ -62,8 +62,6 @@ export function convertLegacyStreetLights(records: readonly MappedLampRecord[]):
 }
 
 /** Street lamps round an airport, as one network that later networks leave room for. */
-export const addRegionalRoadLights = atOnce(addRegionalRoadLightSteps);
-
 export function* addRegionalRoadLightSteps(
   model: LitModel,
   airport: Airport,

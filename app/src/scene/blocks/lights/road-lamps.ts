@@ -230,18 +230,6 @@ export function* buildRoadLampSteps(
   };
 }
 
-export function buildRoadLamps(
-  parent: Object3D,
-  lamps: readonly RoadLampSite[],
-  options?: RoadLampOptions,
-): RoadLampNetwork {
-  const steps = buildRoadLampSteps(parent, lamps, options);
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}
-
 type LampMaterials = ReturnType<typeof createMaterials>;
 
 function createMaterials() {
