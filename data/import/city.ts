@@ -47,14 +47,6 @@ function importCity(icao: AirportCode, from: SourceFolder, write: RecordWriter):
   keep('water-areas', areasOf(water, project, describeWater));
   keep('water-lines', coursesOf(water, project, describeWater));
   keep('land', areasOf(read('land'), project, describeLand));
-  const places = read<RoadTags & { ele?: number }>('points').map(({ properties: tags, geometry }) => ({
-    id: tags.id,
-    kind: tags.class,
-    name: tags.name,
-    elevation: tags.ele,
-    points: [project(geometry.coordinates as number[])],
-  }));
-  keep('places', places);
   keep('doors', readDoors(from, `doors/${code}-doors.csv.gz`, project), [HOUSE_NUMBERS], EXACT.halfMetre);
 
   if (icao !== 'RCSS') return;

@@ -46,9 +46,6 @@ export type CityWater = Shape & Mapped & { kind: string; detail?: string; level?
 /** `use`: residential, industrial, farmland, wood, grass, square, aerodrome, …; `detail`: park, garden, golf_course, … */
 export type CityLand = Shape & { use: string; detail?: string; name?: string };
 
-/** `kind`: station, parking, taxi, bicycle_rental, attraction, peak, suburb, … */
-export type CityPlace = Mapped & { kind: string; point: PlanPoint; elevation?: number };
-
 /** Where a house number stands, to half a metre. Without `floors` the whole building has one address. */
 export type Door = { point: PlanPoint; floors?: number };
 
@@ -82,13 +79,6 @@ export const readCityWaterAreas = packed<CityWater>('water-areas');
 export const readCityWaterLines = packed<CityWater>('water-lines');
 /** The largest first, which is the order to draw them in. */
 export const readCityLand = packed<CityLand>('land');
-
-export function readCityPlaces(icao: AirportCode): CityPlace[] {
-  return packed<Shape & Omit<CityPlace, 'point'>>('places')(icao).map(({ points, ...place }) => ({
-    ...place,
-    point: points[0],
-  }));
-}
 
 export function readDoors(icao: AirportCode): Door[] {
   return packed<Shape & { floors?: number }>('doors')(icao).map(({ points, floors }) => ({ point: points[0], floors }));

@@ -56,16 +56,6 @@ function nearest(points: Polyline, place: PlanPoint): number {
   return best;
 }
 
-/** The line moved sideways; to the right of its direction when positive. */
-export function shiftLine(line: Polyline, offset: number): Polyline {
-  return line.map((point, index) => {
-    const [ax, az] = line[Math.max(index - 1, 0)];
-    const [bx, bz] = line[Math.min(index + 1, line.length - 1)];
-    const length = Math.hypot(bx - ax, bz - az) || 1;
-    return [point[0] - ((bz - az) / length) * offset, point[1] + ((bx - ax) / length) * offset];
-  });
-}
-
 /** The same line with points at most `longest` metres apart. */
 export function divideLine(line: Polyline, longest: number): Polyline {
   return line.flatMap((point, index) => {

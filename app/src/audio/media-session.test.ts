@@ -86,23 +86,23 @@ test('the live sound hears of changed places and levels alone', async () => {
   const pov = await import('./pov/state');
   const changed = vi.fn(() => calls.push(`${pov.povScope()} ${pov.povLevel()}`));
   const resume = () => undefined;
-  audio.previewPausePov()(); // before there is any
+  pov.previewPausePov()(); // before there is any
   const remove = pov.setPovController({ changed, preview: () => resume });
   const [metro, apm] = [{}, {}];
-  audio.setPovScope('metro:A12', metro);
-  audio.setPovScope('metro:A12', metro);
-  audio.releasePovScope(apm);
-  audio.releasePovScope(metro);
+  pov.setPovScope('metro:A12', metro);
+  pov.setPovScope('metro:A12', metro);
+  pov.releasePovScope(apm);
+  pov.releasePovScope(metro);
   expect(takeCalls()).toEqual(['metro:A12 0', 'airport 0']);
-  for (const share of [0, 1 / 8, 1 / 2, 7 / 8, 1.4, -0.4]) audio.setPovLevel(share * 0.22);
+  for (const share of [0, 1 / 8, 1 / 2, 7 / 8, 1.4, -0.4]) pov.setPovLevel(share * 0.22);
   expect(takeCalls()).toEqual(['airport 1', 'airport 2', 'airport 4', 'airport 0']);
-  expect(audio.previewPausePov()).toBe(resume);
+  expect(pov.previewPausePov()).toBe(resume);
   remove();
 
   const heard: boolean[] = [];
-  const stop = audio.onPovLivePlaying((playing) => heard.push(playing));
-  for (const playing of [false, true, true, false]) audio.setPovLivePlaying(playing);
+  const stop = pov.onPovLivePlaying((playing) => heard.push(playing));
+  for (const playing of [false, true, true, false]) pov.setPovLivePlaying(playing);
   stop();
-  audio.setPovLivePlaying(true);
-  expect([heard, audio.isPovLivePlaying()]).toEqual([[true, false], true]);
+  pov.setPovLivePlaying(true);
+  expect([heard, pov.isPovLivePlaying()]).toEqual([[true, false], true]);
 });

@@ -1,13 +1,3 @@
-export {
-  isPovLivePlaying,
-  onPovLivePlaying,
-  previewPausePov,
-  releasePovScope,
-  setPovLevel,
-  setPovLivePlaying,
-  setPovScope,
-} from './pov/state';
-
 const ARTWORK: MediaImage[] = [{ src: '/static/brand/app-icon-20261030-512.png', sizes: '512x512', type: 'image/png' }];
 const CONTROLS = ['play', 'pause', 'stop'] as const;
 

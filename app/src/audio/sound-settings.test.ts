@@ -97,7 +97,8 @@ test('a retry button shows only while its switch is on, and music without a lice
 
 test('a new device starts with all sounds; later the choices stay', async () => {
   vi.resetModules();
-  const { applyFirstRunSoundDefaults, getSoundSettings } = await import('./sound-settings');
+  const { applyFirstRunSoundDefaults } = await import('./sound-settings');
+  const { getSoundSettings } = await import('../runtime/settings/sound-settings-store');
   localStorage.setItem('airport-app-sounds-v1', 'ready'); // an earlier version ran here
   getSoundSettings().set('boarding', false);
   getSoundSettings().set('background', false);

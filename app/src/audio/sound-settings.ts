@@ -1,14 +1,6 @@
 import { getSoundSettings, type SoundKey } from '../runtime/settings/sound-settings-store';
 import { readStored, writeStored } from '../runtime/settings/storage';
 
-export {
-  getSoundSettings,
-  type SoundKey,
-  type SoundSettings,
-  type SoundState,
-} from '../runtime/settings/sound-settings-store';
-export { adaptSceneSoundSettings, bindSoundSettingsControls } from './sound-settings-controls';
-
 const FIRST_RUN_STEPS: { marker: string; switches: Partial<Record<SoundKey, boolean>> }[] = [
   {
     marker: 'airport-app-sounds-v1',

@@ -1,11 +1,11 @@
 import { MathUtils, type Vector3Like } from 'three';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
+import { getSoundSettings, type SoundSettings, type SoundState } from '../../runtime/settings/sound-settings-store';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createMediaSessionClient, type MediaSessionOptions } from '../media-session';
 import { isSeen, onSeenChange } from '../page-sight';
 import { isPovLivePlaying, onPovLivePlaying, setPovLevel } from '../pov/state';
-import { getSoundSettings, type SoundSettings, type SoundState } from '../sound-settings';
 import { createGain } from './gain';
 import { ambienceCorridors, ambienceLevel, stopRooms } from './level';
 import { createAmbiencePreload } from './preload';

@@ -1,5 +1,5 @@
 import { currentRuntime } from '../../runtime/runtime-object';
-import { getSoundSettings } from '../sound-settings';
+import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import { AMBIENCE_ELEMENT_ID, AMBIENCE_TRACK, type AmbienceTrack } from './track';
 
 const LIMIT_BYTES = 8 * 1024 * 1024;

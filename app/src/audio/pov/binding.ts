@@ -2,8 +2,8 @@ import { fields } from '../../core/shape';
 import type { AppConfig } from '../../runtime/app-config';
 import { type ListenerHandle, type PluginEvents, registerPlugin } from '../../runtime/native/native-bridge';
 import { appFetch, isOnline } from '../../runtime/requests/app-fetch';
+import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { isSeen, onSeenChange } from '../page-sight';
-import type { SoundSettings, SoundState } from '../sound-settings';
 import { CHANGE_DELAY_MS, retryButton, showStreamStatus, streamPath, streamTitle } from './stream';
 
 const TEXTS = {

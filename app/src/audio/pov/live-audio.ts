@@ -1,5 +1,5 @@
 import { currentRuntime } from '../../runtime/runtime-object';
-import { getSoundSettings } from '../sound-settings';
+import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { NativePovBinding } from './binding';
 import { createPageStream, type PageStreamOptions, type PovLiveAudio } from './page-stream';
 import { povLevel, povScope, setPovController, setPovLivePlaying } from './state';

@@ -1,7 +1,7 @@
 import { fields } from '../../core/shape';
+import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-session';
 import { isSeen, onSeenChange } from '../page-sight';
-import type { SoundSettings, SoundState } from '../sound-settings';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
 import { isPovLivePlaying, onPovLivePlaying, povLevel, povScope, setPovController, setPovLivePlaying } from './state';
 import { CHANGE_DELAY_MS, retryButton, showStreamStatus, streamPath, streamTitle } from './stream';

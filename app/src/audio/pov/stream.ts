@@ -1,4 +1,4 @@
-import type { SoundState } from '../sound-settings';
+import type { SoundState } from '../../runtime/settings/sound-settings-store';
 
 const STREAM_PATH = '/api/pov/live.m3u8';
 /** Quick changes of place or of the switches make one new start. */

@@ -25,8 +25,6 @@ export type CardTickSoundOptions = {
   now?: () => number;
 };
 
-export type CardTickSound = ReturnType<typeof createCardTickSound>;
-
 /** One tick for each airport card that passes, while the user moves the strip, and the switch that silences them. */
 export function createCardTickSound({
   document = globalThis.document,

@@ -8,7 +8,7 @@ import { createMapTransition, type MapPhaseName } from './transition';
 
 export { bindUpcomingDialog } from '../flights/upcoming-dialog';
 export { bindHomeLayout } from './labels';
-export { bindMapAirportTaps, type MapAirportTaps } from './taps';
+export { bindMapAirportTaps } from './taps';
 
 /** How near the map comes to an airport that is entered, and how far away it settles from at a plain start. */
 const AIRPORT_ZOOM = 0.18;

@@ -1,4 +1,4 @@
-import { adaptSceneSoundSettings } from '../../audio/sound-settings';
+import { adaptSceneSoundSettings } from '../../audio/sound-settings-controls';
 import type { HomePageName } from '../../runtime/page/navigation-memory';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import { decorateSettingsLinks } from '../more/settings';
@@ -28,8 +28,6 @@ export type AppShellOptions = {
   events?: EventTarget;
   storage?: Storage | (() => Storage);
 };
-
-export type AppShell = ReturnType<typeof buildAppShell>;
 
 /**
  * Turns the home page, in place and once, from the page of a web site into an app with tabs. The other features of the

@@ -5,7 +5,6 @@ type Point = readonly [number, number, number];
 /** A view of an airport's scene that the user keeps: positions in scene metres, `fov` vertical in degrees. */
 export type CameraPreset = { id: string; name: string; position: Point; target: Point; fov: number };
 export type PresetView = Pick<CameraPreset, 'position' | 'target' | 'fov'>;
-export type CameraPresetStore = ReturnType<typeof createCameraPresetStore>;
 
 /** For each airport. */
 export const MAX_CAMERA_PRESETS = 5;

@@ -72,8 +72,6 @@ export type SceneModel = {
   contextReviewLights?: Pick<RoadLampNetwork, 'lamps'>[];
 };
 
-export type SceneBuilder<Data, Options = undefined> = (data: Data, options?: Options) => SceneModel;
-
 /** Adds `light` to the end of a model's chain of lighting handlers; `switched` follows the plain night switch. */
 export function chainLighting(
   model: SceneModel,

@@ -1,4 +1,4 @@
-import { adaptSceneSoundSettings } from '../../audio/sound-settings';
+import { adaptSceneSoundSettings } from '../../audio/sound-settings-controls';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { detailOperatorBadges } from '../labels/operator-badges';
 

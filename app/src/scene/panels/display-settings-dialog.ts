@@ -1,4 +1,4 @@
-import { bindSoundSettingsControls, getSoundSettings, type SoundKey } from '../../audio/sound-settings';
+import { bindSoundSettingsControls } from '../../audio/sound-settings-controls';
 import { bindATCPreparationSwitch } from '../../audio/tower/preparation-setting';
 import { currentRuntime } from '../../runtime/runtime-object';
 import {
@@ -7,6 +7,7 @@ import {
   type DisplaySettings,
   getDisplaySettings,
 } from '../../runtime/settings/display-settings';
+import { getSoundSettings, type SoundKey } from '../../runtime/settings/sound-settings-store';
 import type { QualityStatus } from '../frame/quality-governor';
 
 const SOUND_SWITCHES: Record<string, SoundKey> = {

@@ -36,7 +36,6 @@ export type SunShadowOptions = {
   enabled?(): boolean;
   quality?(): Omit<ShadowProfile, 'style' | 'mapSize'> | undefined;
 };
-export type SunShadow = ReturnType<typeof fitSunShadow>;
 
 /** The way to the sun in scene axes; `bearing` is the scene's own, all angles in degrees. */
 export function sunDirection(altitude: number, azimuth: number, bearing: number, into = new Vector3()): Vector3 {

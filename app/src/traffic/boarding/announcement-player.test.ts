@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setPovLivePlaying } from '../../audio/media-session';
-import { getSoundSettings } from '../../audio/sound-settings';
+import { setPovLivePlaying } from '../../audio/pov/state';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
+import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import { renderBoardingAnnouncement } from '../../scene/page/operations-bar-markup';
 import { createBoardingAnnouncer } from './announcement-player';
 import type { BoardingNotice } from './notices';

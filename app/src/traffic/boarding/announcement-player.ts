@@ -1,8 +1,8 @@
-import { isPovLivePlaying, onPovLivePlaying } from '../../audio/media-session';
-import { getSoundSettings } from '../../audio/sound-settings';
+import { isPovLivePlaying, onPovLivePlaying } from '../../audio/pov/state';
 import { setText } from '../../runtime/page/page-utilities';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
+import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import { type BoardingCall, bindAnnouncementPanel, stageName } from './announcement-panel';
 import { createAnnouncementSound } from './announcement-sound';

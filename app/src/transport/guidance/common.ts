@@ -36,7 +36,6 @@ export const stopLabel = ({ id, name }: { id: string; name?: string }): string =
   `${name || stripStationSystem(id)} · ${stripStationSystem(id)}`;
 
 export type CorrectionOption = { action: string; label: string; index?: number };
-export type CorrectionDialog = ReturnType<typeof createCorrectionDialog>;
 
 /** `attribute` is the data attribute in which the guidance's buttons name their action. */
 type CorrectionDialogOptions = { id: string; titleId: string; attribute: string; closeAction: string };
