@@ -17,8 +17,6 @@ const derive = promisify(scrypt) as (password: string, salt: Buffer, length: num
 const newId = () => randomBytes(32).toString('base64url');
 const digest = (id: string) => createHash('sha256').update(id).digest('hex');
 
-export type MemberAccounts = ReturnType<typeof createMemberAccounts>;
-
 /** Accounts, their settings and who is signed in. */
 export function createMemberAccounts({ folder, now = Date.now }: { folder: string; now?: () => number }) {
   const accounts = createDeviceRecord<Record<string, Account>>(join(folder, 'accounts.json'), () => ({}));

@@ -14,7 +14,6 @@ export const VEHICLES = 'VEHICLES';
 type InstallRecord = { version?: string; opened?: string };
 
 export type Installed = { folder: string; manifest: PackageManifest; isWhole: boolean };
-export type PackageStore = ReturnType<typeof createPackageStore>;
 
 /**
  * The packages on the device. `published` is what the deployment offers, `device` what is installed: for each

@@ -1,8 +1,6 @@
 import { type Device, isInBackground } from './device';
 import { createPluginEvents, type StandIn } from './stand-in';
 
-export type AppService = ReturnType<typeof createAppService>;
-
 /** App state, the back button and the app's own version. */
 type AppServiceOptions = {
   page: Window;

@@ -176,7 +176,7 @@ export function createTrafficLayer({
   async function pollTraffic(): Promise<void> {
     if (capabilities.receivedDisplay) return;
     if (capabilities.traffic) await feed.poll();
-    else showNoPositions();
+    else list.refreshStatus();
   }
 
   function applySchedule(): void {
@@ -230,7 +230,6 @@ export function createTrafficLayer({
     onFlight: panel.select,
     onSchedule: panel.selectScheduleService,
     onBoarding: panel.selectBoarding,
-    parkingStates: parking.states,
     simulation: observedOnly ? null : operationsSimulation,
   });
   const drawBar = () => bar.draw([...flights.values()], schedule.current(), now());
@@ -331,11 +330,4 @@ export function createTrafficLayer({
       labels.update(flights.values(), show);
     },
   };
-}
-
-function showNoPositions(): void {
-  const count = document.getElementById('flight-count');
-  const status = document.getElementById('traffic-status');
-  if (count) count.textContent = '暫無航機位置';
-  if (status) status.textContent = '機場場景';
 }

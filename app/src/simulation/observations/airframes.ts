@@ -24,7 +24,6 @@ type ObservedAirframesOptions = {
   isLightingEnabled?(): boolean;
   pause?(): Promise<void>;
 };
-export type ObservedAirframes = ReturnType<typeof createObservedAirframes>;
 
 const MOST_MODELS = 8;
 const BUDGET: OverlayCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };

@@ -15,8 +15,6 @@ const LOW = { leastM: 2, belowGroundM: 15 };
 const REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
 const WAY_SAMPLES = 4;
 
-export type Placement = ReturnType<typeof createPlacement>;
-
 /** Where an aircraft can be at all: on the ground only on pavement, and low only in line with the runway. */
 export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrainHeight: GroundHeight) {
   const probe: WritablePoint = [0, 0];

@@ -35,8 +35,6 @@ type ObservationTrackerOptions = {
   terrainHeight?: GroundHeight;
 };
 
-export type ObservationTracker = ReturnType<typeof createObservationTracker>;
-
 export const LAST_POSITION = '最後位置';
 const FADE_S = 100;
 /** An aircraft's clock makes up what it is off within about `settlesS`, at these shares of real time. */

@@ -7,7 +7,6 @@ import { createBoardingAnnouncer } from '../boarding/announcement-player';
 import { createBoardingEvents } from '../boarding/events';
 import { freshBoardingNotices } from '../boarding/notices';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
-import type { BoardingStands } from '../stands/boarding-stands';
 import { activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
 import { type RunwayMovement, reminderState, runwayMovements } from './operations-entries';
 import { bindOperationsFrame, OPERATION_KINDS, type OperationKind, type OperationsFrame } from './operations-frame';
@@ -54,8 +53,6 @@ export type OperationsBarOptions = {
   /** Shows the details of a schedule service. */
   onSchedule(serviceId: string): void;
   onBoarding(key: string, row?: ScheduleRow): void;
-  /** Not asked: a notice says no more than the schedule does. */
-  parkingStates?: BoardingStands['states'];
   simulation?: OperationsSimulation | null;
 };
 

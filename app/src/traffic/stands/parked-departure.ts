@@ -2,6 +2,7 @@ import { createDepartureMotion, type DepartureSample } from '../../aircraft/moti
 import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
 import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
+import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
@@ -27,7 +28,6 @@ const LOOK_AGAIN_S = 0.25;
 const SLICE_S = 0.1;
 const LONGEST_STEP_S = 1;
 const PUSH_STEP_M = 2;
-const KMH = 3.6;
 /** Where estimates must not stand around: after this long they end. */
 const STALLED_S = 90;
 const PROGRESS_M = 0.25;
@@ -242,7 +242,7 @@ export function createParkedDepartures({
       tug: reverse && !groundDispatch,
       marshal: reverse,
       push: reverse ? Math.min(1, sample.distance / plan.pushLength) : 0,
-      speed: sample.speed * KMH,
+      speed: sample.speed * KMH_PER_MS,
       holding: finished,
       departureTaxi: !reverse,
       groundDispatch,

@@ -1,5 +1,6 @@
 import { type Camera, Group, type Object3D, Vector3 } from 'three';
 import { POSE_GROUND_Y } from '../aircraft-pose';
+import { KMH_PER_MS } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { createTyreSmoke, createTyreSmokeMaterial, type TyreSmoke } from './tyre-smoke';
 import { createTrailMaterial, createWingTipTrail, type WingTipTrail } from './wing-tip-trail';
@@ -30,10 +31,9 @@ const TRAIL_HEIGHT_M = 180;
 const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
 /** After a longer silence or a jump it is another stretch of air. */
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
-const KMH_PER_MS = 3.6;
 
-/** Whether the aircraft is drawn where it really is, and lands. */
-function isLanding({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
+/** Drawn where it was really observed, and not going around. */
+function isSeenInPlace({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
   if (!object?.visible || object.userData.modelOccluded || lost || !renderState || renderState.lastObserved)
     return false;
   return goAround?.phase !== 'pending' && goAround?.phase !== 'climbing';
@@ -44,7 +44,7 @@ export function showsLandingAirflow(
   aircraft: ObservedAircraft,
   { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
 ): boolean {
-  return isLanding(aircraft, lost) && leavesTrails(aircraft, distance);
+  return isSeenInPlace(aircraft, lost) && leavesTrails(aircraft, distance);
 }
 
 /** The model of landings carries an approach on that was seen; other models only guess. */
@@ -199,7 +199,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
 
       chosenCount = 0;
       for (const each of aircraft) {
-        if (!isLanding(each, lost?.(each) ?? false)) continue;
+        if (!isSeenInPlace(each, lost?.(each) ?? false)) continue;
         const distance = each.object!.position.distanceTo(camera.position);
         const isShown = leavesTrails(each, distance) || smokes(each, distance, entries.get(each.id)?.hasSmoke ?? false);
         if (isShown) offer(each, distance, quality.aircraft);

@@ -27,8 +27,6 @@ const BEYOND_WINGS_M = 2;
 const BESIDE_RUNWAY_M = 3;
 const RESERVED_LONGER_S = 30;
 
-export type LandingRollout = ReturnType<typeof createLandingRollout>;
-
 /** From touchdown to the stand: along a way that the router finds, or in a straight line to a stop. */
 export function createLandingRollout({
   routing = null,

@@ -16,7 +16,6 @@ type PreparationQueueOptions = {
   maxSteps?: number;
   maxMillis?: number;
 };
-export type PreparationQueue = ReturnType<typeof createPreparationQueue>;
 
 /** So many stands are tried for one aircraft. */
 export const MOST_STANDS = 3;

@@ -12,7 +12,7 @@ import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/sc
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type DockingApproach, runInPoints } from './docking-motion';
 import { concourseNormal, headingCandidates } from './stand-headings';
-import { boxStructureSteps, type StructureTest } from './structure-boxes';
+import { boxStructureSteps } from './structure-boxes';
 import { createMovingEnvelope } from './turboprop-envelope';
 
 /** No chart gives these places: each says how it was estimated. */
@@ -35,8 +35,6 @@ export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   place(...demand: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
   /** A place that a short straight run-in reaches. */
   docking(model: string, stand: SceneFeature, occupied?: readonly Footprint[]): StandDocking | null;
-  /** Says which mesh closes a place. */
-  structureAt: StructureTest;
   stands: readonly KaohsiungStand[];
   provenance: 'model_estimated';
   official_stand_mapping: false;
@@ -63,7 +61,7 @@ export function* createKaohsiungStandLayoutSteps(
 ): BuildSteps<KaohsiungStandLayout> {
   const data: KaohsiungSceneData = source;
   if (data.meta.icao !== 'RCKH' || !groups) throw new Error('KHH parking requires current rendered model');
-  const structureAt = yield* boxStructureSteps([groups.buildings, groups.gates, groups.roads]);
+  const meetsStructure = yield* boxStructureSteps([groups.buildings, groups.gates, groups.roads]);
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
   const ownShape = createMovingEnvelope();
@@ -76,7 +74,7 @@ export function* createKaohsiungStandLayoutSteps(
 
   function clear(footprint: Footprint, others = NOBODY): boolean {
     const shape = ownShape(footprint);
-    return touchesNone(shape, others) && !structureAt(shape);
+    return touchesNone(shape, others) && !meetsStructure(shape);
   }
 
   // The placer remembers its fits by the record of the stand, and so all that never changes is found out once.
@@ -157,7 +155,6 @@ export function* createKaohsiungStandLayoutSteps(
       return pose && approach ? { pose, approach } : null;
     },
     clear,
-    structureAt: (footprint) => structureAt(ownShape(footprint)),
     stands,
     provenance: 'model_estimated',
     official_stand_mapping: false,

@@ -4,10 +4,10 @@ import { boxesOverlap } from '../../../aircraft/placement/ground-obstacles';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createPlanCells } from '../../routing/plan-cells';
 
-type StructureBox = PlanBox & HeightBand & { mesh: Mesh };
+type StructureBox = PlanBox & HeightBand;
 
-/** The first drawn mesh whose box a footprint meets. Allocates nothing. */
-export type StructureTest = (footprint: Footprint) => Mesh | null;
+/** Whether a footprint meets the box of a drawn mesh. Allocates nothing. */
+type StructureTest = (footprint: Footprint) => boolean;
 
 export const CELL_M = 64;
 /** What ends below this is paving or paint, on which crews walk. */
@@ -32,7 +32,7 @@ export function* boxStructureSteps(groups: readonly Object3D[]): BuildSteps<Stru
         else matrix.identity();
         const { min, max } = box.copy(geometry.boundingBox!).applyMatrix4(matrix.premultiply(mesh.matrixWorld));
         if (!(max.y > PAVING_TOP_M)) continue;
-        const structure = { minX: min.x, maxX: max.x, minY: min.y, maxY: max.y, minZ: min.z, maxZ: max.z, mesh };
+        const structure = { minX: min.x, maxX: max.x, minY: min.y, maxY: max.y, minZ: min.z, maxZ: max.z };
         for (const cell of cells.under(structure)) cell.push(structure);
       }
     }
@@ -45,11 +45,11 @@ export function* boxStructureSteps(groups: readonly Object3D[]): BuildSteps<Stru
         const cell = cells.get(column, row);
         if (!cell) continue;
         for (const structure of cell) {
-          if (boxesOverlap(bounds, structure) && meetsPart(structure, footprint.parts)) return structure.mesh;
+          if (boxesOverlap(bounds, structure) && meetsPart(structure, footprint.parts)) return true;
         }
       }
     }
-    return null;
+    return false;
   };
 }
 

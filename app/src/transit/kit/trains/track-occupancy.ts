@@ -109,8 +109,6 @@ export function createTrackOccupancy() {
   return { reserve, release, clear };
 }
 
-export type TrackOccupancy = ReturnType<typeof createTrackOccupancy>;
-
 function meetHeadOn(a: Reservation, b: Reservation): boolean {
   for (let i = 0; i < a.usedLocks; i += 2) {
     for (let k = 0; k < b.usedLocks; k += 2) {

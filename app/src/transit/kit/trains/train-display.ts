@@ -110,5 +110,3 @@ export function createTrainDisplay({ parent, ghostParent, camera, mostNear = 3 }
 
   return { show, commit, remove, pickablesOf, dispose };
 }
-
-export type TrainDisplay = ReturnType<typeof createTrainDisplay>;

@@ -16,7 +16,6 @@ export type ActiveNationalService = Placement & {
   row: NationalDepartureRow;
   type: NationalTrainType;
 };
-export type NationalTrainTracker = ReturnType<typeof createNationalTrainTracker>;
 
 type Routes = ReadonlyMap<string, StationRoute>;
 type Stop = Stay & {
