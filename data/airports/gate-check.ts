@@ -4,8 +4,7 @@ import { isEnclosed } from '../../app/src/airports/kaohsiung/airfield/enclosed-b
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
 import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-import { resampleLine } from '../../app/src/scene/blocks/buildings/landmark-parts';
+import { type PlanPoint, type Polyline, resample } from '../../app/src/core/plan';
 import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { distance, insideRing, nearestOnLine, widenLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
@@ -175,7 +174,7 @@ function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: rea
   );
   const onLeadIns = stands.flatMap(({ ref, points }) => {
     const type = features.find((stand) => stand.kind === 'stand' && stand.ref === ref)!.max_aircraft!;
-    const places = resampleLine(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outward
+    const places = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outward
     return places.slice(1).flatMap((behind, index) => {
       const [wheel, length] = [places[index], distance(places[index], behind)];
       const hit = firstHit(

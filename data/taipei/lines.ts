@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-import { between } from '../../app/src/scene/blocks/buildings/landmark-parts';
+import { between, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { distance, roundPoint } from '../lib/plan';
 
 const PROBE_M = 1;

@@ -1,6 +1,5 @@
 import type { RiverBridge } from '../../app/src/airports/songshan/city/tables';
-import { type PlanPoint, type Polyline, ribbonCorners } from '../../app/src/core/plan';
-import { between } from '../../app/src/scene/blocks/buildings/landmark-parts';
+import { between, type PlanPoint, type Polyline, ribbonCorners } from '../../app/src/core/plan';
 import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
 import { distance, lineLength, nearestOnLine, roundPoint, simplifyLine } from '../lib/plan';
 import { cutLine, piecesOutside } from './lines';

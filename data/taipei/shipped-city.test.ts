@@ -11,9 +11,8 @@ import {
 } from '../../app/src/airports/songshan/city/tables';
 import { MODELLED_LANDMARKS } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite, SongshanData } from '../../app/src/airports/songshan/scene-data';
-import { pointInPolygon, pointInPolygonSet } from '../../app/src/core/plan';
+import { between, pointInPolygon, pointInPolygonSet } from '../../app/src/core/plan';
 import { createBoardingBridges } from '../../app/src/scene/blocks/airfield/boarding-bridges';
-import { between } from '../../app/src/scene/blocks/buildings/landmark-parts';
 import type { RoadLampNetwork } from '../../app/src/scene/blocks/lights/road-lamps';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
 import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';

@@ -2,8 +2,7 @@ import type { ShinkongSlabs } from '../../app/src/airports/songshan/city/tables'
 import { carryOut, fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit';
 import type { CityLandmarkRecord } from '../../app/src/airports/songshan/scene-data';
 import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min-area-rectangle';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-import { scaleRing } from '../../app/src/scene/blocks/buildings/landmark-parts';
+import { boxCentre, type PlanPoint, type Polyline, scaleAbout } from '../../app/src/core/plan';
 import { merge } from '../lib/offset';
 import { ringCentre, roundPoint } from '../lib/plan';
 import { boxOf } from '../surroundings/land-use';
@@ -67,7 +66,12 @@ export function taipeiSkylineRecords(): CityLandmarkRecord[] {
     { points: setBack(atrium, 4), base: 25, top: 33 },
     { points: setBack(atrium, 9), base: 33, top: 42 },
   ];
-  const crown = CROWN_101.map(([base, top, share]) => ({ points: scaleRing(tower, share).map(roundPoint), base, top }));
+  const middle = boxCentre(tower);
+  const crown = CROWN_101.map(([base, top, share]) => ({
+    points: scaleAbout(tower, middle, share).map(roundPoint),
+    base,
+    top,
+  }));
   const [shinkong] = outlinesOf('shinkong');
   return [
     record('taipei-101', 'bamboo_tower', '台北101', { height: 508, tower_points: tower, parts: [...podium, ...crown] }),

@@ -1,8 +1,8 @@
 import { BoxGeometry, Mesh } from 'three';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { distanceOf } from '../../../app/src/aircraft/motion/ground/route-stations';
 import { createTaxiMotion } from '../../../app/src/aircraft/motion/ground/taxi-motion';
 import { aircraftFootprint, createMovingFootprint } from '../../../app/src/aircraft/placement/footprints';
+import { distance } from '../../../app/src/core/plan';
 import { createDockingMotion } from '../../../app/src/ground/kaohsiung/layout/docking-motion';
 import { meetsRunwayExclusion } from '../../../app/src/ground/kaohsiung/layout/pose-clearance';
 import { createKaohsiungStandLayout } from '../../../app/src/ground/kaohsiung/layout/stand-layout';
@@ -33,8 +33,7 @@ describe('the stand layout', () => {
       const model = stand.max_aircraft!;
       const fits = [layout.place(model, stand), layout.docking(model, stand)?.pose];
       const isOnLine = fits.every(
-        (fit) =>
-          fit && distanceOf(fit.u, stand.stand_heading!) < 0.001 && distanceOf(fit.wheels[0], stand.center) < 0.01,
+        (fit) => fit && distance(fit.u, stand.stand_heading!) < 0.001 && distance(fit.wheels[0], stand.center) < 0.01,
       );
       return isOnLine ? [] : [stand.ref];
     });

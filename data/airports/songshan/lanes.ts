@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
-import { resampleLine } from '../../../app/src/scene/blocks/buildings/landmark-parts';
+import { type PlanPoint, type Polyline, resample } from '../../../app/src/core/plan';
 import { distance, roundPoint } from '../../lib/plan';
 
 // Lane N2 is mapped within 16 m of three floodlight masts. Here it runs some 25 m farther south, where the widest wing
@@ -25,5 +24,5 @@ const LANES: Lane[] = [
 /** With points as close as the mapped ones, from which the stands tell which end of their line is at the lane. */
 export const LANES_BESIDE_MASTS = LANES.map(({ ref, points }) => ({
   ref,
-  points: resampleLine(points, 40).map(roundPoint),
+  points: resample(points, 40).map(roundPoint),
 }));

@@ -9,7 +9,7 @@ import {
   Vector3,
   type WebGLRenderer,
 } from 'three';
-import { smoothstep } from '../../../app/src/scene/blocks/lights/city-lighting';
+import { smoothstep } from '../../../app/src/core/plan';
 import { createSky } from '../../../app/src/scene/environment/sky';
 import { toneMap } from '../../../app/src/scene/environment/tone-mapping';
 import { sunDirection } from '../../../app/src/scene/render/sun-shadow';

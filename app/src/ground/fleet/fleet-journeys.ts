@@ -1,12 +1,12 @@
 import { Vector3 } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
 import { type Clock, createTurns, type MoveTest } from '../routing/search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { bentTrainTest } from '../vehicles/bent-train';
-import { copyPose, planDistance, poseOf } from '../vehicles/motion';
+import { copyPose, poseOf } from '../vehicles/motion';
 import {
   driveUnit,
   type FleetUnit,
@@ -56,7 +56,7 @@ export function createFleetJourneys({
 }: JourneyOptions) {
   const nextSearching = createTurns<FleetUnit>(({ search }) => search?.status === 'pending');
   const meetings = createMeetings({ units, now, canMove });
-  const fromBay = ({ object, home }: FleetUnit) => planDistance(poseOf(object).point, home.point);
+  const fromBay = ({ object, home }: FleetUnit) => distance(poseOf(object).point, home.point);
 
   function send(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
     if (unit.state === 'standby' && fromBay(unit) <= AT_BAY_M.leaving) {
@@ -90,7 +90,7 @@ export function createFleetJourneys({
     const hasPushed =
       unit.kind === 'tug' &&
       unit.state === 'working' &&
-      planDistance(poseOf(unit.object).point, unit.target.point) > PUSHED_M;
+      distance(poseOf(unit.object).point, unit.target.point) > PUSHED_M;
     if (hasPushed) unit.history = undefined;
     recordHistory(unit, true);
     detachSource(unit);
@@ -130,7 +130,7 @@ export function createFleetJourneys({
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
       if (unit.cachedReturn && meetings.settle(unit)) return;
       const { point } = poseOf(unit.object);
-      if (unit.stuckAt && planDistance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
+      if (unit.stuckAt && distance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
       unit.stuckAt = point;
       if (unit.cachedReturn && unit.resumedAt !== unit.routeIndex)
         unit.savedReturn = { route: unit.route, index: unit.routeIndex };
@@ -232,7 +232,7 @@ export function createFleetJourneys({
       return;
     unit.portal = portals
       .filter((portal) => portal.kind === kind && portal.zone === home.zone)
-      .sort((a, b) => planDistance(a.point, home.point) - planDistance(b.point, home.point))
+      .sort((a, b) => distance(a.point, home.point) - distance(b.point, home.point))
       .find(({ point, yaw }) => canMove(point, yaw, unit, true));
     if (unit.portal) send(unit, unit.portal, 'exiting');
     else unit.portalRetryAt = now() + RETRY_S.portal;

@@ -1,11 +1,11 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import type { AircraftExtent } from '../routing/aircraft-clearance';
 import type { FleetRouteSearch } from '../routing/fleet-route-search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
-import { copyPose, newPose, placeAt, planDistance, poseBetween, poseOf } from '../vehicles/motion';
+import { copyPose, newPose, placeAt, poseBetween, poseOf } from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
 import type { GivingWay } from './meetings';
 import type { FleetBay, FleetKind, FleetPortal } from './sites';
@@ -96,7 +96,7 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
   const route: RoutePoint[] = [];
   for (const pose of poses) {
     const last = route.at(-1);
-    if (!last || planDistance(last.point, pose.point) >= SAME_M)
+    if (!last || distance(last.point, pose.point) >= SAME_M)
       route.push({ ...pose, limit: DRIVE.speedMs, driveDirection: 1 });
     else if (route.length > 1) last.yaw = pose.yaw;
   }
@@ -106,7 +106,7 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
     const along = (to.point[0] - from.point[0]) * Math.cos(to.yaw) - (to.point[1] - from.point[1]) * Math.sin(to.yaw);
     to.driveDirection = Math.sign(along) || from.driveDirection;
     if (index > 1 && to.driveDirection !== from.driveDirection) from.limit = 0;
-    const radius = planDistance(from.point, to.point) / Math.abs(wrapAngle(to.yaw - from.yaw));
+    const radius = distance(from.point, to.point) / Math.abs(wrapAngle(to.yaw - from.yaw));
     to.limit = Math.min(to.limit, DRIVE.turnRadS * radius);
   }
   for (let index = route.length - 2; index >= 0; index--) {
@@ -117,7 +117,7 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
 
 /** The speed from which braking is enough to keep the limit of a point ahead. */
 const speedToReach = ({ point, limit }: RoutePoint, from: PlanPoint): number =>
-  Math.sqrt(limit * limit + 2 * DRIVE.brakingMs2 * planDistance(from, point));
+  Math.sqrt(limit * limit + 2 * DRIVE.brakingMs2 * distance(from, point));
 
 const here = newPose();
 const next = newPose();
@@ -129,7 +129,7 @@ export function recordHistory(unit: FleetUnit, force = false): void {
   poseOf(actor, here);
   const isNew =
     !last ||
-    planDistance(last.point, here.point) >= HISTORY.everyM ||
+    distance(last.point, here.point) >= HISTORY.everyM ||
     Math.abs(wrapAngle(last.yaw - here.yaw)) >= HISTORY.everyRad;
   if (!force && !isNew) return;
   history.push({ ...copyPose(here), train: baggageTrainState(actor) });
@@ -140,7 +140,7 @@ export function recordHistory(unit: FleetUnit, force = false): void {
 /** The recorded way backwards, where it can be retraced. */
 export function routeBack({ history = [], kind }: FleetUnit): RoutePoint[] | null {
   const suitsTrain = (pose: RecordedPose, index: number) =>
-    pose.train && (index === 0 || planDistance(pose.point, history[index - 1].point) <= HISTORY.widestForTrainM);
+    pose.train && (index === 0 || distance(pose.point, history[index - 1].point) <= HISTORY.widestForTrainM);
   if (history.length < 2 || (kind === 'baggage' && !history.every(suitsTrain))) return null;
   return shapeRouteSpeeds(history.toReversed());
 }
@@ -158,9 +158,9 @@ export function driveUnit(unit: FleetUnit, route: readonly RoutePoint[], dt: num
   unit.speed = speed;
   while (unit.routeIndex < route.length) {
     const goal = route[unit.routeIndex];
-    const distance = planDistance(here.point, goal.point);
-    const reaches = distance <= left + SAME_M;
-    const { point, yaw } = reaches ? copyPose(goal, next) : poseBetween(here, goal, left / distance, next);
+    const remaining = distance(here.point, goal.point);
+    const reaches = remaining <= left + SAME_M;
+    const { point, yaw } = reaches ? copyPose(goal, next) : poseBetween(here, goal, left / remaining, next);
     const isAdmitted =
       (!unit.cachedReturn || previewBaggageTrainPath(object, goal.train, point, yaw)) &&
       canMove(point, yaw, unit, false);
@@ -174,7 +174,7 @@ export function driveUnit(unit: FleetUnit, route: readonly RoutePoint[], dt: num
     if (!reaches) return;
     recordHistory(unit, true); // every corner of its way: carts can only retrace the very line that they came on
     unit.routeIndex++;
-    left -= distance;
+    left -= remaining;
     if (goal.limit === 0) unit.speed = 0;
     if (goal.limit === 0 || left <= 0) return;
   }

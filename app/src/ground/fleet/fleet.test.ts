@@ -4,7 +4,7 @@ import { createGroundPlanner } from '../../aircraft/motion/ground/planner';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import { serviceObstacleFootprint } from '../routing/boxes';
@@ -14,7 +14,7 @@ import { createPlacementTest } from '../services/move-test';
 import { openTaoyuanApron, standIn } from '../taoyuan-apron.node';
 import { previewBaggageTrain, resetBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS } from '../vehicles/kinds';
-import { offsetPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
+import { offsetPose, placeAt, poseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { createServiceFleet } from './service-fleet';
 import { createServicePool } from './service-pool';
@@ -168,7 +168,7 @@ function openFleet(camera = new PerspectiveCamera()) {
           profile: reference.userData.profile,
         });
       fleet.update(0.1, { now });
-      expect(planDistance(before, poseOf(fleet.units[0].actor).point)).toBeLessThan(0.31);
+      expect(distance(before, poseOf(fleet.units[0].actor).point)).toBeLessThan(0.31);
     }
   }
   return { fleet, source, play };
@@ -208,7 +208,7 @@ test('of two trucks that meet at a crossing on their ways home one draws back, a
     canMove: (point, _yaw, unit) =>
       isOnRoad(point as [number, number]) &&
       (unit.state !== 'returning' ||
-        fleet.units.every((other) => other === unit || planDistance(poseOf(other.object).point, point) > 10)),
+        fleet.units.every((other) => other === unit || distance(poseOf(other.object).point, point) > 10)),
     clock,
   });
   const reference = standIn('A321', [300, 300]);
@@ -240,7 +240,7 @@ test('a baggage train that is shut in behind a bend backs out of it, and leaves 
   let now = 0;
   const isOpen = ([x, z]: PlanPoint) =>
     (Math.abs(z) < 2 && x < 22) ||
-    way.some(({ point }, index) => planDistance(point, [x, z]) < 1 && (now < 20 || index < 72));
+    way.some(({ point }, index) => distance(point, [x, z]) < 1 && (now < 20 || index < 72));
   const aircraft = standIn('A321', [0, -40]);
   const manager = createWithdrawalManager(new Group(), {
     clock,

@@ -1,4 +1,5 @@
-import { planDistance, poseOf } from '../vehicles/motion';
+import { distance } from '../../core/plan';
+import { poseOf } from '../vehicles/motion';
 import { type FleetUnit, isUnderWay, type RoutePoint, shapeRouteSpeeds, type UnitMoveTest } from './fleet-unit';
 
 // Two vehicles that meet on their recorded ways home would stand there for good: neither finds a way round the other.
@@ -20,8 +21,7 @@ export function createMeetings({
   now(): number;
   canMove: UnitMoveTest;
 }) {
-  const apart = (one: FleetUnit, other: FleetUnit) =>
-    planDistance(poseOf(one.object).point, poseOf(other.object).point);
+  const apart = (one: FleetUnit, other: FleetUnit) => distance(poseOf(one.object).point, poseOf(other.object).point);
   const hasMet = (unit: FleetUnit) => (other: FleetUnit) =>
     other !== unit && isUnderWay(other) && (other.blocked > 0 || other.givesWay) && apart(unit, other) < MEETS_M;
 
@@ -36,7 +36,7 @@ export function createMeetings({
     let index = routeIndex;
     for (let metres = 0; index > 0 && metres < DRAWS_BACK_M; ) {
       index--;
-      metres += planDistance(back[back.length - 1].point, route[index].point);
+      metres += distance(back[back.length - 1].point, route[index].point);
       back.push(route[index]);
     }
     unit.gaveWay = true;

@@ -1,13 +1,14 @@
 import { type Camera, Group, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { wrapAngle } from '../../aircraft/motion/motion-units';
+import { clampStep, wrapAngle } from '../../aircraft/motion/motion-units';
+import { distance } from '../../core/plan';
 import { restWhileHidden } from '../../scene/render/resting-matrices';
 import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
 import { FRAME_ITERATIONS } from '../routing/search';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
-import { clampStep, copyPose, newPose, placeAt, planDistance, poseOf, stepsIn } from '../vehicles/motion';
+import { copyPose, newPose, placeAt, poseOf, stepsIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
@@ -99,7 +100,7 @@ export function createServiceFleet({
   }
 
   function addJob(source: Object3D, asked: FleetRequest): FleetJob {
-    const away = ({ point }: FleetBay) => planDistance(point, asked.target.point);
+    const away = ({ point }: FleetBay) => distance(point, asked.target.point);
     const [nearest] = sites.bays.filter(({ kind }) => kind === asked.kind).sort((a, b) => away(a) - away(b));
     const fresh = { zone: nearest?.zone, queuedAt: now, requested: true, unit: null, completed: false };
     const job: FleetJob = { priority: 0, ...asked, target: newPose(), source, ...fresh };
@@ -126,7 +127,7 @@ export function createServiceFleet({
   function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
     poseOf(unit.object, pose);
     if (
-      planDistance(pose.point, target.point) > ON_TARGET.m ||
+      distance(pose.point, target.point) > ON_TARGET.m ||
       Math.abs(wrapAngle(pose.yaw - target.yaw)) > ON_TARGET.rad
     ) {
       journeys.send(unit, target, 'inbound');
@@ -173,10 +174,10 @@ export function createServiceFleet({
     for (const unit of units) {
       if (unit.kind !== kind || unit.home.zone !== zone) continue;
       if (unit.state !== 'standby' && !(unit.state === 'stored' && isOccluded(unit, unit.portal!))) continue;
-      const distance = planDistance(poseOf(unit.object, pose).point, target.point);
-      if (distance >= least) continue;
+      const away = distance(poseOf(unit.object, pose).point, target.point);
+      if (away >= least) continue;
       nearest = unit;
-      least = distance;
+      least = away;
     }
     return nearest;
   }

@@ -1,12 +1,12 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { bridgePointsOrdered } from '../../aircraft/placement/taoyuan-gate-plans';
-import { distanceToSegment, type PlanPoint } from '../../core/plan';
+import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 import { bridgeSegmentKey } from '../../scene/blocks/airfield/bridge-keys';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, writeBox } from '../routing/boxes';
 import { levelServiceSegments, type PavementMap, USUAL_ROAD_M } from '../routing/pavement-map';
 import { SERVICE_KINDS } from '../vehicles/kinds';
-import { headingTo, offsetPose, planDistance } from '../vehicles/motion';
+import { headingTo, offsetPose } from '../vehicles/motion';
 
 export type WorkingKind = 'fuel' | 'baggage' | 'tug';
 export type FleetKind = WorkingKind | 'patrol';
@@ -65,7 +65,7 @@ function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], is
     if (!middle) continue;
     const spots = candidates
       .filter((spot) => spot.zone === zone)
-      .sort((a, b) => planDistance(a.point, middle.stand) - planDistance(b.point, middle.stand));
+      .sort((a, b) => distance(a.point, middle.stand) - distance(b.point, middle.stand));
     for (const kind of BAYS_OF_A_ZONE) {
       const taken = bays.map(roomOf);
       const free = spots.find((spot) => isSite(spot, kind) && isApart(roomOf(spot), taken));
@@ -93,7 +93,7 @@ function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite:
       for (const kind of a ? WORKING_KINDS : []) {
         const { rear, front } = SERVICE_KINDS[kind];
         const spot = offsetPose(middleOf(a, b), -(rear + front) / 2);
-        if (planDistance(a, b) < front - rear + PORTAL_SPARE_M || !isSite(spot, kind)) continue;
+        if (distance(a, b) < front - rear + PORTAL_SPARE_M || !isSite(spot, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
         portals.push({ ...spot, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(a, b) });
       }
@@ -109,7 +109,7 @@ function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite:
 export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): OrientedBox[] {
   const supports: OrientedBox[] = [];
   for (const point of bridges.flatMap(({ points }) => points)) {
-    if (supports.some(({ center }) => planDistance(center, point) < SUPPORT.sameM)) continue;
+    if (supports.some(({ center }) => distance(center, point) < SUPPORT.sameM)) continue;
     supports.push(writeBox(newBox(), point, 0, SUPPORT.halfM, SUPPORT.halfM));
   }
   return supports;
@@ -140,14 +140,14 @@ const byDistance = (a: RoadSpot, b: RoadSpot) =>
 
 const parkingSegments = ({ roads }: AirportSceneData, shortestM: number) =>
   levelServiceSegments(roads)
-    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && planDistance(a, b) >= shortestM)
+    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= shortestM)
     .map(({ road, a, b }) => ({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M }));
 
 function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; distance: number } {
   let nearest: { gate?: Gate; distance: number } = { distance: Infinity };
   for (const gate of gates) {
-    const distance = planDistance(gate.stand, point);
-    if (distance < nearest.distance) nearest = { gate, distance };
+    const away = distance(gate.stand, point);
+    if (away < nearest.distance) nearest = { gate, distance: away };
   }
   return nearest;
 }

@@ -1,6 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { distance } from '../../core/plan';
 import { baggageTrainState, isStraight, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
-import { newPose, placeAt, planDistance, poseBetween, poseOf } from '../vehicles/motion';
+import { newPose, placeAt, poseBetween, poseOf } from '../vehicles/motion';
 import type { RecordedPose } from './fleet-unit';
 import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 
@@ -47,7 +48,7 @@ export const mayBackOut = ({ track, object }: WithdrawalRecord): boolean => trac
 export function noteTrack({ object, track }: WithdrawalRecord): void {
   const train = baggageTrainState(object);
   const last = track.at(-1);
-  if (!train || (last && planDistance(last.point, train.tractor.point) < TRACK.everyM)) return;
+  if (!train || (last && distance(last.point, train.tractor.point) < TRACK.everyM)) return;
   track.push({ point: train.tractor.point, yaw: train.tractor.yaw, train });
   if (track.length > TRACK.most) track.shift();
 }
@@ -75,7 +76,7 @@ export function createWaysOut({ canMove, canPass }: Required<Pick<WithdrawalRule
     resume(record: WithdrawalRecord): void {
       const { way, route, search, object } = record;
       const goal = route || search ? undefined : way?.route[way.index];
-      if (!goal || planDistance(poseOf(object, here).point, goal.point) > RESUMES_M) return;
+      if (!goal || distance(poseOf(object, here).point, goal.point) > RESUMES_M) return;
       if (!canMove(goal.point, goal.yaw, record)) return;
       record.route = way!.route;
       record.routeIndex = way!.index;
@@ -93,8 +94,8 @@ export function createWaysOut({ canMove, canPass }: Required<Pick<WithdrawalRule
         return true;
       }
       poseOf(object, here);
-      const distance = planDistance(here.point, goal.point);
-      const share = distance < SAME_M ? 1 : Math.min(1, (BACKS.speedMs * dt) / distance);
+      const remaining = distance(here.point, goal.point);
+      const share = remaining < SAME_M ? 1 : Math.min(1, (BACKS.speedMs * dt) / remaining);
       const { point, yaw } = poseBetween(here, goal, share, next);
       const isAdmitted = previewBaggageTrainPath(object, goal.train, point, yaw) && canMove(point, yaw, record);
       if (isAdmitted && moveBaggageTrain(object, point, yaw)) {

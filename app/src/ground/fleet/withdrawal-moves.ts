@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { steer, wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import {
   type AircraftExtent,
   type AircraftReference,
@@ -23,7 +23,6 @@ import {
   newPose,
   offsetPose,
   placeAt,
-  planDistance,
   poseBetween,
   poseOf,
   WALK,
@@ -106,13 +105,13 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
     const { motion, object } = record;
     const goal = goalOf(record, isClear);
-    const distance = planDistance(motion.point, goal);
-    const isAway = distance > ON_FOOT.arrivedM;
+    const remaining = distance(motion.point, goal);
+    const isAway = remaining > ON_FOOT.arrivedM;
     const heading = isAway ? headingTo(motion.point, goal) : motion.yaw;
     const yaw = steer(motion.yaw, heading, WALK.turnRadS * dt);
     const goes = isAway && Math.abs(wrapAngle(heading - yaw)) < ON_FOOT.facesRad;
     const speed = goes ? Math.min(WALK.speedMs, motion.speed + WALK.accelerationMs2 * dt) : 0;
-    const covered = Math.min(distance, speed * dt);
+    const covered = Math.min(remaining, speed * dt);
     copyPose(motion, next).yaw = heading;
     offsetPose(next, covered, 0, yaw - heading, next);
     if (canMove(next.point, yaw, record)) {
@@ -169,8 +168,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     poseOf(object, here);
     let share = 0;
     if (route) {
-      const distance = planDistance(here.point, route[record.routeIndex].point);
-      share = distance < 1e-8 ? 1 : Math.min(1, (record.speed * dt) / distance);
+      const remaining = distance(here.point, route[record.routeIndex].point);
+      share = remaining < 1e-8 ? 1 : Math.min(1, (record.speed * dt) / remaining);
       poseBetween(here, route[record.routeIndex], share, next);
     } else offsetPose(here, record.direction * record.speed * dt, 0, 0, next);
 
@@ -230,7 +229,7 @@ function goalOf(record: WithdrawalRecord, isClear: boolean): PlanPoint {
   const { motion, route } = record;
   if (isClear || record.search) return motion.point;
   if (!route) return record.target;
-  while (route[record.routeIndex] && planDistance(motion.point, route[record.routeIndex].point) < ON_FOOT.passedM) {
+  while (route[record.routeIndex] && distance(motion.point, route[record.routeIndex].point) < ON_FOOT.passedM) {
     record.routeIndex++;
   }
   if (route[record.routeIndex]) return route[record.routeIndex].point;

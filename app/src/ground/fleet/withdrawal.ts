@@ -1,7 +1,7 @@
 import { type Camera, Group, type Object3D, Vector3 } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../core/plan';
+import { clampStep, wrapAngle } from '../../aircraft/motion/motion-units';
+import { distance, type PlanPoint } from '../../core/plan';
 import {
   type AircraftExtent,
   type AircraftReference,
@@ -13,7 +13,7 @@ import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
-import { clampStep, headingTo, newCrewMotion, offsetPose, planDistance, poseOf, stepsIn } from '../vehicles/motion';
+import { headingTo, newCrewMotion, offsetPose, poseOf, stepsIn } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
 import { mayBackOut, newWayOut } from './ways-out';
 import {
@@ -214,12 +214,12 @@ export function createWithdrawalManager(
 function directionAway(pose: GroundPose, middle: PlanPoint, reference: AircraftReference, profile: AircraftExtent) {
   const [ahead, behind] = [PROBE_M, -PROBE_M].map((metres) => {
     const { point } = offsetPose(pose, metres);
-    return distanceToAircraft(point, reference, profile) * 100 + planDistance(point, middle);
+    return distanceToAircraft(point, reference, profile) * 100 + distance(point, middle);
   });
   return ahead >= behind ? 1 : -1;
 }
 
 const beginsAt = ([first]: readonly GroundPose[], { point, yaw }: GroundPose, person: boolean): boolean =>
   first !== undefined &&
-  planDistance(first.point, point) <= ROUTE_FITS.m &&
+  distance(first.point, point) <= ROUTE_FITS.m &&
   (person || Math.abs(wrapAngle(first.yaw - yaw)) <= ROUTE_FITS.rad);

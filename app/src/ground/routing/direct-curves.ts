@@ -1,6 +1,7 @@
 import { MathUtils } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { copyPose, headingTo, newPose, offsetPose, planDistance } from '../vehicles/motion';
+import { distance } from '../../core/plan';
+import { copyPose, headingTo, newPose, offsetPose } from '../vehicles/motion';
 import type { MoveTest } from './search';
 import { steerArc } from './steering-search';
 
@@ -47,7 +48,7 @@ function legsBetween(from: GroundPose, to: GroundPose, gear: number, first: numb
   const a = offsetPose(from, 0, -gear * first * RADIUS_M).point;
   const b = offsetPose(to, 0, -gear * last * RADIUS_M).point;
   const across = (first - last) * RADIUS_M;
-  const straight = Math.sqrt(planDistance(a, b) ** 2 - across ** 2);
+  const straight = Math.sqrt(distance(a, b) ** 2 - across ** 2);
   const yaw = headingTo(a, b) + Math.atan2(across, straight) + (gear < 0 ? Math.PI : 0);
   const into = MathUtils.euclideanModulo(first * (yaw - from.yaw), 2 * Math.PI);
   const outOf = MathUtils.euclideanModulo(last * (to.yaw - yaw), 2 * Math.PI);

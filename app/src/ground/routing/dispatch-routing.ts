@@ -1,6 +1,6 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import type { PlanPoint } from '../../core/plan';
-import { headingTo, planDistance } from '../vehicles/motion';
+import { distance, type PlanPoint } from '../../core/plan';
+import { headingTo } from '../vehicles/motion';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft, referencePose } from './aircraft-clearance';
 import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
@@ -90,7 +90,7 @@ export function createDispatchRouting({
       cut < path.length - 1 &&
       (along < OUT_OF_THE_WAY.alongM || clearance(path[cut].point) < OUT_OF_THE_WAY.clearM)
     ) {
-      along += planDistance(path[cut].point, path[++cut].point);
+      along += distance(path[cut].point, path[++cut].point);
     }
     if (cut === 0) return null;
     const stations = path

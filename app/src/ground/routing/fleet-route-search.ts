@@ -2,9 +2,9 @@ import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { filletPolyline } from '../../aircraft/motion/ground/path-fillets';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint, Polyline } from '../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import { copyPose, headingTo, offsetPose, planDistance, poseBetween } from '../vehicles/motion';
+import { copyPose, headingTo, offsetPose, poseBetween } from '../vehicles/motion';
 import { driveDirectly } from './direct-curves';
 import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
@@ -81,7 +81,7 @@ export function createFleetRouteSearch({
   const target = copyPose(wanted);
   const { cell, lead, corner, avoid } = HANDLING[kind] ?? USUAL_HANDLING;
   const leadOut = offsetPose(start, lead).point;
-  const radius = Math.max(SEARCH_RADIUS_M, planDistance(start.point, target.point) + BEYOND_TARGET_M);
+  const radius = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
   const avoided: PlanPoint[] = [];
   const bestCosts = new Map<number, number>();
   const probe: [number, number] = [0, 0];
@@ -114,8 +114,8 @@ export function createFleetRouteSearch({
   function isFree(x: number, z: number): boolean {
     probe[0] = x;
     probe[1] = z;
-    for (const failed of avoided) if (planDistance(probe, failed) <= avoid) return false;
-    const isUnderWay = planDistance(probe, start.point) > lead && planDistance(probe, target.point) > lead;
+    for (const failed of avoided) if (distance(probe, failed) <= avoid) return false;
+    const isUnderWay = distance(probe, start.point) > lead && distance(probe, target.point) > lead;
     const room = search.attempt >= 2 && isUnderWay ? 2 : 1;
     if (!canPoint(probe)) return false;
     for (let side = 0; side < 4; side++) {
@@ -127,7 +127,7 @@ export function createFleetRouteSearch({
   }
 
   function isSegmentFree(from: PlanPoint, to: PlanPoint): boolean {
-    const steps = Math.max(1, Math.ceil(planDistance(from, to) / SEGMENT_STEP_M));
+    const steps = Math.max(1, Math.ceil(distance(from, to) / SEGMENT_STEP_M));
     for (let step = steps; step >= 1; step--) {
       const share = step / steps;
       if (!isFree(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share)) return false;
@@ -137,7 +137,7 @@ export function createFleetRouteSearch({
 
   function queue(node: Node): void {
     bestCosts.set(latticeKey(node.column, node.row), node.cost);
-    open.add(node.cost + GREED * planDistance(node.point, goal) - NEWER_FIRST * queued++, node);
+    open.add(node.cost + GREED * distance(node.point, goal) - NEWER_FIRST * queued++, node);
   }
 
   function startAttempt(attempt: number): false {
@@ -158,7 +158,7 @@ export function createFleetRouteSearch({
     if (!node) return startAttempt(search.attempt + 1);
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
     search.expanded++;
-    if (planDistance(node.point, goal) <= 1.5 * cell && isSegmentFree(node.point, goal)) {
+    if (distance(node.point, goal) <= 1.5 * cell && isSegmentFree(node.point, goal)) {
       const poses = roundOff(shorten([...chainTo(node).map((passed) => passed.point), goal]));
       return poses ? check(poses, false) : startAttempt(search.attempt + 1);
     }
@@ -168,7 +168,7 @@ export function createFleetRouteSearch({
       const cost = node.cost + cell * Math.hypot(right, down);
       if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
       const place: PlanPoint = [leadOut[0] + column * cell, leadOut[1] + row * cell];
-      if (planDistance(place, start.point) > radius || !isSegmentFree(node.point, place)) continue;
+      if (distance(place, start.point) > radius || !isSegmentFree(node.point, place)) continue;
       queue({ column, row, point: place, cost, parent: node });
     }
   }
@@ -191,7 +191,7 @@ export function createFleetRouteSearch({
     const end = backsIn ? offsetPose(target, lead) : target;
     const bends = corners.map(([x, z]): [number, number] => [x, z]);
     const line = filletPolyline([start.point, ...bends, end.point], { radius: corner, spacing: POSE_STEP_M });
-    if (!line || line.length < 2 || planDistance(line[0], start.point) > 0.01) return null;
+    if (!line || line.length < 2 || distance(line[0], start.point) > 0.01) return null;
     const poses = line.map((place, index) => {
       if (index === 0) return start;
       return index === line.length - 1 ? end : { point: place, yaw: headingTo(line[index - 1], line[index + 1]) };
@@ -199,7 +199,7 @@ export function createFleetRouteSearch({
     if (backsIn) poses.push(...straightRun(end, target));
     const isDrivable = poses.slice(1).every((pose, index) => {
       const turn = Math.abs(wrapAngle(pose.yaw - poses[index].yaw));
-      const forTrain = planDistance(pose.point, poses[index].point) / TRAIN_RADIUS_M + 0.002;
+      const forTrain = distance(pose.point, poses[index].point) / TRAIN_RADIUS_M + 0.002;
       return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= forTrain);
     });
     return isDrivable ? poses : null;
@@ -222,8 +222,8 @@ export function createFleetRouteSearch({
     if (list.straight) return;
     const canAvoid =
       failures++ < MOST_AVOIDED &&
-      planDistance(pose.point, start.point) > lead &&
-      planDistance(pose.point, target.point) > AVOID_FROM_TARGET_M;
+      distance(pose.point, start.point) > lead &&
+      distance(pose.point, target.point) > AVOID_FROM_TARGET_M;
     if (canAvoid) avoided.push(pose.point);
     startAttempt(search.attempt + (canAvoid ? 0 : 1));
   }
@@ -242,9 +242,9 @@ export function createFleetRouteSearch({
       .find((end) => straightRun(to, end).every((pose) => canMove(pose.point, pose.yaw)));
     const guide = createRouteGuide(from.point, (approach ?? to).point, canPoint);
     const shortcutFrom = (pose: GroundPose) => {
-      const distance = planDistance(pose.point, to.point);
-      if (distance > SHORTCUT_M.from) return null;
-      const way = driveDirectly(pose, to, gear, distance + SHORTCUT_M.detour, canMove);
+      const away = distance(pose.point, to.point);
+      if (away > SHORTCUT_M.from) return null;
+      const way = driveDirectly(pose, to, gear, away + SHORTCUT_M.detour, canMove);
       return way ?? (backwards ? driveDirectly(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
     };
     const limits = backwards
@@ -270,12 +270,12 @@ export function createFleetRouteSearch({
 
 function liesInLine(start: GroundPose, target: GroundPose): boolean {
   const bearing = Math.abs(wrapAngle(headingTo(start.point, target.point) - start.yaw));
-  const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || planDistance(start.point, target.point) < 1e-6;
+  const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
   return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
 }
 
 /** Without its first pose. */
 function straightRun(from: GroundPose, to: GroundPose): GroundPose[] {
-  const steps = Math.max(1, Math.ceil(planDistance(from.point, to.point) / POSE_STEP_M - 1e-9));
+  const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
   return Array.from({ length: steps }, (_, step) => ({ ...poseBetween(from, to, (step + 1) / steps), yaw: from.yaw }));
 }

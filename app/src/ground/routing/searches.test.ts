@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../core/plan';
-import { planDistance } from '../vehicles/motion';
+import { distance, type PlanPoint } from '../../core/plan';
 import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
 import { createDispatchRouting } from './dispatch-routing';
 import { createEscapeSearch } from './escape-search';
@@ -25,9 +24,7 @@ function expectDrivable(path: readonly GroundPose[], radius: number): void {
     const before = path[index];
     const sideways = (point[0] - before.point[0]) * Math.sin(yaw) + (point[1] - before.point[1]) * Math.cos(yaw);
     expect(Math.abs(sideways)).toBeLessThan(0.03);
-    expect(Math.abs(wrapAngle(yaw - before.yaw))).toBeLessThanOrEqual(
-      planDistance(point, before.point) / radius + 0.002,
-    );
+    expect(Math.abs(wrapAngle(yaw - before.yaw))).toBeLessThanOrEqual(distance(point, before.point) / radius + 0.002);
   }
 }
 

@@ -1,8 +1,8 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../core/plan';
-import { copyPose, newPose, offsetPose, planDistance, poseBetween, writePose } from '../vehicles/motion';
+import { distance, type PlanPoint } from '../../core/plan';
+import { copyPose, newPose, offsetPose, poseBetween, writePose } from '../vehicles/motion';
 import {
   type Clock,
   chainTo,
@@ -86,7 +86,7 @@ export function createSteeringSearch({
   clock = pageClock,
 }: SteeringSearchOptions): SteeringSearch {
   const start = copyPose({ point, yaw });
-  const radius = Math.max(SEARCH_RADIUS_M, target ? planDistance(point, target.point) + GOAL.beyondTargetM : 0);
+  const radius = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
   const open = createCostQueue<Node>();
   const bestCosts = new Map<number, number>();
   const end = newPose();
@@ -103,7 +103,7 @@ export function createSteeringSearch({
 
   function queue(node: Node): void {
     const estimate = target
-      ? planDistance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
+      ? distance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
       : Math.max(0, GOAL.clearM - clearance(node.point));
     bestCosts.set(node.key, node.cost);
     open.add(
@@ -125,10 +125,10 @@ export function createSteeringSearch({
   }
 
   function reaches(node: Node, goal: GroundPose): boolean {
-    const distance = planDistance(node.point, goal.point);
-    if (distance > GOAL.withinM) return false;
+    const away = distance(node.point, goal.point);
+    if (away > GOAL.withinM) return false;
     const error = Math.abs(wrapAngle(goal.yaw - node.yaw));
-    if (error > GOAL.withinRad || (minTurnRadius > 0 && error > distance / minTurnRadius + 0.001)) return false;
+    if (error > GOAL.withinRad || (minTurnRadius > 0 && error > away / minTurnRadius + 0.001)) return false;
     for (let pose = 1; pose <= POSES_AN_ARC; pose++) {
       poseBetween(node, goal, pose / POSES_AN_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;
@@ -148,7 +148,7 @@ export function createSteeringSearch({
         if (gear < 0 && steering && !reverseTurns) continue;
         const turn = (steering * HEADING_STEP * length) / ARCS_M[0];
         steerArc(node, gear * length, turn, end);
-        if (planDistance(end.point, start.point) > radius) continue;
+        if (distance(end.point, start.point) > radius) continue;
         const cost = node.cost + length * toll + (steering ? COST.turn : 0) + change * COST.gearChange;
         const key = keyOf(end, gear, length < ARCS_M[0]);
         const isBetter = cost < (bestCosts.get(key) ?? Infinity);

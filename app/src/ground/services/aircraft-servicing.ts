@@ -1,13 +1,14 @@
 import type { Camera, Object3D } from 'three';
 import type { PendingDispatchOptions } from '../../aircraft/motion/ground/departure-motion';
 import type { GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { distance } from '../../core/plan';
 import { isWaiting } from '../fleet/fleet-unit';
 import { WORKING_KINDS } from '../fleet/sites';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import { CLEAR_M, withdrawalClearance } from '../fleet/withdrawal-moves';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { SERVICES_SEEN_M } from '../vehicles/kinds';
-import { copyPose, newPose, planDistance, poseOf } from '../vehicles/motion';
+import { copyPose, newPose, poseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
 import { retreatTug, serveCrewMember, serveTug, showTowBar, towPoseAt } from './nose-crew';
 import { awaitDispatch, dismissSides, dispatchOptionsFor, followDispatch } from './pushback-dispatch';
@@ -111,7 +112,7 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
   }
 
   const hasJumped = (entry: AircraftServiceEntry, object: Object3D): boolean =>
-    entry.lastTime === undefined || planDistance(poseOf(object, pose).point, entry.ownerPose.point) > JUMP_M;
+    entry.lastTime === undefined || distance(poseOf(object, pose).point, entry.ownerPose.point) > JUMP_M;
 
   function restart(entry: AircraftServiceEntry): void {
     for (const role of SERVICE_ROLES) withdrawServiceActor(apron, entry, role);
@@ -139,7 +140,7 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
       let heir: Object3D | undefined;
       for (const { object } of present) {
         if (object === left) heir = left;
-        else if (!heir && planDistance(poseOf(object, pose).point, poseOf(left, place).point) < JUMP_M) heir = object;
+        else if (!heir && distance(poseOf(object, pose).point, poseOf(left, place).point) < JUMP_M) heir = object;
       }
       if (!heir || heir === left) continue;
       record.reference = heir;

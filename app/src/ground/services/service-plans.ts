@@ -1,10 +1,10 @@
 import type { Object3D } from 'three';
 import { isDomesticFlight } from '../../aircraft/types/families';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
-import { planDistance, poseOf } from '../vehicles/motion';
+import { poseOf } from '../vehicles/motion';
 import { arrivedServicePlan, arrivingServicePlan } from './arrival-services';
 import { groundSpeedOf, type ServicedAircraft, serviceRowOf, standsOnGround } from './serviced-aircraft';
 import { plannedTimeOf, type ServicePlan, turnaroundPhase } from './turnaround';
@@ -36,7 +36,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
       if (span > max_span || length > max_length || (row.terminal && route_types?.includes(routeOf(row)) === false))
         continue;
       const middle: PlanPoint = [center[0] - u![0] * NOSE_WHEEL * length, center[1] - u![1] * NOSE_WHEEL * length];
-      if (!nearest || planDistance(middle, point) < planDistance(nearest, point)) nearest = middle;
+      if (!nearest || distance(middle, point) < distance(nearest, point)) nearest = middle;
     }
     return nearest;
   }
@@ -46,7 +46,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     if (renderState?.inferredArrival) return arrivalPlan ? arrivingServicePlan(arrivalPlan, time) : null;
     const stand =
       arrivalCandidate?.gate?.stand ?? serviceGate?.stand ?? nearestServiceStand(object, object.userData.profile, row);
-    if (!stand || planDistance(stand, poseOf(object).point) > STANDS.withinM) return null;
+    if (!stand || distance(stand, poseOf(object).point) > STANDS.withinM) return null;
     const seconds = plannedTimeOf(row) - time;
     return row.kind === 'departure' ? turnaroundPhase(seconds) : arrivedServicePlan(seconds);
   }

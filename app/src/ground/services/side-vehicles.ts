@@ -1,20 +1,13 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { clampStep, LONGEST_STEP_S } from '../../aircraft/motion/motion-units';
 import type { WorkingKind } from '../fleet/sites';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { boxPoint, newBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
 import { createSteeringSearch } from '../routing/steering-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import {
-  clampStep,
-  type LaneMotion,
-  LONGEST_STEP_S,
-  newPose,
-  offsetPose,
-  placeAt,
-  stepServiceLane,
-} from '../vehicles/motion';
+import { type LaneMotion, newPose, offsetPose, placeAt, stepServiceLane } from '../vehicles/motion';
 import type { PlacementOptions } from './move-test';
 import {
   type AircraftServiceEntry,

@@ -11,11 +11,12 @@ import {
 } from 'three';
 import { aircraftDoorsFor } from '../../aircraft/airframe/doors-windows';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { clampStep } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
 import { APRON_BUS } from '../../transit/buses/apron-bus';
@@ -42,7 +43,7 @@ import {
 import { LEAVING_S, plannedTimeOf } from '../services/turnaround';
 import { serviceBoxesOf } from '../vehicles/baggage-train';
 import { APRON_SURFACE_M, SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
-import { clampStep, copyPose, newPose, offsetPose, placeAt, planDistance, poseOf } from '../vehicles/motion';
+import { copyPose, newPose, offsetPose, placeAt, poseOf } from '../vehicles/motion';
 import {
   createBusOutline,
   createShuttleEnvelope,
@@ -231,7 +232,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return (
       seconds > LEAVING_S &&
       seconds <= SERVES.fromS &&
-      planDistance(poseOf(object, pose).point, lounge.center) >= SERVES.fromLoungeM
+      distance(poseOf(object, pose).point, lounge.center) >= SERVES.fromLoungeM
     );
   }
 
@@ -330,7 +331,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function findRoute(entry: ApronShuttleEntry, layout: NonNullable<typeof standLayout>): void {
     const { object } = entry.flight;
-    if (entry.job && planDistance(poseOf(object, pose).point, entry.ownerPose.point) > MOVED_M) restart(entry);
+    if (entry.job && distance(poseOf(object, pose).point, entry.ownerPose.point) > MOVED_M) restart(entry);
     if (!entry.job) {
       const { length, width } = object.userData.profile;
       poseOf(object, entry.ownerPose);

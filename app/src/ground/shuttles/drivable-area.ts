@@ -1,12 +1,11 @@
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../core/plan';
+import { between, distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { boxCorners, serviceFootprint } from '../routing/boxes';
 import { createPavementMap } from '../routing/pavement-map';
 import { boundsMeet, boundsOf, createPlanCells } from '../routing/plan-cells';
-import { planDistance } from '../vehicles/motion';
 
 export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surfaceLayout'>;
 
@@ -76,18 +75,13 @@ function mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): ShuttleD
       let nearest = { place: point, distance: Infinity };
       for (const { a, b, radius } of cells.at(...point) ?? []) {
         const place = between(a, b, nearestOnSegment(a, b, ...point));
-        const distance = planDistance(place, point);
-        if (distance <= radius + ROAD.drawsFromM && distance < nearest.distance) nearest = { place, distance };
+        const away = distance(place, point);
+        if (away <= radius + ROAD.drawsFromM && away < nearest.distance) nearest = { place, distance: away };
       }
       return nearest.place;
     },
   };
 }
-
-export const between = (a: PlanPoint, b: PlanPoint, share: number): [number, number] => [
-  a[0] + (b[0] - a[0]) * share,
-  a[1] + (b[1] - a[1]) * share,
-];
 
 /** The room of a bus, or with a radius that of a circle, to be moved about: each call returns the same record. */
 export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootprint {

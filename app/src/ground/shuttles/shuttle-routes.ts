@@ -4,11 +4,11 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import type { PlanPoint, Polyline } from '../../core/plan';
+import { between, distance, type PlanPoint, type Polyline } from '../../core/plan';
 import { boundsMeet, boundsOf } from '../routing/plan-cells';
 import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
-import { copyPose, headingTo, newPose, offsetPose, planDistance, writePose } from '../vehicles/motion';
-import { between, isShuttlePoseClear, type ShuttleGround, shuttleDrivableArea, shuttleEnvelope } from './drivable-area';
+import { copyPose, headingTo, newPose, offsetPose, writePose } from '../vehicles/motion';
+import { isShuttlePoseClear, type ShuttleGround, shuttleDrivableArea, shuttleEnvelope } from './drivable-area';
 
 /** A closed loop: the last point is the first. Metres. */
 export type ApronShuttleRoute = {
@@ -99,7 +99,7 @@ function* planLoop(
   if (!start) return { error: 'start' };
   const finish = yield* spiral(target, TURNING.fromTargetM, canTurn);
   if (!finish) return { error: 'finish' };
-  if (planDistance(start, finish) > FARTHEST_M) return { error: 'range' };
+  if (distance(start, finish) > FARTHEST_M) return { error: 'range' };
 
   const cells = yield* searchGrid(start, finish, hasRoom);
   if (!Array.isArray(cells)) return cells;
@@ -180,7 +180,7 @@ function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): St
       if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
       if (!isFree(column, row) || !isFree(column, node.row) || !isFree(node.column, row)) continue;
       bestCosts.set(latticeKey(column, row), cost);
-      open.add(cost + GRID.greed * planDistance(pointOf(column, row), finish), { column, row, cost, parent: node });
+      open.add(cost + GRID.greed * distance(pointOf(column, row), finish), { column, row, cost, parent: node });
     }
     yield;
   }
@@ -189,12 +189,12 @@ function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): St
 
 /** Both ends included. */
 function pointsAlong(a: PlanPoint, b: PlanPoint, longestM: number): PlanPoint[] {
-  const pieces = Math.max(1, Math.ceil(planDistance(a, b) / longestM));
+  const pieces = Math.max(1, Math.ceil(distance(a, b) / longestM));
   return Array.from({ length: pieces + 1 }, (_, piece) => between(a, b, piece / pieces));
 }
 
 const withoutRepeats = (line: Polyline) =>
-  line.filter((point, index) => index === 0 || planDistance(point, line[index - 1]) > 0.01);
+  line.filter((point, index) => index === 0 || distance(point, line[index - 1]) > 0.01);
 
 function* straighten(path: Polyline, isClear: PoseTest): Steps<PlanPoint[]> {
   const isDrivable = (a: PlanPoint, b: PlanPoint) =>
@@ -212,7 +212,7 @@ function* straighten(path: Polyline, isClear: PoseTest): Steps<PlanPoint[]> {
 
 function distancesAlong(line: Polyline): number[] {
   let along = 0;
-  return line.map((point, index) => (along += index ? planDistance(line[index - 1], point) : 0));
+  return line.map((point, index) => (along += index ? distance(line[index - 1], point) : 0));
 }
 
 /** Out on the right of a line and back on its left, with room to turn at both ends; its corners are cut twice. */
@@ -260,7 +260,7 @@ function* sampleLoop(
     if (!isClear(p, yaw, undefined, MARGIN_M)) return { p, yaw, i, count };
     points.push(p);
     yaws.push(yaw);
-    if (i < LOOP.outwardShare * count && planDistance(p, finish) < planDistance(points[stop], finish)) stop = i;
+    if (i < LOOP.outwardShare * count && distance(p, finish) < distance(points[stop], finish)) stop = i;
   }
   const cumulative = distancesAlong(points);
   return {

@@ -1,8 +1,8 @@
 import type { Object3D } from 'three';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import { isStraight } from './baggage-train';
 import { SERVICE_KINDS } from './kinds';
-import { headingTo, newPose, offsetPose, planDistance, poseOf, writePose } from './motion';
+import { headingTo, newPose, offsetPose, poseOf, writePose } from './motion';
 
 /** People standing here would cover the tractor's front. */
 const TRACTOR_CORNERS = [
@@ -23,9 +23,9 @@ export function bentTrainTest(
   const start = poseOf(object);
   if (isStraight(object) || !canPoint) return () => undefined;
   return (point, yaw) => {
-    const distance = planDistance(point, start.point);
-    if (distance >= -SERVICE_KINDS.baggage.rear) return undefined;
-    if (distance > 0 && Math.cos(headingTo(start.point, point) - start.yaw) <= 0) return false;
+    const away = distance(point, start.point);
+    if (away >= -SERVICE_KINDS.baggage.rear) return undefined;
+    if (away > 0 && Math.cos(headingTo(start.point, point) - start.yaw) <= 0) return false;
     writePose(tractor, point[0], point[1], yaw);
     return TRACTOR_CORNERS.every(([ahead, right]) => canPoint(offsetPose(tractor, ahead, right).point));
   };

@@ -1,18 +1,13 @@
 import { MathUtils, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint, WritablePoint } from '../../core/plan';
+import { clampStep, LONGEST_STEP_S, wrapAngle } from '../../aircraft/motion/motion-units';
+import { distance, type PlanPoint, type WritablePoint } from '../../core/plan';
 import { serviceFadeOut } from './material-fade';
 
 // Every step returns a new record, so that a caller can test it and keep the old one; the last argument, where it is
 // given, is a record to write into instead. A yaw θ points along (cos θ, −sin θ).
 
-export const LONGEST_STEP_S = 0.1;
 export const WALK = { speedMs: 1.65, turnRadS: 2.4, accelerationMs2: 2, brakingMs2: 4 };
-
-/** A time step that can be trusted: none when it is not finite. */
-export const clampStep = (dt: number, mostS = LONGEST_STEP_S): number =>
-  Number.isFinite(dt) ? MathUtils.clamp(dt, 0, mostS) : 0;
 
 /**
  * Into how many equal short steps a frame's time is divided. Equal, because a sliver that is left over moves nothing,
@@ -64,8 +59,6 @@ export function placeAt(object: Object3D, { point, yaw }: GroundPose): void {
   object.position.z = point[1];
   if (object.rotation.y !== yaw) object.rotation.y = yaw;
 }
-
-export const planDistance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2);
 
 export const headingTo = (from: PlanPoint, to: PlanPoint): number => Math.atan2(from[1] - to[1], to[0] - from[0]);
 
@@ -203,7 +196,7 @@ export function stepCrewWalk(
     return writePose(into, target[0], target[1], yaw);
   }
   const step = clampStep(dt);
-  const remaining = planDistance(state.point, target);
+  const remaining = distance(state.point, target);
   const isAway = remaining > ARRIVED_M;
   const error = isAway ? wrapAngle(headingTo(state.point, target) - state.yaw) : 0;
   const turn = MathUtils.clamp(error, -WALK.turnRadS * step, WALK.turnRadS * step);

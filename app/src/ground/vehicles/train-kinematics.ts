@@ -1,8 +1,8 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import { newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from '../routing/boxes';
-import { copyPose, newPose, offsetPose, planDistance, poseBetween } from './motion';
+import { copyPose, newPose, offsetPose, poseBetween } from './motion';
 
 /** Never changed once it is made. */
 export type BaggageTrainState = {
@@ -112,7 +112,7 @@ export function followBaggageTrainPath(
     const next = endOfMove(reference, tractor);
     const before = last.carts;
     const jumps = (cart: GroundPose, index: number) =>
-      planDistance(cart.point, before[index].point) > 2 * stride + 0.005 ||
+      distance(cart.point, before[index].point) > 2 * stride + 0.005 ||
       Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > 0.8 * stride + 0.003;
     if (!next || next.carts.some(jumps)) return null;
     swept.push((last = { tractor, carts: next.carts.map((cart) => copyPose(cart)), revision: state.revision + 1 }));
@@ -122,10 +122,10 @@ export function followBaggageTrainPath(
 
 /** Null for a move that no tractor makes. */
 function measure({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
-  const distance = planDistance(tractor.point, point);
+  const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
-  if (!(distance <= LONGEST_MOVE_M && turn <= TIGHTEST_RAD_PER_M * distance + 0.002)) return null;
-  return { to: copyPose({ point, yaw }), distance, turn, isNone: distance < NONE && turn < NONE };
+  if (!(moved <= LONGEST_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + 0.002)) return null;
+  return { to: copyPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
 }
 
 const stepsOf = ({ distance, turn }: { distance: number; turn: number }): number =>

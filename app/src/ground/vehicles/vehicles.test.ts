@@ -1,12 +1,13 @@
 import { Box3, type Object3D, Vector3 } from 'three';
 import { expect, test } from 'vitest';
+import { distance } from '../../core/plan';
 import type { SoftLights } from '../../scene/blocks/lights/soft-lights';
 import { steerArc } from '../routing/steering-search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from './baggage-train';
 import { flashServiceBeacons } from './beacons';
 import { animateCrewFigure } from './crew-figure';
 import { createMaterialFade } from './material-fade';
-import { followTowPose, placeAt, planDistance, poseOf, stepCrewWalk, stepServiceLane } from './motion';
+import { followTowPose, placeAt, poseOf, stepCrewWalk, stepServiceLane } from './motion';
 import { createServiceModel } from './service-models';
 
 const spritesOf = (model: Object3D) => model.children.filter(({ userData }) => userData.tugWarningSide) as SoftLights[];
@@ -35,7 +36,7 @@ test('a tug that is coupled askew swings into line behind a nose that is pushed 
   let pose = followTowPose(null, [0, 0], 0.8, 5.8);
   for (let back = 1; back <= 40; back++) pose = followTowPose(pose, [-back, 0], 0, 5.8);
   expect(pose.heading).toBeCloseTo(0, 2);
-  expect(planDistance(pose.point, [-40, 0])).toBeCloseTo(5.8);
+  expect(distance(pose.point, [-40, 0])).toBeCloseTo(5.8);
   expect(followTowPose(pose, [-65, 0], 1, 5.8).heading).toBe(1);
 });
 
@@ -78,7 +79,7 @@ test('carts cut the corner, and a move that they cannot follow leaves the train 
   const train = createServiceModel('行李拖車');
   driveBend(train);
   const state = baggageTrainState(train)!;
-  const radii = [state.tractor, ...state.carts].map(({ point }) => planDistance(point, [0, -10]));
+  const radii = [state.tractor, ...state.carts].map(({ point }) => distance(point, [0, -10]));
   expect(radii).toEqual(radii.toSorted((a, b) => b - a));
   expect(radii[0] - radii[3]).toBeGreaterThan(0.3);
   for (const refused of [

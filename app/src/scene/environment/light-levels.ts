@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { smoothstep } from '../blocks/lights/city-lighting';
+import { smoothstep } from '../../core/plan';
 import { type LightingState, type LightWeather, lightingState } from './scene-theme';
 
 export type SceneLightLevels = LightingState & {

@@ -5,7 +5,6 @@ import {
   curvatureAt,
   curveLimit,
   directionAt,
-  distanceOf,
   locateOnRoute,
   stationAfter,
   yawOfDirection,
@@ -13,8 +12,7 @@ import {
 import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
 import { SLOWEST_LANDING_MS } from '../../aircraft/motion/runway/exit-routes';
 import type { LandingRouting } from '../../aircraft/motion/runway/phases';
-import type { PlanPoint, Polyline } from '../../core/plan';
-import { planDistance } from '../../ground/vehicles/motion';
+import { distance, distancesAlong, type PlanPoint, type Polyline } from '../../core/plan';
 import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
 import type { SurfaceAt } from './surfaces';
 
@@ -45,10 +43,10 @@ export function createTaichungLandingRouting({
 
   function stationsOf(points: Polyline, speed: number, exitDistance: number): RouteStation[] | null {
     const stations: RouteStation[] = [];
-    let distance = 0;
+    const distances = distancesAlong(points);
     for (const [index, point] of points.entries()) {
       if (!surface(point)) return null;
-      if (index) distance += distanceOf(points[index - 1], point);
+      const distance = distances[index];
       if (index && distance - stations[stations.length - 1].distance < SAME_STATION_M) continue;
       const bend = index && index < points.length - 1 ? curvatureAt(points, index, SHORTEST_BEND_M) : 0;
       const limit = Math.min(
@@ -74,7 +72,7 @@ export function createTaichungLandingRouting({
     clearLanding(model, point, _yaw, occupied = []) {
       if (!surface(point)) return false;
       const reach = radiusOf(model) + APART_M;
-      for (const other of occupied) if (planDistance(other.center, point) < reach + radiusOf(other.model)) return false;
+      for (const other of occupied) if (distance(other.center, point) < reach + radiusOf(other.model)) return false;
       return true;
     },
 

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
-import { MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { clampStep, MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
 import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { applyAttitude } from '../../aircraft/motion/track/attitude';
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
@@ -10,7 +10,6 @@ import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-cl
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { clampStep } from '../../ground/vehicles/motion';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';

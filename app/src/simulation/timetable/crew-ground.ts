@@ -1,10 +1,10 @@
 import { taichungChartTaxiways } from '../../airports/taichung/airfield/chart-taxiways';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import type { PlanPoint, Polyline } from '../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../core/plan';
 import { boxCorners, newBox, serviceFootprint, writeBox } from '../../ground/routing/boxes';
 import { createPavementMapSteps } from '../../ground/routing/pavement-map';
 import { serviceStructuresFor } from '../../ground/routing/static-collision';
-import { headingTo, planDistance } from '../../ground/vehicles/motion';
+import { headingTo } from '../../ground/vehicles/motion';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { apronJoinPolygons } from './apron-join';
@@ -28,7 +28,7 @@ const USUAL_TAXIWAY_M = 18;
 const stripsOf = ({ points, width = USUAL_TAXIWAY_M }: { points: Polyline; width?: number }) =>
   points.slice(1).map((to, index) => {
     const from = points[index];
-    const half = planDistance(from, to) / 2;
+    const half = distance(from, to) / 2;
     return { points: boxCorners(writeBox(newBox(), from, headingTo(from, to), half, width / 2, half)) };
   });
 

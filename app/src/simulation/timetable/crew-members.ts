@@ -1,19 +1,13 @@
 import { CylinderGeometry, type Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
+import { distance } from '../../core/plan';
 import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
 import type { PathSearch } from '../../ground/routing/search';
 import { animateCrewFigure } from '../../ground/vehicles/crew-figure';
 import { SERVICE_KINDS } from '../../ground/vehicles/kinds';
 import { createMaterialFade, type MaterialFade } from '../../ground/vehicles/material-fade';
-import {
-  type CrewMotion,
-  copyPose,
-  headingTo,
-  newCrewMotion,
-  placeAt,
-  planDistance,
-} from '../../ground/vehicles/motion';
+import { type CrewMotion, copyPose, headingTo, newCrewMotion, placeAt } from '../../ground/vehicles/motion';
 import { createServiceModel } from '../../ground/vehicles/service-models';
 import { buildPolygonGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import { PAVING_M } from '../overlay-aircraft';
@@ -76,7 +70,7 @@ export function setNightGlow({ paints }: CrewMember, night: boolean): void {
 }
 
 export const isNear = (a: GroundPose, b: GroundPose): boolean =>
-  planDistance(a.point, b.point) <= TRAIL.apartM && Math.abs(wrapAngle(a.yaw - b.yaw)) <= TRAIL.apartRad;
+  distance(a.point, b.point) <= TRAIL.apartM && Math.abs(wrapAngle(a.yaw - b.yaw)) <= TRAIL.apartRad;
 
 export function placeMember(member: CrewMember, pose: GroundPose): void {
   const { object, trail } = member;
@@ -92,7 +86,7 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
 export function walkMember(member: CrewMember, target: CrewTarget, time: number): void {
   const { walk, object } = member;
   const seconds = time - member.walkedAt;
-  const covered = Number.isNaN(seconds) ? 0 : planDistance(walk.point, target.point);
+  const covered = Number.isNaN(seconds) ? 0 : distance(walk.point, target.point);
   if (covered > MOVED_M) object.rotation.y = headingTo(walk.point, target.point);
   copyPose(target, walk);
   walk.walkingSpeed = seconds > 0 ? covered / seconds : 0;

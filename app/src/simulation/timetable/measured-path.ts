@@ -1,7 +1,6 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { distanceOf } from '../../aircraft/motion/ground/route-stations';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import type { PlanPoint, Polyline, WritablePoint } from '../../core/plan';
+import { distance, type PlanPoint, type Polyline, type WritablePoint } from '../../core/plan';
 import { headingTo, newPose, writePose } from '../../ground/vehicles/motion';
 
 export type MeasuredPath = {
@@ -22,7 +21,7 @@ export function measurePath(points: Polyline): MeasuredPath {
   const path: MeasuredPath = { points, segments: [], length: 0 };
   for (let index = 1; index < points.length; index++) {
     const [a, b] = [points[index - 1], points[index]];
-    const length = distanceOf(a, b);
+    const length = distance(a, b);
     if (length <= SAME_POINT_M) continue;
     path.segments.push({ a, b, start: path.length, length });
     path.length += length;
@@ -81,12 +80,12 @@ export function smoothTaxiPath(line: Polyline): PlanPoint[] {
   const points = [line[0]];
   for (let index = 1; index < line.length - 1; index++) {
     const [before, corner, after] = line.slice(index - 1, index + 2);
-    const [came, follows] = [distanceOf(before, corner), distanceOf(corner, after)];
+    const [came, follows] = [distance(before, corner), distance(corner, after)];
     if (Math.min(came, follows) < CORNER.shortestLegM) continue;
     const cut = Math.min(CORNER.longestCutM, came / 3, follows / 3);
     const curve = [bezierPoint([corner, before], cut / came), corner, bezierPoint([corner, after], cut / follows)];
     for (let step = 0; step <= CORNER.points; step++) points.push(bezierPoint(curve, step / CORNER.points));
   }
   points.push(line[line.length - 1]);
-  return points.filter((point, index) => index === 0 || distanceOf(points[index - 1], point) > SAME_POINT_M);
+  return points.filter((point, index) => index === 0 || distance(points[index - 1], point) > SAME_POINT_M);
 }

@@ -1,6 +1,6 @@
-import { directionAt, distanceOf, yawOfDirection } from '../../aircraft/motion/ground/route-stations';
+import { directionAt, yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import type { PlanPoint, Polyline } from '../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './measured-path';
 
@@ -125,7 +125,7 @@ function buildPath(ref: RunwayRef, [a, b]: Polyline, ways: Record<'out' | 'in', 
     a,
     b,
     u,
-    length: distanceOf(a, b),
+    length: distance(a, b),
     at,
     apron,
     parking,

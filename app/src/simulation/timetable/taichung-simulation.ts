@@ -1,10 +1,10 @@
 import { type Camera, Group, type Object3D } from 'three';
+import { clampStep } from '../../aircraft/motion/motion-units';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { ObservedCodes } from '../../flights/observed-codes';
 import type { Clock } from '../../ground/routing/search';
-import { clampStep } from '../../ground/vehicles/motion';
 import { atOnce } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/preview';

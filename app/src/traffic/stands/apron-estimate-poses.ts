@@ -1,6 +1,6 @@
-import { distanceOf } from '../../aircraft/motion/ground/route-stations';
 import { createStandPlacer, type StandFit, type StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { distance } from '../../core/plan';
 import { normalizeMaxAircraft } from '../../ground/kaohsiung/layout/stand-layout';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 
@@ -20,7 +20,7 @@ export function createEstimatePoses(data: AirportSceneData, layout: StandPlacer 
     const [building] = data.features
       .filter(({ kind }) => BUILDING_KINDS.includes(kind))
       .map(({ center }) => center)
-      .sort((one, other) => distanceOf(stand.center, one) - distanceOf(stand.center, other));
+      .sort((one, other) => distance(stand.center, one) - distance(stand.center, other));
     const towards = building ? Math.atan2(building[1] - z, building[0] - x) : 0;
     return [towards, ...AXES].flatMap((angle) => {
       const limits = { placement: 'ins', max_span: span, max_length: length } as const;

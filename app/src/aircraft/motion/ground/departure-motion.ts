@@ -1,7 +1,7 @@
 import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
 import { aircraftProfileFor } from '../../types/profiles';
-import { isNumber } from '../motion-units';
+import { clampStep, isNumber } from '../motion-units';
 import type { DeparturePlan } from './departure-segments';
 import type { TaxiRoute } from './planner';
 import {
@@ -15,7 +15,6 @@ import {
 } from './pushback-crew';
 import {
   brakingSpeed,
-  clampStep,
   type LocatedStation,
   lookAhead,
   type MotionSample,

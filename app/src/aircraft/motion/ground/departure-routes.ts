@@ -1,4 +1,4 @@
-import { distanceToSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, distancesAlong, distanceToSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
 import { type RouteLink, searchPushes, searchRoute } from './route-search';
@@ -7,7 +7,6 @@ import {
   curvatureAt,
   curveLimit,
   directionAt,
-  distanceOf,
   isGentle,
   roundCorners,
   yawOfDirection,
@@ -53,7 +52,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     if (!holds.length) return null;
 
     const pushes = yield* searchPushes({ graph: ground, starts, isClear: edgeTest() });
-    const away = ({ end }: { end: TaxiNode }) => distanceOf(end.point, [...layout.center]);
+    const away = ({ end }: { end: TaxiNode }) => distance(end.point, [...layout.center]);
     const nearest = pushes
       .filter((push) => away(push) <= PUSH_ENDS.reachM)
       .sort((left, right) => away(left) - away(right))
@@ -96,9 +95,9 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     if (!(yield* ground.isLineClear(model, stand, back, { reverse: true }))) return [];
     const near = yield* ground.segmentsNear(model, back, { reverse: true });
     const links = new Map<TaxiNode, RouteLink>();
-    for (const { segment, point, distance } of near) {
+    for (const { segment, point, distance: away } of near) {
       for (const node of [segment.a, segment.b]) {
-        const cost = distance + distanceOf(point, node.point);
+        const cost = away + distance(point, node.point);
         const path = [stand, back, point];
         if (cost < (links.get(node)?.cost ?? Infinity) && isGentle([...path, node.point])) {
           links.set(node, { node, cost, path });
@@ -118,7 +117,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       for (const { points, width = 0, name = '' } of ground.runways) {
         const [from, to] = points;
         const away = distanceToSegment(from, to, x, z);
-        const length = distanceOf(from, to);
+        const length = distance(from, to);
         const along = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
         const fromEnd = Math.min(along, length - along);
         if (away < width / 2 + HOLD.besideRunwayM || away > HOLD.farthestM) continue;
@@ -132,7 +131,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
   /** Forward from where the push ends, as the nose points there. */
   function taxiStarts(end: TaxiNode, pushed: Polyline): RouteLink[] {
     const [last, before] = [pushed[pushed.length - 1], pushed[pushed.length - 2]];
-    const length = distanceOf(last, before);
+    const length = distance(last, before);
     const [noseX, noseZ] = [(before[0] - last[0]) / length, (before[1] - last[1]) / length];
     return end.edges
       .filter(({ to, segment, ux, uz }) => {
@@ -163,14 +162,13 @@ function turnsBack(points: Polyline, index: number): boolean {
 }
 
 const lengthOf = (points: Polyline): number =>
-  points.reduce((length, point, index) => (index ? length + distanceOf(points[index - 1], point) : 0), 0);
+  points.reduce((length, point, index) => (index ? length + distance(points[index - 1], point) : 0), 0);
 
 function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): RouteStation[] {
   const points = [...pushed, ...taxied.slice(1)];
   const stations: RouteStation[] = [];
-  let distance = 0;
+  const distances = distancesAlong(points);
   for (let index = 0; index < points.length; index++) {
-    if (index) distance += distanceOf(points[index - 1], points[index]);
     const reverse = index < pushed.length;
     // The push ends where its last stretch points, not halfway round to the way out.
     const [dx, dz] = reverse ? directionAt(pushed, index) : directionAt(points, index);
@@ -178,7 +176,7 @@ function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): Rou
     const limit = inner ? curveLimit(curvatureAt(points, index, SHORTEST_BEND_M)) : Infinity;
     stations.push({
       point: points[index],
-      distance,
+      distance: distances[index],
       yaw: reverse ? yawOfDirection([-dx, -dz]) : yawOfDirection([dx, dz]),
       limit: Math.min(limit, reverse ? LIMIT_MS.push : LIMIT_MS.taxi),
       reverse,

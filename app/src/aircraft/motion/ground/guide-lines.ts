@@ -1,10 +1,10 @@
-import { nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, distancesAlong, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { createCostQueue } from './cost-queue';
 import { filletPolyline } from './path-fillets';
-import { distanceOf, yawOfDirection } from './route-stations';
+import { yawOfDirection } from './route-stations';
 
 type LineKind = 'taxiway' | 'stand' | 'runway';
 type GuideNode = { point: PlanPoint; links: { to: GuideNode; length: number; kind: LineKind }[] };
@@ -61,7 +61,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   const addLine = (kind: LineKind, points: Polyline, width = USUAL_WIDTH_M) => {
     for (let index = 1; index < points.length; index++) {
       const [a, b] = [points[index - 1], points[index]];
-      const length = distanceOf(a, b);
+      const length = distance(a, b);
       if (length < SHORTEST_M) continue;
       segments.push({
         a,
@@ -149,7 +149,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
       ends.flatMap((end) => {
         const points = start.segment === end.segment ? straightWay(start, end, yaw) : shortestWay(start, end, yaw);
         if (!points) return [];
-        const detour = measured(points).length - distanceOf(start.point, end.point);
+        const detour = measured(points).length - distance(start.point, end.point);
         return [{ start, end, points, cost: detour + start.score + end.score }];
       }),
     );
@@ -176,7 +176,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     let { node } = next;
     let { kind } = segment;
     let came = forward ? direction : direction + Math.PI;
-    let covered = distanceOf(point, node.point);
+    let covered = distance(point, node.point);
     while (covered < metres) {
       const from = node.point;
       const [best, ...others] = node.links
@@ -265,7 +265,7 @@ function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
     if (yaw === null || isAhead(from.point, node.point, yaw)) reach(node, away, null);
   }
 
-  let total = Math.max(DETOUR.alwaysM, DETOUR.times * distanceOf(from.point, to.point));
+  let total = Math.max(DETOUR.alwaysM, DETOUR.times * distance(from.point, to.point));
   let last: Reached | null = null;
   for (let reached = queue.take(); reached && reached.cost <= total; reached = queue.take()) {
     const { node, cost, course } = reached;
@@ -289,12 +289,9 @@ function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
 }
 
 function measured(points: Polyline): GuideRoute {
-  let distance = 0;
-  const stations = points.map((point, index) => {
-    if (index) distance += distanceOf(points[index - 1], point);
-    return { point, distance };
-  });
-  return { stations, length: distance };
+  const distances = distancesAlong(points);
+  const stations = points.map((point, index) => ({ point, distance: distances[index] }));
+  return { stations, length: distances[distances.length - 1] };
 }
 
 const least = (values: readonly number[]): number => values.reduce((low, value) => Math.min(low, value), Infinity);

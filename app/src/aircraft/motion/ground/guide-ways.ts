@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, yawOfCourse } from '../motion-units';
 import { courseOf } from '../track/filter';
@@ -19,7 +19,7 @@ import {
   writePoint,
 } from './guide-state';
 import { taxiTurnRadius } from './path-fillets';
-import { distanceOf, stationAfter } from './route-stations';
+import { stationAfter } from './route-stations';
 
 const SAME_PLACE_M = 0.01;
 const MISSED_M = 60; // so far back the way may have branched off
@@ -205,7 +205,7 @@ export function offLinesState(
   const start = groundGuide ?? startAt(renderState && wasDriven(renderState) ? renderState : pose, time - dt);
   const point: PlanPoint = [start.point[0], start.point[1]];
   const end: PlanPoint = [to.position[0], to.position[2]];
-  const length = distanceOf(point, end);
+  const length = distance(point, end);
   const isNewest = from === to;
   return {
     stamp,
@@ -253,7 +253,7 @@ function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
   if (wasDriven(drawn)) return true;
   if (!drawn.ground) return false;
   const [x, , z] = drawn.position;
-  if (drawn.lastObserved) return distanceOf([x, z], route.stations[0].point) < SILENT_M;
+  if (drawn.lastObserved) return distance([x, z], route.stations[0].point) < SILENT_M;
   return nearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
 }
 

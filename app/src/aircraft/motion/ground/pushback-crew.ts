@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import type { PlanPoint, Polyline, WritablePoint } from '../../../core/plan';
 import { type Footprint, footprintPart } from '../../placement/footprints';
 import type { AircraftProfile } from '../../types/profiles';
-import { wrapAngle } from '../motion-units';
+import { clampStep, wrapAngle } from '../motion-units';
 import { filletPolyline } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -124,7 +124,6 @@ const TURN_S = 1.2; // to face the cockpit, or the way
 const LEAVES_AFTER_S = 8;
 const SHORTEST_WALK_S = 2;
 const BETWEEN_ACTORS_S = 1;
-const LONGEST_STEP_S = 0.1;
 const PACE = {
   tug: { speed: 1.8, turnRadius: 3 },
   marshal: { speed: 1.6, turnRadius: 1 },
@@ -343,7 +342,7 @@ export function createGroundDispatch(
   return {
     plan,
     sample(dt, { clear = true, actorClear } = {}) {
-      const step = Number.isFinite(dt) ? MathUtils.clamp(dt, 0, LONGEST_STEP_S) : 0;
+      const step = clampStep(dt);
       let free = clear;
       if (free && actorClear && !cleared) {
         sampleGroundDispatch(plan, time + step, ahead);

@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { wrapAngle } from '../motion-units';
 import type { RouteStation } from './planner';
 
@@ -104,10 +104,10 @@ export function roundCorners(line: Polyline, { keepRepeats = false } = {}): Plan
   for (let index = 1; index < corners.length - 1; index++) {
     const corner = corners[index];
     const [before, after] = [corners[index - 1], corners[index + 1]];
-    const [came, follows] = [distanceOf(before, corner), distanceOf(corner, after)];
+    const [came, follows] = [distance(before, corner), distance(corner, after)];
     const cut = Math.min(CUT.longestM, CUT.ofLeg * came, CUT.ofLeg * follows);
-    const start = towards(corner, before, cut / came);
-    const end = towards(corner, after, cut / follows);
+    const start = between(corner, before, cut / came);
+    const end = between(corner, after, cut / follows);
     moveTo(start);
     const steps = Math.max(3, Math.ceil((2 * cut) / CURVE_STEP_M));
     for (let step = 1; step <= steps; step++) {
@@ -117,13 +117,5 @@ export function roundCorners(line: Polyline, { keepRepeats = false } = {}): Plan
     }
   }
   if (corners.length > 1) moveTo(corners[corners.length - 1]);
-  return keepRepeats ? points : points.filter((point, index) => !index || distanceOf(points[index - 1], point) > 1e-6);
+  return keepRepeats ? points : points.filter((point, index) => !index || distance(points[index - 1], point) > 1e-6);
 }
-
-export const distanceOf = (a: Readonly<PlanPoint>, b: Readonly<PlanPoint>): number =>
-  Math.hypot(b[0] - a[0], b[1] - a[1]);
-
-const towards = (from: PlanPoint, to: PlanPoint, share: number): PlanPoint => [
-  from[0] + (to[0] - from[0]) * share,
-  from[1] + (to[1] - from[1]) * share,
-];

@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, distancesAlong, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { StandFit } from '../../placement/stand-placement';
 import { aircraftProfileFor } from '../../types/profiles';
@@ -16,7 +16,6 @@ import {
   curvatureAt,
   curveLimit,
   directionAt,
-  distanceOf,
   isGentle,
   roundCorners,
   yawOfDirection,
@@ -88,7 +87,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     if (!points || points.length < 3) return null;
     if (!leadsAhead(points, start.f)) return null;
 
-    const exitDistance = exit ? distanceOf(start.point, exit) : 0;
+    const exitDistance = exit ? distance(start.point, exit) : 0;
     const stations = stationsOf(points, start, { exitDistance, runway, model, layout });
     if (!stations || stations[0].limit + CATCH_UP_MS < start.speed) return null;
     return {
@@ -124,7 +123,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const along = Math.max(match.touchdownDistance, sinksTo);
     if (along > match.length - LEFT_AFTER_TOUCHDOWN_M) return null;
     const touchdown: PlanPoint = [threshold[0] + u[0] * along, threshold[1] + u[1] * along];
-    const airLength = distanceOf(point, touchdown);
+    const airLength = distance(point, touchdown);
     return { point, f, speed, flying: true, height, touchdown, airLength, runway: match.runway };
   }
 
@@ -134,10 +133,10 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
       const entry: PlanPoint = [stand[0] - u[0] * back, stand[1] - u[1] * back];
       if (!finish(ground.isLineClear(model, entry, stand))) return [];
       return finish(ground.segmentsNear(model, entry))
-        .flatMap(({ segment, point, distance }) =>
+        .flatMap(({ segment, point, distance: away }) =>
           [segment.a, segment.b].map((node) => ({
             node,
-            cost: distanceOf(node.point, point) + distance + back,
+            cost: distance(node.point, point) + away + back,
             path: [point, entry, stand],
           })),
         )
@@ -155,7 +154,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const { runway, flying, f } = start;
     if (!runway) return taxiwayLinks(start, model);
     const [from, to] = runway.points;
-    const length = distanceOf(from, to);
+    const length = distance(from, to);
     const axis: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
     const alignment = f[0] * axis[0] + f[1] * axis[1];
     if (!flying && Math.abs(alignment) < TURNING_OFF.alignment) return turnOffLinks(start, runway, model);
@@ -166,7 +165,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
 
   function turnOffLinks({ point, f }: Start, { name }: Runway, model: string): RouteLink[] {
     return ground.nodes.flatMap((node) => {
-      const away = distanceOf(point, node.point);
+      const away = distance(point, node.point);
       if (node.runway || away > TURNING_OFF.reachM) return [];
       const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
       if (ahead < TURNING_OFF.ahead * away) return [];
@@ -187,24 +186,24 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
       const ahead = (exit[0] - touchdown[0]) * d[0] + (exit[1] - touchdown[1]) * d[1];
       if (ahead < braking || ahead > left - EXIT.beforeEndM) return [];
       if (!finish(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) return [];
-      const cost = ahead + distanceOf(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_COSTS_M : 0);
+      const cost = ahead + distance(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_COSTS_M : 0);
       const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
       return [{ node: edge.to, cost, path, exit, runway: runway.name ?? '' }];
     });
   }
 
   function taxiwayLinks({ point, f }: Start, model: string): RouteLink[] {
-    return finish(ground.segmentsNear(model, point)).flatMap(({ segment, point: joins, distance }) => {
-      if (distance > TAXIWAY.reachM) return [];
+    return finish(ground.segmentsNear(model, point)).flatMap(({ segment, point: joins, distance: aside }) => {
+      if (aside > TAXIWAY.reachM) return [];
       return [segment.a, segment.b].flatMap((node) => {
-        const away = distanceOf(point, node.point);
+        const away = distance(point, node.point);
         const ahead = f[0] * (node.point[0] - point[0]) + f[1] * (node.point[1] - point[1]);
         if (away <= TAXIWAY.underneathM) return []; // from there the search would also set out backwards
         if (away > TAXIWAY.besideM && ahead < TAXIWAY.behind * away) return [];
         const path = [point, joins, node.point];
         // A way that starts sideways would be refused in the end, and hide others that don't.
         if (!leadsAhead(roundCorners(path), f)) return [];
-        return [{ node, cost: distance + distanceOf(joins, node.point), path }];
+        return [{ node, cost: aside + distance(joins, node.point), path }];
       });
     });
   }
@@ -217,25 +216,25 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const { exitDistance, runway, model, layout } = route;
     const stand: PlanPoint = [...layout.center];
     const stations: RouteStation[] = [];
-    let distance = 0;
+    const distances = distancesAlong(points);
     for (let index = 0; index < points.length; index++) {
       const point = points[index];
-      if (index) distance += distanceOf(points[index - 1], point);
+      const along = distances[index];
       const direction = directionAt(points, index);
       let limit = Math.max(speed, LIMIT_MS.air);
-      if (!flying || distance >= airLength) {
+      if (!flying || along >= airLength) {
         const [x, z] = point;
-        const mayBeOnRunway = runway !== undefined && distance <= exitDistance + RUNWAY_LEFT_AFTER_M;
+        const mayBeOnRunway = runway !== undefined && along <= exitDistance + RUNWAY_LEFT_AFTER_M;
         if (!ground.isPaved(x, z) || (!mayBeOnRunway && ground.runwayAt(x, z))) return null;
         if (!ground.isClear(model, x, z, direction[0], direction[1])) return null;
-        const rolling = distance < exitDistance - BEFORE_EXIT_M;
+        const rolling = along < exitDistance - BEFORE_EXIT_M;
         limit = rolling ? Math.max(speed, LIMIT_MS.runway) : LIMIT_MS.taxi;
         if (!rolling && index && index < points.length - 1) {
           limit = Math.min(limit, curveLimit(curvatureAt(points, index, SHORTEST_BEND_M)));
         }
-        if (distanceOf(point, stand) <= BEFORE_STAND_M) limit = Math.min(limit, LIMIT_MS.stand);
+        if (distance(point, stand) <= BEFORE_STAND_M) limit = Math.min(limit, LIMIT_MS.stand);
       }
-      stations.push({ point, distance, yaw: yawOfDirection(direction), limit });
+      stations.push({ point, distance: along, yaw: yawOfDirection(direction), limit });
     }
     stations[stations.length - 1].yaw = layout.yaw;
     brakeTowardsEnd(stations, BRAKE_MS2);
@@ -246,5 +245,5 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
 /** Whether a way begins where the aircraft's nose points. */
 function leadsAhead(points: Polyline, f: PlanPoint): boolean {
   const [from, to] = [points[0], points[Math.min(4, points.length - 1)]];
-  return f[0] * (to[0] - from[0]) + f[1] * (to[1] - from[1]) >= START_ALIGNMENT * distanceOf(from, to);
+  return f[0] * (to[0] - from[0]) + f[1] * (to[1] - from[1]) >= START_ALIGNMENT * distance(from, to);
 }

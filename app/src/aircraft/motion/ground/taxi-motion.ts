@@ -1,6 +1,7 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { Footprint } from '../../placement/footprints';
+import { clampStep } from '../motion-units';
 import type { TaxiRoute } from './planner';
 import type { RouteBlockScanner } from './route-block-scanner';
 
@@ -50,15 +51,12 @@ export type TaxiMotionOptions = {
 
 const BRAKE_MS2 = 1.25;
 const ACCELERATION_MS2 = 0.45;
-const LONGEST_STEP_S = 0.1;
 const LOOK_AHEAD = { leastM: 12, seconds: 8 };
 const SCAN = { leastM: 15, beyondStopM: 8 };
 const STOP_SHORT_M = 3;
 const AT_END_M = 0.035;
 const STAND_NEAR_M = 85;
 const SLOWEST_FLIGHT_MS = 1;
-
-export const clampStep = (dt: number): number => (dt > 0 ? Math.min(dt, LONGEST_STEP_S) : 0);
 
 /** The highest speed from which a lower one is reached within a distance. */
 export const brakingSpeed = (then: number, brakeMs2: number, distance: number): number =>

@@ -1,17 +1,10 @@
 import { MathUtils } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, distancesAlong, type PlanPoint, type Polyline } from '../../../core/plan';
 import { aircraftProfileFor } from '../../types/profiles';
 import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { filletPolyline, taxiTurnRadius } from '../ground/path-fillets';
 import type { ExitRoute, RouteStation } from '../ground/planner';
-import {
-  brakeTowardsEnd,
-  curvatureAt,
-  curveLimit,
-  directionAt,
-  distanceOf,
-  yawOfDirection,
-} from '../ground/route-stations';
+import { brakeTowardsEnd, curvatureAt, curveLimit, directionAt, yawOfDirection } from '../ground/route-stations';
 import type { TaxiEdge, TaxiNode, TaxiSegment } from '../ground/taxi-graph';
 import type { TaxiGround } from '../ground/taxi-ground';
 import { KMH_PER_MS } from '../motion-units';
@@ -95,7 +88,7 @@ export function createExitRoutes(ground: TaxiGround) {
     const points = filletPolyline([...line, exit, node.point, ...onward], { radius: taxiTurnRadius(profile.length) });
     if (!points || points.length < 3) return null;
 
-    const exitDistance = distanceOf(point, exit);
+    const exitDistance = distance(point, exit);
     const stations = stationsOf(points, { speed, airLength, exitDistance, model });
     if (!stations || stations[0].limit + 0.01 < speed) return null;
     const last = stations[stations.length - 1];
@@ -151,10 +144,10 @@ export function createExitRoutes(ground: TaxiGround) {
   ): RouteStation[] | null {
     const testedFrom = Math.max(airLength, exitDistance - BEFORE_EXIT_M);
     const stations: RouteStation[] = [];
-    let distance = 0;
+    const distances = distancesAlong(points);
     for (let index = 0; index < points.length; index++) {
       const point = points[index];
-      if (index) distance += distanceOf(points[index - 1], point);
+      const distance = distances[index];
       const direction = directionAt(points, index);
       const [x, z] = point;
       if (distance >= testedFrom) {
@@ -187,5 +180,5 @@ function landingOf(
   if (!pose.ground && flying && (touches <= along || height / (touches - along) > STEEPEST_SLOPE)) return null;
   if (touches > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= SLOWEST_LANDING_MS)) return null;
   const touchdown: PlanPoint = flying ? [threshold[0] + u[0] * touches, threshold[1] + u[1] * touches] : point;
-  return { point, speed, height, along, touchdown, airLength: flying ? distanceOf(point, touchdown) : 0 };
+  return { point, speed, height, along, touchdown, airLength: flying ? distance(point, touchdown) : 0 };
 }

@@ -1,8 +1,14 @@
 import { MathUtils, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
-import { distanceToSegment, type PlanPoint, type PolygonSet, type Polyline, pointInPolygon } from '../../../core/plan';
+import {
+  distanceToSegment,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  pointInPolygon,
+  smoothstep,
+} from '../../../core/plan';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
-import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../build-tools';
 import type { BasinElevation, TunnelSlope } from '../scene-data';

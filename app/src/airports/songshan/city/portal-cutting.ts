@@ -1,7 +1,6 @@
-import type { PlanBounds } from '../../../core/plan';
+import { type PlanBounds, smoothstep } from '../../../core/plan';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import type { PlanGrid } from '../../../scene/blocks/geometry/plan-map';
-import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { RailPortalCutting } from '../scene-data';
 

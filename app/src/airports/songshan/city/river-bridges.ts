@@ -1,10 +1,9 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
-import { distance, seriesBelow } from '../../../core/plan';
+import { distance, seriesBelow, smoothstep } from '../../../core/plan';
 import { resampleLine } from '../../../scene/blocks/buildings/landmark-parts';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';

@@ -1,5 +1,4 @@
-import type { PlanBounds } from '../../../core/plan';
-import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
+import { type PlanBounds, smoothstep } from '../../../core/plan';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { ElevationGrid, TaichungSurroundingsData } from './data';
 import { buildLandMesh } from './land-mesh';

@@ -7,10 +7,9 @@ import {
   type MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import type { PlanBounds, PolygonSet } from '../../../core/plan';
+import { type PlanBounds, type PolygonSet, smoothstep } from '../../../core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside } from '../../../scene/blocks/geometry/plan-map';
-import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
 /** What the terrain reads of the surroundings' file. */

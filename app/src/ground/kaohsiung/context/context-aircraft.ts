@@ -2,8 +2,8 @@ import type { Object3D } from 'three';
 import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
 import type { AircraftModel } from '../../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../../aircraft/engines/fans';
-import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import type { Footprint } from '../../../aircraft/placement/footprints';
+import { distance } from '../../../core/plan';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
 import {
   buildEstimateAircraft,
@@ -36,7 +36,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D, card: C
   const lights = { inferred: true, ground: true, speed: 0, enabled: true, night: false };
 
   function isAtStand({ object: { position }, renderState, on_ground }: ObservedFlight): boolean {
-    const isNear = layout.stands.some(({ center }) => distanceOf(center, [position.x, position.z]) <= AT_STAND_M);
+    const isNear = layout.stands.some(({ center }) => distance(center, [position.x, position.z]) <= AT_STAND_M);
     return isNear && Boolean(renderState?.ground ?? on_ground);
   }
 

@@ -1,8 +1,9 @@
 // Which aircraft stand on the apron as context, and where.
-import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
+
 import { isStillToFly } from '../../../aircraft/motion/runway/demonstration';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFamilyOf, isDomesticFlight, resolveAircraftType } from '../../../aircraft/types/families';
+import { distance } from '../../../core/plan';
 import { isClockText, parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
 import { flightSeenInObservations, type ObservedCodes } from '../../../flights/observed-codes';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
@@ -63,7 +64,7 @@ function orderStandsForContext(
   previousStandId?: string,
 ): KaohsiungStand[] {
   const hasBridge = ({ center }: KaohsiungStand) =>
-    bridges.some(({ points }) => distanceOf(center, points[points.length - 1]) <= BRIDGE_REACH_M);
+    bridges.some(({ points }) => distance(center, points[points.length - 1]) <= BRIDGE_REACH_M);
   return stands
     .map((stand) => ({ stand, rank: (hasBridge(stand) ? 0 : 2) + (stand.id === previousStandId ? 0 : 1) }))
     .sort((one, other) => one.rank - other.rank)

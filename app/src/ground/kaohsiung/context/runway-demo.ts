@@ -3,6 +3,7 @@ import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
 import type { AircraftModel } from '../../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../../aircraft/engines/fans';
 import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
+import { clampStep } from '../../../aircraft/motion/motion-units';
 import {
   demoRunwayMovement,
   pickLiveDemoService,
@@ -15,7 +16,6 @@ import type { ScheduleRow } from '../../../flights/schedule-payload';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
 import type { OperationsEntry } from '../../../traffic/panels/operations-bar';
-import { clampStep } from '../../vehicles/motion';
 import {
   buildEstimateAircraft,
   contextTags,

@@ -1,14 +1,13 @@
 import { Group, type Object3D } from 'three';
 import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
 import { updateAircraftEngines } from '../../../aircraft/engines/fans';
-import { KMH_PER_MS } from '../../../aircraft/motion/motion-units';
+import { clampStep, KMH_PER_MS } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { flashServiceBeacons } from '../../vehicles/beacons';
 import { animateCrewFigure } from '../../vehicles/crew-figure';
-import { clampStep } from '../../vehicles/motion';
 import { placeTowBar } from '../../vehicles/service-models';
 import { buildEstimateAircraft, contextTags, createEstimateLabel, removeEstimate } from '../estimate-aircraft';
 import { NOBODY } from '../layout/stand-layout';

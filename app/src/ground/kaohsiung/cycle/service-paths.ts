@@ -1,7 +1,8 @@
 import { MathUtils } from 'three';
 import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
-import { distanceOf, stationAfter } from '../../../aircraft/motion/ground/route-stations';
+import { stationAfter } from '../../../aircraft/motion/ground/route-stations';
 import { wrapAngle } from '../../../aircraft/motion/motion-units';
+import { distancesAlong } from '../../../core/plan';
 import { poseBetween } from '../../vehicles/motion';
 import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './cycle-file';
 
@@ -11,12 +12,9 @@ export type CyclePaths = ReturnType<typeof cyclePathsOf>;
 const BENT_OVER_M = 12;
 
 function measured(poses: readonly GroundPose[]): ServicePath {
-  let distance = 0;
-  const stations = poses.map(({ point, yaw }, index) => {
-    if (index) distance += distanceOf(poses[index - 1].point, point);
-    return { point, yaw, distance };
-  });
-  return { stations, length: distance };
+  const distances = distancesAlong(poses.map(({ point }) => point));
+  const stations = poses.map(({ point, yaw }, index) => ({ point, yaw, distance: distances[index] }));
+  return { stations, length: distances[distances.length - 1] };
 }
 
 const releasePath = ({ tugRelease }: KaohsiungGroundCycle) => measured([...tugRelease.stations].reverse());

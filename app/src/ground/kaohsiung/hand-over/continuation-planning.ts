@@ -1,8 +1,8 @@
 import type { MovementKind } from '../../../aircraft/motion/aircraft-pose';
 import type { DepartureSample } from '../../../aircraft/motion/ground/departure-motion';
-import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import { createTaxiMotion, type MotionSample } from '../../../aircraft/motion/ground/taxi-motion';
 import type { Footprint } from '../../../aircraft/placement/footprints';
+import { distance } from '../../../core/plan';
 import type { KaohsiungStand, KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
@@ -32,7 +32,7 @@ type Stands = Pick<KaohsiungStandLayout, 'stands'>;
 const ESTIMATE = { gate: null, positionKind: 'model_estimated', atcClearance: false } as const;
 
 function nearestStands({ stands }: Stands, refs: readonly string[], state: GroundState): KaohsiungStand[] {
-  const away = ({ center }: KaohsiungStand) => distanceOf(center, pointOf(state));
+  const away = ({ center }: KaohsiungStand) => distance(center, pointOf(state));
   return stands
     .filter(({ ref }) => refs.includes(ref))
     .sort((one, other) => away(one) - away(other) || one.ref.localeCompare(other.ref))

@@ -1,9 +1,7 @@
 import { type AircraftPose, createPose, type MovementKind } from '../../../aircraft/motion/aircraft-pose';
-import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
-import { clampStep } from '../../../aircraft/motion/ground/taxi-motion';
-import { isNumber, KMH_PER_MS } from '../../../aircraft/motion/motion-units';
+import { clampStep, isNumber, KMH_PER_MS } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import type { WritablePoint } from '../../../core/plan';
+import { distance, type WritablePoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
@@ -294,7 +292,7 @@ export function createGroundContinuation({
 // ── What a sample must be ──
 
 const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState): boolean =>
-  distanceOf(point, pointOf(start)) <= SAME_POSE.placeM &&
+  distance(point, pointOf(start)) <= SAME_POSE.placeM &&
   isSameYaw(yaw, start.yaw) &&
   Math.abs(speed - start.speed / KMH_PER_MS) <= TOLERANCE.start;
 

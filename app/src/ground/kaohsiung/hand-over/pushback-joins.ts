@@ -3,11 +3,10 @@
 import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegment } from '../../../aircraft/motion/ground/departure-segments';
 import type { RouteStation } from '../../../aircraft/motion/ground/planner';
-import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber, KMH_PER_MS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
+import { distance, nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { NOBODY } from '../layout/stand-layout';
 import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
@@ -89,10 +88,10 @@ const isJoinable = (plan: KaohsiungDeparturePlan): boolean =>
 function projections(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, { locate }: DepartureGeometry) {
   return route.stations.slice(1).flatMap((to, index) => {
     const from = route.stations[index];
-    if (distanceOf(from.point, to.point) === 0) return [];
-    const distance = from.distance + (to.distance - from.distance) * nearestOnSegment(from.point, to.point, ...point);
-    const pose = locate(route, distance);
-    return [{ distance, pose, offset: distanceOf(point, pose.point) }];
+    if (distance(from.point, to.point) === 0) return [];
+    const along = from.distance + (to.distance - from.distance) * nearestOnSegment(from.point, to.point, ...point);
+    const pose = locate(route, along);
+    return [{ distance: along, pose, offset: distance(point, pose.point) }];
   });
 }
 
@@ -162,7 +161,7 @@ export function joinPushbackInPlace(
 function buildPushbackConnector(state: GroundState, target: LocatedStation, ratio: number): RouteStation[] | null {
   const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const start = pointOf(state);
-  const chord = distanceOf(start, target.point);
+  const chord = distance(start, target.point);
   if (chord < SHORTEST_CHORD_M || chord > maxChord) return null;
   const handle = Math.min(HANDLE_M.most, Math.max(HANDLE_M.least, chord * ratio));
   const moved = ([x, z]: PlanPoint, yaw: number, by: number): PlanPoint => [
@@ -170,7 +169,7 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
     z - by * Math.sin(yaw),
   ];
   const [a, b, c, d] = [start, moved(start, state.yaw, -handle), moved(target.point, target.yaw, handle), target.point];
-  const steps = Math.ceil((3 * Math.max(distanceOf(a, b), distanceOf(b, c), distanceOf(c, d))) / curveStep);
+  const steps = Math.ceil((3 * Math.max(distance(a, b), distance(b, c), distance(c, d))) / curveStep);
   if (steps > maxSamples) return null;
 
   const stations: RouteStation[] = [{ point: start, yaw: state.yaw, distance: 0, limit: FASTEST_MS.pushback }];
@@ -183,11 +182,11 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
     const point: PlanPoint = step === steps ? [...d] : [at(0), at(1)];
     const yaw = step === steps ? target.yaw : Math.atan2(slope(1), -slope(0));
     const before = stations[step - 1];
-    const gap = distanceOf(before.point, point);
-    const distance = before.distance + gap;
-    if (gap < ROUNDING || gap > curveStep + 1e-6 || distance > maxLength) return null;
+    const gap = distance(before.point, point);
+    const along = before.distance + gap;
+    if (gap < ROUNDING || gap > curveStep + 1e-6 || along > maxLength) return null;
     if (turnBetween(before.yaw, yaw) / gap > maxCurvature) return null;
-    stations.push({ point, yaw, distance, limit: FASTEST_MS.pushback });
+    stations.push({ point, yaw, distance: along, limit: FASTEST_MS.pushback });
   }
   return stations;
 }
@@ -199,7 +198,7 @@ function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[],
   const last = () => stations[stations.length - 1];
   const append = (more: readonly RouteStation[]) => {
     for (const station of more) {
-      const gap = distanceOf(last().point, station.point);
+      const gap = distance(last().point, station.point);
       if (gap >= ROUNDING) stations.push({ ...station, distance: last().distance + gap });
     }
     return last().distance;

@@ -1,4 +1,5 @@
-import { brakingSpeed, clampStep, nextSpeed } from '../../../aircraft/motion/ground/taxi-motion';
+import { brakingSpeed, nextSpeed } from '../../../aircraft/motion/ground/taxi-motion';
+import { clampStep } from '../../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../../core/plan';
 
 /** The last straight metres into a stand. */
@@ -29,7 +30,7 @@ export function createDockingMotion(approach: DockingApproach): { sample(dt: num
   return {
     sample(dt) {
       if (!parked) {
-        const step = Number.isFinite(dt) ? clampStep(dt) : 0;
+        const step = clampStep(dt);
         const target = Math.min(TOP_SPEED_MS, brakingSpeed(0, BRAKE_MS2, length - distance));
         const then = nextSpeed(speed, target, BRAKE_MS2, step);
         distance = Math.min(length, distance + ((speed + then) / 2) * step);

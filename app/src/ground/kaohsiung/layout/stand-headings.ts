@@ -1,6 +1,5 @@
-import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
-import { nearestOnSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { between, distance, nearestOnSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 /** The stands of the two piers face against the international terminal's long axis, or along it. */
@@ -29,8 +28,8 @@ export function headingCandidates(data: KaohsiungSceneData, { center, stand_head
   const towards = ([x, z]: PlanPoint, sign = 1) => unit([x - center[0], z - center[1]], sign);
   const bridgeEnds = data.bridges
     .flatMap(({ points }) => [points[0], points[points.length - 1]])
-    .filter((end) => distanceOf(center, end) <= BRIDGE_ENDS.reachM)
-    .sort((one, other) => distanceOf(center, one) - distanceOf(center, other))
+    .filter((end) => distance(center, end) <= BRIDGE_ENDS.reachM)
+    .sort((one, other) => distance(center, one) - distance(center, other))
     .slice(0, BRIDGE_ENDS.most);
   const wall = nearestWall(data, center);
   const candidates = [
@@ -41,7 +40,7 @@ export function headingCandidates(data: KaohsiungSceneData, { center, stand_head
   ];
   const kept: PlanPoint[] = [];
   for (const heading of candidates) {
-    if (heading.every(Number.isFinite) && kept.every((other) => distanceOf(other, heading) >= SAME_HEADING)) {
+    if (heading.every(Number.isFinite) && kept.every((other) => distance(other, heading) >= SAME_HEADING)) {
       kept.push(heading);
     }
   }
@@ -55,9 +54,9 @@ function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint) {
     for (const [index, from] of outline.entries()) {
       const to = outline[(index + 1) % outline.length];
       const share = nearestOnSegment(from, to, ...center);
-      const point: PlanPoint = [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
-      const distance = distanceOf(center, point);
-      if (!nearest || distance < nearest.distance) nearest = { point, outline, distance };
+      const point = between(from, to, share);
+      const away = distance(center, point);
+      if (!nearest || away < nearest.distance) nearest = { point, outline, distance: away };
     }
   }
   return nearest;

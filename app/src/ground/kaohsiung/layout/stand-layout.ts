@@ -1,12 +1,11 @@
 import { isOnApron } from '../../../aircraft/motion/ground/paved-surface';
-import { distanceOf } from '../../../aircraft/motion/ground/route-stations';
 import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../../aircraft/placement/ground-obstacles';
 import { createStandPlacer, type StandFit, type StandPlacer } from '../../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
@@ -96,8 +95,8 @@ export function* createKaohsiungStandLayoutSteps(
   function hasRoom(fit: StandFit, stand: SceneFeature): boolean {
     let has = roomy.get(fit);
     if (has === undefined) {
-      const least = distanceOf(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
-      roomy.set(fit, (has = stands.every(({ center }) => distanceOf(fit.center, center) >= least) && clear(fit)));
+      const least = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
+      roomy.set(fit, (has = stands.every(({ center }) => distance(fit.center, center) >= least) && clear(fit)));
     }
     return has;
   }

@@ -1,3 +1,5 @@
+import { clampStep } from '../../../aircraft/motion/motion-units';
+
 /** Where the outer end of a boarding bridge is: its floor, scene metres, and its turn about the vertical axis. */
 export type BridgePose = { x: number; y: number; z: number; yaw: number };
 
@@ -14,11 +16,7 @@ export type BridgeTipMotion = {
 };
 
 const DURATION_S = 3.5;
-const LONGEST_STEP_S = 0.1;
 const SAME = { distance: 0.01, turn: 0.001 };
-
-/** A step of time that a hanging page cannot turn into a jump. */
-export const heldStep = (dt: number): number => (Number.isFinite(dt) ? Math.min(LONGEST_STEP_S, Math.max(0, dt)) : 0);
 
 /** From one direction to another the short way round. */
 export const shortestTurn = (from: number, to: number): number => Math.atan2(Math.sin(to - from), Math.cos(to - from));
@@ -58,7 +56,7 @@ export function createBridgeTipMotion(
 
   function update(dt: number): boolean {
     if (state === 'idle' || state === 'docked') return false;
-    elapsed = Math.min(duration, elapsed + heldStep(dt));
+    elapsed = Math.min(duration, elapsed + clampStep(dt));
     const share = elapsed / duration;
     mixPoses(pose, start, target, share * share * (3 - 2 * share));
     if (elapsed === duration) state = state === 'docking' ? 'docked' : 'idle';

@@ -1,3 +1,5 @@
+import { smoothstep } from '../../../core/plan';
+
 /** The weather as lighting reads it. */
 export type LightingWeather = {
   status?: 'live' | 'stale' | 'unavailable';
@@ -80,11 +82,6 @@ function sampleOccupancyCurve(curve: OccupancyCurve, hour: number): number {
   const [fromHour, from] = curve[next - 1]!;
   const [toHour, to] = curve[next]!;
   return from + (to - from) * smoothstep(fromHour, toHour, hour);
-}
-
-export function smoothstep(from: number, to: number, value: number): number {
-  const t = Math.min(1, Math.max(0, (value - from) / (to - from)));
-  return t * t * (3 - 2 * t);
 }
 
 function numberOrZero(value: unknown): number {

@@ -1,6 +1,5 @@
 import { MathUtils } from 'three';
-import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
-import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
+import { nearestOnSegment, type PlanPoint, smoothstep } from '../../../core/plan';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, type TrackPath } from '../../kit/track-path';

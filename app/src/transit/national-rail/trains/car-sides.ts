@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { smoothstep } from '../../../scene/blocks/lights/city-lighting';
+import { smoothstep } from '../../../core/plan';
 import { type CarPainter, SIDES } from './car-painter';
 import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_COLOURS } from './catalogue';
 
