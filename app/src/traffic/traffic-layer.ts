@@ -213,7 +213,6 @@ export function createTrafficLayer({
     flights,
     parking,
     now,
-    renderTime,
     getSnapshot: () => feed.snapshot,
     getSchedule: schedule.current,
     ...shown,

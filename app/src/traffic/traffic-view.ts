@@ -15,8 +15,6 @@ export type TrafficView = {
   parking: BoardingStands;
   /** Page clock, seconds. */
   now(): number;
-  /** Render clock, seconds: what is drawn was observed then. */
-  renderTime(): number;
   getSnapshot(): TrafficSnapshot | undefined;
   getSchedule(): SchedulePayload | undefined;
   isShown(aircraft: TrafficAircraft): boolean;

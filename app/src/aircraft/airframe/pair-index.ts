@@ -1,9 +1,11 @@
+const FIRST_CAPACITY = 1 << 15;
+
 /**
  * Numbers pairs of whole numbers (below 2³¹) in the order in which they were met first. A `Map` with such keys takes ten
  * times as long, and merging a model asks a hundred thousand times.
  */
-export function createPairIndex(expected = 1 << 14) {
-  let capacity = 1 << Math.ceil(Math.log2(expected * 2));
+export function createPairIndex() {
+  let capacity = FIRST_CAPACITY;
   let slots = new Int32Array(capacity).fill(-1); // which entry stands in a slot
   let firsts = new Int32Array(capacity / 2);
   let seconds = new Int32Array(capacity / 2);

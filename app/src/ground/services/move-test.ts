@@ -161,7 +161,7 @@ export function createPlacementTest({
     actor: Object3D | null,
     served: Object3D | null,
     options: PlacementOptions,
-    margin = USUAL_MARGIN_M,
+    margin: number,
     unit = -1,
   ) {
     if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin)) return false;

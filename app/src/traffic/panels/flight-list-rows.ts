@@ -125,7 +125,7 @@ function standsContent(traffic: TrafficView): ListContent {
   return { rows, empty: rows.length ? '' : `${none}；接收器不一定涵蓋所有停機坪航機。` };
 }
 
-const groundRow = (aircraft: TrafficAircraft, place: string | undefined, state: string, stateNote?: string): string =>
+const groundRow = (aircraft: TrafficAircraft, place: string | undefined, state: string, stateNote: string): string =>
   rowMarkup({
     attribute: 'data-arrived-flight',
     id: aircraft.id,

@@ -122,7 +122,6 @@ export function openFlightPage({ icao = 'RCTP', aircraft = [], schedule, parked 
       clearSelection() {},
     },
     now,
-    renderTime: () => known.now - 30,
     getSnapshot: () => known.snapshot,
     getSchedule: () => known.schedule,
     ...shown,

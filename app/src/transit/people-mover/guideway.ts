@@ -13,7 +13,13 @@ const POST_EVERY_M = 7;
 const STRAIGHT_M = 0.0005;
 
 /** The point beside the line, to the right of increasing distance, and above it. */
-export function besideLine(path: SampledPath, distance: number, right: number, up = 0, into?: TrackPoint): TrackPoint {
+export function besideLine(
+  path: SampledPath,
+  distance: number,
+  right: number,
+  up: number,
+  into?: TrackPoint,
+): TrackPoint {
   const yaw = trackYaw(path, distance, 0.5);
   const point = path.sample(distance, into);
   point[0] += right * Math.sin(yaw);

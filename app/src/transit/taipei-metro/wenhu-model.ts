@@ -156,8 +156,7 @@ function addSide(parts: CarParts, side: number, { body, metal, blue, green, dark
 }
 
 function addCab(parts: CarParts, end: number, { metal, blue, green, dark, glass, head, tail }: Paints): void {
-  const onFace = (shape: BufferGeometry, y: number, proud = 0) =>
-    shape.rotateY((end * Math.PI) / 2).translate(end * (CAB_X + proud), y, 0);
+  const onFace = (shape: BufferGeometry, y: number) => shape.rotateY((end * Math.PI) / 2).translate(end * CAB_X, y, 0);
   parts.add('cab-glass', glass, onFace(roundedPanel(1.96, 1.3, 0.19), 2.6));
   parts.add('blue-band', blue, onFace(roundedPanel(2.2, 0.53, 0.1), 1.08));
   parts.add('green-line', green, onFace(roundedPanel(2.2, 0.055, 0.01), 1.57));

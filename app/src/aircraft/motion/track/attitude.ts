@@ -119,7 +119,7 @@ export function applyAttitude(
   const type = attitudeTypeOf(model);
   const profile = attitudeProfileFor(model);
   const before = aircraft.visualAttitude;
-  const seen = readHistory(aircraft, time);
+  readHistory(aircraft, time);
   const height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   const speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   const modelRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
@@ -227,9 +227,9 @@ type Seen = {
   recentlyOnGround: boolean;
 };
 /** Filled again and again: a frame reads every aircraft's history, one after the other. */
-const scratch: Seen = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
+const seen: Seen = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
-function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number, seen = scratch): Seen {
+function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): void {
   seen.touchdownAt = null;
   seen.recentlyOnGround = false;
   let before: ObservationSample | undefined;
@@ -247,7 +247,6 @@ function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time:
   const to = before && after ? after : from;
   seen.source = source ?? from?.source ?? null;
   seen.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
-  return seen;
 }
 
 function rateBetween(from: ObservationSample, to: ObservationSample, time: number): number {

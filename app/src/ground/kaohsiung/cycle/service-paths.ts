@@ -35,11 +35,11 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
 }
 
 /** Where a vehicle is after a share of its trip's time: it sets out and arrives gently. */
-export function sampleServicePath({ stations, length }: ServicePath, share: number, into?: GroundPose): GroundPose {
+export function sampleServicePath({ stations, length }: ServicePath, share: number): GroundPose {
   const distance = length * MathUtils.smoothstep(share, 0, 1);
   const index = stationAfter(stations, distance);
   const [from, to] = [stations[index - 1], stations[index]];
-  return poseBetween(from, to, (distance - from.distance) / (to.distance - from.distance || 1), into);
+  return poseBetween(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
 }
 
 /** The tug's way out, bent so that it begins where the push has left the tug. */
