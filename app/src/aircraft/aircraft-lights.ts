@@ -6,7 +6,9 @@ import {
   type SoftLights,
 } from '../scene/blocks/lights/soft-lights';
 import type { Triple } from './airframe/build';
-import type { FuselageStation } from './airframe/fuselage-loft';
+import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
+import { aircraftTails } from './airframe/tails';
+import { bellyAt } from './airframe/underside';
 import { type WingPlan, wingAt } from './airframe/wings';
 import { holdStill, rigStore } from './animation-rigs';
 import type { GearLeg } from './gear/layout';
@@ -15,7 +17,7 @@ import type { AircraftFamily } from './types/families';
 import type { AircraftProfile } from './types/profiles';
 
 /** Where the lamps are. Metres, model frame. */
-type LightLayout = { landing: Triple[]; taxi: Triple[]; topBeacon: Triple; atr: boolean };
+type LightLayout = { landing: Triple[]; taxi: Triple[]; beacons: Triple[]; atr: boolean };
 /** What a lamp lights in front of it. A model has no real lights: `throwBeams` lends it those of the scene. */
 type Beam = { from: Vector3; to: Vector3; look: BeamLook; shines: boolean };
 type AircraftLightRig = {
@@ -92,41 +94,56 @@ const GLOW = {
   fin: { lit: 0.04, unlit: 0.12 }, // less while beams light it
 };
 const LAMP_AHEAD_M = 0.1; // of the wing's leading edge
+const OFF_SKIN_M = { beacon: 0.2, taxi: 0.1 };
 const SIDES = [-1, 1] as const;
 
-/** Where the landing and taxi lamps and the upper beacon of a type are. */
-function aircraftLightLayout(profile: AircraftProfile, family: AircraftFamily, legs: readonly GearLeg[]): LightLayout {
-  const { length, width, height, cg, turboprop, bodyAspect = 1 } = profile;
+/** Where the landing and taxi lamps and the beacons of a type are. */
+function aircraftLightLayout(
+  profile: AircraftProfile,
+  family: AircraftFamily,
+  legs: readonly GearLeg[],
+  rings: readonly FuselageStation[],
+): LightLayout {
+  const { length, width, cg, turboprop } = profile;
   const half = width / 2;
+  const bellyX = 0.03 * length;
+  const bellyBeacon: Triple = [bellyX, bellyAt(profile, rings, bellyX) - OFF_SKIN_M.beacon, 0];
   const noseX = legs.find((leg) => leg.z === 0)?.x ?? 0.34 * length;
   const mainX = legs.find((leg) => leg.z !== 0)?.x ?? -0.08 * length;
   if (family === 'ATR72') {
     return {
       landing: SIDES.map((side) => [mainX + 0.105 * length, -0.55 * half, side * 1.18 * half]),
       taxi: SIDES.map((side) => [noseX + 0.15, 0.8 - cg, side * 0.18]),
-      topBeacon: [-0.43 * length, height - cg + 0.12, 0],
+      beacons: [onFin(profile, family), bellyBeacon],
       atr: true,
     };
   }
+  const taxiX = noseX + 0.2; // in front of the strut
   return {
     landing: SIDES.map((side) => [0.085 * length, (turboprop ? 0.9 : -0.48) * half + 0.15, side * 1.42 * half]),
-    taxi: [[noseX + 0.2, 1.5 - cg, 0]], // in front of the strut
-    topBeacon: [0, half * bodyAspect + 0.2, 0],
+    taxi: [[taxiX, Math.min(1.5 - cg, bellyAt(profile, rings, taxiX) - OFF_SKIN_M.taxi), 0]],
+    beacons: [[0, roofAt(rings, 0) + OFF_SKIN_M.beacon, 0], bellyBeacon],
     atr: false,
   };
 }
 
-/** Reads `gearLayout`, `wingPlan` and `fuselageTail` in the model's user data, and its fin by name. */
+function onFin({ length }: AircraftProfile, family: AircraftFamily): Triple {
+  const [, [leadingD, y], [trailingD]] = aircraftTails[family].fin;
+  return [length / 2 - (leadingD + trailingD) / 2, y + OFF_SKIN_M.beacon, 0];
+}
+
+/** Reads `gearLayout` and `wingPlan` in the model's user data, and its fin by name. */
 export function buildAircraftLights(
   model: Group,
   profile: AircraftProfile,
   family: AircraftFamily,
   cockpitMaterial: MeshStandardMaterial,
   cabinMaterial: MeshStandardMaterial | null,
+  { rings }: { rings: readonly FuselageStation[] },
 ): void {
-  const { gearLayout = [], fuselageTail } = model.userData;
+  const { gearLayout = [] } = model.userData;
   const wingPlan: WingPlan | undefined = model.userData.wingPlan;
-  const layout = aircraftLightLayout(profile, family, gearLayout);
+  const layout = aircraftLightLayout(profile, family, gearLayout, rings);
   const root = new Group();
   root.name = 'Aircraft operational lighting';
   root.userData.runtimeLighting = true;
@@ -138,7 +155,8 @@ export function buildAircraftLights(
   };
 
   const tip = wingPlan?.tip ?? usualWingTip(profile, family);
-  const tail = tailPoint(profile, fuselageTail);
+  const [tailX, , , tailY] = rings[0];
+  const tail = [tailX - 0.03, tailY, 0] as const;
   const { taxi } = layout;
   const landing =
     wingPlan && !layout.atr ? layout.landing.map((lamp) => inFrontOfWing(lamp, wingPlan)) : layout.landing;
@@ -157,10 +175,7 @@ export function buildAircraftLights(
     ),
     beacon: addSprites(
       'Anti-collision beacons',
-      [
-        { position: layout.topBeacon, color: COLORS.beacon },
-        { position: [0.03 * profile.length, -profile.width / 2 - 0.18, 0], color: COLORS.beacon },
-      ],
+      layout.beacons.map((position) => ({ position, color: COLORS.beacon })),
       { size: 3, minPixels: 3, maxPixels: 15 },
     ),
     strobe: addSprites(
@@ -168,7 +183,7 @@ export function buildAircraftLights(
       [
         ...SIDES.map(
           (side): SoftLightSource => ({
-            position: [tip[0] - 0.3, tip[1] + 0.13, side * tip[2]],
+            position: [tip[0], tip[1] + 0.13, side * tip[2]], // farther back a winglet would hide it
             color: COLORS.strobe,
           }),
         ),
@@ -227,10 +242,6 @@ function usualWingTip({ length, width, span, turboprop, tip }: AircraftProfile, 
   const sweep = { 767: 0.14, A380: 0.19, 747: 0.19, 737: 0.16 }[family as string] ?? 0.2;
   const rise = turboprop ? 0.15 : tip === 'raked-flex' ? 2.5 : family === 'A350' ? 1.8 : 0.8;
   return [-(turboprop ? 0.05 : sweep) * length, (turboprop ? 0.45 : -0.24) * width + rise, span / 2];
-}
-
-function tailPoint({ length, width }: AircraftProfile, station: FuselageStation | undefined): Triple {
-  return station ? [station[0] - 0.03, station[3], 0] : [-0.488 * length, 0.15 * width, 0];
 }
 
 const gearStep: GearStep = {}; // filled anew for every aircraft of every frame

@@ -214,7 +214,8 @@ function paintMilitary({ model, profile, materials, stations }: AirframeBuild): 
 function addLights({ model, profile, family, wingPlan, materials, stations }: AirframeBuild, legs: GearLeg[]): void {
   Object.assign(model.userData, { wingPlan, gearLayout: legs, fuselageTail: stations[0] });
   const glowingCabin = !profile.cargo && (!profile.freighter || profile.hump);
-  buildAircraftLights(model, profile, family, materials.cockpitGlass, glowingCabin ? materials.cabinWindows : null);
+  const cabinMaterial = glowingCabin ? materials.cabinWindows : null;
+  buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: stations });
 }
 
 function describeModel(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {

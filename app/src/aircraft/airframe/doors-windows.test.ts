@@ -14,7 +14,7 @@ test.each([
   ['A320', 'D1 D2 D3 D4', 'D1', 5.07],
   ['A380', 'M1 M2 M3 M4 M5 U1 U2 U3', 'M1', 6.46],
   ['B38M200', 'L1 R1 OVERWING0 OVERWING1 MID-EXIT L2 R2 FWD-HOLD AFT-HOLD', 'L1', 5.03],
-  ['ATR72', 'FWD-CARGO FWD-SERVICE PAX AFT-SERVICE', 'PAX', 23.1],
+  ['ATR72', 'FWD-CARGO FWD-SERVICE PAX AFT-SERVICE', 'PAX', 21.3],
   ['DHC6', 'CREW PAX-L PAX-R', 'CREW', 2.86],
   ['B748', 'D1 D2 D3 D4 D5 UPPER', 'D1', 9.5],
   ['B744F', 'CREW AFT-CREW UPPER-CREW MAIN-CARGO FWD-HOLD AFT-HOLD BULK', 'CREW', 9.5],
@@ -34,7 +34,7 @@ test('doors follow the height of the cabin, exits over the wing are lower, holds
   const [front, exit] = doorsOf('A320neo');
   expect(front).toMatchObject({ y: expect.closeTo(0.12), height: 1.88 });
   expect(exit).toMatchObject({ y: expect.closeTo(0.43), height: 1.05 });
-  expect(doorsOf('B763F').at(-1)).toMatchObject({ id: 'BULK', y: expect.closeTo(-1.509), side: 1, deck: 'lower' });
+  expect(doorsOf('B763F')[2]).toMatchObject({ id: 'FWD-HOLD', y: expect.closeTo(-1.509), side: 1, deck: 'lower' });
   const foremost = doorsOf('ATR72').reduce((best, door) => (door.x > best.x ? door : best));
   expect(foremost.id).toBe('FWD-SERVICE');
 });

@@ -259,6 +259,21 @@ function stationAt(stations: readonly FuselageStation[], near: number, x: number
   return blendRows(stations[i], stations[i + 1], (x - stations[i][0]) / gap);
 }
 
+/** The section of the fuselage at x; beyond its ends it is the end itself. */
+export const fuselageSectionAt = (rings: readonly FuselageStation[], x: number) => stationAt(rings, 0, x);
+
+/** Half the width of the fuselage at a point of its side view, 0 above and below it. */
+export function halfWidthAt(rings: readonly FuselageStation[], x: number, y: number): number {
+  const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(rings, x);
+  return halfWidth * Math.sqrt(Math.max(0, 1 - ((y - centreY) / halfHeight) ** 2));
+}
+
+/** Height of the fuselage's top. */
+export function roofAt(rings: readonly FuselageStation[], x: number): number {
+  const [, halfHeight, , centreY] = fuselageSectionAt(rings, x);
+  return centreY + halfHeight;
+}
+
 function endPoint([x, , , centreY]: FuselageStation, facing: -1 | 1): SkinPoint {
   return [x, centreY, 0, facing, 0, 0];
 }

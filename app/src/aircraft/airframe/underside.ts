@@ -2,7 +2,7 @@ import type { GearLeg } from '../gear/layout';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
 import type { Triple } from './build';
-import type { FuselageStation } from './fuselage-loft';
+import { type FuselageStation, fuselageSectionAt } from './fuselage-loft';
 import { type WingStation, wingBottomAt } from './wings';
 
 /** The edges and the height of the wing at a distance from the centre line. */
@@ -18,9 +18,14 @@ function airframeUndersideAt(
   x: number,
   z: number,
 ): number {
+  const belly = bellyAt(profile, rings, x, z);
+  return profile.turboprop ? belly : Math.min(belly, wingBottom(profile, wingAt, x, Math.abs(z)));
+}
+
+/** The underside of fuselage and belly fairing, which a turboprop, with its wing on top, does not have. */
+export function bellyAt(profile: AircraftProfile, rings: readonly FuselageStation[], x: number, z = 0): number {
   const fuselage = fuselageBottom(rings, x, z);
-  if (profile.turboprop) return fuselage; // its wing is on top, and it has no fairing below
-  return Math.min(fuselage, fairingBottom(profile, x, z), wingBottom(profile, wingAt, x, Math.abs(z)));
+  return profile.turboprop ? fuselage : Math.min(fuselage, fairingBottom(profile, x, z));
 }
 
 /** The same with the pods beside the fuselage that hold the main gear of the ATR 72 and the C-130. */
@@ -64,15 +69,9 @@ function ellipsoidBottom(u: number, v: number, middle: number, depth: number): n
 }
 
 function fuselageBottom(rings: readonly FuselageStation[], x: number, z: number): number {
-  for (let i = 1; i < rings.length; i++) {
-    const [aft, fore] = [rings[i - 1], rings[i]];
-    if (x < aft[0] || x > fore[0]) continue;
-    const t = fore[0] > aft[0] ? (x - aft[0]) / (fore[0] - aft[0]) : 0;
-    const at = (value: 1 | 2 | 3) => aft[value] + (fore[value] - aft[value]) * t;
-    const halfWidth = at(2);
-    return Math.abs(z) < halfWidth ? at(3) - at(1) * Math.sqrt(1 - (z / halfWidth) ** 2) : Infinity;
-  }
-  return Infinity;
+  if (x < rings[0][0] || x > rings.at(-1)![0]) return Infinity;
+  const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(rings, x);
+  return Math.abs(z) < halfWidth ? centreY - halfHeight * Math.sqrt(1 - (z / halfWidth) ** 2) : Infinity;
 }
 
 /** The ellipsoid round the joint of wing and fuselage; a deeper fuselage has a deeper one, which covers its belly. */

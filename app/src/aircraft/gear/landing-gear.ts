@@ -145,8 +145,9 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
   bogie.add(steering);
   const strut = part(STRUT, metal, 'Gear strut');
   if (cover) strut.add(part(cover, door, 'Nose strut door'));
-  const brace = part(BRACE, metal, 'Drag brace');
-  root.add(bogie, strut, brace);
+  root.add(bogie, strut);
+  const brace = plan.braceHip && part(BRACE, metal, 'Drag brace');
+  if (brace) root.add(brace);
   return { ...plan, bogie, steering, strut, brace };
 }
 

@@ -19,7 +19,7 @@ export type LegPlan = {
   down: Triple; // the wheels' middle
   target: Triple; // the same when stowed
   hip: Triple; // upper end of the strut
-  braceHip: Triple;
+  braceHip: Triple | null; // fixed gear has no brace
   halfLength: number;
   halfWidth: number;
   foldedY: number; // half the height of the stowed wheels
@@ -45,6 +45,7 @@ const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, s
 const ATR_CEILING_M = -0.36; // below the cabin, and where the pods still cover the fuselage
 const FOLDS = 3;
 const HIP_FROM_TRAILING_EDGE = 0.1; // share of the chord: a leg that stands behind the wing leans back from it
+const FIXED_HIP = 0.55; // of half the fuselage's width: legs that never fold spread from its belly
 const POD = { middle: -0.3, roomM: 0.45 }; // of the C-130: the wheels just fit between its lower and upper skin
 
 export type GearSite = { profile: AircraftProfile; family: AircraftFamily; underside: Underside; wingAt: WingLookup };
@@ -77,13 +78,13 @@ export function planLeg(leg: GearLeg, i: number, site: GearSite): LegPlan {
   const down = [leg.x, leg.radius - profile.cg, leg.z] as const;
   const target = [targetX, inPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
 
-  let hip: Triple = [leg.x, underside(leg.x, leg.z) + 0.15, leg.z];
+  const hipZ = profile.fixedGear ? side * FIXED_HIP * half : leg.z;
+  let hip: Triple = [leg.x, underside(leg.x, hipZ) + 0.15, hipZ];
   if (jetMain) hip = [hipInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
   else if (wingMain) hip = [leg.x, -0.02, side * 0.84 * half];
   else if (nose) hip = [leg.x, target[1] + leg.radius + 0.3, 0];
   const [braceX, braceY, braceZ] = nose ? [-0.55, 0.1, 0.15] : atr ? [0.3, 0.08, -0.1] : [0.5, 0.1, 0.15];
-  const braceHip = [hip[0] + braceX, hip[1] + braceY, hip[2] + side * braceZ] as const;
-  if (profile.fixedGear && side !== 0) hip = [hip[0], hip[1], side * 0.55 * half];
+  const braceHip = profile.fixedGear ? null : ([hip[0] + braceX, hip[1] + braceY, hip[2] + side * braceZ] as const);
 
   const plan = { leg, side, nose, center: Boolean(leg.center), wingMain, down, target, hip, braceHip };
   const size = { halfLength, halfWidth, foldedY, foldedZ };

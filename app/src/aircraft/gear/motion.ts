@@ -3,7 +3,7 @@ import { animationStep, rigStore } from '../animation-rigs';
 import type { GearBay } from './bays';
 import type { DoorKind, LegPlan } from './legs';
 
-export type RigLeg = LegPlan & { bogie: Object3D; steering: Object3D; strut: Object3D; brace: Object3D };
+export type RigLeg = LegPlan & { bogie: Object3D; steering: Object3D; strut: Object3D; brace: Object3D | null };
 export type RigDoor = {
   hinge: Object3D; // turns about x
   kind: DoorKind;
@@ -124,7 +124,6 @@ function poseLeg(leg: RigLeg, motion: number): void {
   // Behind closed doors nothing is drawn, nor can a strut show through a thin wing.
   const stowed = motion === 0;
   strut.visible = !stowed;
-  brace.visible = !stowed;
   bogie.visible = !stowed || Boolean(bay?.exposed);
   const swing = ((1 - motion) * Math.PI) / 2;
   const across = Math.sin(swing);
@@ -137,6 +136,8 @@ function poseLeg(leg: RigLeg, motion: number): void {
   if (wingMain) bogie.rotation.x = swing * side;
   bogie.updateMatrix();
   stretch(strut, from.set(...hip), to.copy(bogie.position));
+  if (!brace || !braceHip) return;
+  brace.visible = !stowed;
   to.lerpVectors(from, bogie.position, BRACE_FOOT);
   stretch(brace, from.set(...braceHip), to);
 }

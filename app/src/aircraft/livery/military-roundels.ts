@@ -4,7 +4,6 @@ import {
   Color,
   DoubleSide,
   Group,
-  MathUtils,
   Mesh,
   MeshBasicMaterial,
   Path,
@@ -12,7 +11,7 @@ import {
   ShapeGeometry,
   Vector2,
 } from 'three';
-import type { FuselageStation } from '../airframe/fuselage-loft';
+import { type FuselageStation, halfWidthAt } from '../airframe/fuselage-loft';
 import type { SkinPoint } from '../airframe/skin-surfaces';
 import { splitTriangle } from '../airframe/triangle-splitting';
 import type { AircraftProfile } from '../types/profiles';
@@ -28,7 +27,7 @@ const MAX_EDGE_M = 0.12; // small enough to follow the skin without cutting into
 /** Left and right, by the fuselage that they lie on. */
 const shapes = new WeakMap<readonly FuselageStation[], BufferGeometry[]>();
 
-type RoundelSpot = { centreX: number; profile: AircraftProfile; rings: readonly FuselageStation[] };
+type RoundelSpot = { centreX: number; rings: readonly FuselageStation[] };
 
 /** A white sun on a blue disc on each side of the rear fuselage. */
 export function addRoundels(model: Group, profile: AircraftProfile, rings: readonly FuselageStation[]): void {
@@ -37,7 +36,7 @@ export function addRoundels(model: Group, profile: AircraftProfile, rings: reado
   const material = new MeshBasicMaterial({ vertexColors: true, side: DoubleSide });
   let sides = shapes.get(rings);
   if (!sides) {
-    const spot = { centreX: -0.2 * profile.length, profile, rings };
+    const spot = { centreX: -0.2 * profile.length, rings };
     shapes.set(rings, (sides = [roundel(spot, -1), roundel(spot, 1)]));
   }
   for (const side of sides) roundels.add(new Mesh(side, material));
@@ -45,11 +44,11 @@ export function addRoundels(model: Group, profile: AircraftProfile, rings: reado
 }
 
 /** The sun is cut out of the disc: two layers so close to each other would flicker. */
-function roundel({ centreX, profile, rings }: RoundelSpot, side: -1 | 1): BufferGeometry {
+function roundel({ centreX, rings }: RoundelSpot, side: -1 | 1): BufferGeometry {
   const positions: number[] = [];
   const colors: number[] = [];
   const onSkin = ([x, y]: SkinPoint) => {
-    return [centreX + x, HEIGHT_M + y, side * (halfWidthAt(centreX + x, HEIGHT_M + y, profile, rings) + PROUD_M)];
+    return [centreX + x, HEIGHT_M + y, side * (halfWidthAt(rings, centreX + x, HEIGHT_M + y) + PROUD_M)];
   };
   const fill = (shape: Shape, { r, g, b }: Color) => {
     const { position } = new ShapeGeometry(shape).toNonIndexed().attributes;
@@ -93,13 +92,4 @@ function sunOutline(): Vector2[] {
 
 function pointAt(angle: number, radius: number): Vector2 {
   return new Vector2(radius * Math.sin(angle), radius * Math.cos(angle));
-}
-
-/** Half the width of the fuselage at a point of the side view. */
-function halfWidthAt(x: number, y: number, profile: AircraftProfile, rings: readonly FuselageStation[]): number {
-  const i = rings.findIndex((ring) => ring[0] >= x);
-  if (i < 1) return profile.width / 2;
-  const t = (x - rings[i - 1][0]) / (rings[i][0] - rings[i - 1][0]);
-  const [halfHeight, halfWidth, centreY] = [1, 2, 3].map((k) => MathUtils.lerp(rings[i - 1][k], rings[i][k], t));
-  return halfWidth * Math.sqrt(Math.max(0, 1 - ((y - centreY) / halfHeight) ** 2));
 }

@@ -2,7 +2,7 @@ import type { AircraftDoor } from '../airframe/doors-windows';
 import type { AircraftFamily } from './families';
 import type { AircraftProfile } from './profiles';
 
-/** A door by its distance behind the nose tip. Doors of holds have no height: it follows from the fuselage. */
+/** A door by its distance behind the nose tip. Most doors of holds have no height: it follows from the fuselage. */
 export type DoorRow = Omit<AircraftDoor, 'x' | 'y'> & { d: number; y?: number };
 type Changes = Partial<DoorRow>;
 
@@ -13,7 +13,7 @@ export const doorStations: Readonly<Partial<Record<AircraftFamily, readonly numb
   A350: [6.1, 20.4, 39.7, 55.5],
   737: [4.7, 17, 17.8, 32.5],
   747: [9.5, 18.8, 30.61, 40.74, 55.14],
-  757: [5.4, 14.5, 29.4, 40.8],
+  757: [5.4, 14.5, 29.4, 38.35],
   767: [5.3, 18.9, 20, 46.1],
   777: [5.8, 19.2, 34.3, 49.2, 63],
   787: [6.2, 18.2, 35.6, 50.3],
@@ -87,14 +87,14 @@ export const ownDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[
   DHC6: [
     { id: 'CREW', d: 2.86, y: 0.33, width: 0.84, height: 1.22, window: false, handle: false,
       outline: [[2.5, 0.417], [2.43, -0.274], [2.74, -0.274], [3.14, 0.298], [3.26, 0.845], [2.93, 0.94]] },
-    { id: 'PAX-L', d: 11.6, y: -0.1, width: 1.27, height: 1.42, windowY: 0.45, side: -1 },
-    { id: 'PAX-R', d: 11.6, y: 0.03, width: 0.76, height: 1.16, windowY: 0.32, side: 1 },
+    { id: 'PAX-L', d: 10.4, y: -0.1, width: 1.27, height: 1.42, windowY: 0.45, side: -1 },
+    { id: 'PAX-R', d: 10.4, y: 0.03, width: 0.76, height: 1.16, windowY: 0.32, side: 1 },
   ],
   ATR72: [
     { id: 'FWD-CARGO', d: 4, y: 0.02, width: 1.28, height: 1.52, window: false, side: -1 },
     { id: 'FWD-SERVICE', d: 3.75, y: 0.02, width: 0.67, height: 1.5, windowY: 0.49, side: 1 },
-    { id: 'PAX', d: 23.1, y: -0.04, width: 0.75, height: 1.75, windowY: 0.55, side: -1 },
-    { id: 'AFT-SERVICE', d: 23.1, y: -0.04, width: 0.65, height: 1.75, windowY: 0.55, side: 1 },
+    { id: 'PAX', d: 21.3, y: -0.04, width: 0.75, height: 1.75, windowY: 0.55, side: -1 },
+    { id: 'AFT-SERVICE', d: 21.3, y: -0.04, width: 0.65, height: 1.75, windowY: 0.55, side: 1 },
   ],
 };
 
@@ -116,8 +116,9 @@ const plain = { window: false, handle: false } as const;
 const cargo = (d: number, y: number, width: number, height: number): DoorRow => {
   return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...plain };
 };
-const hold = (id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK', d: number, width: number, height: number): DoorRow => {
-  return { id, d, width, height, side: 1, deck: 'lower', ...plain };
+/** `y` only where the tail cone rises. */
+const hold = (id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK', d: number, width: number, height: number, y?: number): DoorRow => {
+  return { id, d, y, width, height, side: 1, deck: 'lower', ...plain };
 };
 
 // biome-ignore format: a table
@@ -132,11 +133,11 @@ export const freighterDoors: Readonly<Record<NonNullable<AircraftProfile['cargoV
   ],
   '763F': [
     crew(5.7), cargo(11.93, 0.45, 3.4, 2.62),
-    hold('FWD-HOLD', 12.3, 3.4, 1.75), hold('AFT-HOLD', 38.4, 3.4, 1.75), hold('BULK', 41.9, 1.14, 0.97),
+    hold('FWD-HOLD', 12.3, 3.4, 1.75), hold('AFT-HOLD', 38.4, 3.4, 1.75, -1.3), hold('BULK', 41.9, 1.14, 0.97, -1.2),
   ],
   '77F': [
     crew(6.74, { height: 1.93 }), crew(6.74, { height: 1.93, side: 1 }), cargo(41.2, 0.55, 3.72, 3.05),
-    hold('FWD-HOLD', 11.8, 2.69, 1.7), hold('AFT-HOLD', 41.7, 2.69, 1.7), hold('BULK', 46.3, 1.02, 1.19),
+    hold('FWD-HOLD', 11.8, 2.69, 1.7), hold('AFT-HOLD', 41.7, 2.69, 1.7), hold('BULK', 46.3, 1.02, 1.19, -1.7),
   ],
   '744F': [
     mainDeckCrew(9.5), mainDeckCrew(55, 'AFT-CREW'), upperCrew, cargo(46.1, 0.65, 3.4, 3.05),

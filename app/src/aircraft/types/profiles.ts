@@ -115,7 +115,7 @@ const written: Readonly<Record<WrittenFamily, AircraftProfile>> = {
   747: { name: 'Boeing 747 家族', length: 70.67, span: 64.44, width: 6.5, height: 19.41, cg: 5.8, engine: 1.4, tip: 'winglet', wheels: 4, hump: true },
   757: { name: 'Boeing 757 家族', length: 47.32, span: 38.05, width: 3.76, height: 13.56, cg: 4.2, engine: 1.1, tip: 'plain', wheels: 4 },
   767: { name: 'Boeing 767 家族', length: 54.94, span: 47.57, width: 5.03, height: 15.85, cg: 4.8, engine: 1.18, tip: 'plain', wheels: 4 },
-  777: { name: 'Boeing 777 家族', length: 73.86, span: 64.8, width: 6.2, height: 18.5, cg: 5.6, engine: 1.98, tip: 'raked', wheels: 6 },
+  777: { name: 'Boeing 777 家族', length: 73.86, span: 64.8, width: 6.2, height: 18.5, cg: 5.6, engine: 1.98, tip: 'raked', wheels: 6, engineY: -2.95 },
   787: { name: 'Boeing 787 家族', length: 62.81, span: 60.12, width: 5.77, height: 17.02, cg: 5.3, engine: 1.52, tip: 'raked-flex', wheels: 4, chevrons: true },
   EJet: { name: 'Embraer E-Jet 家族', length: 36.24, span: 28.72, width: 3.01, height: 10.57, cg: 3, engine: 0.85, tip: 'winglet', wheels: 2 },
   Global: { name: 'Bombardier Global 家族', length: 33.8, span: 31.7, width: 2.69, height: 8.2, cg: 2.65, engine: 0.66, tip: 'winglet', wheels: 2, rearEngines: true },
