@@ -37,6 +37,35 @@ export const placeFrom = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: number,
   z + dz * ahead + dx * right,
 ];
 
+/** A straight line with its own coordinates: `along` from its start, `across` to the right of its direction. */
+export type PlanLine = {
+  /** The unit direction. */
+  ux: number;
+  uz: number;
+  length: number;
+  /** Turns a shape's x axis along the line, and with it its z axis across. */
+  yaw: number;
+  toLocal(point: PlanPoint): [along: number, across: number];
+  toWorld(along: number, across?: number): PlanPoint;
+};
+
+export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
+  const length = distance(from, to);
+  const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+  const [ux, uz] = direction;
+  return {
+    ux,
+    uz,
+    length,
+    yaw: Math.atan2(-uz, ux),
+    toLocal: ([x, z]) => [(x - from[0]) * ux + (z - from[1]) * uz, (z - from[1]) * ux - (x - from[0]) * uz],
+    toWorld: (along, across) => placeFrom(from, direction, along, across),
+  };
+}
+
+/** The pieces of an open line, from each point to the next. */
+export const segmentsOf = (line: Polyline): PlanLine[] => stepsOf(line).map(([from, to]) => planLine(from, to));
+
 export const scaleAbout = (points: Polyline, [x, z]: PlanPoint, factor: number): PlanPoint[] =>
   points.map((point) => [x + (point[0] - x) * factor, z + (point[1] - z) * factor]);
 
@@ -70,6 +99,22 @@ export function pointAlong(
   }
   const share = (metres - distances[low]) / (distances[high] - distances[low] || 1);
   return { point: between(line[low], line[high], share), segment: low };
+}
+
+/** A place on a line, with the unit direction and the ends of the segment on which it lies. */
+export type LineStation = { point: PlanPoint; direction: PlanPoint; from: PlanPoint; to: PlanPoint };
+
+/** Places in equal steps along a line, however it bends. */
+export function* stationsAlong(line: Polyline, firstM: number, everyM: number): Generator<LineStation> {
+  let ahead = firstM; // from the start of the segment
+  for (let i = 1; i < line.length; i++) {
+    const [from, to] = [line[i - 1], line[i]];
+    const length = distance(from, to);
+    if (length === 0) continue;
+    const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+    for (; ahead <= length; ahead += everyM) yield { point: placeFrom(from, direction, ahead), direction, from, to };
+    ahead -= length;
+  }
 }
 
 /** The place on a line that is nearest to a point: how far away it is, how far along, and on which segment. */

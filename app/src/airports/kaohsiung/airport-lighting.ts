@@ -1,5 +1,5 @@
 import type { Group, Material, MeshStandardMaterial } from 'three';
-import type { PlanPoint, Polyline } from '../../core/plan';
+import { type PlanPoint, type Polyline, planLine } from '../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -13,7 +13,7 @@ import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene
 import { chainLighting, type SceneModel } from '../../scene/contracts/scene-model';
 import { planNavigationLights } from './airfield/navigation-lights';
 import { addGroup } from './kit/meshes';
-import { isFinitePoint, planLine } from './kit/plan-lines';
+import { isFinitePoint } from './kit/plan-lines';
 import { loungeOutlines } from './terminals/lounge-plan';
 
 type FrontagePool = Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>;

@@ -1,4 +1,4 @@
-import { boundsRing } from '../../core/plan';
+import { boundsRing, planLine } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
@@ -11,7 +11,6 @@ import { registerDrivingSurface } from '../../scene/blocks/roads/surfaces';
 import { buildEndcapClosure } from './airfield/endcap-closure';
 import { isPaved } from './airfield/paved-taxiways';
 import { addFlatRing, addRibbon, addSurface } from './kit/meshes';
-import { planLine } from './kit/plan-lines';
 import { buildLandsideRoadNetworkSteps, kaohsiungLandsideRoadIds } from './landside/road-network';
 import { plainMaterial } from './materials';
 import type { KaohsiungSite } from './site';

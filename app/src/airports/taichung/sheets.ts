@@ -11,7 +11,6 @@ import {
 } from 'three';
 import { edgesOf, type PlanPoint, type Polyline, signedArea } from '../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
-import type { Edge } from './plan';
 
 export type Sheet = ReturnType<typeof createSheet>;
 /** A straight square bar. */
@@ -56,7 +55,7 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
 /** An upright face on an edge of a ring, looking away from it; `turn` is the ring's signed area. */
 export function addWall(
   shapes: MergedShapes,
-  edge: Edge,
+  edge: readonly [from: PlanPoint, to: PlanPoint],
   turn: number,
   foot: number | ((point: PlanPoint) => number),
   top: number,

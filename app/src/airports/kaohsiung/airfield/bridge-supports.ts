@@ -1,9 +1,9 @@
 import { CylinderGeometry, Group, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanLine, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { isFinitePoint, type PlanLine, segmentsOf } from '../kit/plan-lines';
+import { isFinitePoint } from '../kit/plan-lines';
 import { type KaohsiungMaterials, plainMaterial } from '../materials';
 import { type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
 import { type EnclosedBridge, isEnclosed } from './enclosed-bridge';

@@ -1,8 +1,7 @@
 import { BoxGeometry, type Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, planLine } from '../../../core/plan';
 import { bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
 import { addRibbon, addSolid } from '../kit/meshes';
-import { planLine } from '../kit/plan-lines';
 import type { KaohsiungMaterials } from '../materials';
 import type { KaohsiungBridge, KaohsiungFeature, KaohsiungSceneData } from '../scene-data';
 import { buildBridgeEndDetails } from './bridge-ends';

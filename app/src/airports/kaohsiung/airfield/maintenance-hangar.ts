@@ -8,11 +8,11 @@ import {
   ShapeUtils,
   Vector2,
 } from 'three';
-import { edgesOf, type PlanPoint, type Polyline, signedArea } from '../../../core/plan';
+import { edgesOf, type PlanLine, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { clipAlong, type PlanLine, planLine } from '../kit/plan-lines';
+import { clipAlong } from '../kit/plan-lines';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 

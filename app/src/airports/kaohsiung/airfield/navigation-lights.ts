@@ -1,7 +1,6 @@
-import { series, seriesBelow } from '../../../core/plan';
+import { type PlanPoint, placeFrom, series, seriesBelow, stationsAlong } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-data';
-import { segmentsOf } from '../kit/plan-lines';
 import { isPaved } from './paved-taxiways';
 import { type RunwayAxis, runwayAxis } from './runway-axis';
 
@@ -10,7 +9,6 @@ const CENTRE = { color: 0xf5f6ff, everyM: 30, y: 0.4 };
 const BAR = { endColor: 0xff3b2c, thresholdColor: 0x41ed83, everyM: 6, y: 0.7 };
 const TAXI = { edgeColor: 0x438bff, centreColor: 0x38d68e, everyM: 45, outsideM: 1, usualWidthM: 23, y: 0.5 };
 const BESIDE_RUNWAY_M = 4;
-const SHORTEST_SEGMENT_M = 0.01;
 const SAME_LIGHT_M = 3;
 
 /** The points of light on runways and taxiways; their places are estimates that follow the mapped lines. */
@@ -40,11 +38,11 @@ function runwayLights({ length, width, thresholds, light }: RunwayAxis): SoftLig
 
 function taxiwayLights(taxiways: readonly Taxiway[], runways: readonly RunwayAxis[]): SoftLightSource[] {
   const lights = new Map<string, SoftLightSource>();
-  function add([x, z]: readonly number[], color: number): void {
+  function add([x, z]: PlanPoint, color: number): void {
     const key = [color, Math.round(x / SAME_LIGHT_M), Math.round(z / SAME_LIGHT_M)].join();
     if (!lights.has(key)) lights.set(key, { position: [x, TAXI.y, z], color });
   }
-  const isOnRunway = (point: [number, number]) =>
+  const isOnRunway = (point: PlanPoint) =>
     runways.some(({ length, width, toLocal }) => {
       const [along, across] = toLocal(point);
       return along >= 0 && along <= length && Math.abs(across) < width / 2 + BESIDE_RUNWAY_M;
@@ -52,15 +50,10 @@ function taxiwayLights(taxiways: readonly Taxiway[], runways: readonly RunwayAxi
 
   for (const { points, width } of taxiways) {
     const edge = (width || TAXI.usualWidthM) / 2 + TAXI.outsideM;
-    let ahead = 0;
-    for (const { length, toWorld } of segmentsOf(points)) {
-      if (length < SHORTEST_SEGMENT_M) continue;
-      for (; ahead <= length; ahead += TAXI.everyM) {
-        if (isOnRunway(toWorld(ahead))) continue;
-        add(toWorld(ahead), TAXI.centreColor);
-        for (const offset of [-edge, edge]) add(toWorld(ahead, offset), TAXI.edgeColor);
-      }
-      ahead -= length;
+    for (const { point, direction } of stationsAlong(points, 0, TAXI.everyM)) {
+      if (isOnRunway(point)) continue;
+      add(point, TAXI.centreColor);
+      for (const right of [-edge, edge]) add(placeFrom(point, direction, 0, right), TAXI.edgeColor);
     }
   }
   return [...lights.values()];

@@ -1,7 +1,7 @@
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, planLine } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { isFinitePoint, planLine } from '../kit/plan-lines';
+import { isFinitePoint } from '../kit/plan-lines';
 
 const SHORTEST_RUNWAY_M = 1;
 

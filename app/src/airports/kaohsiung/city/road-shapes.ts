@@ -1,9 +1,15 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry, MathUtils } from 'three';
-import { type PlanPoint, type Polyline, ribbonCorners, seriesBelow, stepsOf } from '../../../core/plan';
-import { between } from '../../../scene/blocks/buildings/landmark-parts';
+import {
+  between,
+  type PlanPoint,
+  type Polyline,
+  planLine,
+  ribbonCorners,
+  seriesBelow,
+  stepsOf,
+} from '../../../core/plan';
 import { compactIndex, ribbonIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { planLine } from '../kit/plan-lines';
 
 export type CityRoadProfile = { points: Polyline; ys: number[] };
 

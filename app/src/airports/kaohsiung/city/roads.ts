@@ -1,5 +1,5 @@
 import type { BufferGeometry, Group, Material, Matrix4, Mesh, Object3D } from 'three';
-import { type PlanPoint, seriesBelow } from '../../../core/plan';
+import { type PlanPoint, segmentsOf, seriesBelow } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -16,7 +16,6 @@ import {
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addGroup, addSurface } from '../kit/meshes';
-import { segmentsOf } from '../kit/plan-lines';
 import { plainMaterial } from '../materials';
 import { kaohsiungCityFeatures } from './features-table';
 import { kaohsiungRoadPatch } from './road-patch-table';

@@ -1,10 +1,8 @@
 import { BufferGeometry, Color, Float32BufferAttribute, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
-import { boxCentre, scaleRing } from '../../../scene/blocks/buildings/landmark-parts';
+import { boxCentre, type PlanPoint, type Polyline, scaleAbout, signedArea } from '../../../core/plan';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
-import { turningSign } from '../kit/plan-lines';
 import type { SkylineTower } from './records';
 import { createSkylineFacadeMaterial, facadePatternIndex, WINDOWLESS } from './skyline-material';
 import { kaohsiungTowers } from './towers-table';
@@ -72,15 +70,16 @@ export function buildKaohsiungSkyline(
 /** A podium on the footprint, a shaft set back from it, and the crown. */
 function appendTowerGeometry(buffers: TowerBuffers, footprint: Polyline, tower: SkylineTower, base: number): void {
   const { height, crown, setback = USUAL.setback, offset: [dx, dz] = [0, 0] } = tower;
-  const ring = turningSign(footprint) < 0 ? [...footprint].reverse() : footprint;
-  const { walls, roof } = createTowerPen(buffers, tower, base, boxCentre(ring));
+  const ring = signedArea(footprint) < 0 ? [...footprint].reverse() : footprint;
+  const centre = boxCentre(ring);
+  const { walls, roof } = createTowerPen(buffers, tower, base, centre);
   function storeys(outline: Polyline, from: number, to: number): void {
     walls(outline, from, outline, to, facadePatternIndex[tower.pattern]);
     roof(outline, to);
   }
   const podium = Math.min(USUAL.mostPodiumShare * height, tower.podium ?? USUAL.podiumM);
-  const shaft = scaleRing(ring, setback).map(([x, z]): PlanPoint => [x + dx, z + dz]);
-  const narrowed = (scale: number) => scaleRing(ring, scale * setback);
+  const shaft = scaleAbout(ring, centre, setback).map(([x, z]): PlanPoint => [x + dx, z + dz]);
+  const narrowed = (scale: number) => scaleAbout(ring, centre, scale * setback);
   const share = crown === 'tiered' ? CROWN.tieredShare : CROWN.share;
   const eaves = height - (crown === 'flat' ? CROWN.parapetM : Math.min(CROWN.tallestM, share * height));
 

@@ -1,6 +1,6 @@
 import { BoxGeometry, BufferGeometry, Float32BufferAttribute, Group, type Material, Mesh, type Object3D } from 'three';
 import type { Polyline } from '../../../core/plan';
-import { prism } from '../../../scene/blocks/buildings/landmark-parts';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 
@@ -78,7 +78,14 @@ export function extrudeFootprint(
   base: number,
   material: Material | [caps: Material, walls: Material],
 ): Mesh {
-  const mesh = new Mesh(prism(ring, depth, base), material);
+  const geometry = extrudeOutline(ring, depth, base);
+  if (Array.isArray(material)) {
+    const walls = 6 * ring.length; // two triangles each, after those of top and bottom
+    const caps = geometry.attributes.position.count - walls;
+    geometry.addGroup(0, caps, 0);
+    geometry.addGroup(caps, walls, 1);
+  }
+  const mesh = new Mesh(geometry, material);
   mesh.castShadow = mesh.receiveShadow = true;
   return mesh;
 }

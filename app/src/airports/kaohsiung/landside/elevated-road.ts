@@ -1,10 +1,9 @@
 import { type BufferGeometry, type Group, MathUtils, type Matrix4, type Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, planLine, segmentsOf } from '../../../core/plan';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addGroup, addSolid, extrudeFootprint, slabUnderRibbon } from '../kit/meshes';
-import { planLine, segmentsOf } from '../kit/plan-lines';
 import type { KaohsiungMaterials } from '../materials';
 import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';

@@ -1,9 +1,8 @@
 import type { Group, Object3D } from 'three';
-import { edgesOf, type Polyline, pointInPolygon } from '../../../core/plan';
+import { edgesOf, type Polyline, planLine, pointInPolygon } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, type BeamBatch, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addGroup, extrudeFootprint } from '../kit/meshes';
-import { planLine } from '../kit/plan-lines';
 import { type KaohsiungMaterials, plainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 

@@ -1,12 +1,11 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanLine, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addGroup, addSurface, triangleGeometry } from '../kit/meshes';
-import { type PlanLine, segmentsOf } from '../kit/plan-lines';
 import type { KaohsiungMaterials } from '../materials';
 import type { KaohsiungLandsideLayout, LandsideRoad } from './layout';
 import { kaohsiungLandsideLayout } from './layout-table';

@@ -1,9 +1,8 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import { evenSteps, stepsOf } from '../../../core/plan';
+import { evenSteps, planLine, stepsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { planLine } from '../kit/plan-lines';
 import { beamsAround, extrudeAlongZ, SIGNS, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';

@@ -1,10 +1,9 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
-import { edgesOf, ribbonCorners, stepsOf } from '../../../core/plan';
+import { edgesOf, ribbonCorners, segmentsOf, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, slabUnderRibbon, triangleGeometry } from '../kit/meshes';
-import { segmentsOf } from '../kit/plan-lines';
 import { SIGNS, stepsWithin } from '../kit/profiles';
 import type { KaohsiungLandsideLayout } from '../landside/layout';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';

@@ -1,10 +1,9 @@
 import { type Group, type Material, MathUtils, MeshStandardMaterial, type Object3D } from 'three';
-import { edgesOf, evenSteps } from '../../../core/plan';
+import { edgesOf, evenSteps, planLine, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
-import { planLine, turningSign } from '../kit/plan-lines';
 import { stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
@@ -71,7 +70,7 @@ function addWalkways(
     const floor = extrudeFootprint(part.points, FLOOR.thickness, FLOOR.base, materials.concrete);
     floor.name = 'domestic-covered-path-floor';
     group.add(buildBarrelRoof(part, frontage, domesticCreamRoof(materials)), floor);
-    const inward = turningSign(part.points);
+    const inward = Math.sign(signedArea(part.points));
     for (const [from, to] of edgesOf(part.points)) {
       const { length, toWorld } = planLine(from, to);
       if (length < ROOF_BEAM.shortest) continue;

@@ -1,9 +1,8 @@
 import { type Group, type Object3D, Shape } from 'three';
-import { evenSteps, stepsOf } from '../../../core/plan';
+import { evenSteps, planLine, stepsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
-import { planLine } from '../kit/plan-lines';
 import { beamsAround, extrudeAlongZ, faceAtZ, stepsWithin } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { buildArchedUpperHall } from './arched-upper-hall';

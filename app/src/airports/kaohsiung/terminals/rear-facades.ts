@@ -1,8 +1,7 @@
 import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { edgesOf, evenSteps, stepsOf } from '../../../core/plan';
+import { edgesOf, evenSteps, type PlanLine, planLine, signedArea, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { type PlanLine, planLine, turningSign } from '../kit/plan-lines';
 import { plainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
 import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';
@@ -70,7 +69,7 @@ export function buildRearSideFacades(
 function photographedFaces({ name, points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
   if (name !== 'transverse-connector' && name !== 'central-hall') return [];
   const ring = points.map((point) => sceneToFrame(detail.frame, point));
-  const turn = turningSign(ring);
+  const turn = Math.sign(signedArea(ring));
   const [[westEnd], [eastEnd]] = frontageEnds(detail);
   return edgesOf(ring).flatMap(([from, to]): Face[] => {
     const line = planLine(from, to);

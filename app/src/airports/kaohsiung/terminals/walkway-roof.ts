@@ -1,7 +1,5 @@
 import { BufferGeometry, Float32BufferAttribute, type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
-import { edgesOf, type PlanPoint, stepsOf } from '../../../core/plan';
-import { between } from '../../../scene/blocks/buildings/landmark-parts';
-import { planLine, turningSign } from '../kit/plan-lines';
+import { between, edgesOf, type PlanPoint, planLine, signedArea, stepsOf } from '../../../core/plan';
 import { circleHeight, stepsWithin } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';
 import type { DomesticDetail } from './records';
@@ -22,7 +20,7 @@ export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['fro
     return numbers.get(key)!;
   }
 
-  const ring = turningSign(part.points) > 0 ? [...part.points].reverse() : part.points; // counter-clockwise from above
+  const ring = signedArea(part.points) > 0 ? [...part.points].reverse() : part.points; // counter-clockwise from above
   const triangles = ShapeUtils.triangulateShape(
     ring.map(([x, z]) => new Vector2(x, -z)),
     [],

@@ -1,11 +1,11 @@
 import type { Group, Material, Object3D } from 'three';
-import { distance, nearestOnSegment, type PlanPoint } from '../../../core/plan';
-import { between, sidesOf } from '../../../scene/blocks/buildings/landmark-parts';
+import { distance, type PlanPoint } from '../../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
   buildApronMasts,
   findApronMastSpot,
+  nearestOnOutline,
 } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 
@@ -18,14 +18,14 @@ const POOL_M = { length: 65, width: 36 };
 
 /** One pool for each stand. Throws when a stand by the terminals finds no free place for its mast. */
 export function planSongshanFloodlightPools(data: Apron): ApronFloodlightPool[] {
-  const walls = data.features.flatMap(({ kind, points = [] }) => (kind === 'terminal' ? sidesOf(points) : []));
+  const terminals = data.features.filter(({ kind, points }) => kind === 'terminal' && points?.length);
   return data.features.flatMap(({ kind, id, center }): ApronFloodlightPool[] => {
     if (kind !== 'stand') return [];
     const [x, z] = center;
     const isFront = z < FRONT_MASTS.toZ;
     const places = isFront
       ? FRONT_MASTS[x < FRONT_MASTS.partedAtX ? 'west' : 'east'].map((mastX): PlanPoint => [mastX, FRONT_MASTS.z])
-      : walls.map(({ from, to }) => between(from, to, nearestOnSegment(from, to, x, z)));
+      : terminals.map(({ points = [] }) => nearestOnOutline(points, x, z));
     const origin = places.reduce((best, place) => (distance(place, center) <= distance(best, center) ? place : best));
     const throwM = distance(origin, center) || 1;
     const [dx, dz] = [(x - origin[0]) / throwM, (z - origin[1]) / throwM];

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { distance, series } from '../../../core/plan';
+import { planLine, series } from '../../../core/plan';
 import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
@@ -30,11 +30,10 @@ export function buildRunway(group: Object3D, runway: SceneFeature, { batches, ma
 export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHeight): SoftLightSource[] {
   if (points.length < 2) return [];
   const [from, to] = points;
-  const length = distance(from, to);
-  const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+  const { length, ux, uz, toWorld } = planLine(from, to);
   const lights: SoftLightSource[] = [];
   const add = (along: number, aside: number, color: number, facing = 0) => {
-    const [x, z] = [from[0] + ux * along - uz * aside, from[1] + uz * along + ux * aside];
+    const [x, z] = toWorld(along, aside);
     const position = [x, height(x, z) + LIGHT_LIFT_M, z] as const;
     lights.push(facing ? { position, color, direction: [ux * facing, 0, uz * facing] } : { position, color });
   };

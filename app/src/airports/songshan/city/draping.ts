@@ -1,6 +1,5 @@
 import type { BufferGeometry } from 'three';
-import { distance, nearestOnSegment, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
-import { between } from '../../../scene/blocks/buildings/landmark-parts';
+import { between, distance, nearestOnSegment, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { BasinHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';

@@ -1,6 +1,14 @@
 import type { Object3D } from 'three';
-import { distance, nearestOnSegment, type PlanPoint, series } from '../../../core/plan';
-import { between } from '../../../scene/blocks/buildings/landmark-parts';
+import {
+  between,
+  distance,
+  type LineStation,
+  nearestOnSegment,
+  type PlanPoint,
+  placeFrom,
+  series,
+  stationsAlong,
+} from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
@@ -8,7 +16,6 @@ import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { groupBy } from '../../../scene/render/plain-meshes';
 import type { RoadLightingTrack } from '../scene-data';
-import { type LineStation, stationsAlong } from './along-line';
 import { createPlanIndex, createProximity } from './plan-index';
 import { stitchRoadNetwork } from './road-network';
 
@@ -51,8 +58,8 @@ export function* planMedianLampSiteSteps(
 
   const ending = new Map<number, number>();
   for (const key of streets.flatMap(endsOf).map(junctionKey)) ending.set(key, (ending.get(key) ?? 0) + 1);
-  const isByJunction = (end: PlanPoint, { x, z }: LineStation) =>
-    (ending.get(junctionKey(end)) ?? 0) > 2 && distance(end, [x, z]) < CLEAR_M.junction;
+  const isByJunction = (end: PlanPoint, place: PlanPoint) =>
+    (ending.get(junctionKey(end)) ?? 0) > 2 && distance(end, place) < CLEAR_M.junction;
   const bridgeEnds = createProximity(CLEAR_M.bridgeEnd, open.filter(({ bridge }) => bridge).flatMap(endsOf));
   const raised = tracks.flatMap(({ points }) => points).filter(([, y]) => y > RAISED_TRACK_M);
   const viaducts = createProximity(
@@ -70,22 +77,21 @@ export function* planMedianLampSiteSteps(
     distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
 
   function place(station: LineStation, name: string, width: number): void {
-    const due: PlanPoint = [station.x, station.z];
-    const namesakes = segments.at(station.x, station.z).filter((segment) => segment.name === name);
+    const { point: due, direction, from, to } = station;
+    const namesakes = segments.at(...due).filter((segment) => segment.name === name);
     const twin = nearestTwin(namesakes, station, width);
     if (!twin && width < LONE_ROAD_WIDTH_M) return;
     let [x, z] = between(due, twin ?? due, 0.5);
     if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
-    if (isByJunction(station.from, station) || isByJunction(station.to, station)) return;
-    const { dx, dz } = station;
+    if (isByJunction(from, due) || isByJunction(to, due)) return;
     if (viaducts.isNear(x, z)) {
       const toKerb = distance(due, twin ?? due) / 2 + width / 2 + 1;
-      [x, z] = [x - dz * toKerb, z + dx * toKerb];
+      [x, z] = placeFrom([x, z], direction, 0, toKerb);
       if (!isLit(x, z)) return;
     }
     if (placed.isNear(x, z)) return;
     placed.add([x, z]);
-    sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx, dz });
+    sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx: direction[0], dz: direction[1] });
   }
 
   for (const [name, pieces] of byName) {
@@ -98,14 +104,18 @@ export function* planMedianLampSiteSteps(
 }
 
 /** The nearest point of the carriageway that runs beside this one. */
-function nearestTwin(namesakes: readonly Segment[], { x, z, dx, dz }: LineStation, width: number) {
+function nearestTwin(
+  namesakes: readonly Segment[],
+  { point: place, direction: [dx, dz] }: LineStation,
+  width: number,
+): PlanPoint | undefined {
   let twin: PlanPoint | undefined;
   let nearest: number = TWIN.reachM;
   for (const { from, to, length } of namesakes) {
     if (length < 1 || Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz) < TWIN.parallelCos * length) continue;
-    const point = between(from, to, nearestOnSegment(from, to, x, z));
-    const across = Math.abs((point[1] - z) * dx - (point[0] - x) * dz);
-    const apart = distance(point, [x, z]);
+    const point = between(from, to, nearestOnSegment(from, to, ...place));
+    const across = Math.abs((point[1] - place[1]) * dx - (point[0] - place[0]) * dz);
+    const apart = distance(point, place);
     if (across >= TWIN.leastWidths * width && apart <= nearest) [twin, nearest] = [point, apart];
   }
   return twin;

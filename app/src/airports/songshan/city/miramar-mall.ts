@@ -7,8 +7,7 @@ import {
   type Object3D,
   TorusGeometry,
 } from 'three';
-import { type PlanPoint, type Polyline, series, seriesBelow } from '../../../core/plan';
-import { between } from '../../../scene/blocks/buildings/landmark-parts';
+import { between, type PlanPoint, type Polyline, series, seriesBelow } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';

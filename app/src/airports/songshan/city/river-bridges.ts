@@ -1,6 +1,5 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
-import { distance, seriesBelow, smoothstep } from '../../../core/plan';
-import { resampleLine } from '../../../scene/blocks/buildings/landmark-parts';
+import { distance, resample, seriesBelow, smoothstep } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -137,7 +136,7 @@ export function* buildTaipeiRiverBridgesSteps(roads: Object3D, height: BasinHeig
 function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['kind'], height: BasinHeight): DrapedLine {
   const deckY = style === 'double-arch' ? DOUBLE_DECK_Y : kind.deckY;
   if (existing) return drapeLine(points, width, deckY, height);
-  const line = resampleLine(points, ROAD_STEP_M); // or a deck of two points would have no middle to rise to
+  const line = resample(points, ROAD_STEP_M); // or a deck of two points would have no middle to rise to
   let length = 0;
   const distances = line.map((point, i) => (length += i > 0 ? distance(line[i - 1], point) : 0));
   const lifts = distances.map(

@@ -1,12 +1,11 @@
 import { BufferGeometry, Float32BufferAttribute, Mesh, MeshBasicMaterial, type Object3D } from 'three';
-import { type PolygonSet, pointInPolygonSet } from '../../../core/plan';
+import { type PolygonSet, placeFrom, pointInPolygonSet, stationsAlong } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addSurface } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { WaterfrontPath } from '../scene-data';
-import { stationsAlong } from './along-line';
 import type { BasinHeight } from './basin-terrain';
 import { drapeRibbonOnTerrain } from './draping';
 import { stitchRoadNetwork } from './road-network';
@@ -38,8 +37,8 @@ export function buildRiversidePaths(
   const ribbons = paths.map(({ points, width }) => {
     const draped = drapeRibbonOnTerrain(points, width, PATH_LIFT_M, height);
     const offset = width / 2 + LAMPS.besideM;
-    for (const station of stationsAlong(draped.points, LAMPS.firstM, LAMPS.everyM)) {
-      const [x, z] = [station.x - station.dz * offset, station.z + station.dx * offset];
+    for (const { point, direction } of stationsAlong(draped.points, LAMPS.firstM, LAMPS.everyM)) {
+      const [x, z] = placeFrom(point, direction, 0, offset);
       const isCrowded = lamps.some((lamp) => Math.hypot(lamp[0] - x, lamp[1] - z) < LAMPS.apartM);
       if (!isCrowded && !pointInPolygonSet(water, x, z)) lamps.push([x, z, height(x, z)]);
     }

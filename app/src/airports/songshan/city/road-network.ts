@@ -1,5 +1,4 @@
-import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
-import { between } from '../../../scene/blocks/buildings/landmark-parts';
+import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { measureFromBridgesSteps, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';

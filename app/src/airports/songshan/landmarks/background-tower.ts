@@ -1,16 +1,15 @@
-import { type PlanPoint, series, seriesBelow } from '../../../core/plan';
+import { mean, type PlanPoint, series, seriesBelow } from '../../../core/plan';
 import type { LandmarkSite } from '../scene-data';
 import {
   addPanel,
   addPost,
   addWindowBand,
-  averageOf,
   BODY,
   bestOf,
   carryInto,
   DETAIL,
-  edgesOf,
   type FootprintFrame,
+  facesOf,
   indices,
   type LandmarkShapeBuilder,
   level,
@@ -111,7 +110,7 @@ function addBands(
 }
 
 function addFins(b: LandmarkShapeBuilder, { ring, bottom, top }: Tier, { fins = FINS }: Dress): void {
-  for (const face of edgesOf(ring)) {
+  for (const face of facesOf(ring)) {
     const count = Math.floor(face.length / fins.spacingM);
     for (const k of indices(count))
       addPost(b, fins.surface, face, k / count, [bottom + 0.4, top - 0.4], fins.outM, fins.thickM);
@@ -120,14 +119,14 @@ function addFins(b: LandmarkShapeBuilder, { ring, bottom, top }: Tier, { fins = 
 
 function addSpire(b: LandmarkShapeBuilder, { ring, top }: Tier): void {
   const apexM = 194;
-  const [x, z] = averageOf(ring);
+  const [x, z] = mean(ring);
   for (const foot of level(rectRing(10, 10, x, z), top)) b.bar('silver', foot, [x, apexM, z], 0.64, BODY);
   b.cylinder('silver', 1.4, 29.5, x, top, z, BODY, 0.58);
   b.cylinder('silver', 0.58, 14.3, x, apexM, z, BODY, 0.15);
 }
 
 function addBalconies(b: LandmarkShapeBuilder, ring: Ring): void {
-  for (const { at } of edgesOf(ring, 17)) {
+  for (const { at } of facesOf(ring, 17)) {
     const slab = [at(0.12, 0, 1.8), at(0.88, 0, 1.8), at(0.88, 0, -0.35), at(0.12, 0, -0.35)].map(
       ([x, , z]): PlanPoint => [x, z],
     );
@@ -147,7 +146,7 @@ function addSigns(
   [foot, head]: readonly number[],
 ): void {
   const { ring } = bestOf(tiers, (tier) => (tier.bottom === 0 ? tier.ring.length : 0));
-  const face = bestOf(edgesOf(ring), ({ a, b: end }) => Math.abs(end[0] - a[0]) + 0.48 * (a[1] + end[1]));
+  const face = bestOf(facesOf(ring), ({ a, b: end }) => Math.abs(end[0] - a[0]) + 0.48 * (a[1] + end[1]));
   for (const [k, surface] of panels.entries()) {
     const from = 0.16 + 0.21 * k;
     addPanel(b, 'shade', face, [from, from + width], [foot, head], 0.28);
@@ -164,7 +163,7 @@ function addGlazedBase(b: LandmarkShapeBuilder, { ring, bottom, top }: Tier): vo
 function addWalkway(b: LandmarkShapeBuilder, ring: Ring): void {
   b.prism('concrete', ring, 6.2, 0.65);
   b.prism('silver', ring, 10.3, 0.4);
-  for (const edge of edgesOf(ring, 8)) {
+  for (const edge of facesOf(ring, 8)) {
     b.bar('silver', edge.at(0, 8), edge.at(1, 8), 0.18);
     for (const share of seriesBelow(0, 1, 0.25)) addPost(b, 'silver', edge, share, [6.8, 10.3], 0, 0.22);
   }

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { type PlanPoint, seriesBelow } from '../../../core/plan';
+import { between, type PlanPoint, seriesBelow } from '../../../core/plan';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import {
@@ -9,8 +9,7 @@ import {
   bestOf,
   DETAIL,
   edgeFrame,
-  edgesOf,
-  midpoint,
+  facesOf,
   type Ring,
   roundedRectRing,
   scaleRing,
@@ -41,7 +40,7 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
     b.prism('curtainBlue', plan, lobbyM, top - lobbyM);
     for (const y of seriesBelow(lobbyM, top, storeyM))
       b.prism('roofSteel', scaleRing(plan, 1.008), y, 0.28, [], DETAIL);
-    for (const face of edgesOf(plan)) {
+    for (const face of facesOf(plan)) {
       for (const share of seriesBelow(0, 1, 1 / Math.ceil(face.length / 3)))
         addPost(b, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
     }
@@ -58,7 +57,7 @@ export function addLinkBridge(
   terrainHeight: GroundHeight,
 ): void {
   const [from, to] = [bestOf(west, ([x]) => x), bestOf(east, ([x]) => -x)];
-  const center = midpoint(from, to);
+  const center = between(from, to, 0.5);
   const angle = Math.atan2(to[1] - from[1], to[0] - from[0]);
   const b = kit.start(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
   const length = edgeFrame(from, to).length + 3;
@@ -69,7 +68,7 @@ export function addLinkBridge(
 }
 
 export function addBreezeLettering(ringGroup: Object3D, ring: Ring): void {
-  const walls = edgesOf(ring).filter(({ a, b }) => a[1] > LETTERED_WALL_Z && b[1] > LETTERED_WALL_Z);
+  const walls = facesOf(ring).filter(({ a, b }) => a[1] > LETTERED_WALL_Z && b[1] > LETTERED_WALL_Z);
   if (walls.length === 0) return;
   const [x, z] = bestOf(walls, ({ a }) => -a[0]).a;
   const letters = paintTexture(512, 112, (pen) => {

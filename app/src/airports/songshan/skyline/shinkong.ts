@@ -1,5 +1,5 @@
 import { CylinderGeometry, type Object3D } from 'three';
-import { boxCentre } from '../../../scene/blocks/buildings/landmark-parts';
+import { boxCentre } from '../../../core/plan';
 import { addSurface } from '../build-tools';
 import { shinkongSlabs } from '../city/tables';
 import { bestOf, type Ring } from '../landmarks/kit';

@@ -7,11 +7,12 @@ import {
   type MeshStandardMaterialParameters,
   type Object3D,
 } from 'three';
+import { mean } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addSurface, BOTH_SIDES } from '../build-tools';
-import { averageOf, type Ring, scaleRing, shiftRing } from '../landmarks/kit';
+import type { Ring } from '../landmarks/kit';
 
 /** A material whose glow, if it has one, is off. */
 export const finish = (name: string, color: number, roughness: number, more: MeshStandardMaterialParameters = {}) =>
@@ -20,11 +21,6 @@ export const finish = (name: string, color: number, roughness: number, more: Mes
 /** A lit strip: it keeps its colour at any exposure, and is faded in by its opacity. */
 export const lightStrip = (name: string, color: number, opacity = 0) =>
   new MeshBasicMaterial({ name, color, opacity, transparent: true, depthWrite: false, toneMapped: false });
-
-export function scaleAboutAverage(ring: Ring, scale: number): Ring {
-  const [x, z] = averageOf(ring);
-  return shiftRing(scaleRing(shiftRing(ring, -x, -z), scale), x, z);
-}
 
 /** A solid over an outline that is scaled about the average of its corners, differently at the bottom and at the top. */
 export function extrudeTapered(
@@ -39,7 +35,7 @@ export function extrudeTapered(
 ): Mesh | undefined {
   if (points.length < 3 || !(top > bottom)) return undefined;
   const geometry = extrudeOutline(points, top - bottom, bottom, holes);
-  const [x, z] = averageOf(points);
+  const [x, z] = mean(points);
   const { position } = geometry.attributes;
   for (let i = 0; i < position.count; i++) {
     const scale = bottomScale + ((topScale - bottomScale) * (position.getY(i) - bottom)) / (top - bottom);

@@ -8,15 +8,23 @@ import {
   MeshBasicMaterial,
   type Object3D,
 } from 'three';
-import { type PlanPoint, pointInPolygon, pointInPolygonSet, seriesBelow } from '../../../core/plan';
+import {
+  boundsOf,
+  mean,
+  type PlanPoint,
+  pointInPolygon,
+  pointInPolygonSet,
+  scaleAbout,
+  seriesBelow,
+} from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { type StationPlazas, taipeiStationPlazas } from '../city/tables';
-import { edgeFrame, ellipseRing, extentOf, type Ring } from '../landmarks/kit';
-import { addSkin, finish, scaleAboutAverage } from './solids';
+import { edgeFrame, ellipseRing, type Ring } from '../landmarks/kit';
+import { addSkin, finish } from './solids';
 
 export type StationPlazaModel = { root: Group; lighting(state: { street?: number }): void };
 
@@ -60,7 +68,7 @@ export function buildStationPlazas(parent: Object3D, table: StationPlazas = taip
   for (const { points, width } of coveredPaths) addCoveredWalk(plaza, points, width);
   for (const { points } of roofs) addCanopyRoof(plaza, points);
   shapes.add(buildPolygonGeometry([[fountain.points]], 0.2), plaza.stone);
-  shapes.add(buildPolygonGeometry([[scaleAboutAverage(fountain.points, 0.83)]], 0.22), plaza.water);
+  shapes.add(buildPolygonGeometry([[scaleAbout(fountain.points, mean(fountain.points), 0.83)]], 0.22), plaza.water);
   for (const { points } of utilities) addUtility(plaza, points);
 
   const isPaved = ([x, z]: PlanPoint) => pointInPolygonSet(paving, x, z);
@@ -105,7 +113,7 @@ function addCoveredWalk({ shapes, roofs, steel }: Plaza, points: Ring, width: nu
 
 function addCanopyRoof({ shapes, roofs, steel }: Plaza, ring: Ring): void {
   shapes.add(buildPolygonGeometry([[ring]], 4.2), roofs);
-  const { minX, maxX, minZ, maxZ } = extentOf(ring);
+  const [minX, maxX, minZ, maxZ] = boundsOf(ring);
   const posts =
     maxX - minX > maxZ - minZ
       ? grid(seriesBelow(minX + 1, maxX, POST_SPACING_M), [minZ + 0.5, maxZ - 0.5])
@@ -115,7 +123,7 @@ function addCanopyRoof({ shapes, roofs, steel }: Plaza, ring: Ring): void {
 
 function addUtility({ shapes, stone, steel }: Plaza, ring: Ring): void {
   shapes.add(extrudeOutline(ring, 3.1, 0.075), stone);
-  const { minX, maxX, minZ, maxZ } = extentOf(ring);
+  const [minX, maxX, minZ, maxZ] = boundsOf(ring);
   for (const z of [minZ - 0.03, maxZ + 0.03]) {
     for (const y of [2.2, 2.5, 2.8]) shapes.box(maxX - minX, 0.07, 0.08, (minX + maxX) / 2, y, z, steel);
   }

@@ -1,15 +1,15 @@
 import { Mesh, MeshBasicMaterial, type Object3D, SphereGeometry } from 'three';
-import { type PlanPoint, seriesBelow } from '../../../core/plan';
+import { mean, type PlanPoint, scaleAbout, seriesBelow } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup } from '../build-tools';
-import { averageOf, bestOf, dot, edgesOf, indices, level, type Ring } from '../landmarks/kit';
+import { bestOf, dot, facesOf, indices, level, type Ring } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { createEdgeHalo, HALO_BRIGHTNESS } from './edge-halo';
 import { CROWN_RED, type SkylineMaterials } from './materials';
-import { extrudeTapered, mergeAlike, scaleAboutAverage } from './solids';
+import { extrudeTapered, mergeAlike } from './solids';
 import { buildTaipei101MallSteps } from './taipei-101-mall';
 
 // Heights in metres above the ground.
@@ -100,11 +100,12 @@ function addEdgeLighting(
   group.userData.runtimeLighting = true;
   const shapes = createMergedShapes(group);
   const [crownSegments, tierSegments]: number[][] = [[], []];
-  const rowAt = (ring: Ring, height: number, scale: number) => level(scaleAboutAverage(ring, scale), ground + height);
+  const rowAt = (ring: Ring, height: number, scale: number) =>
+    level(scaleAbout(ring, mean(ring), scale), ground + height);
 
   function addEdgeRing(ring: Ring, height: number, scale: number, material: MeshBasicMaterial): void {
     const y = ground + height;
-    for (const edge of edgesOf(scaleAboutAverage(ring, scale))) {
+    for (const edge of facesOf(scaleAbout(ring, mean(ring), scale))) {
       (material === crown ? crownSegments : tierSegments).push(...edge.at(0, y), ...edge.at(1, y));
       shapes.box(edge.length, 0.55, 0.45, ...edge.point(0, y), material, edge.angle);
     }
@@ -138,10 +139,10 @@ function addEdgeLighting(
 
 function addObstructionLights(parent: Object3D, { outline, pinnacle, ground }: Tower) {
   const { color, heightsM, brightness } = OBSTRUCTION;
-  const clear = scaleAboutAverage(outline, 1.045);
+  const clear = scaleAbout(outline, mean(outline), 1.045);
   const corners = clear.length > 0 ? DIAGONALS.map((way) => bestOf(clear, (corner) => dot(corner, way))) : [];
   const places = heightsM.flatMap((height) => level(corners, ground + height));
-  if (pinnacle) places.push(...level([averageOf(pinnacle)], ground + PINNACLE.lightM));
+  if (pinnacle) places.push(...level([mean(pinnacle)], ground + PINNACLE.lightM));
 
   const lights = createSoftLights(
     places.map((position) => ({ position, color })),

@@ -1,5 +1,5 @@
 import { type BufferGeometry, Group, type Material, Mesh } from 'three';
-import { type PlanPoint, type Polyline, series, stepsOf } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline, resample, stepsOf } from '../../../core/plan';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -88,10 +88,8 @@ function buildCentrePaint(
     run = [];
   };
   for (const [from, to] of lines.flatMap(({ points }) => stepsOf(points))) {
-    const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
-    if (length < TAXI_PAINT.shortestM) continue;
-    for (const t of series(0, 1, 1 / Math.ceil(length / TAXI_PAINT.pieceM))) {
-      const point: PlanPoint = [from[0] + (to[0] - from[0]) * t, from[1] + (to[1] - from[1]) * t];
+    if (distance(from, to) < TAXI_PAINT.shortestM) continue;
+    for (const point of resample([from, to], TAXI_PAINT.pieceM)) {
       if (runway.holds(point)) endRun();
       else run.push(point);
     }

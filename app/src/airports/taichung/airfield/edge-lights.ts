@@ -1,4 +1,4 @@
-import { type PlanPoint, type Polyline, series, stepsOf } from '../../../core/plan';
+import { type PlanPoint, type Polyline, placeFrom, series, stationsAlong } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { bothSides, type RunwayEnd, type RunwayFrame } from './runway-frame';
@@ -57,22 +57,14 @@ export function layoutTaxiLamps(
 ): AirfieldLamp[] {
   const cells = new Map<string, AirfieldLamp>();
   for (const { points, width } of lines) {
-    let ahead = 0; // metres from the line's corner to the next pair of lights
-    for (const [from, to] of stepsOf(points)) {
-      const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
-      if (length === 0) continue;
-      const [dx, dz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-      for (; ahead <= length; ahead += TAXI.apartM) {
-        const station: PlanPoint = [from[0] + dx * ahead, from[1] + dz * ahead];
-        if (runway.holds(station)) continue;
-        for (const right of bothSides([width / 2 + TAXI.outsideM])) {
-          const [x, z] = [station[0] - dz * right, station[1] + dx * right];
-          const cell = `${Math.round(x / TAXI.cellM)}/${Math.round(z / TAXI.cellM)}`;
-          if (cells.has(cell) || runway.holds([x, z])) continue;
-          cells.set(cell, { role: 'taxi-edge', position: [x, heightAt(x, z) + TAXI.liftM, z], color: COLORS.blue });
-        }
+    for (const { point, direction } of stationsAlong(points, 0, TAXI.apartM)) {
+      if (runway.holds(point)) continue;
+      for (const right of bothSides([width / 2 + TAXI.outsideM])) {
+        const [x, z] = placeFrom(point, direction, 0, right);
+        const cell = `${Math.round(x / TAXI.cellM)}/${Math.round(z / TAXI.cellM)}`;
+        if (cells.has(cell) || runway.holds([x, z])) continue;
+        cells.set(cell, { role: 'taxi-edge', position: [x, heightAt(x, z) + TAXI.liftM, z], color: COLORS.blue });
       }
-      ahead -= length;
     }
   }
   return [...cells.values()];

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, planLine } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
 export type RunwayEnd = {
@@ -14,11 +14,8 @@ export type RunwayFrame = ReturnType<typeof runwayFrame>;
 const AREA_MARGIN_M = { ends: 2, sides: 1 };
 
 export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
-  const [[ax, az], [bx, bz]] = points;
-  const length = Math.hypot(bx - ax, bz - az);
-  const [ux, uz] = [(bx - ax) / length, (bz - az) / length];
-  /** Metres along the runway from the threshold of 18, and to the right of a pilot who lands there. */
-  const at = (along: number, right: number): PlanPoint => [ax + ux * along - uz * right, az + uz * along + ux * right];
+  // From the threshold of 18; `across` is to the right of a pilot who lands there.
+  const { length, ux, uz, toLocal, toWorld: at } = planLine(points[0], points[1]);
   const ends: [RunwayEnd, RunwayEnd] = [
     { name: '18', outward: [-ux, 0, -uz], inward: [ux, 0, uz], before: (distance, lateral) => at(-distance, lateral) },
     {
@@ -30,9 +27,8 @@ export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
   ];
 
   /** Whether a place belongs to the runway, where taxiways have neither paint nor lights. */
-  function holds([x, z]: PlanPoint): boolean {
-    const along = (x - ax) * ux + (z - az) * uz;
-    const across = (z - az) * ux - (x - ax) * uz;
+  function holds(point: PlanPoint): boolean {
+    const [along, across] = toLocal(point);
     const { ends: beyond, sides } = AREA_MARGIN_M;
     return along >= -beyond && along <= length + beyond && Math.abs(across) < width / 2 + sides;
   }

@@ -1,6 +1,6 @@
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanPoint, placeFrom } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { inPlan, type Sheet } from '../sheets';
+import { inPlan, raised, type Sheet } from '../sheets';
 
 /** A cross-section of a lane: its middle, its unit direction in the plan, and its width. */
 export type LaneSection = { point: Point; tangent: PlanPoint; width: number };
@@ -9,9 +9,8 @@ export type Side = 1 | -1;
 export const SIDES: readonly Side[] = [1, -1];
 
 /** On one edge of a lane, `out` metres beyond it; at the lane's height unless `y` says otherwise. */
-export function laneEdge({ point, tangent: [dx, dz], width }: LaneSection, side: Side, out = 0, y = point[1]): Point {
-  const reach = side * (width / 2 + out);
-  return [point[0] - dz * reach, y, point[2] + dx * reach];
+export function laneEdge({ point, tangent, width }: LaneSection, side: Side, out = 0, y = point[1]): Point {
+  return raised(placeFrom(inPlan(point), tangent, 0, side * (width / 2 + out)), y);
 }
 
 export function paveLane(sheet: Sheet, a: LaneSection, b: LaneSection): void {

@@ -5,6 +5,8 @@ import {
   mean,
   type PlanPoint,
   type Polyline,
+  placeFrom,
+  planLine,
   pointInPolygon,
   series,
   signedArea,
@@ -100,11 +102,7 @@ export function paintForecourtMarkings(
 }
 
 /** Both edges of a line of paint at a point, square to the direction from one place to another. */
-function across([x, z]: PlanPoint, from: PlanPoint, to: PlanPoint, width: number): Polyline {
-  const reach = width / 2 / distance(from, to);
-  const [dx, dz] = [(to[0] - from[0]) * reach, (to[1] - from[1]) * reach];
-  return [
-    [x - dz, z + dx],
-    [x + dz, z - dx],
-  ];
+function across(point: PlanPoint, from: PlanPoint, to: PlanPoint, width: number): Polyline {
+  const { ux, uz } = planLine(from, to);
+  return [width / 2, -width / 2].map((right) => placeFrom(point, [ux, uz], 0, right));
 }

@@ -1,7 +1,7 @@
 import { type PlanPoint, pointInPolygonSet, seriesBelow, stepsOf } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import { rectangleFrame } from '../plan';
+import { rectangleFrame } from '../rectangle-frame';
 import type { TaichungLandsideRecord } from '../surroundings/data';
 import { drapeRibbon } from '../surroundings/draping';
 import { STREET_Y, type Street } from './street';
@@ -16,7 +16,7 @@ export function* markCarParkSteps(street: Street, areas: TaichungLandsideRecord[
   const cars: ParkedCarSpot[] = [];
   let stalls = 0;
   for (const { rectangle, polygons } of areas) {
-    const { length, span, along, at } = rectangleFrame(rectangle);
+    const { length, span, yaw, at } = rectangleFrame(rectangle);
     const isFree = (corner: PlanPoint) => pointInPolygonSet(polygons, ...corner) && !street.isUnderDeck(corner);
     for (const row of seriesBelow(marginM - span / 2, span / 2 - depth, rowsApartM)) {
       yield;
@@ -28,7 +28,7 @@ export function* markCarParkSteps(street: Street, areas: TaichungLandsideRecord[
         }
         if (stalls++ % CARS.everyStall > 0) continue;
         const [x, z] = at(side + width / 2, row + depth / 2);
-        cars.push({ x, y: street.heightAt(x, z) + CARS.liftM, z, angle: Math.atan2(-along[1], along[0]) });
+        cars.push({ x, y: street.heightAt(x, z) + CARS.liftM, z, angle: yaw });
       }
     }
   }

@@ -2,7 +2,7 @@ import type { Material } from 'three';
 import { edgesOf, type PlanPoint, type Polyline, series, signedArea, stepsOf } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { rectangleFrame } from '../plan';
+import { rectangleFrame } from '../rectangle-frame';
 import { addWall, raised } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';

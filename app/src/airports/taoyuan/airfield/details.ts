@@ -8,7 +8,7 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { between, edgesOf, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
 import { endPavingTags } from '../../../scene/blocks/airfield/runway-end-paving';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -26,12 +26,8 @@ export function planRunwayEndPads(runway: SceneFeature): PlannedEndPad[] {
   return taoyuanRunwayEndPads.pads.flatMap((pad) => {
     const [end, other] = [points[pad.end_index], points[1 - pad.end_index]];
     if (pad.runway_id !== runway.id || !end || !other) return [];
-    const runwayLength = Math.hypot(end[0] - other[0], end[1] - other[1]);
-    const [ux, uz] = [(end[0] - other[0]) / runwayLength, (end[1] - other[1]) / runwayLength];
-    const at = (outward: number, lateral: number): PlanPoint => [
-      end[0] + outward * ux - lateral * uz,
-      end[1] + outward * uz + lateral * ux,
-    ];
+    const { length, toWorld } = planLine(other, end);
+    const at = (outward: number, lateral: number) => toWorld(length + outward, lateral);
     const chevrons: PlanPoint[][] = [];
     const { first, every, depth, endGap, sideGap } = CHEVRON_M;
     const side = pad.width / 2 - sideGap;
@@ -95,15 +91,13 @@ export function planRunwayEdgeLights(runway: SceneFeature): RunwayEdgeLight[] {
   const [start, end] = [runway.points?.[0], runway.points?.at(-1)];
   const width = runway.width ?? 0;
   if (!start || !end || ![...start, ...end, width].every(Number.isFinite) || width <= 0) return [];
-  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+  const { length, toWorld } = planLine(start, end);
   if (length < 1) return [];
-  const [ux, uz] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
   const { spacing, offset, emissionY } = runwayEdgeLightGeometry;
   const lights: RunwayEdgeLight[] = [];
   for (let station = 0; station <= length; station += spacing) {
     for (const side of [-1, 1] as const) {
-      const lateral = side * (width / 2 + offset);
-      const [x, z] = [start[0] + ux * station - uz * lateral, start[1] + uz * station + ux * lateral];
+      const [x, z] = toWorld(station, side * (width / 2 + offset));
       lights.push({ station, side, position: [x, emissionY, z] });
     }
   }
@@ -156,29 +150,22 @@ const MIN_DOOR_WALL_M = 15;
 /** A hangar's door in its longest wall towards the apron (+z); null when no long wall faces there. */
 function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
   const outline = withoutStraightPoints(feature.points ?? []);
-  let area = 0;
-  outline.forEach((a, i) => {
-    const b = outline[(i + 1) % outline.length];
-    area += a[0] * b[1] - b[0] * a[1];
-  });
-  const winding = area < 0 ? -1 : 1;
+  const winding = signedArea(outline) < 0 ? -1 : 1;
   let door: HangarDoorPlan | null = null;
-  outline.forEach((a, i) => {
-    const b = outline[(i + 1) % outline.length];
-    const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
-    const tangent: PlanPoint = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
-    const normal: PlanPoint = [winding * tangent[1], -winding * tangent[0]];
-    if (length <= MIN_DOOR_WALL_M || normal[1] <= 0.6 || 0.8 * length <= (door?.width ?? 0)) return;
+  for (const [a, b] of edgesOf(outline)) {
+    const { length, ux, uz } = planLine(a, b);
+    const normal: PlanPoint = [winding * uz, -winding * ux];
+    if (length <= MIN_DOOR_WALL_M || normal[1] <= 0.6 || 0.8 * length <= (door?.width ?? 0)) continue;
     door = {
       edge: [a, b],
-      center: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
+      center: between(a, b, 0.5),
       normal,
-      tangent,
+      tangent: [ux, uz],
       width: 0.8 * length,
       height: 0.65 * (feature.height ?? 0),
       featureId: feature.id,
     };
-  });
+  }
   return door;
 }
 

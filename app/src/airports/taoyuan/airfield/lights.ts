@@ -1,5 +1,5 @@
 import { Group, type Material, Mesh, type Object3D, SpotLight } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { type PlanLine, type PlanPoint, placeFrom, planLine, stationsAlong } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import {
   applyApronIllumination,
@@ -40,7 +40,7 @@ export function* addAirfieldNightLightsSteps({
   apronMaterials,
 }: AirfieldNightLightOptions): BuildSteps<{ night(on: boolean): void }> {
   const runways = data.features.filter((feature) => feature.kind === 'runway' && (feature.points?.length ?? 0) > 1);
-  const strips = runways.map(runwayLine);
+  const strips = runways.map(stripOf);
   const lights = new Group();
   lights.name = 'Night runway and taxiway lighting';
   lights.userData.runtimeLighting = true;
@@ -94,24 +94,18 @@ export function* addAirfieldNightLightsSteps({
   return { night };
 }
 
-type RunwayLine = { at(along: number, lateral: number): PlanPoint; u: PlanPoint; length: number; width: number };
+type Strip = PlanLine & { width: number };
 
-function runwayLine({ points = [], width = 0 }: SceneFeature): RunwayLine {
-  const [start, end] = [points[0], points[points.length - 1]];
-  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
-  const u: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
-  const at = (along: number, lateral: number): PlanPoint => [
-    start[0] + u[0] * along - u[1] * lateral,
-    start[1] + u[1] * along + u[0] * lateral,
-  ];
-  return { at, u, length, width };
-}
+const stripOf = ({ points = [], width = 0 }: SceneFeature): Strip => ({
+  ...planLine(points[0], points[points.length - 1]),
+  width,
+});
 
 function runwayLights(runway: SceneFeature): SoftLightSource[] {
-  const { at, u, length, width } = runwayLine(runway);
+  const { toWorld, ux, uz, length, width } = stripOf(runway);
   const [fromStart, fromEnd] = runway.displaced ?? [0, 0];
   const light = (along: number, lateral: number, color: number, direction?: SoftLightSource['direction']) => {
-    const [x, z] = at(along, lateral);
+    const [x, z] = toWorld(along, lateral);
     return { position: [x, RUNWAY_M.y, z], color, direction } satisfies SoftLightSource;
   };
 
@@ -134,7 +128,7 @@ function runwayLights(runway: SceneFeature): SoftLightSource[] {
     [length - fromEnd, -1],
   ]) {
     for (let lateral = -width / 2; lateral <= width / 2; lateral += RUNWAY_M.barEvery) {
-      const direction = [inward * u[0], 0, inward * u[1]] as const;
+      const direction = [inward * ux, 0, inward * uz] as const;
       lights.push(light(along, lateral, RED, direction));
       lights.push(light(along, lateral, GREEN, [-direction[0], 0, -direction[2]]));
     }
@@ -142,10 +136,10 @@ function runwayLights(runway: SceneFeature): SoftLightSource[] {
   return lights;
 }
 
-function taxiwayLights(taxiways: readonly Taxiway[], strips: readonly RunwayLine[]): SoftLightSource[] {
+function taxiwayLights(taxiways: readonly Taxiway[], strips: readonly Strip[]): SoftLightSource[] {
   const lights: SoftLightSource[] = [];
   const taken = new Set<string>();
-  const add = (x: number, y: number, z: number, color: number) => {
+  const add = ([x, z]: PlanPoint, y: number, color: number) => {
     const cell = [x, y, z].map((value) => Math.round(value / TAXIWAY_M.sameLightGrid));
     const key = `${color}:${cell}`;
     if (taken.has(key)) return;
@@ -154,30 +148,18 @@ function taxiwayLights(taxiways: readonly Taxiway[], strips: readonly RunwayLine
   };
   for (const { points, width = TAXIWAY_M.width } of taxiways) {
     const side = width / 2 + TAXIWAY_M.edgeOffset;
-    let next = 0; // distance to the next light from the segment's start
-    points.forEach((end, i) => {
-      if (i === 0) return;
-      const start = points[i - 1];
-      const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
-      if (length === 0) return;
-      const [dx, dz] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
-      for (; next <= length; next += TAXIWAY_M.every) {
-        const [x, z] = [start[0] + dx * next, start[1] + dz * next];
-        if (strips.some((strip) => onStrip(strip, x, z))) continue;
-        add(x, TAXIWAY_M.centreY, z, TAXIWAY.centre);
-        for (const lateral of [-side, side]) add(x - dz * lateral, TAXIWAY_M.edgeY, z + dx * lateral, TAXIWAY.edge);
-      }
-      next -= length;
-    });
+    for (const { point, direction } of stationsAlong(points, 0, TAXIWAY_M.every)) {
+      if (strips.some((strip) => onStrip(strip, point))) continue;
+      add(point, TAXIWAY_M.centreY, TAXIWAY.centre);
+      for (const right of [-side, side]) add(placeFrom(point, direction, 0, right), TAXIWAY_M.edgeY, TAXIWAY.edge);
+    }
   }
   return lights;
 }
 
-function onStrip({ at, u, length, width }: RunwayLine, x: number, z: number): boolean {
-  const [startX, startZ] = at(0, 0);
-  const along = (x - startX) * u[0] + (z - startZ) * u[1];
-  const lateral = Math.abs((z - startZ) * u[0] - (x - startX) * u[1]);
-  return along >= 0 && along <= length && lateral < width / 2 + STRIP_MARGIN_M;
+function onStrip({ toLocal, length, width }: Strip, point: PlanPoint): boolean {
+  const [along, across] = toLocal(point);
+  return along >= 0 && along <= length && Math.abs(across) < width / 2 + STRIP_MARGIN_M;
 }
 
 type Spot = { position: [number, number, number]; target: [number, number, number] };

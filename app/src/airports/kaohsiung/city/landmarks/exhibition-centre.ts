@@ -1,6 +1,5 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
-import { evenSteps, seriesBelow, stepsOf } from '../../../../core/plan';
-import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
+import { boxCentre, evenSteps, seriesBelow, stepsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { clipAlong } from '../../kit/plan-lines';
 import { type Quad, SIGNS, sheetGeometry } from '../../kit/profiles';

@@ -9,9 +9,8 @@ import {
   Vector3,
 } from 'three';
 import { edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
-import { bare } from '../../../../scene/blocks/buildings/landmark-parts';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
-import { mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
+import { bare, mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
 import { groupBy } from '../../../../scene/render/plain-meshes';

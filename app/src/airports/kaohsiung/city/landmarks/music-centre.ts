@@ -1,8 +1,7 @@
 import type { Object3D } from 'three';
-import { edgesOf, mean, type PlanPoint } from '../../../../core/plan';
+import { edgesOf, mean, type PlanLine, type PlanPoint, planLine } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { quadCorners, triangleGeometry } from '../../kit/meshes';
-import { type PlanLine, planLine } from '../../kit/plan-lines';
 import { addLandmarkPrism, addLandmarkShape, type LandmarkPalette, type LandmarkPlan, relativeTo } from './kit';
 
 // Metres from the site's centre, by eye.

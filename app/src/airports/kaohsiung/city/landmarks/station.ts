@@ -1,6 +1,12 @@
 import { ConeGeometry, type Object3D, SphereGeometry } from 'three';
-import { edgesOf, type PlanPoint, type Polyline, pointInPolygonSet, seriesBelow } from '../../../../core/plan';
-import { boxCentre } from '../../../../scene/blocks/buildings/landmark-parts';
+import {
+  boxCentre,
+  edgesOf,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygonSet,
+  seriesBelow,
+} from '../../../../core/plan';
 import { stationLightWells } from '../light-wells-table';
 import {
   addLandmarkBox,

@@ -8,7 +8,7 @@ import {
   chamferedRing,
   closedRow,
   DETAIL,
-  edgesOf,
+  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -116,7 +116,7 @@ function addRoofs(b: LandmarkShapeBuilder, { w, d, z }: Plan): void {
     .map((k) => ((k + 0.5) * Math.PI) / 4)
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
   const octagon = (scale: number, y: number, droop = 0) =>
-    edgesOf(scaleRing(corners, scale)).flatMap(({ at }) =>
+    facesOf(scaleRing(corners, scale)).flatMap(({ at }) =>
       seriesBelow(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
         const [px, , pz] = at(t, 0);
         return [px, y + droop * (2 * t - 1) ** 2, z + pz];

@@ -1,10 +1,11 @@
-import { BODY, extentOf, indices, type LandmarkModel, level, rectRing } from '../kit';
+import { boundsOf } from '../../../../core/plan';
+import { BODY, indices, type LandmarkModel, level, rectRing } from '../kit';
 
 /** All that is left of the main hall. */
 export const nishiHonganjiBase: LandmarkModel = (b, { ring, width: w }) => {
   b.prism('stone', ring, 0, 1.55);
   b.prism('warmConcrete', ring, 1.55, 0.16);
-  const { maxZ } = extentOf(ring);
+  const [, , , maxZ] = boundsOf(ring);
   for (const k of indices(7)) b.block('stone', 0.22 * w, (k + 1) * 0.22, 0.38, 0, 0, maxZ + (6.5 - k) * 0.36);
 };
 

@@ -11,7 +11,7 @@ import {
   dot,
   type EdgeFrame,
   edgeFrame,
-  edgesOf,
+  facesOf,
   type LandmarkModel,
   type LandmarkShapeBuilder,
   level,
@@ -55,7 +55,7 @@ export const taipeiPost: LandmarkModel = (b, frame) => {
   ])
     b.rail('postTrim', closedRow(level(ring, y)), thickness);
 
-  const faces = edgesOf(ring);
+  const faces = facesOf(ring);
   const towards = turnInto(frame, FRONT.towards);
   const farthest = Math.max(...ring.map((point) => dot(point, towards)));
   const isFront = ({ normal, a, b: end }: EdgeFrame) =>

@@ -1,21 +1,18 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../../core/plan';
-import { between } from '../../../../scene/blocks/buildings/landmark-parts';
+import { between, mean, type PlanPoint } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addArchedPane,
   addNameBoard,
   addWindowBand,
-  averageOf,
   bestOf,
   dot,
   type EdgeFrame,
-  edgesOf,
+  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
   level,
-  midpoint,
   type Ring,
   scaleRing,
   turnInto,
@@ -45,7 +42,7 @@ export const ximenRedHouse: LandmarkModel = (b, frame, ringIndex, ringGroup) => 
   const roof = [level(ring, 9.32, 0.986), level(ring, 12.25, 0.3), level(ring, 12.65, 0.035)];
   b.loft('tile', roof);
   b.cap('tile', roof[2]);
-  const faces = edgesOf(ring);
+  const faces = facesOf(ring);
   for (const face of faces) addFace(b, face);
 
   const east = turnInto(frame, [1, 0]);
@@ -102,12 +99,12 @@ function addSashWindow(
 function addMarketWing(b: LandmarkShapeBuilder, ring: Ring): void {
   b.prism('brick', ring, 0, WING.eavesM);
   addWindowBand(b, ring, 0.9, 2.55, { glass: 'postSash', frame: 'postTrim', bay: 3.1, opening: 0.63 });
-  const walls = edgesOf(ring);
+  const walls = facesOf(ring);
   const inner = indices(ring.length).filter((i) => {
     const [before, after] = [walls.at(i - 1)!.normal, walls[i].normal];
     return before[0] * after[1] - before[1] * after[0] < -0.5;
   });
-  const centre = averageOf(inner.map((i) => ring[i]));
+  const centre = mean(inner.map((i) => ring[i]));
   for (const [k, from] of inner.entries()) {
     const to = inner[k + 1] ?? inner[0] + ring.length;
     addArmRoof(b, [...ring, ...ring].slice(from, to + 1), centre);
@@ -115,10 +112,10 @@ function addMarketWing(b: LandmarkShapeBuilder, ring: Ring): void {
 }
 
 function addArmRoof(b: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
-  const mouth = midpoint(arm[0], arm.at(-1)!);
+  const mouth = between(arm[0], arm.at(-1)!, 0.5);
   const outward: PlanPoint = [mouth[0] - centre[0], mouth[1] - centre[1]];
   const end = bestOf(
-    arm.slice(1).map((point, i) => midpoint(arm[i], point)),
+    arm.slice(1).map((point, i) => between(arm[i], point, 0.5)),
     (point) => dot(point, outward),
   );
   const reach = dot(end, outward) - dot(mouth, outward) || 1;

@@ -1,10 +1,10 @@
+import { boundsOf } from '../../../../core/plan';
 import {
   addPanel,
   counterClockwise,
   divisions,
-  edgesOf,
   ellipseRing,
-  extentOf,
+  facesOf,
   indices,
   type LandmarkModel,
   level,
@@ -18,8 +18,8 @@ const DOME = { radiusM: 17.5, footM: 14.6, rings: 17, segments: 48 };
 export const astronomy: LandmarkModel = (b, { ring }) => {
   b.prism('limestone', ring, 0, 12);
   const { radiusM, footM, rings, segments } = DOME;
-  const { minX } = extentOf(ring);
-  const { minZ, maxZ } = extentOf(ring.filter(([x]) => x <= minX + 2 * radiusM));
+  const [minX] = boundsOf(ring);
+  const [, , minZ, maxZ] = boundsOf(ring.filter(([x]) => x <= minX + 2 * radiusM));
   const circle = (scale: number) =>
     shiftRing(ellipseRing(2 * radiusM * scale, 2 * radiusM * scale, segments), minX + radiusM, (minZ + maxZ) / 2);
   b.prism('stone', circle(1), 12, footM - 12);
@@ -29,7 +29,7 @@ export const astronomy: LandmarkModel = (b, { ring }) => {
     latitudes.map((angle) => level(circle(Math.cos(angle)), footM + radiusM * Math.sin(angle))),
   );
 
-  for (const face of edgesOf(counterClockwise(ring), 12)) {
+  for (const face of facesOf(counterClockwise(ring), 12)) {
     const count = divisions(face.length, 4);
     for (const k of indices(count)) {
       for (const y of [2, 6])

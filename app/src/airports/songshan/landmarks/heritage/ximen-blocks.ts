@@ -1,5 +1,4 @@
-import type { PlanPoint } from '../../../../core/plan';
-import { between } from '../../../../scene/blocks/buildings/landmark-parts';
+import { between, type PlanPoint } from '../../../../core/plan';
 import { paintTexture } from '../../../../scene/blocks/geometry/painted-texture';
 import {
   addNameBoard,
@@ -12,7 +11,7 @@ import {
   divisions,
   dot,
   edgeFrame,
-  edgesOf,
+  facesOf,
   indices,
   type LandmarkModel,
   scaleRing,
@@ -31,7 +30,7 @@ export const ximenNewWorld: LandmarkModel = (b, frame) => {
   addWindowBand(b, ring, 4.95, 17.4, { glass: 'paleGlass', bay: 2.85, opening: 0.97 });
 
   const east = turnInto(frame, [1, 0]);
-  const eastern = edgesOf(ring).filter(({ normal }) => dot(normal, east) > 0.4);
+  const eastern = facesOf(ring).filter(({ normal }) => dot(normal, east) > 0.4);
   const screen = bestOf(eastern, ({ length }) => length);
   addPanel(b, 'shade', screen, spanOn(screen, 0, 0.67 * screen.length), [10.2, 17.7], 0.28, BODY);
 };
@@ -48,7 +47,7 @@ export const ximenWannian: LandmarkModel = (b, frame, _, ringGroup) => {
   b.prism('wannianTile', ring, 5.4, 29.1);
   b.prism('white', scaleRing(ring, 1.008), 34.5, 0.35);
 
-  const [corner, ...faces] = edgesOf(ring);
+  const [corner, ...faces] = facesOf(ring);
   for (const face of faces) {
     const isOnStreet = face === faces[0] || face === faces.at(-1);
     const count = divisions(face.length, 2.8);

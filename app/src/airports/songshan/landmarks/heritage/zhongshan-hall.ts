@@ -1,5 +1,5 @@
-import { between } from '../../../../scene/blocks/buildings/landmark-parts';
-import { addWindowBand, addWindowRows, BODY, edgesOf, type LandmarkModel, type Ring } from '../kit';
+import { between } from '../../../../core/plan';
+import { addWindowBand, addWindowRows, BODY, facesOf, type LandmarkModel, type Ring } from '../kit';
 
 const PLINTH_M = 0.45;
 const ROOF_M = 14.15;
@@ -26,7 +26,7 @@ export const zhongshanHall: LandmarkModel = (b, { ring, width: w, depth: d }) =>
 };
 
 function partBehind(ring: Ring, z: number): Ring {
-  return edgesOf(ring).flatMap(({ a, b }) => [
+  return facesOf(ring).flatMap(({ a, b }) => [
     ...(a[1] <= z ? [a] : []),
     ...(a[1] <= z !== b[1] <= z ? [between(a, b, (z - a[1]) / (b[1] - a[1]))] : []),
   ]);

@@ -1,7 +1,7 @@
 import type { Group, Object3D } from 'three';
-import type { PlanPoint } from '../../../../core/plan';
+import { boundsOf, type PlanPoint } from '../../../../core/plan';
 import { addGroup } from '../../build-tools';
-import { bestOf, dot, edgesOf, extentOf, type Ring } from './rings';
+import { bestOf, dot, facesOf, type Ring } from './rings';
 
 /** A rectangle in the plan. Its x axis is (cos angle, sin angle), and its width lies along that. */
 export type PlanFrame = { angle: number; width: number; depth: number; center: PlanPoint };
@@ -30,13 +30,13 @@ export function carryOut({ angle, center }: PlanFrame, point: PlanPoint): PlanPo
 
 /** The rectangle at this angle that just holds the ring. */
 export function enclose(ring: Ring, angle: number): PlanFrame {
-  const { minX, maxX, minZ, maxZ } = extentOf(ring.map((point) => turnInto({ angle }, point)));
+  const [minX, maxX, minZ, maxZ] = boundsOf(ring.map((point) => turnInto({ angle }, point)));
   const center = turnInto({ angle: -angle }, [(minX + maxX) / 2, (minZ + maxZ) / 2]);
   return { angle, width: maxX - minX, depth: maxZ - minZ, center };
 }
 
 export const edgeAngles = (ring: Ring, shortest = 0): number[] =>
-  edgesOf(ring, shortest).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
+  facesOf(ring, shortest).map(({ a, b }) => Math.atan2(b[1] - a[1], b[0] - a[0]));
 
 /** The smallest rectangle along an edge of the outline, turned so that its front looks where the site does. */
 export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): FootprintFrame {

@@ -1,4 +1,4 @@
-import { type PlanPoint, type Polyline, signedArea } from '../../../../core/plan';
+import { between, type PlanPoint, type Polyline, signedArea } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 
 /** A closed outline with a positive shoelace sum. The outward side of an edge that runs along (dx, dz) is (dz, −dx). */
@@ -11,19 +11,6 @@ export const indices = (count: number): number[] => Array.from({ length: count }
 export const divisions = (length: number, size: number): number => Math.max(1, Math.round(length / size));
 
 export const counterClockwise = (ring: Ring): Ring => (signedArea(ring) > 0 ? ring : ring.toReversed());
-
-export const midpoint = (a: PlanPoint, b: PlanPoint): PlanPoint => [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-
-/** Of the corners, not of the area. */
-export const averageOf = (ring: Ring): PlanPoint => [
-  ring.reduce((sum, [x]) => sum + x, 0) / ring.length,
-  ring.reduce((sum, [, z]) => sum + z, 0) / ring.length,
-];
-
-export function extentOf(ring: Ring) {
-  const [xs, zs] = [ring.map(([x]) => x), ring.map(([, z]) => z)];
-  return { minX: Math.min(...xs), maxX: Math.max(...xs), minZ: Math.min(...zs), maxZ: Math.max(...zs) };
-}
 
 /** The first of those with the highest score. */
 export const bestOf = <Item>(items: readonly Item[], score: (item: Item) => number): Item =>
@@ -109,14 +96,14 @@ export type EdgeFrame = {
 export function edgeFrame(a: PlanPoint, b: PlanPoint): EdgeFrame {
   const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
   const [ux, uz] = [(b[0] - a[0]) / (length || 1), (b[1] - a[1]) / (length || 1)];
-  const [x, z] = midpoint(a, b);
+  const [x, z] = between(a, b, 0.5);
   const point: EdgeFrame['point'] = (along, y, out = 0) => [x + along * ux + out * uz, y, z + along * uz - out * ux];
   const at: EdgeFrame['at'] = (share, y, out) => point((share - 0.5) * length, y, out);
   return { a, b, length, normal: [uz, -ux], angle: Math.atan2(uz, -ux), point, at };
 }
 
 /** The walls of a ring that are at least so long. */
-export const edgesOf = (ring: Ring, shortest = 0): EdgeFrame[] =>
+export const facesOf = (ring: Ring, shortest = 0): EdgeFrame[] =>
   ring.map((a, i) => edgeFrame(a, ring[(i + 1) % ring.length])).filter(({ length }) => length >= shortest);
 
 export const dot = (a: PlanPoint, b: PlanPoint): number => a[0] * b[0] + a[1] * b[1];

@@ -7,9 +7,9 @@ import {
   addWindowBand,
   DETAIL,
   divisions,
-  edgesOf,
   ellipseRing,
   type FootprintFrame,
+  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -82,7 +82,7 @@ function addOffices(b: LandmarkShapeBuilder, ring: Ring, { height, floors }: typ
   b.prism('curtainBlue', ring, 0, height);
   b.prism('roofSteel', ring, height, 0.44);
   const storey = (height - 4.65) / floors;
-  for (const [index, face] of edgesOf(ring).entries()) {
+  for (const [index, face] of facesOf(ring).entries()) {
     if (face.length < 0.25) continue;
     addPanel(b, 'darkGlass', face, [0, 1], [0.45, 3.96], 0.078);
     for (const y of indices(floors + 1).map((k) => 4.2 + k * storey))

@@ -1,6 +1,5 @@
 import { MathUtils } from 'three';
-import { series, seriesBelow } from '../../../../core/plan';
-import { between } from '../../../../scene/blocks/buildings/landmark-parts';
+import { between, series, seriesBelow } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addCurtainPrism,
@@ -11,9 +10,9 @@ import {
   closedRow,
   DETAIL,
   divisions,
-  edgesOf,
   ellipseRing,
   type FootprintFrame,
+  facesOf,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
@@ -63,7 +62,7 @@ function addCathayPodium(b: LandmarkShapeBuilder, { ring, width: w, depth: d }: 
   b.prism('darkGlass', ring, 0, 7.1);
   addWindowBand(b, ring, 0.5, 5.9, { bay: 3.2, opening: 0.94, glass: 'curtainLight' });
   b.prism('podiumMetal', ring, 7.1, 12.9);
-  for (const face of edgesOf(ring)) {
+  for (const face of facesOf(ring)) {
     for (const y of seriesBelow(7.4, 19.9, 0.49)) addPanel(b, 'seam', face, [0, 1], [y, y + 0.08], 0.06);
   }
   b.prism('roofSteel', scaleRing(ring, 0.985), 20, 0.62);
@@ -76,7 +75,7 @@ function addCathayTower(b: LandmarkShapeBuilder, { ring, width }: FootprintFrame
   const shaft = scaleRing(ring, 0.993);
   b.prism('curtainBlue', shaft, 20, 178);
   addMullionGrid(b, shaft, 20.2, 177.7, { rows: 42, bays: 2.7, trim: 'curtainLight', glass: 'silver' });
-  const fins = edgesOf(shaft).flatMap(({ a, b: end, length }) =>
+  const fins = facesOf(shaft).flatMap(({ a, b: end, length }) =>
     seriesBelow(0, 1, 1 / divisions(length, 2.7)).map((share) => between(a, end, share)),
   );
   const crown = level(
