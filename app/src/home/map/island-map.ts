@@ -21,7 +21,6 @@ export type RegionalMapOptions = {
   document?: Document;
   events?: EventTarget;
   navigate?: (address: string) => void;
-  navigationType?: () => string | undefined;
   /** For tests: what moves the map. */
   transition?: Partial<Parameters<typeof createMapTransition>[0]>;
 };
@@ -34,7 +33,6 @@ export function bindRegionalMap({
   document = globalThis.document,
   events = window,
   navigate = (address) => location.assign(address),
-  navigationType = pageNavigationType,
   transition: motion,
 }: RegionalMapOptions = {}): void {
   const root = document.documentElement;
@@ -61,7 +59,7 @@ export function bindRegionalMap({
 
   /** Where the map stands at rest, and from where it moves there. */
   function moveIn(): void {
-    const back = takeHomeReturn(session, navigationType(), Date.now(), airports);
+    const back = takeHomeReturn(session, pageNavigationType(), Date.now(), airports);
     const map = size();
     const sameSize = back?.width === map.width && back.height === map.height;
     const rest = (sameSize && back.box) || overview() || readViewBox(picture);

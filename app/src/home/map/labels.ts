@@ -130,11 +130,9 @@ function createComingLabel(text: SVGTextElement) {
   return { layOut, forget: measure.forget };
 }
 
-export type HomeLayoutOptions = { document?: Document; view?: Window };
-
 /** Keeps the map's labels at one size on screen, and the header's height known to the styles. */
-export function bindHomeLayout({ document = globalThis.document, view = window }: HomeLayoutOptions = {}): void {
-  bindHeaderHeight(document, view);
+export function bindHomeLayout(): void {
+  bindHeaderHeight();
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   if (!picture) return;
   const open = [...picture.querySelectorAll('.map-airport')].map(createOpenLabel);
@@ -145,12 +143,12 @@ export function bindHomeLayout({ document = globalThis.document, view = window }
   let frame = 0;
 
   function layOut(): void {
-    view.cancelAnimationFrame(frame);
+    cancelAnimationFrame(frame);
     frame = 0;
     const matrix = picture!.getScreenCTM();
     const scale = matrix ? Math.hypot(matrix.a, matrix.b) : 0;
     if (!matrix || !scale) return;
-    const style = view.innerWidth >= WIDE_PX ? WIDE : NARROW;
+    const style = window.innerWidth >= WIDE_PX ? WIDE : NARROW;
     const onMap = (element: Element): Rect => {
       const { left, top, width, height } = element.getBoundingClientRect();
       return {
@@ -181,7 +179,7 @@ export function bindHomeLayout({ document = globalThis.document, view = window }
       write(figure, { 'font-size': SCALE_FIGURES.size / scale, y: SCALE_FIGURES.below / scale });
   }
   function request(): void {
-    frame ||= view.requestAnimationFrame(layOut);
+    frame ||= requestAnimationFrame(layOut);
   }
 
   const resized = new ResizeObserver(request);
@@ -194,13 +192,13 @@ export function bindHomeLayout({ document = globalThis.document, view = window }
     request();
   }
 
-  view.addEventListener('pagehide', () => {
+  window.addEventListener('pagehide', () => {
     resized.disconnect();
     moved.disconnect();
-    view.cancelAnimationFrame(frame);
+    cancelAnimationFrame(frame);
     frame = 0;
   });
-  view.addEventListener('pageshow', watch);
+  window.addEventListener('pageshow', watch);
   document.fonts?.ready.then(() => {
     for (const label of labels) label.forget();
     request();
@@ -208,7 +206,7 @@ export function bindHomeLayout({ document = globalThis.document, view = window }
   watch();
 }
 
-function bindHeaderHeight(document: Document, view: Window): void {
+function bindHeaderHeight(): void {
   const header = document.getElementById('home-header');
   if (!header) return;
   const update = () =>
@@ -218,7 +216,7 @@ function bindHeaderHeight(document: Document, view: Window): void {
     observer.observe(header);
     update();
   };
-  view.addEventListener('pagehide', () => observer.disconnect());
-  view.addEventListener('pageshow', watch);
+  window.addEventListener('pagehide', () => observer.disconnect());
+  window.addEventListener('pageshow', watch);
   watch();
 }

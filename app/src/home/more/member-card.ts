@@ -20,7 +20,6 @@ export type MemberCardOptions = {
   events?: EventTarget;
   client?: MemberClient;
   members?: MembersPlugin;
-  readProfile?: typeof readMemberProfile;
   startSync?: () => void;
 };
 
@@ -41,7 +40,6 @@ export function bindMemberAccountCard({
   events = window,
   client = getMemberClient(),
   members = registerPlugin<MembersPlugin>('Members'),
-  readProfile = readMemberProfile,
   startSync = startMemberPreferenceSync,
 }: MemberCardOptions = {}): void {
   const element = <Found extends HTMLElement>(id: string) => document.getElementById(id) as Found;
@@ -91,7 +89,7 @@ export function bindMemberAccountCard({
     email.textContent = member?.email ?? '';
     let source = '';
     if (member) {
-      const profile = readProfile();
+      const profile = readMemberProfile();
       const shownName = displayName(profile.name, member.email);
       name.textContent = shownName;
       placeholder.textContent = [...shownName][0]?.toUpperCase() ?? NAMELESS;

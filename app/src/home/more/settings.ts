@@ -8,11 +8,11 @@ import { rowIcon, settingsIcon } from './settings-icons';
 const ONLINE_KEY = 'airport-app-online';
 
 /** Gives the rows of the More tab their icons and headings, and the version a row of its own. */
-export function decorateSettingsLinks(page: Document = document): void {
-  const more = page.getElementById('app-settings-page');
+export function decorateSettingsLinks(): void {
+  const more = document.getElementById('app-settings-page');
   if (!more) return;
   more.classList.add('app-android-settings');
-  for (const row of page.querySelectorAll<HTMLElement>('[data-settings-open]')) {
+  for (const row of document.querySelectorAll<HTMLElement>('[data-settings-open]')) {
     row.insertAdjacentHTML('afterbegin', rowIcon(row.dataset['settingsOpen']));
     const arrow = row.querySelector('.app-row-arrow');
     if (arrow) arrow.outerHTML = ctaIcon('right');
@@ -32,18 +32,12 @@ export function decorateSettingsLinks(page: Document = document): void {
     );
     heading.nextElementSibling!.append(version);
   }
-  const privacy = page.getElementById('home-privacy');
+  const privacy = document.getElementById('home-privacy');
   if (privacy) privacy.innerHTML = `${settingsIcon('privacy')}<span>隱私與資料使用</span>${ctaIcon('right')}`;
 }
 
 /** The list of light and dark follows the page's appearance, wherever it was changed. */
-export function bindAppearanceSettings({
-  document = globalThis.document,
-  events = window,
-}: {
-  document?: Document;
-  events?: EventTarget;
-} = {}): void {
+export function bindAppearanceSettings(): void {
   const appearance = globalThis.airportAppAppearance;
   const options = [...document.querySelectorAll<HTMLInputElement>('input[name="app-appearance-mode"]')];
   if (!appearance || !options.length) return;
@@ -56,7 +50,7 @@ export function bindAppearanceSettings({
   for (const option of options) option.addEventListener('change', () => appearance.setMode(option.value));
   render();
   document.addEventListener('airport-app-appearance-change', render);
-  events.addEventListener('pagehide', () => document.removeEventListener('airport-app-appearance-change', render), {
+  window.addEventListener('pagehide', () => document.removeEventListener('airport-app-appearance-change', render), {
     once: true,
   });
 }

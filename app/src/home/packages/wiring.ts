@@ -6,14 +6,14 @@ const CATALOG_PAUSE_MS = { online: 10_000, visible: 30_000 };
 const UNREADABLE = '本機地圖暫時無法讀取，請重新開啟 App。';
 
 /** Adds the download dialog, and the settings of packages and connection to the others. */
-export function insertPackageMarkup(page: Document = document): void {
-  const settings = page.querySelector('#display-settings .settings-scroll');
+export function insertPackageMarkup(): void {
+  const settings = document.querySelector('#display-settings .settings-scroll');
   if (!settings) throw new Error('The home page lacks its settings');
-  page.body.insertAdjacentHTML(
+  document.body.insertAdjacentHTML(
     'beforeend',
     `${renderDownloadDialog()}<template id="app-settings-template">${renderPackageSettings()}</template>`,
   );
-  settings.append(page.querySelector<HTMLTemplateElement>('#app-settings-template')!.content.cloneNode(true));
+  settings.append(document.querySelector<HTMLTemplateElement>('#app-settings-template')!.content.cloneNode(true));
 }
 
 export type PackageControlOptions = {
@@ -67,13 +67,13 @@ export function bindPackageControls({
 }
 
 /** The first look at what is installed and what could be. */
-export async function refreshPackages(packages: PackageManager, page: Document = document): Promise<void> {
+export async function refreshPackages(packages: PackageManager): Promise<void> {
   try {
     await packages.refreshMapPackageList();
     await packages.refreshMapCatalog();
   } catch (cause) {
     console.error('The map packages could not be read', cause);
-    const feedback = page.getElementById('catalog-feedback');
+    const feedback = document.getElementById('catalog-feedback');
     if (feedback) feedback.textContent = (cause as Error | undefined)?.message || UNREADABLE;
   }
 }

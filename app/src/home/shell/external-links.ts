@@ -10,13 +10,12 @@ export const routeExternalLinks =
   (
     { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
     maps: Pick<typeof MapPackages, 'openExternal' | 'openTransportLink'> = MapPackages,
-    origin = location.origin,
   ) =>
   (event: MouseEvent): void => {
     const link = (event.target as Element | null)?.closest?.<HTMLAnchorElement>('a[href]');
     if (!link || event.defaultPrevented || !URL.canParse(link.href)) return;
     const target = new URL(link.href);
-    const isOwn = target.origin === origin;
+    const isOwn = target.origin === location.origin;
     if (isOwn && !WEB_PAGES.includes(target.pathname)) return;
     event.preventDefault();
     const url = safeLink(isOwn ? apiBaseUrl + target.pathname + target.search : target.href);

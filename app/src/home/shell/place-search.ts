@@ -6,9 +6,8 @@ type PlaceService = { available(): Promise<{ available?: unknown }> };
 /** Asks once whether the device can search places, and tells the transport guide. */
 export async function announcePlaceSearch(
   places: PlaceService = registerPlugin<PlaceService>('AppPlaces'),
-  page: Document = document,
 ): Promise<void> {
   const answer = await places.available().catch(() => null); // a device without the service
   searchTransportPlaces.available = answer?.available === true;
-  page.dispatchEvent(new Event('airport-place-search-availability'));
+  document.dispatchEvent(new Event('airport-place-search-availability'));
 }

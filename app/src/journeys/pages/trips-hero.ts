@@ -32,6 +32,7 @@ export function updateTripsHeroVisibility(target: HTMLElement, scroller: HTMLEle
 
 export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;
 
-export function refreshGuidanceSummarySlots(page: ParentNode = document): void {
-  for (const slot of page.querySelectorAll('[data-guidance-summary-slot]')) slot.innerHTML = guidanceResumeCardMarkup();
+export function refreshGuidanceSummarySlots(): void {
+  for (const slot of document.querySelectorAll('[data-guidance-summary-slot]'))
+    slot.innerHTML = guidanceResumeCardMarkup();
 }

@@ -5,7 +5,8 @@ const ROW = `<div class="sound-setting-row"><div><label for="app-location-enable
 const STATUS = '<p id="app-location-status" class="app-setting-note" role="status" aria-live="polite" hidden></p>';
 
 /** Puts the switch for the device's position into the settings of the home page. */
-export function mountLocationSetting(settings = getLocationSettings()): void {
+export function mountLocationSetting(): void {
+  const settings = getLocationSettings();
   const list = document.querySelector('#app-scene-settings-content .location-settings .settings-list');
   if (!list) return;
   list.innerHTML = ROW;

@@ -69,16 +69,10 @@ export async function installBackNavigation({
 }
 
 /** Remembers the airport for the island map when its back link is followed before back navigation is installed. */
-export function bindAirportBackLink({
-  document = globalThis.document,
-  storage = () => window.sessionStorage,
-}: {
-  document?: Document;
-  storage?: () => Storage;
-} = {}): void {
+export function bindAirportBackLink(): void {
   document.querySelector<HTMLElement>('.airport-back')?.addEventListener('click', (event) => {
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;
     if (event.defaultPrevented) return;
-    rememberAirportReturn(storage, document.body.dataset['airport'] ?? '');
+    rememberAirportReturn(() => window.sessionStorage, document.body.dataset['airport'] ?? '');
   });
 }

@@ -81,15 +81,15 @@ export function patchDialogFocus(dialogs: Pick<HTMLDialogElement, 'showModal'> =
 }
 
 /** A finger leaves no focus ring behind on what it pressed. */
-export function bindTouchBlur(page: Document = document): void {
-  page.addEventListener(
+export function bindTouchBlur(): void {
+  document.addEventListener(
     'pointerup',
     (event) => {
       if (event.pointerType !== 'touch' || !(event.target instanceof Element)) return;
       const pressed = event.target.closest<HTMLElement>('button, a, [role="button"]');
       if (!pressed) return;
       requestAnimationFrame(() => {
-        if (page.activeElement === pressed) pressed.blur();
+        if (document.activeElement === pressed) pressed.blur();
       });
     },
     true,

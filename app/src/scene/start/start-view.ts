@@ -11,10 +11,12 @@ const LEAST_DISTANCE_M = 160;
 const DIRECTION = [0.55, 0.6, 0.8] as const;
 
 /** Puts the camera where the host wants it for a picture; false when it wants nothing. */
-export function applyStartView(
-  { camera, controls, featureIndex }: Pick<SceneContext, 'camera' | 'controls' | 'featureIndex'>,
-  view: string | undefined = globalThis.__hostView,
-): boolean {
+export function applyStartView({
+  camera,
+  controls,
+  featureIndex,
+}: Pick<SceneContext, 'camera' | 'controls' | 'featureIndex'>): boolean {
+  const view = globalThis.__hostView;
   if (!view) return false;
   const feature = featureIndex.get(view);
   if (feature) lookAtFeature(feature);

@@ -7,10 +7,10 @@ import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addGroup, addSurface, triangleGeometry } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
-import type { KaohsiungLandsideLayout, LandsideRoad } from './layout';
-import { kaohsiungLandsideLayout } from './layout-table';
+import type { LandsideRoad } from './layout';
+import { kaohsiungLandsideLayout as layout } from './layout-table';
 
-export const kaohsiungLandsideRoadIds: ReadonlySet<string> = new Set(kaohsiungLandsideLayout.road_ids);
+export const kaohsiungLandsideRoadIds: ReadonlySet<string> = new Set(layout.road_ids);
 
 // Metres.
 const LAYERS = { asphalt: surfaceLayerHeights.road, edges: 0.115, curbs: 0.15 };
@@ -30,7 +30,6 @@ const CROSSWALK = {
 export function* buildLandsideRoadNetworkSteps(
   roads: Object3D,
   { asphalt, paint, concrete }: KaohsiungMaterials,
-  layout: KaohsiungLandsideLayout = kaohsiungLandsideLayout,
 ): BuildSteps<Group> {
   const group = addGroup(roads, 'continuous-landside-road-network', { accuracy: layout.accuracy });
   const surface = buildPolygonGeometry(layout.asphalt, LAYERS.asphalt);

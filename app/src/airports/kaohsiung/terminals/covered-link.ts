@@ -5,7 +5,6 @@ import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geom
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, slabUnderRibbon, triangleGeometry } from '../kit/meshes';
 import { SIGNS, stepsWithin } from '../kit/profiles';
-import type { KaohsiungLandsideLayout } from '../landside/layout';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
 import { domesticGlass, doubleSidedCopy } from './materials';
@@ -20,33 +19,23 @@ const FOOTING = { foot: 0.02, head: 0.22, section: 1.3 };
 const RIB = { reach: 2.4, y: 3.12, section: 0.1 };
 const WINDOW = { fromLength: 10, size: [1.4, 0.75, 0.08], aside: 2.34, y: 2.1 } as const;
 
-type Course = Pick<KaohsiungLandsideLayout, 'linkPoints' | 'linkHeights'>;
+const { linkPoints, linkHeights } = kaohsiungLandsideLayout;
 
 /** The closed walkway on piers from the domestic terminal up to the international one. */
-export function buildCoveredLink(
-  parent: Object3D,
-  materials: KaohsiungMaterials,
-  course: Course = kaohsiungLandsideLayout,
-): Group {
+export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials): Group {
   const group = addGroup(parent, 'domestic-international-covered-link', {
     accuracy:
       'Enclosed elevated tube beside the source ramp, matching its estimated floor profile; columns and section are photo-based estimates',
   });
-  addSlab(group, 'interterminal-link-floor', course, FLOOR, materials.concrete);
-  addSlab(group, 'interterminal-link-opaque-roof', course, ROOF, materials.roof);
+  addSlab(group, 'interterminal-link-floor', FLOOR, materials.concrete);
+  addSlab(group, 'interterminal-link-opaque-roof', ROOF, materials.roof);
   const wall = doubleSidedCopy(materials.building);
-  for (const side of [0, 1]) addSolid(group, 'interterminal-link-enclosed-side', sideWall(course, side), wall);
-  addSupportsAndWindows(group, course, materials);
+  for (const side of [0, 1]) addSolid(group, 'interterminal-link-enclosed-side', sideWall(side), wall);
+  addSupportsAndWindows(group, materials);
   return group;
 }
 
-function addSlab(
-  group: Object3D,
-  name: string,
-  { linkPoints, linkHeights }: Course,
-  slab: typeof FLOOR,
-  material: Material,
-): void {
+function addSlab(group: Object3D, name: string, slab: typeof FLOOR, material: Material): void {
   const segments = segmentsOf(linkPoints);
   const last = segments.at(-1)!;
   const line = [segments[0].toWorld(-BEYOND_WALLS_M), ...linkPoints, last.toWorld(last.length + BEYOND_WALLS_M)];
@@ -57,7 +46,7 @@ function addSlab(
 }
 
 /** `side` is 0 or 1: which of a ribbon's two corners at each point. */
-function sideWall({ linkPoints, linkHeights }: Course, side: number): BufferGeometry {
+function sideWall(side: number): BufferGeometry {
   const [outer, inner] = [WALL.outerWidth, WALL.innerWidth].map((width) =>
     ribbonCorners(linkPoints, width, linkHeights),
   );
@@ -72,11 +61,7 @@ function sideWall({ linkPoints, linkHeights }: Course, side: number): BufferGeom
   return triangleGeometry([...faces, ...quadCorners(...sections[0]), ...quadCorners(...sections.at(-1)!)]);
 }
 
-function addSupportsAndWindows(
-  group: Object3D,
-  { linkPoints, linkHeights }: Course,
-  materials: KaohsiungMaterials,
-): void {
+function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): void {
   const piers = createBeamBatch(group, materials.concrete);
   const ribs = createBeamBatch(group, materials.building);
   segmentsOf(linkPoints).forEach(({ length, yaw, toWorld }, i) => {

@@ -22,7 +22,7 @@ import { createMergedShapes, type MergedShapes, type Point } from '../../../scen
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { addGroup, BOTH_SIDES } from '../build-tools';
-import { type StationPlazas, taipeiStationPlazas } from '../city/tables';
+import { taipeiStationPlazas } from '../city/tables';
 import { edgeFrame, ellipseRing, type Ring } from '../landmarks/kit';
 import { addSkin, finish } from './solids';
 
@@ -58,8 +58,8 @@ const createMaterials = () => ({
 type Plaza = { shapes: MergedShapes } & ReturnType<typeof createMaterials>;
 
 /** `parent` is the station's own group: the table lies in its frame. */
-export function buildStationPlazas(parent: Object3D, table: StationPlazas = taipeiStationPlazas): StationPlazaModel {
-  const { source, roadClearance, paving, checker, coveredPaths, roofs, fountain, utilities = [] } = table;
+export function buildStationPlazas(parent: Object3D): StationPlazaModel {
+  const { source, roadClearance, paving, checker, coveredPaths, roofs, fountain, utilities = [] } = taipeiStationPlazas;
   const root = addGroup(parent, 'Taipei station plazas · mapped paving and covered walks');
   const plaza = { shapes: createMergedShapes(root), ...createMaterials() };
   const { shapes } = plaza;

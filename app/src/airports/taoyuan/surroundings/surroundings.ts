@@ -7,7 +7,7 @@ import {
   type ContextBuildingGroup,
 } from '../../../scene/blocks/buildings/context-buildings';
 import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
-import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook, GroundPicture } from '../../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
@@ -146,18 +146,7 @@ function* taoyuanSurroundingSteps(
   return surroundings;
 }
 
-export function attachTaoyuanSurroundings(
-  model: SceneModel,
-  airport: AirportSceneData,
-  data: TaoyuanSurroundingsData,
-  options?: TaoyuanSurroundingsOptions,
-): TaoyuanSurroundings {
-  const steps = taoyuanSurroundingSteps(model, airport, data, options);
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}
+export const attachTaoyuanSurroundings = atOnce(taoyuanSurroundingSteps);
 
 /** The same while the page goes on answering between the steps. */
 export async function attachTaoyuanSurroundingsAsync(

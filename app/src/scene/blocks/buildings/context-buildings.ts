@@ -11,6 +11,7 @@ import {
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { type PlanBounds, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
+import { atOnce } from '../geometry/build-steps';
 import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
@@ -201,17 +202,7 @@ export function* buildContextBuildingSteps(
   return group;
 }
 
-export function buildContextBuildings(
-  parent: Object3D,
-  buildings: readonly ContextBuilding[],
-  options: ContextBuildingOptions = {},
-): ContextBuildingGroup {
-  const steps = buildContextBuildingSteps(parent, buildings, options);
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}
+export const buildContextBuildings = atOnce(buildContextBuildingSteps);
 
 export type ContextBuildingRun = {
   yieldControl?(): Promise<unknown>;

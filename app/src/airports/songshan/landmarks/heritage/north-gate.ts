@@ -10,7 +10,7 @@ export const beimen: LandmarkModel = (b, { width: w, depth: d }) => {
     b.block('limestone', 0.77 * w, 0.26, 0.27, 0, 5.56, 0.5 * side * d, DETAIL);
     const z = 0.441 * side * d;
     for (const x of [-0.19 * w, 0.19 * w]) b.block('shade', 0.65, 1.05, 0.14, x, 8.56, z, DETAIL);
-    addDisc(b, 'shade', edgeFrame([side, z], [-side, z]), 0, 9.1, 0.58, 0);
+    addDisc(b, 'shade', edgeFrame([side, z], [-side, z]), 9.1, 0.58, 0);
   }
   addHipRoof(b, 'tile', 1.13 * w, 1.25 * d, 10.95, 3, { ridge: 0.65, trim: 'stone' });
 };

@@ -196,8 +196,8 @@ function addPediment(b: LandmarkShapeBuilder, front: EdgeFrame): void {
   b.loft('postTrim', [back, face]);
   b.cap('postTrim', face);
   b.cap('postTrim', back.toReversed());
-  addDisc(b, 'postSash', front, 0, clockY, 0.67, out + 0.04);
-  addDisc(b, 'white', front, 0, clockY, 0.55, out + 0.08);
+  addDisc(b, 'postSash', front, clockY, 0.67, out + 0.04);
+  addDisc(b, 'white', front, clockY, 0.55, out + 0.08);
   for (const [aside, up] of [
     [0.26, 0.16],
     [-0.36, 0.27],

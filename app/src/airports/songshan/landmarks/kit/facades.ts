@@ -48,7 +48,6 @@ export function addDisc(
   builder: LandmarkShapeBuilder,
   surface: Surface,
   edge: EdgeFrame,
-  along: number,
   y: number,
   radius: number,
   out: number,
@@ -57,7 +56,7 @@ export function addDisc(
   const angles = indices(sides).map((k) => (2 * Math.PI * k) / sides);
   builder.cap(
     surface,
-    angles.map((angle) => edge.point(along + radius * Math.cos(angle), y + radius * Math.sin(angle), out)),
+    angles.map((angle) => edge.point(radius * Math.cos(angle), y + radius * Math.sin(angle), out)),
   );
 }
 

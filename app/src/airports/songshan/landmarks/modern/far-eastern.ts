@@ -33,7 +33,7 @@ function addMall(b: LandmarkShapeBuilder, ring: Ring): void {
   b.cylinder('glass', 8, 4.5, 0, PODIUM_M, 0, BODY, 0.25);
   addWindowBand(b, ring, 1, 5.8, { glass: 'mallGlass', frame: null, opening: 0.61 });
   addWindowBand(b, ring, 8.2, 5.6, { glass: 'mallGlass', frame: null, opening: 0.43 });
-  for (const face of facesOf(ring, 12)) addDisc(b, 'mallGlass', face, 0, 18.3, 1.4, 0.12);
+  for (const face of facesOf(ring, 12)) addDisc(b, 'mallGlass', face, 18.3, 1.4, 0.12);
 }
 
 function addTower(
