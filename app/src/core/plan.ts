@@ -51,7 +51,7 @@ export type PlanLine = {
 
 export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   const length = distance(from, to);
-  const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+  const direction: PlanPoint = [(to[0] - from[0]) / (length || 1), (to[1] - from[1]) / (length || 1)];
   const [ux, uz] = direction;
   return {
     ux,

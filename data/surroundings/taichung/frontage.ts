@@ -3,7 +3,7 @@ import { layoutForecourt } from '../../../app/src/airports/taichung/forecourt/ou
 import { planEntrancePlatform } from '../../../app/src/airports/taichung/forecourt/platform';
 import { layParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
 import { CONTACT, nearestRoad } from '../../../app/src/airports/taichung/frontage/contacts';
-import { beside, type FrontageGeometry, pointAlongPolyline } from '../../../app/src/airports/taichung/frontage/street';
+import { alongStreet, type FrontageGeometry } from '../../../app/src/airports/taichung/frontage/street';
 import { inPlan } from '../../../app/src/airports/taichung/sheets';
 import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
 import { evenSteps, type PolygonSet as Outlines, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
@@ -136,12 +136,12 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 
 /** Rounds the bends, and draws a carriageway away from its opposite. */
 function smoothen({ points, oneway }: MappedRoad): Polyline {
-  const length = lineLength(points);
+  const { length, at } = alongStreet(points);
   return evenSteps(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
     const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
-      const station = pointAlongPolyline(points, along + step * reach);
-      return beside(station, oneway ? spreadAt([...station.p]) : 0);
+      const place = along + step * reach;
+      return at(place, oneway ? spreadAt([...at(place).place]) : 0).place;
     });
     const mean = roundPoint([0, 1].map((axis) => around.reduce((sum, point) => sum + point[axis], 0) / around.length));
     return nearestOnLine(mean, points).distance <= SMOOTHING.mostM ? mean : roundPoint(around[2]);

@@ -9,8 +9,13 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import { edgesOf, type PlanPoint, type Polyline, signedArea } from '../../core/plan';
-import { createMergedShapes, type MergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
+import type { PlanPoint, Polyline } from '../../core/plan';
+import {
+  createMergedShapes,
+  type MergedShapes,
+  type Point,
+  pointBetween,
+} from '../../scene/blocks/geometry/merged-shapes';
 
 export type Sheet = ReturnType<typeof createSheet>;
 /** A straight square bar. */
@@ -19,8 +24,6 @@ export type FrameMember = { a: Point; b: Point; thickness: number };
 export const raised = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 export const lowered = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
 export const inPlan = ([x, , z]: Point): PlanPoint => [x, z];
-export const mix = <Place extends readonly number[]>(a: Place, b: Place, t: number): Place =>
-  a.map((from, axis) => from + (b[axis] - from) * t) as readonly number[] as Place;
 
 /** Flat faces that end as one named mesh. A face is seen from the side on which its corners turn counter-clockwise. */
 export function createSheet(parent: Object3D, name: string, material: Material) {
@@ -38,12 +41,7 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
     upright: (from: Point, to: Point, foot: number) =>
       quad(raised(inPlan(from), foot), from, to, raised(inPlan(to), foot)),
     /** A solid over an outline. */
-    slab(ring: Polyline, bottom: number, top: number): void {
-      level(ring, top);
-      level(ring, bottom, 'down');
-      const turn = signedArea(ring);
-      for (const edge of edgesOf(ring)) addWall(shapes, edge, turn, bottom, top, material);
-    },
+    slab: (ring: Polyline, bottom: number, top: number) => shapes.slab(ring, bottom, top, material),
     finish(): Mesh {
       const [mesh = new Mesh(undefined, material)] = shapes.finish();
       mesh.name = name;
@@ -101,7 +99,7 @@ export function addMembers(parent: Object3D, name: string, material: Material, m
     const run = new Vector3(...b).sub(new Vector3(...a));
     const size = new Vector3(thickness, run.length(), thickness);
     return new Matrix4().compose(
-      new Vector3(...mix(a, b, 0.5)),
+      new Vector3(...pointBetween(a, b, 0.5)),
       new Quaternion().setFromUnitVectors(UP, run.normalize()),
       size,
     );

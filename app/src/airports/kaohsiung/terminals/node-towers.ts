@@ -1,6 +1,6 @@
-import { type Material, MathUtils, type Object3D, Triangle, Vector3 } from 'three';
+import { type Material, type Object3D, Triangle, Vector3 } from 'three';
 import { edgesOf } from '../../../core/plan';
-import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid, triangleGeometry } from '../kit/meshes';
 import { beamsAround, extrudeAlongZ } from '../kit/profiles';
@@ -20,11 +20,6 @@ const BARS = { section: 0.12, out: 0.06, heights: [14, 16, 18, 20], uprightsAt: 
 const THIRDS = [1 / 3, 2 / 3];
 const GABLE = { intoTower: 0.1, aboveSpring: 0.12, section: 0.25, barOut: 0.05 };
 
-const mix = (a: Point, b: Point, share: number): Point => [
-  MathUtils.lerp(a[0], b[0], share),
-  MathUtils.lerp(a[1], b[1], share),
-  MathUtils.lerp(a[2], b[2], share),
-];
 const atHeight = ([u, , v]: Point, height: number): Point => [u, height, v];
 
 /** The glass tower where a pier meets the connector: a square base, a pyramid on it and a gable towards the road. */
@@ -53,10 +48,11 @@ export function addNodeTower(
     for (const end of [atHeight(a, spring), b, apex]) frames.beam(a, end, EDGE_SECTION_M);
     const wallBar = barsBefore(frames, [atHeight(a, spring), b, a]);
     for (const height of BARS.heights) wallBar(atHeight(a, height), atHeight(b, height));
-    for (const share of BARS.uprightsAt) wallBar(atHeight(mix(a, b, share), spring), mix(a, b, share));
+    for (const share of BARS.uprightsAt)
+      wallBar(atHeight(pointBetween(a, b, share), spring), pointBetween(a, b, share));
     const roofBar = barsBefore(frames, [a, b, apex]);
-    for (const share of THIRDS) roofBar(mix(a, apex, share), mix(b, apex, share));
-    roofBar(mix(a, b, 0.5), apex);
+    for (const share of THIRDS) roofBar(pointBetween(a, apex, share), pointBetween(b, apex, share));
+    roofBar(pointBetween(a, b, 0.5), apex);
   }
   addFrontGable(group, frames, name, [apex[0], spring + GABLE.aboveSpring, v_max], glass);
 }
@@ -88,5 +84,6 @@ function addFrontGable(
   beamsAround(frames, triangleAt(front), GABLE.section);
   for (const corner of outline) frames.beam([...corner, rear], [...corner, front], GABLE.section);
   const [left, right, top] = triangleAt(front + GABLE.barOut);
-  for (const share of THIRDS) frames.beam(mix(left, top, share), mix(right, top, share), BARS.section);
+  for (const share of THIRDS)
+    frames.beam(pointBetween(left, top, share), pointBetween(right, top, share), BARS.section);
 }

@@ -7,10 +7,10 @@ import {
   MeshStandardMaterial,
   RepeatWrapping,
 } from 'three';
-import { boundsRing, edgesOf, type PlanPoint, type Polyline, series } from '../../../core/plan';
+import { boundsRing, distance, edgesOf, type PlanPoint, type Polyline, series } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { addWall, mix, raised } from '../sheets';
+import { createMergedShapes, type MergedShapes, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
+import { raised } from '../sheets';
 import { matte, paintedTexture } from '../site';
 import { buildCamouflageTexture } from './camouflage';
 import { taichungTowerProfile as profile } from './tower-records';
@@ -102,7 +102,7 @@ function addShaft(root: Group): PlainMesh {
   const girth = 2 * (shaft_width_m + shaft_depth_m);
   let u = 0;
   for (const [from, to] of edgesOf(towerFootprint)) {
-    const next = u + Math.hypot(to[0] - from[0], to[1] - from[1]) / girth;
+    const next = u + distance(from, to) / girth;
     shapes.quad(raised(to, 0), raised(from, 0), raised(from, top), raised(to, top), paint, [next, 0, u, 1]);
     u = next;
   }
@@ -131,13 +131,11 @@ function addFittings(root: Group): PlainMesh {
     strut(sill[0], lintel[0], 0.085, paints.frame);
     strut(...sill, 0.085, paints.frame);
     strut(...lintel, 0.085, paints.lintel);
-    if (side % 2 === 0) strut(mix(...sill, 0.5), mix(...lintel, 0.5), 0.07, paints.frame);
+    if (side % 2 === 0) strut(pointBetween(...sill, 0.5), pointBetween(...lintel, 0.5), 0.07, paints.frame);
   });
 
   const roof = octagon(11.2, 9.55);
-  for (const edge of edgesOf(roof)) addWall(shapes, edge, 1, CAB.lintel, roofY, paints.roof);
-  shapes.mappedPolygon(roof, (x, z) => [x, roofY, -z], paints.roof);
-  shapes.mappedPolygon(roof, (x, z) => [x, CAB.lintel, z], paints.roof);
+  shapes.slab(roof, CAB.lintel, roofY, paints.roof);
   addRailing(shapes, octagon(10.95, 9.3), roofY, paints);
 
   for (const { x, z, length, radius } of ANTENNAS) strut([x, roofY, z], [x, roofY + length, z], radius, paints.antenna);
@@ -158,9 +156,9 @@ function addFittings(root: Group): PlainMesh {
 function addRailing({ strut }: MergedShapes, ring: Polyline, base: number, { rail }: Paints): void {
   for (const [from, to] of edgesOf(ring)) {
     for (const height of RAILING.rails) strut(raised(from, base + height), raised(to, base + height), 0.035, rail);
-    const posts = Math.ceil(Math.hypot(to[0] - from[0], to[1] - from[1]) / RAILING.apartM);
+    const posts = Math.ceil(distance(from, to) / RAILING.apartM);
     for (let post = 0; post < posts; post++) {
-      const foot = mix(raised(from, base), raised(to, base), post / posts);
+      const foot = pointBetween(raised(from, base), raised(to, base), post / posts);
       strut(foot, [foot[0], base + RAILING.post, foot[2]], 0.04, rail);
     }
   }

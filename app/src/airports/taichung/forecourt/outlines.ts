@@ -1,5 +1,4 @@
-import { distance, evenSteps, mean, type PlanPoint, type Polyline } from '../../../core/plan';
-import { mix } from '../sheets';
+import { between, distance, evenSteps, mean, type PlanPoint, type Polyline } from '../../../core/plan';
 import { annexEnd, type TerminalParameters } from '../terminals/appearance';
 
 export type ForecourtLayout = ReturnType<typeof layoutForecourt>;
@@ -104,7 +103,7 @@ function traceCurves(controls: Polyline): PlanPoint[] {
 }
 
 const bezier = (controls: Polyline, t: number): PlanPoint =>
-  controls.length === 1 ? controls[0] : mix(bezier(controls.slice(0, -1), t), bezier(controls.slice(1), t), t);
+  controls.length === 1 ? controls[0] : between(bezier(controls.slice(0, -1), t), bezier(controls.slice(1), t), t);
 
 export const towards = (from: PlanPoint, to: PlanPoint, metres: number): PlanPoint =>
-  mix(from, to, metres / (distance(from, to) || 1));
+  between(from, to, metres / (distance(from, to) || 1));

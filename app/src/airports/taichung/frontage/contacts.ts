@@ -1,10 +1,10 @@
 import type { BufferGeometry } from 'three';
-import { distance, evenSteps, nearestOnSegment, type PlanPoint, pointInPolygonSet, stepsOf } from '../../../core/plan';
-import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { evenSteps, nearestOnLine, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
+import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import { FORECOURT_Y } from '../forecourt/layout';
-import { inPlan, mix, raised } from '../sheets';
+import { inPlan, raised } from '../sheets';
 import { STREET_Y, type Street } from './street';
 
 export type FrontageConnection = {
@@ -38,7 +38,7 @@ export function planContacts(
     if (pointInPolygonSet(geometry.pavement_union, ...inPlan(from))) return [];
     const { road, place } = nearest;
     const to = raised(place, heightAt(...place) + STREET_Y.pavement);
-    const points = evenSteps(0, 1, CONTACT.steps).map((t) => mix(from, to, t));
+    const points = evenSteps(0, 1, CONTACT.steps).map((t) => pointBetween(from, to, t));
     return {
       name,
       sourceRoad: road.id,
@@ -62,11 +62,8 @@ export function contactRibbon({ points, width, endWidth }: FrontageConnection): 
 export function nearestRoad<Road extends Pick<RoadSegment, 'points'>>(roads: readonly Road[], point: PlanPoint) {
   let nearest: { road: Road; place: PlanPoint; away: number } | undefined;
   for (const road of roads) {
-    for (const [a, b] of stepsOf<PlanPoint>(road.points)) {
-      const place = mix(a, b, nearestOnSegment(a, b, ...point));
-      const away = distance(point, place);
-      if (!nearest || away < nearest.away) nearest = { road, place, away };
-    }
+    const { point: place, distance: away } = nearestOnLine(road.points, point);
+    if (!nearest || away < nearest.away) nearest = { road, place, away };
   }
   return nearest;
 }

@@ -15,7 +15,7 @@ import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geom
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addInstances, inPlan, placedAt } from '../sheets';
 import { matte } from '../site';
-import { beside, type Carriageway, pointAlongPolyline, polylineLength, STREET_Y, type Street } from './street';
+import { alongStreet, type Carriageway, STREET_Y, type Street } from './street';
 
 /** The foot of a pole, and the direction of the road beside it. */
 export type FrontageLamp = { x: number; y: number; z: number; dx: number; dz: number; estimated: true; height: number };
@@ -35,13 +35,14 @@ export function* placeLampSteps(
 ): BuildSteps<FrontageLamp[]> {
   const lamps: FrontageLamp[] = [];
   for (const { points, width, isOneWay } of roads) {
-    for (const along of seriesBelow(LAMPS.firstM, polylineLength(points) - LAMPS.lastM, LAMPS.apartM)) {
-      const station = pointAlongPolyline(points, along);
-      const site = beside(station, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.fromKerbM));
+    const { length, at } = alongStreet(points);
+    for (const along of seriesBelow(LAMPS.firstM, length - LAMPS.lastM, LAMPS.apartM)) {
+      const { place: site, direction } = at(along, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.fromKerbM));
       const isCrowded = lamps.some(({ x, z }) => distance(site, [x, z]) < LAMPS.closestM);
       if (isCrowded || isUnderDeck(site) || !pointInPolygonSet(geometry.sidewalks, ...site)) continue;
       const y = heightAt(...site) + STREET_Y.sidewalk;
-      lamps.push({ x: site[0], y, z: site[1], dx: station.dx, dz: station.dz, estimated: true, height: LAMPS.height });
+      const [dx, dz] = direction;
+      lamps.push({ x: site[0], y, z: site[1], dx, dz, estimated: true, height: LAMPS.height });
     }
   }
   const ray = new Raycaster(new Vector3(), new Vector3(0, -1, 0), 0, ROOF.lookFromM - ROOF.coversFromM);

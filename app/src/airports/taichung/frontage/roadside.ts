@@ -1,20 +1,11 @@
 import { type Material, SphereGeometry } from 'three';
-import { type PlanPoint, pointInPolygonSet, seriesBelow, signedArea, stepsOf } from '../../../core/plan';
+import { boundsOf, type PlanPoint, pointInPolygonSet, seriesBelow, signedArea, stepsOf } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { addInstances, addMesh, createSheet, placedAt, raised } from '../sheets';
 import { GROUND_BELOW_M } from '../site';
 import { drapeRibbon } from '../surroundings/draping';
-import { ringBounds } from '../surroundings/landcover';
-import {
-  beside,
-  type Carriageway,
-  distanceToPolygonSetEdges,
-  pointAlongPolyline,
-  polylineLength,
-  STREET_Y,
-  type Street,
-} from './street';
+import { alongStreet, type Carriageway, distanceToPolygonSetEdges, STREET_Y, type Street } from './street';
 
 const DASHES = { firstM: 8, apartM: 16, lengthM: 6, width: 0.13 };
 const EDGE_LINES = { firstM: 1, apartM: 4, lastM: 3, lengthM: 3.9, width: 0.12, insetM: 0.2, nearKerbM: 0.45 };
@@ -24,12 +15,12 @@ const SHRUBS = { insetM: 2, apartM: 4, most: 120, liftM: 0.6, size: [0.65, 0.48,
 /** Dashes along the middle, and lines along those edges of the road that are the edge of all pavement. */
 export function* paintLaneSteps(street: Street, { points, width }: Carriageway): BuildSteps<void> {
   const { geometry, heightAt, isUnderDeck, paint } = street;
-  const length = polylineLength(points);
+  const { length, at } = alongStreet(points);
   const isOpen = (point: PlanPoint) => pointInPolygonSet(geometry.pavement_union, ...point) && !isUnderDeck(point);
   const isAtKerb = (point: PlanPoint) =>
     isOpen(point) && distanceToPolygonSetEdges(geometry.pavement_union, point) < EDGE_LINES.nearKerbM;
   function addLine(from: number, style: { lengthM: number; width: number }, right: number, fits: typeof isOpen): void {
-    const ends = [from, from + style.lengthM].map((along) => beside(pointAlongPolyline(points, along), right));
+    const ends = [from, from + style.lengthM].map((along) => at(along, right).place);
     if (ends.every(fits)) paint.push(drapeRibbon({ points: ends, width: style.width }, heightAt, STREET_Y.lanePaint));
   }
   for (const from of seriesBelow(DASHES.firstM, length - DASHES.firstM, DASHES.apartM))
@@ -48,8 +39,9 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
   const outlines = geometry.median.map(([outline]) => outline);
   const kerbs = outlines
     .flatMap((ring) => {
-      const stations = seriesBelow(0, polylineLength(ring), KERB.pieceM);
-      return stations.map((from) => [from, from + KERB.pieceM].map((along) => pointAlongPolyline(ring, along).p));
+      const { length, at } = alongStreet(ring);
+      const starts = seriesBelow(0, length, KERB.pieceM);
+      return starts.map((from) => [from, from + KERB.pieceM].map((along) => at(along).place));
     })
     .filter((ends) => !ends.some(isUnderDeck))
     .map((points) => drapeRibbon({ points, width: KERB.width }, heightAt, STREET_Y.kerb));
@@ -57,7 +49,7 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
 
   const { insetM, apartM, most, liftM, size } = SHRUBS;
   const shrubs = outlines
-    .map(ringBounds)
+    .map((ring) => boundsOf(ring))
     .flatMap(([minX, maxX, minZ, maxZ]) =>
       seriesBelow(minX + insetM, maxX, apartM).flatMap((x) =>
         seriesBelow(minZ + insetM, maxZ, apartM).map((z): PlanPoint => [x, z]),

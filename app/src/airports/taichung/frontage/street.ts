@@ -1,14 +1,15 @@
 import type { BufferGeometry, Group } from 'three';
 import {
-  distance,
+  distancesAlong,
   distanceToSegment,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
-  stepsOf,
+  placeFrom,
+  planLine,
+  pointAlong,
 } from '../../../core/plan';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { mix } from '../sheets';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 
 export const STREET_NAME = '中航路一段';
@@ -52,30 +53,17 @@ export const STREET_Y = {
   kerb: 0.21,
 };
 
-export const polylineLength = (line: Polyline): number =>
-  stepsOf(line).reduce((sum, step) => sum + distance(...step), 0);
-
-/** The place so far along a line, and the line's unit direction there; beyond its ends, the end. */
-export function pointAlongPolyline(line: Polyline, along: number): { p: PlanPoint; dx: number; dz: number } {
-  const found = { p: line[0], dx: 1, dz: 0 };
-  for (let i = 1; i < line.length; i++) {
-    const [from, to] = [line[i - 1], line[i]];
-    const length = distance(from, to);
-    if (length < 0.001) continue;
-    found.dx = (to[0] - from[0]) / length;
-    found.dz = (to[1] - from[1]) / length;
-    if (along <= length + 1e-7) return { ...found, p: mix(from, to, Math.max(0, along) / length) };
-    found.p = to;
-    along -= length;
+/** Places by their way along a line, at most at its ends, and metres to the right of it. */
+export function alongStreet(line: Polyline) {
+  const distances = distancesAlong(line);
+  const length = distances[distances.length - 1];
+  function at(metres: number, right = 0) {
+    const { point, segment } = pointAlong(line, Math.min(metres, length), distances);
+    const { ux, uz } = planLine(line[segment], line[segment + 1]);
+    return { place: placeFrom(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
   }
-  return found;
+  return { length, at };
 }
-
-/** So many metres to the right of a place on a line. */
-export const beside = ({ p, dx, dz }: ReturnType<typeof pointAlongPolyline>, right: number): PlanPoint => [
-  p[0] - dz * right,
-  p[1] + dx * right,
-];
 
 export function distanceToPolygonSetEdges(polygons: PolygonSet, [x, z]: PlanPoint): number {
   let nearest = Infinity;

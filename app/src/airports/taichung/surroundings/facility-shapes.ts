@@ -1,5 +1,5 @@
 import type { Material } from 'three';
-import { edgesOf, type PlanPoint, type Polyline, series, signedArea, stepsOf } from '../../../core/plan';
+import { edgesOf, type Polyline, scaleAbout, series, signedArea, stepsOf } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { rectangleFrame } from '../rectangle-frame';
@@ -28,25 +28,21 @@ export function drawHangar(shapes: MergedShapes, plot: FacilityPlot, materials: 
   const eave = highest + record.height * (isVaulted(record) ? VAULT.eaveShare : 1);
   addWalls(shapes, record.points, lowest - GROUND_BELOW_M, eave, materials.wall);
   if (isVaulted(record)) addVault(shapes, plot, eave, materials);
-  else addTop(shapes, record.points, eave, materials.roof);
+  else shapes.surface(record.points, eave, materials.roof);
 }
 
 export function drawPillbox(shapes: MergedShapes, plot: FacilityPlot, { roof, wall, dark }: FacilityMaterials): void {
   const { record, lowest, highest, heightAt } = plot;
   const { points, center, height } = record;
   const top = highest + height;
-  const scaled = (by: number) =>
-    points.map(([x, z]): PlanPoint => [center[0] + (x - center[0]) * by, center[1] + (z - center[1]) * by]);
+  const scaled = (by: number) => scaleAbout(points, center, by);
   addWalls(shapes, points, lowest, top, wall);
 
   const plinth = scaled(PLINTH.scale);
   addWalls(shapes, plinth, ([x, z]) => heightAt(x, z) - PLINTH.sunkM, highest + PLINTH.topM, wall);
-  addTop(shapes, plinth, highest + PLINTH.topM, wall);
+  shapes.surface(plinth, highest + PLINTH.topM, wall);
 
-  const slab = scaled(SLAB.scale);
-  addWalls(shapes, slab, top - SLAB.thickM, top, roof);
-  addTop(shapes, slab, top, roof);
-  shapes.mappedPolygon(slab, (x, z) => [x, top - SLAB.thickM, z], roof);
+  shapes.slab(scaled(SLAB.scale), top - SLAB.thickM, top, roof);
 
   const [sill, lintel] = [highest + EMBRASURE.from * height, highest + EMBRASURE.to * height];
   edgesOf(scaled(EMBRASURE.scale)).forEach((edge, i) => {
@@ -63,11 +59,6 @@ function addWalls(
 ): void {
   const turn = signedArea(ring);
   for (const edge of edgesOf(ring)) addWall(shapes, edge, turn, foot, top, material);
-}
-
-function addTop(shapes: MergedShapes, ring: Polyline, y: number, material: Material): void {
-  const outline = ring.map(([x, z]): PlanPoint => [x, -z]);
-  shapes.mappedPolygon(outline, (u, v) => [u, y, -v], material);
 }
 
 /** A barrel roof over the hangar's rectangle, with ribs, and with closed doors in both gables. */

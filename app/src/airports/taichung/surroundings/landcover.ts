@@ -1,4 +1,4 @@
-import { type PlanBounds, type PolygonSet, type Polyline, pointInPolygonSet } from '../../../core/plan';
+import { boundsOf, type PlanBounds, type PolygonSet, pointInPolygonSet } from '../../../core/plan';
 import type { LandcoverArea } from './data';
 
 type Patch = { kind: string; polygon: PolygonSet; box: PlanBounds };
@@ -11,7 +11,7 @@ export function createLandcoverLookup(areas: readonly LandcoverArea[]): (x: numb
   const buckets = new Map<number, Patch[]>();
   for (const { kind, polygons } of areas) {
     for (const rings of polygons) {
-      const box = ringBounds(rings[0]);
+      const box = boundsOf(rings[0]);
       const patch = { kind, polygon: [rings], box };
       for (let column = bucketOf(box[0]); column <= bucketOf(box[1]); column++) {
         for (let row = bucketOf(box[2]); row <= bucketOf(box[3]); row++) {
@@ -30,8 +30,3 @@ export function createLandcoverLookup(areas: readonly LandcoverArea[]): (x: numb
 }
 
 const bucketOf = (metres: number) => Math.floor(metres / BUCKET_M);
-
-export function ringBounds(ring: Polyline): PlanBounds {
-  const [xs, zs] = [ring.map(([x]) => x), ring.map(([, z]) => z)];
-  return [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
-}

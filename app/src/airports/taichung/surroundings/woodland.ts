@@ -1,9 +1,8 @@
 import { ConeGeometry, InstancedMesh, Matrix4, type Object3D } from 'three';
-import { type PlanPoint, pointInPolygonSet } from '../../../core/plan';
+import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';
-import { ringBounds } from './landcover';
 import { depthInside, type TaichungTerrain } from './terrain';
 
 const TREES = { apartM: 55, most: 4000, lowestM: 7, spreadM: 5, radiusShare: 0.38, sides: 6 };
@@ -17,7 +16,7 @@ export function* plantWoodlandSteps(
   const { apartM, most } = TREES;
   const places: PlanPoint[] = [];
   for (const rings of landcover.find(({ kind }) => kind === 'forest')?.polygons ?? []) {
-    const [minX, maxX, minZ, maxZ] = ringBounds(rings[0]);
+    const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]);
     const wood = [rings];
     for (let x = Math.ceil(minX / apartM) * apartM; x < maxX && places.length < most; x += apartM) {
       for (let z = Math.ceil(minZ / apartM) * apartM; z < maxZ && places.length < most; z += apartM) {

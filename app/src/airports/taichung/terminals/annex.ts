@@ -1,7 +1,7 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
 import { evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
-import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { addInstances, createSheet, inPlan, mix, placedAt, raised, type Sheet } from '../sheets';
+import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
+import { addInstances, createSheet, inPlan, placedAt, raised, type Sheet } from '../sheets';
 import { annexEnd, canopyLines } from './appearance';
 import type { TerminalBuild } from './terminal-build';
 
@@ -40,11 +40,13 @@ export function addAnnex(build: TerminalBuild): void {
   const lowerTop = prow(half - 3, endX - p.annex_lower_setback_m, underside);
   const lowerBottom = prow(half - 4, endX - p.annex_lower_setback_m - 1.5, clearance);
   const upperAt = (level: number) =>
-    upperBottom.map((corner, i) => mix(corner, upperTop[i], (level - LEVELS.underside) / (1 - LEVELS.underside)));
+    upperBottom.map((corner, i) =>
+      pointBetween(corner, upperTop[i], (level - LEVELS.underside) / (1 - LEVELS.underside)),
+    );
   const [sill, lintel] = [upperAt(LEVELS.sill), upperAt(LEVELS.lintel)];
 
   const addFace = (sheet: Sheet, bottom: Point[], top: Point[], edge: number, from = 0, to = 1) => {
-    const at = (line: Point[], t: number) => mix(line[edge], line[edge + 1], t);
+    const at = (line: Point[], t: number) => pointBetween(line[edge], line[edge + 1], t);
     sheet.quad(at(bottom, from), at(top, from), at(top, to), at(bottom, to));
   };
   const ROAD_SIDE = 3;
@@ -59,7 +61,7 @@ export function addAnnex(build: TerminalBuild): void {
     addFace(isGlass ? walls.annexGlazing : walls.wall, sill, lintel, ROAD_SIDE, from, to);
     for (const pane of isGlass ? evenSteps(0, 1, MULLIONS.panes).slice(1, -1) : []) {
       const [a, b] = [sill, lintel].map((line): Point => {
-        const [x, y, z] = mix(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
+        const [x, y, z] = pointBetween(line[ROAD_SIDE], line[ROAD_SIDE + 1], from + (to - from) * pane);
         return [x, y, z + MULLIONS.proudM];
       });
       build.members.push({ a, b, thickness: MULLIONS.thickness });

@@ -1,7 +1,7 @@
 import { Group } from 'three';
-import { evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
+import { between, evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { createSheet, lowered, mix, raised, type Sheet } from '../sheets';
+import { createSheet, lowered, raised, type Sheet } from '../sheets';
 import type { ComplexRecord, DomesticRecord, TerminalParameters } from './appearance';
 import { DOMESTIC_BASE_M, type DomesticMaterials } from './domestic-roof';
 
@@ -22,8 +22,8 @@ export function addShortRoof(
   const sections = evenSteps(0, 1, SECTIONS).map((t) => {
     const y = DOMESTIC_BASE_M + eave + (height - eave) * Math.sin((Math.PI / 2) * phase * t);
     return {
-      road: raised(mix<PlanPoint>(roadCorner, apex, t), y),
-      front: raised(mix<PlanPoint>(apronCorner, apex, t), y),
+      road: raised(between(roadCorner, apex, t), y),
+      front: raised(between(apronCorner, apex, t), y),
     };
   });
 
@@ -84,7 +84,7 @@ export function addEndExtension(parent: Group, complex: ComplexRecord, materials
   ];
   for (const [from, to] of sides) {
     const add = (sheet: Sheet, start: number, stop: number, foot: number, top: number) =>
-      sheet.upright(raised(mix(from, to, start), top), raised(mix(from, to, stop), top), foot);
+      sheet.upright(raised(between(from, to, start), top), raised(between(from, to, stop), top), foot);
     const { window_bottom_m: sill, window_top_m: lintel } = end;
     const span = Math.abs(to[0] - from[0]);
     const frame = PANE.frameM / span;

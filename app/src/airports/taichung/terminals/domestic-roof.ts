@@ -1,7 +1,7 @@
 import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
-import { edgesOf, type PlanPoint, type Polyline, series, signedArea, stepsOf } from '../../../core/plan';
+import { between, edgesOf, type PlanPoint, type Polyline, series, signedArea, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { createSheet, mix } from '../sheets';
+import { createSheet } from '../sheets';
 import type { DomesticRecord } from './appearance';
 import { checkDomesticRoof } from './appearance-checks';
 
@@ -67,7 +67,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
     const run = to[0] - from[0];
     const cuts =
       Math.abs(run) > TINY ? folds.map((fold) => (fold - from[0]) / run).filter((t) => t > TINY && t < 1 - TINY) : [];
-    for (const [a, b] of stepsOf([0, ...cuts.sort((one, other) => one - other), 1].map((t) => mix(from, to, t)))) {
+    for (const [a, b] of stepsOf([0, ...cuts.sort((one, other) => one - other), 1].map((t) => between(from, to, t)))) {
       const bay = MathUtils.clamp(Math.floor(((a[0] + b[0]) / 2 - start) / bayM), 0, bays - 1);
       wall.upright(onRoof(a, bay), onRoof(b, bay), DOMESTIC_BASE_M + lintel);
     }
@@ -77,7 +77,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
     const along = start + bay * bayM;
     const crossings = edgesOf(ring)
       .filter(([from, to]) => from[0] <= along !== to[0] <= along)
-      .map(([from, to]) => mix(from, to, (along - from[0]) / (to[0] - from[0])))
+      .map(([from, to]) => between(from, to, (along - from[0]) / (to[0] - from[0])))
       .sort((one, other) => one[1] - other[1]);
     for (let i = 1; i < crossings.length; i += 2) {
       glazing.upright(at(crossings[i - 1], ridge), at(crossings[i], ridge), DOMESTIC_BASE_M + eave);
@@ -92,6 +92,6 @@ function keepSide(outline: Polyline, line: number, side: 1 | -1): PlanPoint[] {
   const isKept = ([along]: PlanPoint) => side * (along - line) >= 0;
   return edgesOf(outline).flatMap(([from, to]) => [
     ...(isKept(from) ? [from] : []),
-    ...(isKept(from) !== isKept(to) ? [mix(from, to, (line - from[0]) / (to[0] - from[0]))] : []),
+    ...(isKept(from) !== isKept(to) ? [between(from, to, (line - from[0]) / (to[0] - from[0]))] : []),
   ]);
 }

@@ -5,6 +5,13 @@ import { joinArrays } from './join-geometries';
 import { buildPolygonGeometry, compactIndex } from './surface-geometry';
 
 export type Point = readonly [x: number, y: number, z: number];
+/** The place at a share of the way from a to b. */
+export const pointBetween = (a: Point, b: Point, share: number): Point => [
+  a[0] + (b[0] - a[0]) * share,
+  a[1] + (b[1] - a[1]) * share,
+  a[2] + (b[2] - a[2]) * share,
+];
+
 /** An outline on any face of a building: whatever two directions suit that face. */
 export type FaceOutline = readonly (readonly [u: number, v: number])[];
 /** Lays the (u, v) of an outline on a wall, a slope or a warped face. */
