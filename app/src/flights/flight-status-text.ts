@@ -27,7 +27,7 @@ export const isCargoFlight = (row: Pick<StatusRow, 'is_cargo' | 'IsCargo'>): boo
 
 const PASSENGER_SERVICE = /登機|登机|報到|值機|值机|行李|boarding|final\s*call|check[\s_-]?in|baggage|gate/i;
 
-export const mentionsPassengerService = (text: string): boolean => PASSENGER_SERVICE.test(text);
+const mentionsPassengerService = (text: string): boolean => PASSENGER_SERVICE.test(text);
 
 /** A notice about a flight, reworded for one that carries no passengers. */
 export function cargoEventText(text: string): string {

@@ -99,7 +99,7 @@ function faultBetween(before: RouteStation, station: RouteStation, pushLength: n
 }
 
 /** Lowers the limits of stations so that bends are taken slowly and the last one is a stop. */
-export function applyRouteSpeedLimits(stations: RouteStation[]): RouteStation[] {
+function applyRouteSpeedLimits(stations: RouteStation[]): RouteStation[] {
   for (let index = stations.length - 1; index > 0; index--) {
     const [station, next] = [stations[index - 1], stations[index]];
     const bend = Math.abs(wrapAngle(next.yaw - station.yaw)) / (next.distance - station.distance);

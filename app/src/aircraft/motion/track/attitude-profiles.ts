@@ -74,7 +74,7 @@ const ROWS = {
 
 export type AttitudeType = keyof typeof ROWS;
 
-export const ATTITUDE_PROFILES = Object.fromEntries(
+const ATTITUDE_PROFILES = Object.fromEntries(
   Object.entries<Row>(ROWS).map(
     ([type, [rotate, climb, approach, flare, nearGround, flareHeight, rate = 3, noseLower = 4]]) => [
       type,

@@ -13,8 +13,8 @@ export type AcceptedEntry = {
   /** m² */
   variance: ScenePoint;
 };
-export type TrackEntry = AcceptedEntry | { sample: ObservationSample; rejected: true; reason: Rejection };
-export type FilteredTrack = {
+type TrackEntry = AcceptedEntry | { sample: ObservationSample; rejected: true; reason: Rejection };
+type FilteredTrack = {
   /** One for each sample of the history, in its order. */
   entries: readonly TrackEntry[];
   accepted: readonly AcceptedEntry[];

@@ -23,7 +23,7 @@ export const isMoving = ({ speed_kmh }: Pick<PositionReport, 'speed_kmh'>): bool
 export const isSamePlace = (left: readonly number[], right: readonly number[]): boolean =>
   left.length === right.length && left.every((value, axis) => Math.abs(value - right[axis]) < SAME_PLACE_M);
 
-export type ObservationDeduper = {
+type ObservationDeduper = {
   /** False for a report to skip. `now` in seconds of the page clock. */
   accept(report: PositionReport, now: number): boolean;
   /** How many aircraft it remembers. */

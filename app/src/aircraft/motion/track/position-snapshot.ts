@@ -24,7 +24,7 @@ export type AircraftObservation = PositionReport &
     schedule_candidates?: ScheduleRow[];
   };
 
-export type PositionSource = { source?: string; status?: string; collection_mode?: string };
+type PositionSource = { source?: string; status?: string; collection_mode?: string };
 export type PositionFeedStatus = 'live' | 'delayed' | 'empty' | 'unavailable';
 
 /** One answer of /api/flights for an airport with its own feed. */

@@ -5,12 +5,12 @@ export const OBSERVATION_DISPLAY_DELAY = 30;
 const CATCH_UP = 1.25;
 
 /** The next render time: it never runs backwards, and catches up at most a quarter faster than real time. */
-export function advanceRenderClock(current: number | null | undefined, target: number, dt: number): number {
+function advanceRenderClock(current: number | null | undefined, target: number, dt: number): number {
   if (!isNumber(current)) return target;
   return Math.max(current, Math.min(target, current + CATCH_UP * Math.max(0, dt)));
 }
 
-export type DelayedRenderClock = {
+type DelayedRenderClock = {
   /** `target` is the page clock, `nowSeconds` a steady clock that measures the step. */
   advance(target: number, nowSeconds: number): number;
   /** The next call starts again at the delayed target. */
