@@ -12,9 +12,9 @@ const PAGES = join(ROOT, 'build/pages/index.html');
 const PAGES_MADE_FROM = join(ROOT, 'build/pages-made-from.txt');
 
 /** Makes the map packages and static data that are missing or older than their sources. */
-export async function prepareData(log = console.log): Promise<void> {
-  log('Looking at the data of the airports …');
-  await runSteps(steps, { log: (line) => log(`  ${line}`) });
+export async function prepareData(): Promise<void> {
+  console.log('Looking at the data of the airports …');
+  await runSteps(steps, { log: (line) => console.log(`  ${line}`) });
 }
 
 /** Builds the pages unless they already are what their sources say, and the vehicle shapes that their models wear. */

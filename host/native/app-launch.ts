@@ -3,13 +3,13 @@ import { nativeError, type StandIn } from './stand-in';
 const KEY = 'host:launch';
 
 /** A launch of the app is a browser tab: its first page that is ready ends the launch, later pages belong to it. */
-export function createAppLaunch(session: Storage, newId: () => string = () => crypto.randomUUID()): StandIn {
+export function createAppLaunch(session: Storage): StandIn {
   type Launch = { generation: string; finished: boolean };
 
   function launch(): Launch {
     const stored = session.getItem(KEY);
     if (stored) return JSON.parse(stored);
-    const fresh = { generation: newId(), finished: false };
+    const fresh = { generation: crypto.randomUUID(), finished: false };
     session.setItem(KEY, JSON.stringify(fresh));
     return fresh;
   }

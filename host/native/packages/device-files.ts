@@ -5,7 +5,7 @@ const PACKAGES = `${ROOT}packages/`;
 export type DeviceFiles = ReturnType<typeof createDeviceFiles>;
 
 /** Native file addresses, and what a page fetches or shows in their place. */
-export function createDeviceFiles({ toUrl = (blob: Blob) => URL.createObjectURL(blob) } = {}) {
+export function createDeviceFiles() {
   const kept = new Map<string, string>();
   return {
     packageUri: (airport: string, version: string, path: string) =>
@@ -14,7 +14,7 @@ export function createDeviceFiles({ toUrl = (blob: Blob) => URL.createObjectURL(
     /** A file that lives as long as the page, such as a screenshot. */
     keep(name: string, content: Blob): string {
       const uri = ROOT + name;
-      if (!kept.has(uri)) kept.set(uri, toUrl(content));
+      if (!kept.has(uri)) kept.set(uri, URL.createObjectURL(content));
       return uri;
     },
 

@@ -3,7 +3,6 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type Runway, runwaysOf } from '../runway/runways';
 
 export type TaxiNode = {
-  index: number;
   point: PlanPoint;
   /** The runway on which the node lies, with its safety strip. */
   runway: Runway | null;
@@ -74,7 +73,7 @@ export function buildTaxiGraph(
     const key = Math.round(point[0] * 100) * KEY_ROW + Math.round(point[1] * 100);
     let node = known.get(key);
     if (!node) {
-      node = { index: nodes.length, point, runway: runwayAt(point[0], point[1]), onTaxiway: false, edges: [] };
+      node = { point, runway: runwayAt(point[0], point[1]), onTaxiway: false, edges: [] };
       nodes.push(node);
       known.set(key, node);
     }
