@@ -2,10 +2,10 @@ import { applyFirstRunSoundDefaults } from '../audio/sound-settings';
 import { flightStatusMarkup, startArrivalEstimateTicker } from '../flights/flight-status';
 import type { AppConfig } from './app-config';
 import { createGeolocation, getLocationSettings } from './location/device-location';
+import { trackAppForeground } from './native/app-foreground';
 import { installBrandAssets } from './native/brand-assets';
 import { installDeviceLoadBridge } from './native/device-load';
 import { loadingPlaceholder } from './page/loading-placeholder';
-import { trackAppForeground } from './page/sight';
 import { createHomeRouter } from './requests/home-router';
 import { publishRuntime } from './runtime-object';
 

@@ -5,13 +5,13 @@ import { flightStatusMarkup, startArrivalEstimateTicker } from '../flights/fligh
 import type { AppConfig } from './app-config';
 import { applyAppVersion } from './app-version';
 import { createGeolocation, getLocationSettings } from './location/device-location';
+import { trackAppForeground } from './native/app-foreground';
 import { installBrandAssets } from './native/brand-assets';
 import { installDeviceLoadBridge } from './native/device-load';
 import { createPackageData } from './packages/data';
 import { type MapPackageStatus, MapPackages } from './packages/map-packages';
 import { installVehicleAssets } from './packages/vehicle-assets';
 import { loadingPlaceholder } from './page/loading-placeholder';
-import { trackAppForeground } from './page/sight';
 import { createBusHandler } from './requests/bus-handler';
 import { createConnectionNote } from './requests/connection-note';
 import { createSceneRouter } from './requests/scene-router';

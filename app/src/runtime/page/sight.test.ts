@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { trackAppForeground } from '../native/app-foreground';
 import { nativeApp } from '../native/native-bridge';
 import type { AirportAppRuntime } from '../runtime-object';
-import { createForegroundInterval, isAppForeground, trackAppForeground } from './sight';
+import { createForegroundInterval, isAppForeground } from './sight';
 
 vi.mock('../native/native-bridge', () => ({ nativeApp: { addListener: vi.fn() } }));
 

@@ -1,4 +1,3 @@
-import { nativeApp } from '../native/native-bridge';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 
 /** What the browser and the app say when somebody looks away or back. Each may come alone, first, or twice. */
@@ -105,23 +104,4 @@ export function createForegroundInterval(
       return timer !== undefined;
     },
   };
-}
-
-let tracking = false;
-
-/** Keeps the runtime's `foreground` in step with the native app and tells the page of each change. */
-export function trackAppForeground(): void {
-  if (tracking) return;
-  tracking = true;
-
-  const registration = nativeApp.addListener('appStateChange', ({ isActive }) => {
-    const runtime = currentRuntime();
-    if (runtime) runtime.foreground = isActive;
-    document.dispatchEvent(new Event('airport-app-visibility'));
-    if (!isActive) document.querySelector<HTMLAudioElement>('audio#airport-loading-sound')?.pause();
-  });
-  // A page that leaves before the registration is through removes the listener as soon as it exists.
-  const remove = () => registration.then((handle) => handle.remove()).catch(() => undefined);
-  registration.catch((cause) => console.warn('App state is not available', cause));
-  window.addEventListener('pagehide', remove, { once: true });
 }
