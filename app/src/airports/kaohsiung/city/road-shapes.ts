@@ -1,6 +1,7 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry, MathUtils } from 'three';
 import {
   between,
+  distance,
   type PlanPoint,
   type Polyline,
   planLine,
@@ -27,7 +28,7 @@ export function cityRoadProfile(
 ): CityRoadProfile {
   const profile = { points: [] as PlanPoint[], ys: [] as number[] };
   stepsOf(vertices).forEach(([from, to], segment) => {
-    const pieces = Math.max(1, Math.ceil(Math.hypot(to[0] - from[0], to[1] - from[1]) / PIECE_M));
+    const pieces = Math.max(1, Math.ceil(distance(from, to) / PIECE_M));
     const [first, last] = [offset(from), offset(to)];
     for (let piece = segment === 0 ? 0 : 1; piece <= pieces; piece++) {
       const point = piece === pieces ? to : between(from, to, piece / pieces);

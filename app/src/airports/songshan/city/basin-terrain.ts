@@ -1,6 +1,8 @@
-import { MathUtils, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import type { Mesh, MeshStandardMaterial, Object3D } from 'three';
 import {
+  boundsOf,
   distanceToSegment,
+  edgesOf,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
@@ -99,8 +101,7 @@ function shapeRelief(
   return values;
 }
 
-const nearness = (distance: number, radius: number, fade: number) =>
-  1 - MathUtils.smoothstep(distance, radius, radius + fade);
+const nearness = (distance: number, radius: number, fade: number) => 1 - smoothstep(radius, radius + fade, distance);
 
 function tunnelWeight(slopes: readonly TunnelSlope[], x: number, z: number): number {
   let weight = 0;
@@ -113,15 +114,11 @@ function tunnelWeight(slopes: readonly TunnelSlope[], x: number, z: number): num
 }
 
 function createProtection(ring: Polyline): (x: number, z: number) => boolean {
-  const [xs, zs] = [ring.map(([x]) => x), ring.map(([, z]) => z)];
-  const [minX, maxX] = [Math.min(...xs) - PROTECTED_M, Math.max(...xs) + PROTECTED_M];
-  const [minZ, maxZ] = [Math.min(...zs) - PROTECTED_M, Math.max(...zs) + PROTECTED_M];
+  const [minX, maxX, minZ, maxZ] = boundsOf(ring, PROTECTED_M);
+  const edges = edgesOf(ring);
   return (x, z) => {
     if (x < minX || x > maxX || z < minZ || z > maxZ) return false;
-    return (
-      pointInPolygon(ring, x, z) ||
-      ring.some((point, i) => distanceToSegment(point, ring[(i + 1) % ring.length], x, z) <= PROTECTED_M)
-    );
+    return pointInPolygon(ring, x, z) || edges.some(([a, b]) => distanceToSegment(a, b, x, z) <= PROTECTED_M);
   };
 }
 

@@ -1,4 +1,5 @@
 import type { Mesh, Object3D } from 'three';
+import { between, edgesOf } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -6,7 +7,7 @@ import type { TaoyuanSite } from '../build-operations';
 import { buildConcourseRoofOpenings } from '../terminals/concourse-roofs';
 import { addInteriorFloors } from '../terminals/interior-floors';
 import { buildLegacyConcourseGlazing, legacyConcourses } from '../terminals/legacy-concourse-walls';
-import { createWallBuilder, type OutlineEdge, outlineEdges, pointAlong } from '../terminals/outline-walls';
+import { createWallBuilder, type OutlineEdge, outlineEdges } from '../terminals/outline-walls';
 import { buildConcoursePodium } from '../terminals/passenger-podiums';
 import { buildT3ConcourseRoadFacade } from '../terminals/t3-concourse-facades';
 import { sceneToTerminal } from '../terminals/terminal-frames';
@@ -86,7 +87,7 @@ function buildCurtainWall({ mats }: TaoyuanSite, group: Object3D, feature: Scene
   const height = heightOf(feature);
   const shapes = createMergedShapes(group);
   const addWall = createWallBuilder(shapes, outline);
-  for (const { a, b } of outlineEdges(outline)) {
+  for (const [a, b] of edgesOf(outline)) {
     addWall(a, b, PODIUM_M + FOOT_Y, height - ROOF.below, mats.glass);
   }
   for (const curtain of shapes.finish()) {
@@ -115,12 +116,12 @@ function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: S
   const { length, yaw } = edge;
   if (length < FRAME.leastEdge) return;
   const height = heightOf(feature);
-  const [x, z] = pointAlong(edge, length / 2);
+  const [x, z] = edge.toWorld(length / 2);
   for (const y of [FRAME.lowBarY, ...FRAME.barShares.map((share) => share * height)]) {
     batchBox(group, length, FRAME.barHeight, FRAME.barDepth, mats.white, x, y, z, yaw);
   }
   for (let distance = 0; distance < length; distance += FRAME.every) {
-    const [columnX, columnZ] = pointAlong(edge, distance);
+    const [columnX, columnZ] = edge.toWorld(distance);
     batchBox(group, FRAME.column, height, FRAME.column, mats.white, columnX, height / 2, columnZ);
   }
 }
@@ -131,7 +132,7 @@ function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: Outli
   if (length < FINS.leastEdge) return;
   const bays = Math.ceil(length / FINS.every);
   for (let bay = 0; bay < bays; bay++) {
-    const [x, z] = pointAlong(edge, ((bay + 0.5) * length) / bays);
+    const [x, z] = edge.toWorld(((bay + 0.5) * length) / bays);
     batchBox(group, 0.45, FINS.height, 0.55, mats.steel, x, FINS.y, z, yaw);
     batchBox(group, (0.75 * length) / bays, 0.5, 0.85, mats.white, x, FINS.crossY, z, yaw);
   }
@@ -141,9 +142,7 @@ function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: Outli
 function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
   const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
   const middle = distanceFromAxis(...center);
-  return edges.find(
-    ({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis((a[0] + b[0]) / 2, (a[1] + b[1]) / 2) < middle,
-  );
+  return edges.find(({ a, b }) => Math.abs(b[0] - a[0]) > 60 && distanceFromAxis(...between(a, b, 0.5)) < middle);
 }
 
 function heightOf(feature: SceneFeature): number {

@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
 import {
+  distance,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
@@ -128,7 +129,7 @@ function lightRoads(site: Site): ParkingLamp[] {
     let ahead = ROAD_LAMP.first;
     for (let i = 1; i < road.points.length; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
-      const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+      const length = distance(a, b);
       if (length < SHORTEST_PIECE_M) continue;
       const direction: PlanPoint = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
       for (; ahead < length; ahead += ROAD_LAMP.spacing) {

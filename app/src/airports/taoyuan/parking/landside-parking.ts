@@ -1,5 +1,5 @@
 import { Group, type Material, Mesh } from 'three';
-import { type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
+import { boundsOf, type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
@@ -8,7 +8,7 @@ import { addParkedCars } from '../../../scene/blocks/roads/parked-cars';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
-import { boundsOf, createRoadProximity, type RoadProximity } from '../roads/proximity';
+import { createRoadProximity, type RoadProximity } from '../roads/proximity';
 import type { RoadSpan } from '../roads/underpasses';
 import { sceneToTerminal } from '../terminals/terminal-frames';
 import { createAnnexExclusion, plantParkingStrips } from './annex';
@@ -53,7 +53,7 @@ export function* buildLandsideSteps(options: LandsideOptions): BuildSteps<void> 
   const { data, groups, features, selectables } = options;
   yield* addLandCover(options);
   if (data.parking.length === 0) return;
-  const area = boundsOf(data.parking.map(({ points }) => points));
+  const area = boundsOf(data.parking.flatMap(({ points }) => points));
   const shared = {
     materials: {
       paving: paletteMaterial(0x747a7e, { roughness: 0.9 }),

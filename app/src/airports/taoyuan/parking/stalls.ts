@@ -1,5 +1,5 @@
 import { type Material, Mesh } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import type { ParkingArea } from '../../../scene/contracts/scene-data';
 import { createFlatStrips } from '../roads/flat-strips';
@@ -64,7 +64,7 @@ export function drawStallLines(stalls: readonly Stall[], material: Material, y: 
   const strips = createFlatStrips();
   for (const { corners } of stalls) {
     for (const [a, b] of [corners.slice(0, 2), corners.slice(1, 3)]) {
-      const halfLine = STALL_M.line / 2 / Math.hypot(b[0] - a[0], b[1] - a[1]);
+      const halfLine = STALL_M.line / 2 / distance(a, b);
       const [sideX, sideZ] = [(a[1] - b[1]) * halfLine, (b[0] - a[0]) * halfLine];
       const beside = (side: number) => [a, b].map(([x, z]): PlanPoint => [x + side * sideX, z + side * sideZ]);
       strips.add({ left: beside(1), right: beside(-1) }, 1, 0, 1, y, y);

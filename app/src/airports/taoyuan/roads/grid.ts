@@ -1,4 +1,4 @@
-import { distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
+import { distance, distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadElevations, roadWidth } from './lines';
@@ -133,7 +133,7 @@ function leadsOn(span: RoadSpan, t: 0 | 1, near: readonly RoadSpan[]): boolean {
 
 /** The direction that leads into a span from one of its ends. */
 function wayFrom({ a, b }: RoadSpan, end: number): PlanPoint {
-  const length = (Math.hypot(b[0] - a[0], b[1] - a[1]) || 1) * (end === 0 ? 1 : -1);
+  const length = (distance(a, b) || 1) * (end === 0 ? 1 : -1);
   return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
 }
 

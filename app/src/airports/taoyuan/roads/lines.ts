@@ -1,4 +1,4 @@
-import { type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 
 const USUAL_WIDTH_M = 8;
@@ -38,9 +38,9 @@ export function planRoadCourse(road: RoadSegment, above: number): RoadCourse {
   for (let i = 0; i < road.points.length; i++) {
     const point = road.points[i];
     const before = i > 0 ? road.points[i - 1] : undefined;
-    if (before && Math.hypot(point[0] - before[0], point[1] - before[1]) <= SAME_POINT_M) continue;
+    if (before && distance(before, point) <= SAME_POINT_M) continue;
     const last = points.length - 1;
-    const step = last < 0 ? 0 : Math.hypot(point[0] - points[last][0], point[1] - points[last][1]);
+    const step = last < 0 ? 0 : distance(points[last], point);
     distances.push(last < 0 ? 0 : distances[last] + step);
     points.push(point);
     elevations.push(heights[i]);

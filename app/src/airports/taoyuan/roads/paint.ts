@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { between, offset, type PlanPoint, type Polyline } from '../../../core/plan';
+import { between, distance, offset, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { FlatStrips, StripSides } from './flat-strips';
 import type { RoadGrid } from './grid';
 import type { RoadCourse } from './lines';
@@ -20,7 +20,7 @@ export function paintEdgeLines({ road, elevations, line }: RoadCourse, grid: Roa
       const [a, b] = [edge[i - 1], edge[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
       const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
-      for (const [from, to] of freeEdge(Math.hypot(b[0] - a[0], b[1] - a[1]), isFree)) {
+      for (const [from, to] of freeEdge(distance(a, b), isFree)) {
         paint.add(sides, i, from, to, ya + EDGE_LINE.above, yb + EDGE_LINE.above);
       }
     }
@@ -110,7 +110,7 @@ function paintDashedLine(line: Polyline, paint: FlatStrips): void {
   const sides = { left: offset(line, DASH.width / 2), right: offset(line, -DASH.width / 2) };
   let run = 0;
   for (let i = 1; i < sides.left.length; i++) {
-    const next = run + Math.hypot(line[i][0] - line[i - 1][0], line[i][1] - line[i - 1][1]);
+    const next = run + distance(line[i - 1], line[i]);
     for (const [from, to] of dashesBetween(run, next)) paint.add(sides, i, from, to, DASH.above, DASH.above);
     run = next;
   }

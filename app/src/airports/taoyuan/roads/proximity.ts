@@ -1,4 +1,4 @@
-import { distanceToSegment, type PlanBounds, type Polyline } from '../../../core/plan';
+import { distanceToSegment, type PlanBounds } from '../../../core/plan';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadElevations, roadWidth } from './lines';
 import type { RoadSpan } from './underpasses';
@@ -46,10 +46,4 @@ export function createRoadProximity(
     const cell = cells[Math.floor((z - minZ) / CELL_M) * columns + Math.floor((x - minX) / CELL_M)];
     return cell.some(({ a, b, width }) => distanceToSegment(a, b, x, z) < width / 2 + margin);
   };
-}
-
-/** The box around outlines. */
-export function boundsOf(outlines: readonly Polyline[]): PlanBounds {
-  const [xs, zs] = [0, 1].map((axis) => outlines.flatMap((outline) => outline.map((point) => point[axis])));
-  return [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
 }

@@ -1,5 +1,5 @@
 import { type Material, MathUtils, type Object3D } from 'three';
-import { between, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { between, distance, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
@@ -69,7 +69,7 @@ function buildParapets(course: RoadCourse, grid: RoadGrid, { walls, material }: 
       const [a, b] = [middle[i - 1], middle[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
       if (Math.min(ya, yb) <= PARAPET.leastRise) continue;
-      const pieces = Math.max(1, Math.ceil(Math.hypot(b[0] - a[0], b[1] - a[1]) / PARAPET.longestPiece));
+      const pieces = Math.max(1, Math.ceil(distance(a, b) / PARAPET.longestPiece));
       const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
       for (const stretch of freeStretches(pieces, isFree)) {
         walls.hexahedron((along, up, across) => {

@@ -1,12 +1,9 @@
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { outlineEdges } from './outline-walls';
+import { type OutlineEdge, outlineEdges } from './outline-walls';
 import { sceneToTerminal } from './terminal-frames';
 
-export type ConcourseEdge = {
-  a: PlanPoint;
-  b: PlanPoint;
-  length: number;
+export type ConcourseEdge = OutlineEdge & {
   /** A short edge on the far side of Terminal 1's concourses, where the waiting rooms stand out. */
   baySide: boolean;
   /** Part of a waiting room that is round. */
@@ -25,14 +22,15 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
   const distances = points.map(([x, z]) => Math.abs(sceneToTerminal('T1', x, z)[1]));
   const nearest = Math.min(...distances);
   const farFrom = nearest + FAR_SHARE * (Math.max(...distances) - nearest);
-  const edges = outlineEdges(points).map(({ a, b, length }, i): ConcourseEdge => {
+  const edges = outlineEdges(points).map((edge, i): ConcourseEdge => {
+    const { a, b, length } = edge;
     const bend = Math.min(
       circumradius(points[(i + count - 1) % count], a, b),
       circumradius(a, b, points[(i + 2) % count]),
     );
     const distance = (distances[i] + distances[(i + 1) % count]) / 2;
     const baySide = BAY_CONCOURSES.has(id) && distance > farFrom && length < LONGEST_BAY_EDGE_M;
-    return { a, b, length, baySide, roundBay: baySide && bend > BEND_RADIUS_M.least && bend < BEND_RADIUS_M.most };
+    return { ...edge, baySide, roundBay: baySide && bend > BEND_RADIUS_M.least && bend < BEND_RADIUS_M.most };
   });
 
   edges.forEach((edge, start) => {
@@ -48,7 +46,6 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
 
 /** The radius of the circle through three points. */
 function circumradius(p: PlanPoint, q: PlanPoint, r: PlanPoint): number {
-  const side = (a: PlanPoint, b: PlanPoint) => Math.hypot(b[0] - a[0], b[1] - a[1]);
   const cross = (q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0]);
-  return (side(p, q) * side(q, r) * side(p, r)) / Math.max(1e-6, 2 * Math.abs(cross));
+  return (distance(p, q) * distance(q, r) * distance(p, r)) / Math.max(1e-6, 2 * Math.abs(cross));
 }

@@ -10,7 +10,6 @@ import {
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 import type { ConcourseEdge } from './concourse-edges';
-import { pointAlong } from './outline-walls';
 import { sceneToTerminal } from './terminal-frames';
 
 // Where the flags hang: the place along the concourse and its side, in the frame of Terminal 1.
@@ -33,10 +32,9 @@ export function addConcourseFlagPanel(
     const isOutside = place.side * az > WALL.beyondZ && place.side * bz > WALL.beyondZ;
     if (edge.length <= WALL.longerThan || !holdsPlace || !isOutside) continue;
 
-    const [x, z] = pointAlong(edge, (edge.length * (place.x - ax)) / (bx - ax));
-    const [dx, dz] = [(edge.b[0] - edge.a[0]) / edge.length, (edge.b[1] - edge.a[1]) / edge.length];
-    const turn = place.side * Math.sign(dx);
-    const [outX, outZ] = [-dz * turn, dx * turn];
+    const [x, z] = edge.toWorld((edge.length * (place.x - ax)) / (bx - ax));
+    const turn = place.side * Math.sign(edge.ux);
+    const [outX, outZ] = [-edge.uz * turn, edge.ux * turn];
     const panel = new Mesh(new PlaneGeometry(PANEL.width, PANEL.height), createFlagMaterial());
     panel.name = `${id} 廊廳空側國旗板`;
     panel.userData.featureId = id;

@@ -1,10 +1,10 @@
 import { DoubleSide, Group, type Material, Mesh, type Object3D } from 'three';
-import { type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial } from '../palette';
-import { createWallBuilder, outlineEdges } from './outline-walls';
+import { createWallBuilder } from './outline-walls';
 import { buildRolledEaveGeometry } from './rolled-eaves';
 import { placeInTerminalFrame, sceneToTerminal, type TerminalFrameName } from './terminal-frames';
 
@@ -69,10 +69,10 @@ function buildSlab(
   shapes.add(buildPolygonGeometry([[outline, ...holes]], top), roof);
   shapes.mappedPolygon(outline, (x, z) => [x, bottom, z], roof);
   const addRim = createWallBuilder(shapes, outline);
-  for (const { a, b } of outlineEdges(outline)) addRim(a, b, bottom, top, roof);
+  for (const [a, b] of edgesOf(outline)) addRim(a, b, bottom, top, roof);
   for (const hole of holes) {
     const addSide = createWallBuilder(shapes, hole);
-    for (const { a, b } of outlineEdges(hole)) addSide(b, a, bottom - FLOOR_BELOW_M, top, roof); // facing inward
+    for (const [a, b] of edgesOf(hole)) addSide(b, a, bottom - FLOOR_BELOW_M, top, roof); // facing inward
   }
 }
 

@@ -5,7 +5,7 @@ import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries'
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { paletteMaterial, tagForNight } from '../palette';
-import { insetOutline, outlineEdges, pointAlong } from './outline-walls';
+import { insetOutline, outlineEdges } from './outline-walls';
 
 const INSET_M = 2;
 const SLAB_M = 0.32;
@@ -46,7 +46,7 @@ export function addInteriorFloors(
   const lampLevels = ceiling ? [...extraFloors, ceilingHeight - 0.7] : extraFloors;
   const lamps = outlineEdges(insetOutline(outline, INSET_M + LAMP.inwardM)).flatMap((edge) => {
     if (edge.length < 1) return [];
-    const [x, z] = pointAlong(edge, edge.length / 2);
+    const [x, z] = edge.toWorld(edge.length / 2);
     const bar = () => new BoxGeometry(edge.length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(edge.yaw);
     return lampLevels.map((level) => bar().translate(x, level - LAMP.belowM, z));
   });

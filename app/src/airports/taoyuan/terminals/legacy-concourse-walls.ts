@@ -1,11 +1,11 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
-import { type PlanPoint, signedArea } from '../../../core/plan';
+import { signedArea } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { type TaoyuanMaterials, tagForNight } from '../palette';
 import { type ConcourseEdge, classifyConcourseEdges } from './concourse-edges';
 import { addConcourseFlagPanel } from './concourse-flags';
-import { createWallBuilder, pointAlong } from './outline-walls';
+import { createWallBuilder } from './outline-walls';
 
 export const legacyConcourses: ReadonlySet<string> = new Set(['A', 'B', 'C', 'D']);
 
@@ -115,10 +115,9 @@ function buildBandedWall(tools: WallTools, edge: ConcourseEdge): void {
 
 /** Three faces before the wall: a whole box would shimmer through it. */
 function buildPilaster({ addWall, solid, top, outward }: WallTools, edge: ConcourseEdge, middle: number): void {
-  const { a, b, length } = edge;
-  const [outX, outZ] = [(-(b[1] - a[1]) / length) * outward, ((b[0] - a[0]) / length) * outward];
-  const [start, end] = [-1, 1].map((side) => pointAlong(edge, middle + (side * PILASTER.width) / 2));
-  const [frontStart, frontEnd] = [start, end].map(([x, z]): PlanPoint => [x + outX, z + outZ]);
+  const sides = [-1, 1].map((side) => middle + (side * PILASTER.width) / 2);
+  const [start, end] = sides.map((along) => edge.toWorld(along));
+  const [frontStart, frontEnd] = sides.map((along) => edge.toWorld(along, outward));
   addWall(start, frontStart, FOOT, top, solid);
   addWall(frontStart, frontEnd, FOOT, top, solid);
   addWall(frontEnd, end, FOOT, top, solid);
@@ -135,7 +134,6 @@ function addMember(
   material: Material,
 ): void {
   if (top <= foot) return;
-  const [x, z] = pointAlong(edge, distance);
-  const yaw = -Math.atan2(edge.b[1] - edge.a[1], edge.b[0] - edge.a[0]);
-  shapes.box(width, top - foot, MEMBER.depth, x, (foot + top) / 2, z, material, yaw);
+  const [x, z] = edge.toWorld(distance);
+  shapes.box(width, top - foot, MEMBER.depth, x, (foot + top) / 2, z, material, edge.yaw);
 }

@@ -3,7 +3,7 @@ import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
-import { outlineEdges, pointAlong } from './outline-walls';
+import { outlineEdges } from './outline-walls';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
 
 /** Terminal 2's extension wings stand here; the map's outlines only make them selectable. */
@@ -43,11 +43,11 @@ export function buildObservationTerrace(group: Object3D, feature: SceneFeature):
   }
   for (const edge of outlineEdges(outline)) {
     const { length, yaw } = edge;
-    const [x, z] = pointAlong(edge, length / 2);
+    const [x, z] = edge.toWorld(length / 2);
     shapes.box(length, RAILING.glassHeight, RAILING.glassDepth, x, y + RAILING.y, z, glass, yaw);
     shapes.box(length, 0.08, 0.1, x, y + RAILING.railY, z, rail, yaw);
     for (let at = 0; at < length; at += RAILING.every) {
-      const [postX, postZ] = pointAlong(edge, at);
+      const [postX, postZ] = edge.toWorld(at);
       shapes.box(RAILING.post, RAILING.postHeight, RAILING.post, postX, y + RAILING.y, postZ, rail);
     }
   }

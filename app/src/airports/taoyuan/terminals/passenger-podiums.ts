@@ -1,8 +1,8 @@
 import { type Material, type Object3D, ShapeUtils, Vector2 } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { createWallBuilder, insetOutline, outlineEdges } from './outline-walls';
+import { createWallBuilder, insetOutline } from './outline-walls';
 import { sceneToTerminal, terminalToScene } from './terminal-frames';
 
 // The people mover runs through the podiums at ground level, along x in the frame of Terminal 2.
@@ -20,7 +20,7 @@ type Line = readonly [PlanPoint, PlanPoint];
 export function buildConcoursePodium(group: Object3D, feature: SceneFeature, material: Material): void {
   if (buildApmPassagePodium(group, feature, material)) return;
   const outline = feature.points ?? [];
-  const walls = outlineEdges(outline).map(({ a, b }): Line => [a, b]);
+  const walls = edgesOf(outline);
   for (const mesh of buildShell(group, outline, walls, [], material)) mesh.userData.featureId = feature.id;
 }
 
@@ -54,7 +54,7 @@ function buildShell(
   const shapes = createMergedShapes(group);
   const addWall = createWallBuilder(shapes, outline);
   for (const [a, b] of walls) addWall(a, b, PODIUM.foot, PODIUM.ceiling, material);
-  for (const { a, b } of outlineEdges(outline)) addWall(a, b, PODIUM.ceiling, PODIUM.top, material);
+  for (const [a, b] of edgesOf(outline)) addWall(a, b, PODIUM.ceiling, PODIUM.top, material);
   const top = insetOutline(outline, TOP_INSET_M).map(([x, z]) => [x, -z] as const);
   shapes.mappedPolygon(top, (x, minusZ) => [x, PODIUM.top, -minusZ], material);
   for (const ceiling of ceilings) shapes.mappedPolygon(ceiling, (x, z) => [x, PODIUM.ceiling, z], material);

@@ -1,11 +1,11 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { between, type PlanPoint, type Polyline, stepsOf } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from './interior-floors';
-import { createWallBuilder, type OutlineEdge, outlineEdges, pointAlong } from './outline-walls';
+import { createWallBuilder, type OutlineEdge, outlineEdges } from './outline-walls';
 import { buildApmStationB6 } from './t1-apm-station';
 import { placeInTerminalFrame, sceneToTerminal } from './terminal-frames';
 
@@ -48,13 +48,13 @@ export function buildT1Link(group: Object3D, feature: SceneFeature): void {
   const addWall = createWallBuilder(shapes, outline);
   for (const edge of outlineEdges(outline)) {
     for (const [a, b] of splitAtTrack(edge, trackZ)) {
-      const hasOpening = isOpen([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]);
+      const hasOpening = isOpen(between(a, b, 0.5));
       for (const { from, to, material, open } of BANDS) {
         if (!open || !hasOpening) addWall(a, b, from, to, materials[material]);
       }
     }
     buildMullions(shapes, edge, isOpen, materials.mullion);
-    const [x, z] = pointAlong(edge, edge.length / 2);
+    const [x, z] = edge.toWorld(edge.length / 2);
     shapes.box(edge.length, EAVES.height, EAVES.depth, x, EAVES.y, z, materials.solid, edge.yaw);
   }
   for (const mesh of shapes.finish()) {
@@ -89,14 +89,14 @@ function buildRoof(
 }
 
 /** The pieces of an edge before, in and after the way of the people mover. */
-function splitAtTrack(edge: OutlineEdge, trackZ: number): [PlanPoint, PlanPoint][] {
+function splitAtTrack(edge: OutlineEdge, trackZ: number): (readonly [PlanPoint, PlanPoint])[] {
   const { a, b, length } = edge;
   const shares = [trackZ - TRACK.halfWidth, trackZ + TRACK.halfWidth]
     .map((z) => (a[1] === b[1] ? 0 : (z - a[1]) / (b[1] - a[1])))
     .filter((share) => share > 0 && share < 1)
     .sort((one, other) => one - other);
-  const points = [a, ...shares.map((share) => pointAlong(edge, share * length)), b];
-  return points.slice(1).map((end, i) => [points[i], end]);
+  const points = [a, ...shares.map((share) => edge.toWorld(share * length)), b];
+  return stepsOf(points);
 }
 
 function buildMullions(
@@ -106,7 +106,7 @@ function buildMullions(
   material: Material,
 ): void {
   for (let at = 0; at < edge.length; at += MULLION.every) {
-    const point = pointAlong(edge, at);
+    const point = edge.toWorld(at);
     if (isOpen(point)) continue;
     shapes.box(MULLION.width, MULLION.height, MULLION.depth, point[0], MULLION.y, point[1], material, edge.yaw);
   }

@@ -1,5 +1,5 @@
 import { BufferGeometry, Group, Line, LineBasicMaterial, type Object3D, Vector3 } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { AddBox, BuildOperations } from '../build-operations';
 import { namedMaterial } from '../palette';
@@ -63,7 +63,7 @@ function createFacadeMaterials(prefix: string) {
 
 /** The wall without the place where the link bridges meet it. */
 function besideTheAxis(from: PlanPoint, to: PlanPoint): Stretch[] {
-  const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+  const length = distance(from, to);
   const [xFrom] = sceneToTerminal('T3', ...from);
   const [xTo] = sceneToTerminal('T3', ...to);
   const axis = (-xFrom * length) / (xTo - xFrom);
