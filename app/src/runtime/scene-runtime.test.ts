@@ -168,12 +168,16 @@ describe('buses', () => {
   const bus = async (init?: RequestInit) => (await appFetch('/api/bus?airport=RCTP', init)).json();
   const OFFLINE = { stops: ['packaged'], realtime: { status: 'offline', vehicles: [], paths: ['path'], anchors: [] } };
 
+  function lookAwayAndBack(): void {
+    for (hidden of [true, false]) document.dispatchEvent(new Event('visibilitychange'));
+  }
+
   test('requests at once and soon after cost one native call; a look away makes the answer old', async () => {
     const answers = await Promise.all([bus(), bus()]);
     answers.push(await bus());
     expect(answers).toEqual(Array(3).fill({ airport: 'RCTP', stops: ['live'] }));
     expect(busRequest).toHaveBeenCalledTimes(1);
-    document.dispatchEvent(new Event('visibilitychange'));
+    lookAwayAndBack();
     await bus();
     expect(busRequest).toHaveBeenCalledTimes(2);
   });
@@ -181,7 +185,7 @@ describe('buses', () => {
   test('an answer that was under way while the user looked away does not count', async () => {
     busRequest.mockImplementationOnce(async () => {
       await Promise.resolve();
-      document.dispatchEvent(new Event('airport-app-visibility'));
+      lookAwayAndBack();
       return answer(200, { airport: 'RCTP', stops: ['old'] });
     });
     expect(await bus()).toMatchObject(OFFLINE);

@@ -1,11 +1,14 @@
 import type { AppConfig } from '../app-config';
 import { type NativeHttp, nativeHttp } from '../native/native-bridge';
 import type { PackagedBus } from '../packages/data';
+import { onSight } from '../page/sight';
 import { abortError, isLiveAllowed, jsonResponse, withNativeTimeout } from './app-fetch';
 import { BRIDGE_DEFAULTS } from './live-answers';
 
 const KEPT_MS = 20_000;
 const READ_TIMEOUT_MS = 15_000;
+/** Pages wait no longer for their stops. An answer that comes later is kept for the next one who asks. */
+const LIVE_WITHIN_MS = 2500;
 
 export type BusHandlerOptions = {
   airport: string;
@@ -35,8 +38,7 @@ export function createBusHandler({
     kept = undefined;
     underWay = undefined;
   }
-  document.addEventListener('visibilitychange', invalidate);
-  document.addEventListener('airport-app-visibility', invalidate);
+  onSight(invalidate);
   window.addEventListener('pagehide', invalidate);
 
   async function ask(): Promise<unknown> {
@@ -51,7 +53,7 @@ export function createBusHandler({
     return body;
   }
 
-  /** The live payload, or none when there is no usable one. */
+  /** The live payload, or none when there is no usable one in time. */
   async function livePayload(): Promise<unknown> {
     if (kept && now() - kept.at < KEPT_MS) return kept.payload;
     const asking = (underWay ??= ask());
@@ -84,9 +86,14 @@ export function createBusHandler({
   return async (_input, { method = 'GET', signal } = {}) => {
     if (signal?.aborted) throw abortError();
     if (method.toUpperCase() !== 'GET') return new Response(null, { status: 405 });
-    const live = isLiveAllowed() ? await withNativeTimeout(livePayload, signal) : undefined;
+    const inTime = () => withNativeTimeout(livePayload, signal, { timeoutMs: LIVE_WITHIN_MS });
+    const live = isLiveAllowed() ? await inTime().catch(unlessLate) : undefined;
     const payload = live && isLiveAllowed() ? live : await offlinePayload();
     if (signal?.aborted) throw abortError();
     return jsonResponse(payload);
   };
+}
+
+function unlessLate(error: unknown): undefined {
+  if ((error as Error | undefined)?.name !== 'TimeoutError') throw error;
 }

@@ -1,24 +1,17 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { look } from '../page/sight.fixture';
 import { startFeed } from './feed';
 import { createPageClock } from './page-clock';
 
-let hidden = false;
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000_000 });
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  vi.spyOn(document, 'hidden', 'get').mockImplementation(() => hidden);
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
-
-function look(seen: boolean): void {
-  hidden = !seen;
-  document.dispatchEvent(new Event('visibilitychange'));
-  document.dispatchEvent(new Event('airport-app-visibility')); // the app tells it as well
-}
 
 function openFeed(answer: () => Promise<Response>) {
   const asked = vi.fn(answer);
@@ -66,7 +59,8 @@ test('nobody is asked while nobody looks; what was under way is dropped, and ask
   expect(seen).toEqual([]);
   waiting[1]!(Response.json({ trains: ['new'] }));
   await vi.advanceTimersByTimeAsync(10);
-  expect(seen).toEqual(['new']);
+  expect(seen).toEqual(['new late']);
+  expect(feed.isCatchingUp).toBe(false);
   feed.dispose();
 });
 

@@ -22,3 +22,6 @@ export function createPageClock(deviceNow = () => Date.now() / 1000, maxOffsetS 
     },
   };
 }
+
+/** The page's one clock: each feed that tells its server's time keeps it right. The device's may be wrong by minutes. */
+export const pageClock = createPageClock(undefined, Infinity);

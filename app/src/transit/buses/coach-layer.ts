@@ -1,17 +1,18 @@
 import { type Camera, Color, Group, type Intersection, type Object3D, Vector3 } from 'three';
+import { startFeed } from '../../runtime/requests/feed';
+import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import type { SliceOptions } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { openTransitCard, renderTransitCard } from '../kit/cards/live-card';
 import { syncFollowButton } from '../kit/cards/train-card';
-import { startFeedPoll } from '../kit/feed-poll';
 import { refreshArrivalSections } from './arrivals';
 import { coachCard, FOLLOW_COACH } from './coach-card';
 import { createCoachFleet } from './coach-fleet';
 import { createCoachLabels } from './coach-labels';
 import { createCoachTraffic, MOST_COACHES } from './coach-traffic';
 import { type CoachPose, coachPoseAt, type PreparedCoach, RECKONED_S } from './coaches';
-import { type BusNetwork, readBusNetwork } from './network';
+import { type BusNetwork, isOffline, readBusNetwork } from './network';
 import { createRouteLine } from './route-line';
 
 type CoachView = { labelsVisible: boolean; night: boolean; lightingEnabled: boolean };
@@ -20,6 +21,8 @@ export type CoachLayer = {
   /** Once, when all roads of the scene are built; no coach shows before. It works in slices and never rejects. */
   openRoads(): Promise<void>;
   update(dt: number, view: CoachView): void;
+  /** After a pause: every coach is put where its last report has it now. */
+  resume(): void;
   refresh(): Promise<void>;
   dispose(): void;
   select(id: string): void;
@@ -43,12 +46,13 @@ type CoachLayerOptions = {
   onClose(): void;
   onSelect(id: string): void;
   onFollow(id: string): void;
-  /** Unix seconds. */
-  clock?(): number;
+  clock?: PageClock;
   slices?: SliceOptions;
 };
 
-const POLL_MS = 30_000;
+const EVERY_MS = 30_000;
+/** A live answer that was too slow for the one who asked is kept for the next one. */
+const SLOW_ANSWER_MS = 10_000;
 const TEXTS_EVERY_S = 5;
 const VIEW = { aboveM: 1.4, distanceM: 230 };
 const PAINT: Partial<Record<CoachPose['state'], number>> = { arriving: 0x347d74, leaving: 0xb78a45 };
@@ -68,7 +72,7 @@ export function createCoachLayer({
   onClose,
   onSelect,
   onFollow,
-  clock = () => Date.now() / 1000,
+  clock = pageClock,
   slices,
 }: CoachLayerOptions): CoachLayer {
   const busGroup = airport.groups.bus!;
@@ -89,15 +93,17 @@ export function createCoachLayer({
   let textsAt = -Infinity;
   let isDisposed = false;
 
-  const poll = startFeedPoll({
+  const feed = startFeed({
     url: `/api/bus?airport=${encodeURIComponent(frame.icao)}`,
-    periodMs: POLL_MS,
+    everyMs: EVERY_MS,
     fetcher,
-    onAnswer(payload) {
-      readBusNetwork(payload, network);
-      traffic.follow();
+    clock,
+    read: (payload) => readBusNetwork(payload, network),
+    againMs: () => (isOffline(network) ? SLOW_ANSWER_MS : undefined),
+    onChange({ failed, isCatchingUp }) {
+      if (isCatchingUp) traffic.resume();
+      if (!failed) traffic.follow();
     },
-    onFailure: (cause) => console.warn('No news of the buses', cause),
   });
 
   function coachOf(id: string): PreparedCoach | undefined {
@@ -108,7 +114,7 @@ export function createCoachLayer({
 
   function poseOf(id: string): CoachPose | undefined {
     const coach = coachOf(id);
-    return coach && coachPoseAt(coach, traffic.anchors, clock());
+    return coach && coachPoseAt(coach, traffic.anchors, clock.now());
   }
 
   function followPosition(id: string): Vector3 | null {
@@ -153,7 +159,7 @@ export function createCoachLayer({
 
   function update(dt: number, { labelsVisible, night, lightingEnabled }: CoachView): void {
     if (isDisposed) return;
-    const now = clock();
+    const now = clock.now();
     const { coaches, anchors } = traffic;
     let count = 0;
     let selectedPath: PreparedCoach['path'];
@@ -183,7 +189,7 @@ export function createCoachLayer({
   function dispose(): void {
     if (isDisposed) return;
     isDisposed = true;
-    poll.dispose();
+    feed.dispose();
     labels.commit(); // a frame without coaches
     fleet.dispose();
     routeLine.dispose();
@@ -194,7 +200,8 @@ export function createCoachLayer({
   return {
     openRoads: () => traffic.openRoads(airport.groups.roads),
     update,
-    refresh: poll.refresh,
+    resume: traffic.resume,
+    refresh: feed.refresh,
     dispose,
     select,
     syncFollow(id) {

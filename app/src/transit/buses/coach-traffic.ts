@@ -73,6 +73,9 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
     coaches: [] as PreparedCoach[],
     /** Coaches are shown only near these. */
     anchors: [] as PlanPoint[],
+    resume(): void {
+      for (const coach of traffic.coaches) coach.motion = undefined;
+    },
     /** After the network has changed. */
     follow: () => queue(catchUp),
     /** Once, when all roads of the scene are built. */

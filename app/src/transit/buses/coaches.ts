@@ -1,7 +1,7 @@
 import { MathUtils, Vector3 } from 'three';
 import type { GeoPoint } from '../../core/geo-frame';
 import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../core/plan';
-import { type GuidedMotionState, guidedMotionProfiles, stepGuidedMotion } from '../kit/guided-motion';
+import { type GuidedMotionState, guidedMotionProfiles, stepRunning } from '../kit/guided-motion';
 import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
 import { createRoadPose, distancesAlong, poseAt, type RoadPose } from './roads/road-pose';
@@ -172,7 +172,7 @@ function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: numbe
     target.key = path.key;
     target.now = now;
     target.end = path.length;
-    coach.motion = stepGuidedMotion(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
+    coach.motion = stepRunning(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
   }
   return poseAt(path.points, path.elevations, coach.motion!.distance, onPath);
 }

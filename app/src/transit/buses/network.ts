@@ -46,6 +46,8 @@ export type BusVehicle = RouteIdentity &
 export type BusRoutePath = RouteIdentity & { points: GeoPoint[] };
 
 type BusRealtime = {
+  /** "offline" when the phone has no live answer, only the packaged stops. */
+  status: string;
   message: string;
   fetched_at: number;
   calculated_at: number;
@@ -66,6 +68,8 @@ export type BusNetwork = {
   stale?: boolean;
   realtime?: BusRealtime;
 };
+
+export const isOffline = ({ realtime }: BusNetwork): boolean => realtime?.status === 'offline';
 
 const texts = <Name extends string>(row: Fields, names: readonly Name[]) =>
   Object.fromEntries(names.map((name) => [name, textOf(row[name])])) as Record<Name, string>;
@@ -93,6 +97,7 @@ const readStop = (row: Fields): BusStop => ({
 });
 
 const readRealtime = ({
+  status,
   message,
   fetched_at,
   calculated_at,
@@ -101,6 +106,7 @@ const readRealtime = ({
   paths,
   anchors,
 }: Fields): BusRealtime => ({
+  status: textOf(status),
   message: textOf(message),
   fetched_at: isoTimeOf(fetched_at),
   calculated_at: timeOf(calculated_at),
@@ -139,9 +145,16 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
   realtime: (block) => readRealtime(fieldsOf(block)),
 };
 
-/** Reads an answer into `network`; what the answer does not name stays as it was. A broken row costs only itself. */
+/**
+ * Reads an answer into `network`; what the answer does not name stays as it was. A broken row costs only itself. An
+ * answer that has no live data says so, and leaves the last ones, which grow old by themselves.
+ */
 export function readBusNetwork(payload: unknown, network: BusNetwork = { stops: [], sources: [] }): BusNetwork {
   const fields = fieldsOf(payload);
   const given = Object.entries(READERS).filter(([member]) => member in fields);
-  return Object.assign(network, Object.fromEntries(given.map(([member, read]) => [member, read(fields[member])])));
+  const last = network.realtime;
+  Object.assign(network, Object.fromEntries(given.map(([member, read]) => [member, read(fields[member])])));
+  const { status = '', message = '' } = network.realtime ?? {};
+  if (last && isOffline(network)) network.realtime = { ...last, status, message };
+  return network;
 }

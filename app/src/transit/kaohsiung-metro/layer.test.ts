@@ -148,21 +148,26 @@ test("a trip's end ends its follow and releases no shape of another train; a bad
   expect(released).not.toHaveBeenCalled();
 });
 
-test('only a good snapshot sets the clock, and never back', async () => {
+test('only a good snapshot sets the clock, and a late one never sets it back', async () => {
   const page = await open();
   find('#metro-button').click();
-  const answers = [
-    snapshot(NOON + 60),
-    snapshot(NOON + 30),
-    snapshot(NOON + 500, 'page-snapshot'),
-    snapshot(`${NOON + 500}`),
-    undefined,
+  function late() {
+    const answer = snapshot(page.now + 60);
+    page.now += 30;
+    return answer;
+  }
+  const answers: [() => unknown, string][] = [
+    [() => snapshot(NOON + 60), '12:01:01'],
+    [late, '12:01:32'],
+    [() => snapshot(NOON + 500, 'page-snapshot'), '12:01:33'],
+    [() => snapshot(`${NOON + 500}`), '12:01:34'],
+    [() => undefined, '12:01:35'],
   ];
-  for (const [i, answer] of answers.entries()) {
-    page.answer = () => answer;
+  for (const [answer, shown] of answers) {
+    page.answer = answer;
     await page.poll();
     page.step(1);
-    expect(textOf('#metro-updated')).toBe(`12:01:0${i + 1}`);
+    expect(textOf('#metro-updated')).toBe(shown);
   }
   expect(page.running().length).toBeGreaterThan(10);
 });

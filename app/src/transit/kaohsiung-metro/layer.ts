@@ -1,6 +1,7 @@
 import { Box3, Vector3 } from 'three';
 import { viewportSize } from '../../runtime/page/viewport-size';
 import { appFetch } from '../../runtime/requests/app-fetch';
+import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { isCardShown, openTransitCard, renderTransitCard } from '../kit/cards/live-card';
@@ -17,14 +18,13 @@ import { createKaohsiungLabels, isLabelledStation } from './labels';
 import { buildKaohsiungMetroNetworkSteps, WHOLE_NETWORK_NAME } from './network';
 import { bindKaohsiungPanel } from './panel';
 import { type KaohsiungMetroData, kaohsiungLineNames, linesOf } from './rail-data';
-import { startServerClock } from './server-clock';
+import { followServerClock } from './server-clock';
 import { listStationSoundRows, readKaohsiungTimetable } from './timetable';
 import { createKaohsiungTimetableTrains, type KaohsiungTrain } from './timetable-trains';
 
 type KaohsiungMetroOptions = MetroLayerOptions & {
   fetcher?: typeof fetch;
-  /** Unix seconds. */
-  clock?(): number;
+  clock?: PageClock;
   audio?: StationAudio;
 };
 
@@ -37,7 +37,7 @@ const ALL_LABELS = { stations: true, trains: true };
 /** Kaohsiung's metro and light rail: the lines, the timetable's trains, their cards and the stations' sounds. */
 export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) {
   const { scene, camera, moveCamera, isNight, roadObjects, onClose, onSelect, onFollow } = options;
-  const { terrainHeight = () => 0, fetcher = appFetch, clock = () => Date.now() / 1000 } = options;
+  const { terrainHeight = () => 0, fetcher = appFetch, clock = pageClock } = options;
   const data = options.data as KaohsiungMetroData;
   const { stations, entrances: exits = [] } = data;
   const network = await finishInSlices(buildKaohsiungMetroNetworkSteps(data, { roadObjects, terrainHeight }));
@@ -51,7 +51,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const trainOptions = { network, trains, labels, isNight, onSelect: selectTrain };
   const timetableTrains = createKaohsiungTimetableTrains({ ...trainOptions, data, timetable, camera, terrainHeight });
   const demonstration = createDemonstration(trainOptions);
-  const server = startServerClock(fetcher, clock);
+  const server = followServerClock(fetcher, clock);
   const farView = createFarView(FAR_ABOVE_M);
   let selection: { type: MetroSelectionKind; id: string } | undefined;
   let followed: string | null = null;
@@ -84,7 +84,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     trains,
     timetableTrains,
     demonstration,
-    now: server.now,
+    now: clock.now,
     selectStation,
     selectEntrance,
     selectTrain,
@@ -95,7 +95,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     onTimetableSwitch(on) {
       if (!on && followed?.startsWith(TIMETABLE_TRAIN)) endFollow(followed);
       timetableTrains?.setEnabled(on);
-      timetableTrains?.update(server.now());
+      timetableTrains?.update(clock.now());
       render();
     },
     onDemonstrationSwitch(on) {
@@ -128,7 +128,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     const show = (markup: string, buttons = {}) => renderTransitCard(markup, { 'close-detail': onClose, ...buttons });
     const train = trains.get(id);
     if (type === 'station') {
-      show(stationCard(stationOf(id)!, timetable, server.now(), names), { 'khh-metro-focus': () => flyToStation(id) });
+      show(stationCard(stationOf(id)!, timetable, clock.now(), names), { 'khh-metro-focus': () => flyToStation(id) });
     } else if (type === 'entrance') {
       show(exitCard(exitOf(id)!), { 'khh-metro-focus': () => moveCamera(exitOf(id)!.position, VIEW_M.exitFocus) });
     } else if (train) {
@@ -201,7 +201,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
 
   function update(dt: number): void {
     if (isDestroyed) return;
-    const now = server.now();
+    const now = clock.now();
     timetableTrains?.update(now, dt);
     if (followed?.startsWith(TIMETABLE_TRAIN) && !trains.has(followed)) endFollow(followed);
     demonstration.update(dt);
@@ -264,6 +264,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     selectEntrance,
     selectTrain,
     update,
+    resume: () => timetableTrains?.resume(),
     drawTrains(): void {
       trains.forEach(display.show);
       display.commit();

@@ -173,6 +173,11 @@ export function createKaohsiungTimetableTrains({
     }
   }
 
+  /** Nobody saw where they went: the next frame puts each where the timetable has it. */
+  function resume(): void {
+    for (const train of running) train.motion = undefined;
+  }
+
   function setEnabled(on: boolean): void {
     enabled = on;
     listedAt = Number.NaN;
@@ -182,6 +187,7 @@ export function createKaohsiungTimetableTrains({
   return {
     paths,
     update,
+    resume,
     setEnabled,
     destroy: () => setEnabled(false),
     get enabled() {

@@ -109,7 +109,20 @@ export function sampleWithSpeed<Sample extends { distance: number; speed?: numbe
   return sample as Sample & { speed: number };
 }
 
+/** As `stepGuidedMotion`, for a vehicle that is under way when it is first drawn, and then must not start from rest. */
+export function stepRunning(
+  state: GuidedMotionState | undefined,
+  target: GuidedMotionTarget & { speed: number },
+  dt: number,
+  profile: GuidedMotionProfile,
+): GuidedMotionState {
+  const next = stepGuidedMotion(state, target, dt, profile)!;
+  if (next !== state) next.speed = Math.min(target.speed, profile.maxSpeed);
+  return next;
+}
+
 const LATE_M = 15;
+const REPLAY_STEP_S = 0.25;
 const GENTLE_BRAKING = 0.9;
 const eased: Required<GuidedMotionTarget> = {
   distance: 0,
@@ -136,15 +149,14 @@ export function stepTimedRun(
   runS: number,
 ): GuidedMotionState {
   const { distance, speed, sign = 1 } = target;
+  const isTight = (1.5 * wayM) / runS > profile.maxSpeed || (6 * wayM) / runS ** 2 > profile.acceleration;
   if (!state || state.key !== target.key || state.sign !== sign) {
-    return Object.assign(stepGuidedMotion(undefined, target, dt, profile)!, {
-      speed: Math.min(speed, profile.maxSpeed),
-    });
+    const fresh = stepRunning(undefined, target, dt, profile);
+    return isTight && speed > 0 ? runFlatOut(fresh, target.end, profile, wayM, runS) : fresh;
   }
   Object.assign(eased, target);
   if (speed === 0) eased.end = distance;
-  eased.speedLimit = Math.sqrt(2 * GENTLE_BRAKING * profile.braking * Math.max(0, (eased.end - state.distance) * sign));
-  const isTight = (1.5 * wayM) / runS > profile.maxSpeed || (6 * wayM) / runS ** 2 > profile.acceleration;
+  eased.speedLimit = speedBefore((eased.end - state.distance) * sign, profile);
   const lag = (distance - state.distance) * sign;
   if (isTight || lag > LATE_M) {
     eased.speed = eased.speedLimit;
@@ -152,4 +164,31 @@ export function stepTimedRun(
   }
   eased.sign = sign;
   return stepGuidedMotion(state, eased, dt, profile)!;
+}
+
+/** How fast a train may be so far before its platform. */
+const speedBefore = (wayM: number, { braking }: GuidedMotionProfile): number =>
+  Math.sqrt(2 * GENTLE_BRAKING * braking * Math.max(0, wayM));
+
+/** Puts a train of a tight timetable where it has come to by running flat out: that is ahead of its easing estimate. */
+function runFlatOut(
+  state: GuidedMotionState,
+  end: number,
+  profile: GuidedMotionProfile,
+  wayM: number,
+  runS: number,
+): GuidedMotionState {
+  const eased = MathUtils.clamp(1 - ((end - state.distance) * state.sign) / wayM, 0, 1);
+  const underWayS = runS * (0.5 - Math.sin(Math.asin(1 - 2 * eased) / 3)); // smoothstep backwards
+  let left = wayM;
+  let speed = 0;
+  for (let time = 0; time < underWayS; time += REPLAY_STEP_S) {
+    const limit = Math.min(profile.maxSpeed, speedBefore(left, profile));
+    const next = Math.min(limit, speed + profile.acceleration * REPLAY_STEP_S);
+    left = Math.max(0, left - ((speed + next) / 2) * REPLAY_STEP_S);
+    speed = next;
+  }
+  state.distance = end - state.sign * left;
+  state.speed = speed;
+  return state;
 }

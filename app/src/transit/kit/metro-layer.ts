@@ -33,6 +33,8 @@ export type MetroLayer = {
   selectTrain(id: string): void;
   selectEntrance?(id: string): void;
   update(dt: number): void;
+  /** After a pause: every train is put where it is now. */
+  resume?(): void;
   /** After `update` and the culling of overlaps: hands the trains that are left to their display. */
   drawTrains?(): void;
   updateLabels(show: boolean, categories?: { stations: boolean; trains: boolean }): void;

@@ -1,4 +1,5 @@
-import { isAppForeground } from '../../runtime/page/sight';
+import { isSeen } from '../../runtime/page/sight';
+import { pageClock } from '../../runtime/requests/page-clock';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createDepartureBoardView } from './board-view';
@@ -45,12 +46,12 @@ export function openNationalRailBoard(
   }
 
   function tick(frameMs: number): void {
-    if (life.signal.aborted || document.hidden || !isAppForeground()) return;
+    if (life.signal.aborted || !isSeen()) return;
     if (!isLoading && frameMs >= loadAt) {
       loadAt = frameMs + POLL_MS;
       void load();
     }
-    const now = Date.now() / 1000;
+    const now = pageClock.now();
     if (shown && now > shown.expiresAt) {
       shown = undefined;
       render([], EXPIRED);
@@ -60,5 +61,11 @@ export function openNationalRailBoard(
     if (leaving) chime(audio, id, leaving, now);
   }
 
-  return { tick, close: () => life.abort() };
+  /** What it showed would grow old unseen: whoever wants it again chooses the station again. */
+  function close(): void {
+    life.abort();
+    container.replaceChildren();
+  }
+
+  return { tick, close };
 }

@@ -1,6 +1,7 @@
 import type { Vector3 } from 'three';
-import { isAppForeground } from '../../runtime/page/sight';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import type { appFetch } from '../../runtime/requests/app-fetch';
+import { pageClock } from '../../runtime/requests/page-clock';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import type { AudioSurroundings } from '../kit/sound/clip-player';
 import type { NationalRailModel } from './layer';
@@ -37,7 +38,6 @@ const LABEL_TITLE = 'TDX 班次 · 列車位置依車站時間推估';
 const bindings = new WeakMap<NationalRailModel, NationalTrainLabels>();
 export const trainLabelsOf = (layer: NationalRailModel): NationalTrainLabels | undefined => bindings.get(layer);
 
-const wallSeconds = () => Date.now() / 1000;
 const outdated = () => new DOMException('The departures are no longer wanted', 'AbortError');
 
 /** Brings the layer to life: asks every station for its board, runs the trains, names them and plays the chime. */
@@ -68,7 +68,7 @@ export function bindNationalTrainLabels(
     audibleStation && hasHighSpeed
       ? createDepartureAudio(settings, life.signal, () => heard !== null, surroundings)
       : undefined;
-  const isActive = () => !life.signal.aborted && !document.hidden && isAppForeground() && layer.root.visible;
+  const isActive = () => !life.signal.aborted && isSeen() && layer.root.visible;
 
   function read(stationId: string): Promise<NationalRailDepartures> {
     if (!isActive()) return Promise.reject(outdated());
@@ -77,7 +77,7 @@ export function bindNationalTrainLabels(
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
       if (signal.aborted) throw outdated();
-      tracker.ingest(stationId, payload, wallSeconds());
+      tracker.ingest(stationId, payload, pageClock.now());
       return payload;
     });
     requests.set(stationId, { at: Date.now(), answer });
@@ -111,7 +111,7 @@ export function bindNationalTrainLabels(
     invalidateLabels();
   };
 
-  const isNew = (row: NationalDepartureRow) => !hasChimed(heard!, row, wallSeconds());
+  const isNew = (row: NationalDepartureRow) => !hasChimed(heard!, row, pageClock.now());
 
   function stepChime(now: number): void {
     if (!audio) return;
@@ -126,7 +126,7 @@ export function bindNationalTrainLabels(
   }
 
   function tick(frameMs: number): void {
-    const now = wallSeconds();
+    const now = pageClock.now();
     if (!isActive()) {
       stepChime(now);
       return;
@@ -157,8 +157,7 @@ export function bindNationalTrainLabels(
     layer.drawServices(new Map(), showLabel);
     invalidateLabels();
   }
-  for (const type of ['visibilitychange', 'airport-app-visibility'])
-    document.addEventListener(type, restart, { signal: life.signal });
+  onSight(restart, life.signal);
 
   const binding: NationalTrainLabels = {
     tick,

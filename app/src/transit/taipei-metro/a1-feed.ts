@@ -2,7 +2,7 @@ import { isTrainReportValid, type MetroReport, type MetroTrainReport } from '../
 import { trainLabelText } from '../kit/airport-line/report-texts';
 import type { TrainEstimate } from '../kit/airport-line/train-estimate';
 import { createAirportMrtTrain } from '../kit/airport-line/train-models';
-import { guidedMotionProfiles, sampleWithSpeed, stepGuidedMotion } from '../kit/guided-motion';
+import { guidedMotionProfiles, sampleWithSpeed, stepRunning } from '../kit/guided-motion';
 import { directionSign } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import type { CityTrainModel } from '../kit/trains/city-train';
@@ -15,8 +15,8 @@ import type { AirportLineTrain, TrainEntries } from './train-entries';
 type A1FeedOptions = {
   network: Pick<TaipeiNetwork, 'paths' | 'visible'>;
   entries: TrainEntries;
-  /** The device's clock, Unix seconds. */
-  clock(): number;
+  /** The server's, Unix seconds. */
+  now(): number;
 };
 
 const KEPT_OUTSIDE_M = 120;
@@ -31,14 +31,12 @@ function buildModel({ vehicle_type }: MetroTrainReport): CityTrainModel {
   return { ...model, night: (on) => setTrainCabinLights(model, on) };
 }
 
-/** The airport line's trains near A1, from the report that Taoyuan's scene uses. It has a clock of its own. */
-export function createA1Feed({ network, entries, clock }: A1FeedOptions) {
+/** The airport line's trains near A1, from the report that Taoyuan's scene uses. */
+export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   let feed: MetroReport | undefined;
-  let receivedAt = Number.NaN;
-  let clockOffset = 0;
+  let answeredAt = Number.NaN;
   let timings = new Map<string, SegmentTiming>();
   let kept: AirportLineTrain[] = [];
-  const now = () => clock() + clockOffset;
 
   function pathOf({ vehicle_type, direction }: MetroTrainReport): TrackPath | undefined {
     return (
@@ -47,13 +45,17 @@ export function createA1Feed({ network, entries, clock }: A1FeedOptions) {
     );
   }
 
+  /** A report may have been kept because no newer one came. */
+  const isValid = (report: MetroTrainReport, time = now()): boolean =>
+    feed !== undefined && isTrainReportValid(report, feed, time, answeredAt);
+
   function estimate(
     report: MetroTrainReport,
     time = now(),
     path = pathOf(report),
     into?: TrainEstimate,
   ): TrainEstimate | null {
-    if (!feed || !path || !isTrainReportValid(report, feed, time, receivedAt, clock())) return null;
+    if (!path || !isValid(report, time)) return null;
     return estimateNearTerminus(report, path, timings.get(report.id), time, into);
   }
 
@@ -76,11 +78,10 @@ export function createA1Feed({ network, entries, clock }: A1FeedOptions) {
     return [train];
   }
 
-  /** Nothing, after a failed poll, removes every train. */
-  function ingest(report: MetroReport | undefined): void {
+  /** Takes the last good report, which may be old: trains that can no longer be told from it go. */
+  function ingest(report: MetroReport | undefined, receivedAt: number): void {
     feed = report;
-    receivedAt = clock();
-    if (report && Number.isFinite(report.server_time)) clockOffset = report.server_time - receivedAt;
+    answeredAt = receivedAt;
     const reports = new Map(report?.trains.map((train) => [train.id, train]));
     const taken = [...reports.values()].flatMap(take);
     for (const train of kept) if (!taken.includes(train)) entries.remove(train);
@@ -103,10 +104,8 @@ export function createA1Feed({ network, entries, clock }: A1FeedOptions) {
     target.speed = place.speed;
     target.key = train.motionKey;
     target.end = target.sign > 0 ? train.path.length : 0;
-    const motion = stepGuidedMotion(train.motion, target, dt, guidedMotionProfiles.airportRail)!;
-    if (motion !== train.motion) motion.speed = Math.min(place.speed, guidedMotionProfiles.airportRail.maxSpeed); // it is under way
-    train.motion = motion;
-    return outside(train.path, motion.distance) < 0;
+    train.motion = stepRunning(train.motion, target, dt, guidedMotionProfiles.airportRail);
+    return outside(train.path, train.motion.distance) < 0;
   }
 
   function update(dt: number): void {
@@ -123,6 +122,7 @@ export function createA1Feed({ network, entries, clock }: A1FeedOptions) {
     ingest,
     update,
     now,
+    isValid,
     estimate,
     get feed() {
       return feed;

@@ -1,5 +1,6 @@
+import { startFeed } from '../../runtime/requests/feed';
+import type { PageClock } from '../../runtime/requests/page-clock';
 import { readMetroReport } from '../kit/airport-line/read-report';
-import { startFeedPoll } from '../kit/feed-poll';
 import type { TaipeiMetroArrivals } from '../kit/next-trains';
 import type { A1Feed } from './a1-feed';
 import { allEstimates, readTaipeiArrivals } from './arrivals';
@@ -9,59 +10,56 @@ type TaipeiFeedOptions = {
   cityTrains: CityTrains;
   a1: A1Feed;
   fetcher: typeof fetch;
-  /** The device's clock, Unix seconds. */
-  clock(): number;
+  clock: PageClock;
   /** A poll has ended, well or not. */
   onPolled(): void;
+  /** The first answer since somebody looks again may have every train somewhere else. */
+  onReturn(): void;
 };
 
-const POLL_MS = 30_000;
+const EVERY_MS = 30_000;
 
 /** Keeps Taipei's arrivals and the airport line's report fresh, and hands them to their trains. */
-export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled }: TaipeiFeedOptions) {
+export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn }: TaipeiFeedOptions) {
   let arrivals: TaipeiMetroArrivals | undefined;
-  let clockOffset = 0;
-
-  const poll = (airport: string, accept: (payload: unknown) => void, fail: () => void) =>
-    startFeedPoll({
-      url: `/api/metro?airport=${airport}`,
-      periodMs: POLL_MS,
-      fetcher,
-      onAnswer(payload) {
-        accept(payload);
-        onPolled();
-      },
-      onFailure(cause) {
-        console.warn(`No trains from the feed of ${airport}`, cause);
-        fail();
-        onPolled();
-      },
-    });
-
-  function acceptArrivals(payload: unknown): void {
-    arrivals = readTaipeiArrivals(payload);
-    if (Number.isFinite(arrivals.server_time)) clockOffset = arrivals.server_time - clock();
-    cityTrains.accept(allEstimates(arrivals));
-  }
-
-  const polls = [
-    poll(
-      'RCTP',
-      (payload) => a1.ingest(readMetroReport(payload)),
-      () => a1.ingest(undefined),
-    ),
-    poll('TSA', acceptArrivals, () => arrivals && Object.assign(arrivals, { status: 'delayed' })),
-  ];
+  const usual = { everyMs: EVERY_MS, fetcher, clock };
+  const airportLine = startFeed({
+    ...usual,
+    url: '/api/metro?airport=RCTP',
+    read: readMetroReport,
+    serverTime: ({ server_time }) => server_time,
+    onChange({ answer, answeredAt, isCatchingUp }) {
+      a1.ingest(answer, answeredAt); // also after a failure: what is too old by now goes
+      if (isCatchingUp) onReturn();
+      onPolled();
+    },
+  });
+  const city = startFeed({
+    ...usual,
+    url: '/api/metro?airport=TSA',
+    read: readTaipeiArrivals,
+    serverTime: ({ server_time }) => server_time,
+    onChange({ answer, failed, isCatchingUp }) {
+      if (failed && arrivals) Object.assign(arrivals, { status: 'delayed' });
+      else if (answer) cityTrains.accept(allEstimates((arrivals = answer)));
+      if (isCatchingUp) onReturn();
+      onPolled();
+    },
+  });
 
   return {
     get arrivals() {
       return arrivals;
     },
-    /** The clock of Taipei's feed. */
-    now: () => clock() + clockOffset,
-    refresh: () => Promise.all(polls.map(({ refresh }) => refresh())),
+    /** Somebody looks again, and Taipei's trains may have run out just because nobody asked for them. */
+    get isCatchingUp() {
+      return city.isCatchingUp;
+    },
+    now: clock.now,
+    refresh: () => Promise.all([airportLine.refresh(), city.refresh()]),
     dispose(): void {
-      for (const { dispose } of polls) dispose();
+      airportLine.dispose();
+      city.dispose();
     },
   };
 }

@@ -133,13 +133,16 @@ test("a failed Taipei poll lets the trains run out; an expired train closes its 
   expect(textOf('#detail')).toContain('暫無到站時間');
 });
 
-test("a failed airport-line poll removes only that line's trains, and leaves A1's card", async () => {
+test("a failed airport-line poll removes nobody; when its report is too old, only that line's trains go", async () => {
   const page = await open();
   page.layer.selectTrain(page.shown().find(({ kind }) => kind === 'taoyuan-a1')!.id);
   page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : {});
+  const kinds = () => [...new Set(page.shown().map(({ kind }) => kind))].sort();
   await page.poll();
   page.step();
-  expect(new Set(page.shown().map(({ kind }) => kind))).toEqual(new Set(['estimate']));
+  expect(kinds()).toEqual(['estimate', 'taoyuan-a1']);
+  await page.play(1500, 1);
+  expect(kinds()).toEqual(['estimate']);
   expect(textOf('#detail')).toContain('目前沒有有效的A1附近列車區間回報');
 });
 

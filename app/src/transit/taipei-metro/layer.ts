@@ -1,4 +1,5 @@
 import { appFetch } from '../../runtime/requests/app-fetch';
+import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
@@ -24,8 +25,7 @@ import { buildWenhuTrain } from './wenhu-model';
 
 type WenhuMetroOptions = MetroLayerOptions & {
   fetcher?: typeof fetch;
-  /** Unix seconds. */
-  clock?(): number;
+  clock?: PageClock;
   players?: StationPlayers;
 };
 
@@ -42,7 +42,7 @@ function* prepareTrainSteps(): BuildSteps<void> {
 /** All of Taipei's metro lines in Songshan's scene, and the airport line at its terminus A1. */
 export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   const { scene, camera, moveCamera, isNight, airportFeatures, onClose } = options;
-  const { fetcher = appFetch, clock = () => Date.now() / 1000 } = options;
+  const { fetcher = appFetch, clock = pageClock } = options;
   const data: TaipeiMetroData = options.data;
   const network = await finishInSlices(createTaipeiNetworkSteps(data));
   await finishInSlices(prepareTrainSteps());
@@ -66,14 +66,14 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   const entries = createTrainEntries({ camera, labels, onPress: (id) => selection.selectTrain(id) });
   const { trains } = entries;
   const cityTrains = createCityTrains(network, entries);
-  const a1 = createA1Feed({ network, entries, clock });
+  const a1 = createA1Feed({ network, entries, now: clock.now });
   let night = false;
   /** When panel, card and sounds were last brought up to date. */
   let lastTick = 0;
   const onPolled = () => {
     lastTick = 0;
   };
-  const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled });
+  const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn: resume });
   const selection = createTaipeiSelection({ ...options, stations, exits, trains, feeds, a1, players });
   const { selectStation, selectEntrance, selectTrain, clearSelection, syncFollow } = selection;
 
@@ -88,6 +88,11 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
       underground: false,
       onPress: () => selectEntrance(exit.id),
     });
+  }
+
+  /** Nobody saw where they went: the next frame puts each train where its report has it. */
+  function resume(): void {
+    for (const train of trains.values()) train.motion = undefined;
   }
 
   const farView = createFarView(FAR_ABOVE_M);
@@ -119,10 +124,11 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     network.farLines.visible = farView.isShown(camera.position.y);
     entries.beginFrame(night);
     a1.update(dt);
-    cityTrains.update(feeds.now(), dt);
-    if (Math.abs(clock() - lastTick) < 1) return;
-    lastTick = clock();
-    selection.tick(cityTrains.sweep(feeds.now()), network.visible);
+    const now = clock.now();
+    cityTrains.update(now, dt);
+    if (Math.abs(now - lastTick) < 1) return;
+    lastTick = now;
+    selection.tick(feeds.isCatchingUp ? [] : cityTrains.sweep(now), network.visible);
     renderPanel();
   }
 
@@ -165,6 +171,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     selectEntrance,
     selectTrain,
     update,
+    resume,
     drawTrains(): void {
       trains.forEach(display.show);
       display.commit();

@@ -47,9 +47,9 @@ export function exitsBlockMarkup(exits: readonly TaipeiEntrance[]): string {
   return rows.length > 0 ? `${heading('車站出入口')}<div class="row-list">${rows.join('')}</div>` : '';
 }
 
-function a1BlockMarkup({ feed, now }: A1Feed): string {
+function a1BlockMarkup({ feed, isValid, now }: A1Feed): string {
   const rows = (feed?.trains ?? [])
-    .filter(({ segment }) => segment.includes(TERMINUS))
+    .filter((train) => train.segment.includes(TERMINUS) && isValid(train))
     .map((train) =>
       stationRowMarkup({
         attribute: 'data-a1-report',

@@ -1,9 +1,10 @@
+import { startFeed } from '../../runtime/requests/feed';
+import type { PageClock } from '../../runtime/requests/page-clock';
 import { readMetroReport } from '../kit/airport-line/read-report';
 import { isFeedLive, isTimetableBased, type MetroReport } from '../kit/airport-line/report';
-import { startFeedPoll } from '../kit/feed-poll';
 import type { MetroStation } from '../kit/network-data';
 
-const POLL_MS = 20_000;
+const EVERY_MS = 20_000;
 const WHILE_LOADING_MS = 2000;
 const FAILED = { status: 'stale', message: '官方動態暫時無法更新，暫停位置估算' };
 const STALLED = {
@@ -14,66 +15,61 @@ const STALLED = {
 type MetroFeedOptions = {
   stations: readonly MetroStation[];
   fetcher: typeof fetch;
-  /** The device's clock, Unix seconds. */
-  clock(): number;
-  /** A new report, and the server's time. What this throws fails the poll. */
-  onReport(report: MetroReport, now: number): void;
+  clock: PageClock;
+  /** A new report, the server's time, and whether it is the first one since somebody looks again. */
+  onReport(report: MetroReport, now: number, isReturn: boolean): void;
   /** Report or status have changed. */
   onChange(): void;
 };
 
-/** The Airport MRT's last report, kept fresh, and the server's clock. */
+/** The Airport MRT's last report, kept fresh. */
 export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }: MetroFeedOptions) {
   const names = Object.fromEntries(stations.map(({ id, name }) => [id, name]));
-  let clockOffset = 0;
-
-  function accept(payload: unknown): void {
-    feed.report = readMetroReport(payload);
-    feed.fetchedAt = clock();
-    clockOffset = feed.report.server_time - feed.fetchedAt || 0;
-    onReport(feed.report, feed.now());
-    onChange();
-  }
-
-  function mark(state: Pick<MetroReport, 'status' | 'message'>): void {
-    Object.assign(feed.report, state);
-    onChange();
-  }
-
-  const feed = {
-    report: readMetroReport({
-      status: 'loading',
-      trains: [],
-      station_names: names,
-      message: '正在取得官方列車與到站資訊',
-    }),
-    /** The last good poll, on the device's clock. */
-    fetchedAt: Number.NaN,
-    clock,
-    now: () => clock() + clockOffset,
-    stationName: (id: string | undefined): string => (id && (feed.report.station_names[id] || names[id] || id)) || '—',
-    statusText: (): string =>
-      feed.report.status === 'live_estimated' ? '官方區間／發車時刻 · 位置估算' : feed.report.message,
-    /** A live feed that has stalled no longer passes for live. */
-    expire(now: number): void {
-      const { report, fetchedAt } = feed;
-      if (report.status !== 'live_estimated' || isFeedLive(report, now, fetchedAt, clock())) return;
-      mark(report.trains.some(isTimetableBased) ? STALLED.withTimetable : STALLED.without);
-    },
-  };
-
-  const poll = startFeedPoll({
-    url: '/api/metro',
-    periodMs: POLL_MS,
-    fetcher,
-    onAnswer: accept,
-    onFailure(cause) {
-      console.warn('No report of the Airport MRT', cause);
-      mark(FAILED);
-    },
-    soonMs: () => (feed.report.status === 'loading' ? WHILE_LOADING_MS : undefined),
+  let report = readMetroReport({
+    status: 'loading',
+    trains: [],
+    station_names: names,
+    message: '正在取得官方列車與到站資訊',
   });
-  return Object.assign(feed, poll);
+
+  const feed = startFeed({
+    url: '/api/metro',
+    everyMs: EVERY_MS,
+    fetcher,
+    clock,
+    read: readMetroReport,
+    serverTime: ({ server_time }) => server_time,
+    againMs: () => (report.status === 'loading' ? WHILE_LOADING_MS : undefined),
+    onChange({ answer, answeredAt, failed, isCatchingUp }) {
+      if (!failed && answer) {
+        report = answer;
+        onReport(report, clock.now(), isCatchingUp);
+      } else if (!isFeedLive(report, clock.now(), answeredAt)) Object.assign(report, FAILED);
+      onChange();
+    },
+  });
+
+  return {
+    get report() {
+      return report;
+    },
+    /** When the last good answer came, on the page's clock. */
+    get answeredAt() {
+      return feed.answeredAt;
+    },
+    now: clock.now,
+    stationName: (id: string | undefined): string => (id && (report.station_names[id] || names[id] || id)) || '—',
+    statusText: (): string => (report.status === 'live_estimated' ? '官方區間／發車時刻 · 位置估算' : report.message),
+    /** A live feed that has stalled no longer passes for live. Not while news is on its way to whoever looks again. */
+    expire(now: number): void {
+      if (feed.isCatchingUp || report.status !== 'live_estimated') return;
+      if (isFeedLive(report, now, feed.answeredAt)) return;
+      Object.assign(report, report.trains.some(isTimetableBased) ? STALLED.withTimetable : STALLED.without);
+      onChange();
+    },
+    refresh: feed.refresh,
+    dispose: feed.dispose,
+  };
 }
 
 export type MetroFeed = ReturnType<typeof startMetroFeed>;

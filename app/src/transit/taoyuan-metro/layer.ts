@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import { appFetch } from '../../runtime/requests/app-fetch';
+import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
 import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
 import { applyRailIdentity, railIdentity } from '../kit/cards/identity';
@@ -18,8 +19,7 @@ import { createTrainSet, type TrainFrame } from './trains';
 
 type TaoyuanMetroOptions = MetroLayerOptions & {
   fetcher?: typeof fetch;
-  /** Unix seconds. */
-  clock?(): number;
+  clock?: PageClock;
   audio?: StationAudio;
 };
 
@@ -41,7 +41,7 @@ export async function createTaoyuanMetroLayer({
   onSelect,
   onFollow,
   fetcher = appFetch,
-  clock = () => Date.now() / 1000,
+  clock = pageClock,
   audio = createStationAudio(),
 }: TaoyuanMetroOptions): Promise<MetroLayer> {
   const network = await finishInSlices(buildMetroNetworkSteps(data, terrainHeight));
@@ -86,7 +86,10 @@ export async function createTaoyuanMetroLayer({
     stations: data.stations,
     fetcher,
     clock,
-    onReport: trainSet.accept,
+    onReport(report, now, isReturn) {
+      trainSet.accept(report, now);
+      if (isReturn) trainSet.resume();
+    },
     onChange: tickSoon,
   });
   const frame: TrainFrame = { feed, now: 0, dt: 0, night: false, filter: 'all' };
@@ -221,6 +224,7 @@ export async function createTaoyuanMetroLayer({
     selectStation,
     selectTrain,
     update,
+    resume: trainSet.resume,
     drawTrains: trainSet.draw,
     updateLabels,
   };

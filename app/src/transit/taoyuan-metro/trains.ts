@@ -12,7 +12,7 @@ import { estimateTrainPosition, type TrainEstimate, type TrainProgress } from '.
 import { createAirportMrtTrain } from '../kit/airport-line/train-models';
 import { applyRailIdentity } from '../kit/cards/identity';
 import { createTransitLabel, type TransitLabel } from '../kit/cards/labels';
-import { type GuidedMotionState, guidedMotionProfiles, sampleWithSpeed, stepGuidedMotion } from '../kit/guided-motion';
+import { type GuidedMotionState, guidedMotionProfiles, sampleWithSpeed, stepRunning } from '../kit/guided-motion';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
 import { directionSign, type TrackPoint } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
@@ -151,8 +151,8 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
     target.key = train.motionKey;
     target.now = now;
     target.end = target.sign > 0 ? path.length : 0;
-    train.motion = stepGuidedMotion(train.motion, target, train.rested, guidedMotionProfiles.airportRail);
-    const { distance, correcting } = train.motion!;
+    train.motion = stepRunning(train.motion, target, train.rested, guidedMotionProfiles.airportRail);
+    const { distance, correcting } = train.motion;
     const estimate = (train.estimate ??= { ...sample });
     estimate.distance = sample.distance;
     estimate.next = sample.next;
@@ -176,13 +176,21 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
       const train = listed[i];
       train.rested += dt;
       if (!canRest(train)) {
-        train.isValid = isTrainReportValid(train.report, feed.report, now, feed.fetchedAt, feed.clock());
+        train.isValid = isTrainReportValid(train.report, feed.report, now, feed.answeredAt);
         train.inScene = move(train, frame);
         train.rested = 0;
       }
       const isWanted = network.visible && (filter === 'all' || filter === train.report.service_type);
       train.visible = train.inScene && train.isValid && isWanted;
       train.model.root.visible = train.ghost.visible = train.visible;
+    }
+  }
+
+  /** Nobody saw where they went: the next frame puts each where its report has it. */
+  function resume(): void {
+    for (const train of listed) {
+      train.motion = undefined;
+      train.rested = LONGEST_REST_S;
     }
   }
 
@@ -198,7 +206,15 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
     }
   }
 
-  return { trains, accept, update, draw, placeLabels, pickables: () => display.pickablesOf(listed, network.xray) };
+  return {
+    trains,
+    accept,
+    update,
+    resume,
+    draw,
+    placeLabels,
+    pickables: () => display.pickablesOf(listed, network.xray),
+  };
 }
 
 /** A train's estimate with its speed. The answer is one record, written anew by each call. */

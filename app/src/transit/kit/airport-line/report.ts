@@ -1,7 +1,7 @@
 import type { RunningDirection } from '../network-data';
 import type { ArrivalRow } from '../sound/station-audio';
 
-// All times are Unix seconds; one that the feed lacks, or that is absurd, is NaN.
+// All times are Unix seconds on the server's clock; one that the feed lacks, or that is absurd, is NaN.
 
 export type AirportMrtType = 'commuter' | 'express';
 export type TimelineEntry = { station: string; arrival: number; departure: number };
@@ -59,19 +59,18 @@ const JUST_ARRIVED_S = 30;
 export const isTimetableBased = (train: Pick<MetroTrainReport, 'position_basis'>): boolean =>
   train.position_basis === 'timetable';
 
-/** `now` is on the server's clock; `fetchedAt`, the last good poll, on the device's. */
-export const isFeedLive = (feed: MetroReport, now: number, fetchedAt: number, deviceNow: number): boolean =>
-  feed.status === 'live_estimated' && now - feed.observed_at <= LIVE_FOR_S && deviceNow - fetchedAt <= LIVE_FOR_S;
+/** `answeredAt` is when the last good answer came. */
+export const isFeedLive = (feed: MetroReport, now: number, answeredAt: number): boolean =>
+  feed.status === 'live_estimated' && now - feed.observed_at <= LIVE_FOR_S && now - answeredAt <= LIVE_FOR_S;
 
 export function isTrainReportValid(
   train: MetroTrainReport,
   feed: MetroReport,
   now: number,
-  fetchedAt: number,
-  deviceNow = Date.now() / 1000,
+  answeredAt: number,
 ): boolean {
   if (!isTimetableBased(train)) {
-    return isFeedLive(feed, now, fetchedAt, deviceNow) && now - train.observed_at <= LIVE_FOR_S;
+    return isFeedLive(feed, now, answeredAt) && now - train.observed_at <= LIVE_FOR_S;
   }
   const age = now - train.timetable_fetched_at;
   return now < train.valid_until && age >= TIMETABLE_AGE_S.least && age <= TIMETABLE_AGE_S.most;

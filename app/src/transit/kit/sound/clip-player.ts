@@ -1,5 +1,6 @@
 import { createMediaSessionClient, type MediaSessionClient } from '../../../audio/media-session';
 import { isPovLivePlaying, onPovLivePlaying, releasePovScope, setPovScope } from '../../../audio/pov/state';
+import { isSeen, onSight } from '../../../runtime/page/sight';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/sound-settings-store';
 
@@ -47,7 +48,7 @@ export function createClipPlayer<Played extends Clip>({
   makeContext = () => new AudioContext(),
   readAudio = createAudioReader('audio unavailable'),
   document = globalThis.document,
-  isHidden = () => document.hidden || currentRuntime()?.foreground === false,
+  isHidden = () => !isSeen(document),
 }: ClipPlayerOptions) {
   const scopeOwner = {};
   const buffers = new Map<string, AudioBuffer>();
@@ -254,13 +255,13 @@ export function createClipPlayer<Played extends Clip>({
     settings.onMetroResume(retry),
     onPovLivePlaying((isLive) => isLive && stop()),
   ];
-  const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'];
-  for (const type of VISIBILITY_EVENTS) document.addEventListener(type, visibility);
+  const life = new AbortController();
+  onSight(visibility, life.signal, document);
 
   function dispose(): void {
     if (disposed) return;
     disposed = true;
-    for (const type of VISIBILITY_EVENTS) document.removeEventListener(type, visibility);
+    life.abort();
     for (const unsubscribe of subscriptions) unsubscribe();
     const closing = context;
     context = undefined;

@@ -1,5 +1,5 @@
 import { isPovLivePlaying, onPovLivePlaying } from '../../../audio/pov/state';
-import { isAppForeground } from '../../../runtime/page/sight';
+import { isSeen, onSight } from '../../../runtime/page/sight';
 import type { SoundSettings } from '../../../runtime/settings/sound-settings-store';
 import { type AudioSurroundings, createAudioReader, createClipPlayer } from '../../kit/sound/clip-player';
 import type { NationalDepartureRow } from './departures';
@@ -24,13 +24,7 @@ export function createDepartureAudio(
     readAudio: createAudioReader('音樂讀取失敗'),
     ...surroundings,
   });
-  const maySound = () =>
-    !signal.aborted &&
-    allowed() &&
-    settings.state.metro &&
-    !document.hidden &&
-    isAppForeground() &&
-    !isPovLivePlaying();
+  const maySound = () => !signal.aborted && allowed() && settings.state.metro && isSeen() && !isPovLivePlaying();
 
   function prepare(): void {
     if (maySound() && !['loading', 'ready', 'playing'].includes(player.state)) player.select(null, [CHIME]);
@@ -45,8 +39,7 @@ export function createDepartureAudio(
   const listeners = new AbortController();
   const subscriptions = [settings.subscribe(follow), onPovLivePlaying(follow)];
   document.addEventListener('click', prepare, { signal: listeners.signal }); // a gesture lets the sound start
-  for (const type of ['visibilitychange', 'airport-app-visibility'])
-    document.addEventListener(type, follow, { signal: listeners.signal });
+  onSight(follow, listeners.signal);
 
   function close(): void {
     if (listeners.signal.aborted) return;
