@@ -54,6 +54,7 @@ export function openTraffic(
     return { ...snapshot, aircraft, last_seen };
   }
 
+  const clock = () => now * 1000; // a frame takes no time: searches end by their steps, on any machine
   const group = new Group();
   const camera = new PerspectiveCamera();
   const layer = createTrafficLayer({
@@ -62,7 +63,7 @@ export function openTraffic(
     nightLights: new Group(),
     camera,
     standLayout: apron?.layout,
-    groundContinuation: apron && createGroundContinuation({ ...apron, data, preview }),
+    groundContinuation: apron && createGroundContinuation({ ...apron, data, preview, clock }),
     async fetcher(asked) {
       const { pathname: path, searchParams: query } = new URL(String(asked), 'http://host');
       if (answers) return Response.json(answers(path, now));
@@ -71,8 +72,9 @@ export function openTraffic(
       return Response.json(spoil(path.endsWith('/flights') ? loseLanded(json as Snapshot) : json));
     },
     deviceNow: () => now,
-    wallClock: () => now * 1000,
+    wallClock: clock,
     pause: async () => {},
+    repeat() {}, // `play` asks
     moveCamera() {},
     onClose() {},
     onGate() {},

@@ -21,11 +21,6 @@ register(`data:text/javascript,${encodeURIComponent(skipStyles)}`);
 const { openTraffic } = await import('../../host/world/scene-traffic.fixture');
 const { createApronWatch, describeApronDay } = await import('./apron-watch');
 
-// Searches stop after a millisecond. By the machine's own clock no two runs would be the same.
-const ROUND_MS = 0.05;
-let elapsed = 0;
-performance.now = () => (elapsed += ROUND_MS);
-
 let hasFaults = false;
 for (const icao of positionals.length ? positionals : ['RCTP', 'RCSS', 'RCKH']) {
   const start = midnightOf(values.date) + clockSeconds(values.from);

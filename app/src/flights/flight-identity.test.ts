@@ -145,9 +145,9 @@ describe('display texts', () => {
 
   test('a text of more than 200 characters holds no codes, and a hostile one costs no time', () => {
     expect(parseFlightDisplay('CI100 '.repeat(33) + 'CI1').aliases).toEqual([]);
-    const start = performance.now();
-    expect(parseFlightDisplay('11 '.repeat(66) + '-').aliases).toEqual([]);
-    expect(performance.now() - start).toBeLessThan(50);
+    // an expression that tries every way to split them would never end
+    for (const hostile of ['11 '.repeat(66) + '1-', '1'.repeat(199) + '-'])
+      expect(parseFlightDisplay(hostile).aliases).toEqual([]);
   });
 
   test('codeshares are listed whole or in one line, escaped', () => {

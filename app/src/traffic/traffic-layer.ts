@@ -14,7 +14,7 @@ import { yieldToMain } from '../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
 import type { SearchItem } from '../scene/selection/search-dialog';
 import { dropOutdatedPositions } from './feed/outdated-positions';
-import { bindTrafficPolls } from './feed/polls';
+import { bindTrafficPolls, type TrafficPollsOptions } from './feed/polls';
 import { createPositionFeed } from './feed/position-feed';
 import { createSceneSchedule, isClockOnlySchedule } from './feed/scene-schedule';
 import { createAircraftFleet } from './fleet/aircraft-fleet';
@@ -82,6 +82,8 @@ export type TrafficLayerOptions = {
   wallClock?(): number;
   /** Lets the page draw between two long steps. */
   pause?(): Promise<void>;
+  /** In place of `setInterval`, for the requests that the page makes by itself. */
+  repeat?: TrafficPollsOptions['repeat'];
   buildModel?(type: string): AircraftModel;
 };
 
@@ -103,6 +105,7 @@ export function createTrafficLayer({
   deviceNow,
   wallClock = () => performance.now(),
   pause = yieldToMain,
+  repeat,
   buildModel,
   ...callbacks
 }: TrafficLayerOptions): TrafficLayer {
@@ -298,6 +301,7 @@ export function createTrafficLayer({
       pollBoth();
     },
     onBrands: applySchedule,
+    repeat,
   });
   document.getElementById('traffic-refresh')?.addEventListener('click', pollBoth);
   window.addEventListener(

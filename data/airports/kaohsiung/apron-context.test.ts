@@ -22,7 +22,7 @@ let cycleFile: unknown;
 beforeAll(() => {
   apron = buildKaohsiungApron(buildKaohsiungData().data);
   cycleFile = JSON.parse(JSON.stringify(planGroundCycle(apron)));
-}, 120_000);
+});
 
 const departure = (code: string, clock: string, more: ScheduleRow = {}): ScheduleRow => ({
   airport: 'RCKH',
@@ -53,6 +53,7 @@ function openPage({ schedule, groundCycle = cycleFile }: { schedule?: SchedulePa
     camera: new PerspectiveCamera(),
     container: document.getElementById('list'),
     now: () => world.now,
+    clock: () => 0,
     getSchedule: () => schedule,
     getObserved: () => world.observed,
     getOccupied: () => world.occupied,
@@ -90,29 +91,24 @@ function choose(selector: string, value: string | boolean): void {
 }
 
 describe('the ground cycle', () => {
-  test.each(['1', '3', '6'])(
-    'passes every stage of three laps at %s×, and no vehicle meets the aircraft',
-    (speed) => {
-      const { context, play } = openPage();
-      const ground = context.ground!;
-      choose('#khh-ground-speed', speed);
-      const stages: string[] = [];
-      const met = new Set<string>();
-      const isDone = () => {
-        if (ground.stage !== 'recycle' && ground.stage !== stages.at(-1) && ground.round <= 3)
-          stages.push(ground.stage);
-        const [aircraft, ...vehicles] = ground.occupied;
-        if (ground.object.visible && vehicles.some((vehicle) => footprintsTouch(vehicle, aircraft)))
-          met.add(ground.stage);
-        return ground.round > 3;
-      };
-      expect(play(2400 / Number(speed), isDone, ground.update)).toBe(true);
-      const lap = Object.keys(groundCycleStageNames);
-      expect(stages).toEqual([...lap, ...lap, ...lap]);
-      expect([...met]).toEqual([]);
-    },
-    120_000,
-  );
+  test.each(['1', '3', '6'])('passes every stage of three laps at %s×, and no vehicle meets the aircraft', (speed) => {
+    const { context, play } = openPage();
+    const ground = context.ground!;
+    choose('#khh-ground-speed', speed);
+    const stages: string[] = [];
+    const met = new Set<string>();
+    const isDone = () => {
+      if (ground.stage !== 'recycle' && ground.stage !== stages.at(-1) && ground.round <= 3) stages.push(ground.stage);
+      const [aircraft, ...vehicles] = ground.occupied;
+      if (ground.object.visible && vehicles.some((vehicle) => footprintsTouch(vehicle, aircraft)))
+        met.add(ground.stage);
+      return ground.round > 3;
+    };
+    expect(play(2400 / Number(speed), isDone, ground.update)).toBe(true);
+    const lap = Object.keys(groundCycleStageNames);
+    expect(stages).toEqual([...lap, ...lap, ...lap]);
+    expect([...met]).toEqual([]);
+  });
 
   test('pauses unseen under an observed aircraft, and goes on from there', () => {
     const { world, context, play } = openPage();
@@ -200,7 +196,7 @@ describe('the runway demonstration', () => {
       false,
       false,
     ]);
-  }, 120_000);
+  });
 
   test('waits for an observed aircraft nearby, and gives up a code that is observed', () => {
     const { world, context, play } = openPage({
@@ -245,20 +241,16 @@ test.each([
   ['A320', '22', '34'],
   ['B738', '22', '34'],
   ['B77W', '31', '516'],
-])(
-  'the parking tool plays all three movements of an %s',
-  (model, usual, pushed) => {
-    const { shared, play } = openPage({ groundCycle: null });
-    const preview = createKaohsiungParkingPreview(shared);
-    const ends = (action: string, text: string) => {
-      element(`[data-action=${action}]`).click();
-      return play(600, () => textOf('[data-role=status]') === text, preview.update);
-    };
-    choose('[data-role=model]', model);
-    expect(ends('play', `${usual} · 停妥（模型估算）`)).toBe(true);
-    expect(ends('taxi', `${usual} · 停妥（模型估算）`)).toBe(true);
-    choose('[data-role=stand]', pushed);
-    expect(ends('depart', `${pushed} · 等待點停止（模型估算）`)).toBe(true);
-  },
-  60_000,
-);
+])('the parking tool plays all three movements of an %s', (model, usual, pushed) => {
+  const { shared, play } = openPage({ groundCycle: null });
+  const preview = createKaohsiungParkingPreview(shared);
+  const ends = (action: string, text: string) => {
+    element(`[data-action=${action}]`).click();
+    return play(600, () => textOf('[data-role=status]') === text, preview.update);
+  };
+  choose('[data-role=model]', model);
+  expect(ends('play', `${usual} · 停妥（模型估算）`)).toBe(true);
+  expect(ends('taxi', `${usual} · 停妥（模型估算）`)).toBe(true);
+  choose('[data-role=stand]', pushed);
+  expect(ends('depart', `${pushed} · 等待點停止（模型估算）`)).toBe(true);
+});

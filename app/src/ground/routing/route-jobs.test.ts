@@ -51,7 +51,7 @@ test('a frame spends no more than its steps and its time', () => {
 
 test('a planner that fails stays failed until it is cancelled, and the others go on', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const jobs = createRouteJobScheduler<string>();
+  const jobs = createRouteJobScheduler<string>({ clock: () => 0 });
   const fail = function* (): Generator<undefined, string> {
     yield undefined;
     throw new Error('no ground');

@@ -1,12 +1,16 @@
 import { isPovLivePlaying } from '../../audio/pov/state';
-import { createForegroundInterval, type ForegroundInterval } from '../../runtime/page/sight';
+import {
+  createForegroundInterval,
+  type ForegroundInterval,
+  type ForegroundIntervalOptions,
+} from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 
 const POSITIONS_MS = 15_000;
 const SCHEDULE_MS = 30_000;
 const HIDDEN_BAR_MS = 5000;
 
-type TrafficPollsOptions = {
+export type TrafficPollsOptions = {
   /** Each is absent where the airport has no such data. */
   pollTraffic: (() => void) | undefined;
   pollSchedule: (() => void) | undefined;
@@ -16,6 +20,8 @@ type TrafficPollsOptions = {
   onReturn(): void;
   /** Names, fins and logos of airlines have changed. */
   onBrands(): void;
+  /** Calls back again and again, as `setInterval` does. */
+  repeat?: ForegroundIntervalOptions['schedule'];
 };
 
 /** Asks again and again while somebody looks, until the page is left. */
@@ -25,17 +31,19 @@ export function bindTrafficPolls({
   drawBar,
   onReturn,
   onBrands,
+  repeat: schedule,
 }: TrafficPollsOptions): void {
   const unlessListening = (poll: () => void) => () => {
     if (!document.hidden || !isPovLivePlaying()) poll();
   };
+  const every = (periodMs: number, callback: () => void) => createForegroundInterval(callback, periodMs, { schedule });
   const intervals: ForegroundInterval[] = [
-    createForegroundInterval(() => {
+    every(HIDDEN_BAR_MS, () => {
       if (document.hidden && !isPovLivePlaying()) drawBar();
-    }, HIDDEN_BAR_MS),
+    }),
   ];
-  if (pollTraffic) intervals.push(createForegroundInterval(unlessListening(pollTraffic), POSITIONS_MS));
-  if (pollSchedule) intervals.push(createForegroundInterval(unlessListening(pollSchedule), SCHEDULE_MS));
+  if (pollTraffic) intervals.push(every(POSITIONS_MS, unlessListening(pollTraffic)));
+  if (pollSchedule) intervals.push(every(SCHEDULE_MS, unlessListening(pollSchedule)));
 
   const leaving = new AbortController();
   const { signal } = leaving;

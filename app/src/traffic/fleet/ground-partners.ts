@@ -89,6 +89,7 @@ export function createGroundPartners({
         standLayout,
         occupancy,
         routes: landingPlanner,
+        clock,
         onSync,
         serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
         onSelect(id) {

@@ -193,7 +193,7 @@ export function createBoardingStands({
   /** Goes on with the models that the last walk had no time for. */
   let unfinished: ((now: number) => void) | null = null;
 
-  const preparation = createDeparturePreparation({ data, standLayout, routes, aircraft: () => parked.values() });
+  const preparation = createDeparturePreparation({ data, standLayout, routes, clock, aircraft: () => parked.values() });
   const departures = createParkedDepartures({
     isKaohsiung,
     standLayout,

@@ -16,6 +16,7 @@ import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import { pavementMapOf } from '../../ground/routing/pavement-map';
 import { createRouteJobScheduler, type RouteJob } from '../../ground/routing/route-jobs';
+import type { Clock } from '../../ground/routing/search';
 import { isServicePoseClear } from '../../ground/services/service-clearance';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
@@ -35,6 +36,7 @@ type DeparturePreparationOptions = {
   routes: Pick<GroundPlanner, 'departureRouteSteps'>;
   /** Who may still use a checked stand's route. */
   aircraft(): Iterable<Preparing>;
+  clock?: Clock;
 };
 export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
 
@@ -47,8 +49,14 @@ export const preparationSignature = (model: string, { center, u }: Pick<StandFit
   [model, ...center, ...u].join('|');
 
 /** Finds the ways of departing aircraft in the background, a little every frame. */
-export function createDeparturePreparation({ data, standLayout, routes, aircraft }: DeparturePreparationOptions) {
-  const jobs = createRouteJobScheduler<DepartureRoute | null>();
+export function createDeparturePreparation({
+  data,
+  standLayout,
+  routes,
+  aircraft,
+  clock,
+}: DeparturePreparationOptions) {
+  const jobs = createRouteJobScheduler<DepartureRoute | null>({ clock });
   const checks = new Map<string, PreparationJob>();
   const asksPaving = data.meta.icao === 'RCKH';
   /** The ground services send their people by this map, on which service roads and stands count too. */

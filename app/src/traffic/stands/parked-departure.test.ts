@@ -133,10 +133,11 @@ test.each([
 });
 
 test('new models come one a frame, and those that move meanwhile move no faster', () => {
-  let work = 0;
+  let [work, modelMs] = [0, 0];
   const features = ['A5', 'A6', 'A7', 'A8'].map((ref, index) => gateAt(ref, 100 * index));
-  const stands = openStands({ route, features, clock: () => (work += 7) });
+  const stands = openStands({ route, features, clock: () => (work += modelMs) });
   stands.play(8, [departure(5)]);
+  modelMs = 7;
   const steps: number[] = [];
   vi.mocked(createDepartureMotion).mock.results.at(-1)!.value.sample = (dt: number) => {
     steps.push(dt);

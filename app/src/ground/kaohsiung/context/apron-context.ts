@@ -3,6 +3,7 @@ import { setText } from '../../../runtime/page/page-utilities';
 import type { FollowCandidate, FollowState } from '../../../scene/contracts/follow-candidate';
 import { createFlightLabels } from '../../../traffic/fleet/flight-labels';
 import type { OperationsEntry, OperationsSnapshot } from '../../../traffic/panels/operations-bar';
+import { pageClock } from '../../routing/search';
 import { createKaohsiungGroundWorkflow, GROUND_CYCLE, type KaohsiungGroundWorkflow } from '../cycle/ground-workflow';
 import { type GroundCycleStage, stageName } from '../cycle/stages';
 import { type ContextAircraftEntry, createContextAircraft, entryLabel, entryName } from './context-aircraft';
@@ -45,10 +46,10 @@ const CYCLE_STATES: Partial<Record<GroundCycleStage, FollowState>> = {
 
 /** Keeps the apron of a Kaohsiung page without a ground model from looking empty, with estimates that say so. */
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
-  const { data, layout, container, now = () => Date.now() / 1000 } = options;
+  const { data, layout, container, now = () => Date.now() / 1000, clock = pageClock } = options;
   const { observed_only, ready } = data.capabilities;
   if (data.meta.icao === 'RCKH' && !observed_only && !ready.includes('ground') && layout && container) {
-    return runApronContext({ ...options, layout, container, now });
+    return runApronContext({ ...options, layout, container, now, clock });
   }
   return { aircraft: new Map(), update() {}, updateLabels() {}, select() {}, clearSelection() {}, destroy() {} };
 }

@@ -3,6 +3,7 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import type { ObservedCodes } from '../../../flights/observed-codes';
 import type { SchedulePayload } from '../../../flights/schedule-payload';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { Clock } from '../../routing/search';
 import type { MoveCamera } from '../estimate-aircraft';
 import type { KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
@@ -35,6 +36,8 @@ export type KaohsiungApronContextOptions = ContextCardCallbacks & {
   onDemoStop(): void;
   /** Unix seconds. */
   now?(): number;
+  /** For time budgets. */
+  clock?: Clock;
 };
 
 /** The options of a context that runs. */

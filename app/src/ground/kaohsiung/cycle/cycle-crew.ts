@@ -4,6 +4,7 @@ import type { GroundDispatchState, GroundPose } from '../../../aircraft/motion/g
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import { createWithdrawalManager } from '../../fleet/withdrawal';
+import type { Clock } from '../../routing/search';
 import {
   isServicePoseClear,
   type KaohsiungServiceKind,
@@ -27,10 +28,11 @@ type CycleCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
   tags: object;
   /** Everything that the cycle gives way to. */
   getOthers(): readonly Footprint[];
+  clock?: Clock | undefined;
 };
 
 /** The three vehicles and the marshaller of the ground cycle. They come when they are placed, and leave by themselves. */
-export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers }: CycleCrewOptions) {
+export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers, clock }: CycleCrewOptions) {
   const build = (kind: KaohsiungServiceKind) => {
     const vehicle = createServiceModel(SERVICE_KINDS[kind].model);
     vehicle.traverse(({ userData }) => Object.assign(userData, tags));
@@ -52,6 +54,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers 
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
   const retirement = createWithdrawalManager(root, {
+    clock,
     reroute: true,
     canMove(point, yaw, { kind, person }) {
       // Its own aircraft is in its way like any other.

@@ -6,6 +6,7 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { Clock } from '../../routing/search';
 import { flashServiceBeacons } from '../../vehicles/beacons';
 import { animateCrewFigure } from '../../vehicles/crew-figure';
 import { placeTowBar } from '../../vehicles/service-models';
@@ -31,12 +32,13 @@ type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround
   onPhase(text: string): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
+  clock?: Clock;
 };
 export type KaohsiungGroundWorkflow = NonNullable<ReturnType<typeof createKaohsiungGroundWorkflow>>;
 
 /** One model aircraft taxies in, is served, is pushed back and taxies out, for ever. Null without its file or routes. */
 export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOptions) {
-  const { data, layout, approaches, departures, group, getOccupied = () => NOBODY, onSelect, onPhase } = options;
+  const { data, layout, approaches, departures, group, getOccupied = () => NOBODY, onSelect, onPhase, clock } = options;
   const cycle = readGroundCycle(options.cycle);
   if (!cycle || data.meta.icao !== 'RCKH' || !layout || !approaches || !departures) return null;
 
@@ -53,7 +55,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   let others = NOBODY; // asked for once a frame
   const getOthers = () => others;
   const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
-  const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers });
+  const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
   const laps = createCycleLaps({ cycle, aircraft: object, crew, root, layout, approaches, departures, getOthers });
   const { now } = laps;
   let speed = FIRST_CYCLE_SPEED;

@@ -3,6 +3,7 @@ import type { DepartureSample } from '../../../aircraft/motion/ground/departure-
 import { createTaxiMotion, type MotionSample } from '../../../aircraft/motion/ground/taxi-motion';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance } from '../../../core/plan';
+import type { Clock } from '../../routing/search';
 import type { KaohsiungStand, KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
@@ -63,8 +64,13 @@ type Request = { model: string; refs: readonly string[]; locked: boolean };
 type Stamp = { stamp: number; signature: string; departure: EligibleGround | null };
 
 /** Prepares departures for the aircraft that may need them, and only as long as they may. Keys are lower-case ids. */
-export function createDeparturePlanning(layout: Stands, departures: KaohsiungDepartureRoutes, bearing: number) {
-  const queue = createPreparationQueue({ departures, maxSteps: LARGEST_BUDGET.steps });
+export function createDeparturePlanning(
+  layout: Stands,
+  departures: KaohsiungDepartureRoutes,
+  bearing: number,
+  clock?: Clock,
+) {
+  const queue = createPreparationQueue({ departures, clock, maxSteps: LARGEST_BUDGET.steps });
   const prepared = { ...departures, route: queue.take };
   const requests = new Map<string, Request>();
   const stamps = new Map<string, Stamp>();

@@ -101,6 +101,7 @@ function open({ pushbackZ = 0 } = {}) {
       clear: () => true,
     } as unknown as KaohsiungArrivalRoutes,
     departures: departuresOf(pushbackZ),
+    clock: () => 0,
   })!;
   const frozen = { ...createPose(), position: [0, 5.2, 0], yaw: 0, ground: true, lastObserved: true, time: SEEN };
   function at(age: number, flight = taxiing, drawn: Partial<AircraftPose> = {}, visible = true) {

@@ -3,6 +3,7 @@ import { clampStep, isNumber, KMH_PER_MS } from '../../../aircraft/motion/motion
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance, type WritablePoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { Clock } from '../../routing/search';
 import { type KaohsiungStandLayout, NOBODY } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
@@ -142,17 +143,19 @@ export function createGroundContinuation({
   layout,
   approaches,
   departures = null,
+  clock,
 }: {
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
   preview: boolean;
   layout: Pick<KaohsiungStandLayout, 'stands'> | null;
   approaches: KaohsiungArrivalRoutes | null;
   departures?: KaohsiungDepartureRoutes | null;
+  clock?: Clock;
 }) {
   if (!isKaohsiungObservedGroundEnabled(data, preview) || !layout || !approaches) return null;
   const { bearing } = data.meta;
   const { clear } = approaches;
-  const preparation = departures && createDeparturePlanning(layout, departures, bearing);
+  const preparation = departures && createDeparturePlanning(layout, departures, bearing, clock);
   const entries = new Map<string, ContinuationEntry>();
   let suspended = false;
 
