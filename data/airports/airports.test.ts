@@ -21,7 +21,7 @@ beforeAll(async () => {
     const text = readFileSync(join(REPOSITORY, 'build/packages', icao, 'airport.json'), 'utf8');
     airports.set(icao, JSON.parse(text));
   }
-}, 120_000);
+});
 
 // What the pages look up by id, beside the gates.
 const IDS: Record<AirportCode, string[]> = {

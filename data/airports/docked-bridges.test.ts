@@ -18,7 +18,7 @@ import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';
 
-beforeAll(() => runSteps(steps, { only: ['airports'] }), 120_000);
+beforeAll(() => runSteps(steps, { only: ['airports'] }));
 
 const CLEARANCE_M = 2;
 const SKIN_M = 0.3; // what lies further out than the fuselage is wing, engine or tail

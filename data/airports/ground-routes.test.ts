@@ -12,7 +12,7 @@ import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';
 
-beforeAll(() => runSteps(steps, { only: ['airports'] }), 120_000);
+beforeAll(() => runSteps(steps, { only: ['airports'] }));
 
 const LANDED = { alongM: 600, speedKmh: 60 * 3.6 };
 

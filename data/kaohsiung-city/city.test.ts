@@ -43,7 +43,7 @@ beforeAll(async () => {
   texts = files.map((name) => readFileSync(join(REPOSITORY, `build/static/data/kaohsiung-${name}.json`), 'utf8'));
   const [first, second, third] = texts.map((text) => JSON.parse(text));
   ({ city, elevation, horizon } = readKaohsiungCityFiles(first, second, third));
-}, 180_000);
+});
 
 test('the files and their buildings stay within the budget of a phone', () => {
   expect(Buffer.byteLength(texts.join(''))).toBeLessThan(12e6);
@@ -75,7 +75,7 @@ test('no estimated house stands on a road, in water or on the airfield', () => {
   );
   expect(houses.length).toBeGreaterThan(20_000);
   expect(misplaced.map(({ id }) => id)).toEqual([]);
-}, 60_000);
+});
 
 test('nothing stands twice, and every tower finds its footprint', () => {
   const ids = city.buildings.map(({ id }) => id);
@@ -92,7 +92,7 @@ test('nothing stands twice, and every tower finds its footprint', () => {
   expect(
     kaohsiungTowers.flatMap(({ parts }) => parts).filter((part) => typeof part === 'string' && !known.has(part)),
   ).toEqual([]);
-}, 60_000);
+});
 
 test('sea, harbour, hills and the wells of the station are where they belong', () => {
   const isWater = (x: number, z: number) => pointInPolygonSet(city.waterSurface, x, z);
@@ -118,7 +118,7 @@ test("the page's tables are those that the records give", () => {
     true,
     true,
   ]);
-}, 60_000);
+});
 
 describe('the city on the model', () => {
   let airport: AirportSceneData;
@@ -130,7 +130,7 @@ describe('the city on the model', () => {
     model = buildKaohsiung(airport);
     context = attachKaohsiungCity(model, airport, city, elevation, horizon);
     model.root.updateMatrixWorld(true);
-  }, 120_000);
+  });
 
   const hits = (object: Object3D, from: Vector3, direction = new Vector3(0, -1, 0)) =>
     new Raycaster(from, direction).intersectObject(object);
@@ -200,5 +200,5 @@ describe('the city on the model', () => {
       lamps.some(({ position }) => Math.abs(position[1] - y) < 2 && Math.hypot(position[0] - x, position[2] - z) < 35),
     );
     expect(crowded).toEqual([]);
-  }, 30_000);
+  });
 });

@@ -14,7 +14,7 @@ import { buildTaoyuanSurroundings } from './taoyuan-step';
 let data: ReturnType<typeof buildTaoyuanSurroundings>;
 beforeAll(() => {
   data = buildTaoyuanSurroundings();
-}, 120_000);
+});
 
 test('land, water and the airport cover the ground once, without a gap', () => {
   const [minX, maxX, minZ, maxZ] = data.meta.bounds;

@@ -231,4 +231,4 @@ test('without its terrain the scene is flat; without its forecourt there is none
   expect(buildSongshan(level).terrainHeight!(100, -11_200)).toBe(0);
   const { forecourt: __, ...bare } = level;
   expect(() => buildSongshan(bare)).toThrow('請重新載入');
-}, 60_000);
+});

@@ -61,7 +61,7 @@ beforeAll(async () => {
   installCarriedSets(VEHICLE_SET, BAGGAGE_TRAIN_SET); // as on a page
   vi.resetModules(); // models of a type share their shapes: this builder must not meet those of the other
   ({ buildAircraftModel: buildFromPackage } = await import('../../app/src/aircraft/aircraft-model'));
-}, 120_000);
+});
 afterAll(() => {
   globalThis.airportAppRuntime = undefined;
   globalThis.airportVehicleGeometry = undefined;

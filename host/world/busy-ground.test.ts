@@ -85,5 +85,4 @@ test.each(['RCTP', 'RCSS'])(
     expect(Object.keys(endings).some((ending) => ending.startsWith('arrival'))).toBe(true);
     expect([...labels].some((text) => text.includes(' · 模擬 · '))).toBe(true);
   },
-  900_000,
 );

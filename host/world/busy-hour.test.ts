@@ -41,4 +41,4 @@ test('in an hour at Taoyuan every landing and take-off goes through all its phas
   console.info(lines, counts);
   expect(faults).toEqual([]);
   expect(Math.min(...Object.values(counts))).toBeGreaterThan(0);
-}, 600_000);
+});

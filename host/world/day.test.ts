@@ -28,7 +28,7 @@ const STEP_S = 10;
 let flights: readonly Flight[];
 beforeAll(() => {
   flights = flightsOf(DATE).filter(({ cancelled }) => !cancelled);
-}, 60_000);
+});
 
 type OnGround = { flight: Flight; pose: Pose };
 

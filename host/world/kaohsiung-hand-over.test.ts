@@ -98,10 +98,10 @@ test('aircraft that fall silent while they taxi in are parked, without a jump or
   const { counts, faults } = await playSilences(midnightOf(FIRST_DATE) + 9 * 3600, 1.5 * 3600);
   expect(faults).toEqual([]);
   expect(counts).toHaveProperty(['arrival parked']);
-}, 600_000);
+});
 
 test('an aircraft that falls silent in its pushback is taken to a hold, without a jump or a touch', async () => {
   const { counts, faults } = await playSilences(nextPlannedPushback() - 180, 800);
   expect(faults).toEqual([]);
   expect(counts).toHaveProperty(['departure holding']);
-}, 600_000);
+});

@@ -66,7 +66,6 @@ test.each(['RCSS', 'RCKH'] as const)(
     }
     expect(placed.size).toBeGreaterThan(0);
   },
-  60_000,
 );
 
 test('through a day of Songshan its modelled aircraft keep their stands, are pushed back, and never touch', () => {
@@ -104,4 +103,4 @@ test('through a day of Songshan its modelled aircraft keep their stands, are pus
   expect([...faults]).toEqual([]);
   expect(left.size).toBeGreaterThan(30);
   expect(reachedRunway.size).toBeGreaterThan(0.8 * left.size);
-}, 300_000);
+});

@@ -56,5 +56,4 @@ test.each<[AirportCode, string, string]>([
     const shown = [...layer.flights.values()].filter(({ object }) => object.visible);
     expect(shown.filter(({ matchedService, label }) => matchedService && label.textContent).length).toBeGreaterThan(0);
   },
-  300_000,
 );

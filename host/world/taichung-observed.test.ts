@@ -84,5 +84,4 @@ test.each([
     expect(measureAccuracy('RCMQ', drawn).faults).toEqual([]);
     preview.dispose();
   },
-  180_000,
 );

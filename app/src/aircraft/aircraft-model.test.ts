@@ -101,7 +101,7 @@ test('every build of a family gives the same meshes with the same sizes, whateve
   const again = [...families.slice(18), ...families.slice(0, 18)].map(shapeOf);
   expect([...again.slice(-18), ...again.slice(0, -18)]).toEqual(first);
   expect(shapeOf('A319')).toEqual(shapeOf('A321'));
-}, 60_000); // builds every family twice: long on a busy machine
+});
 
 test('a second aircraft of a type is not lofted again, and the skin of none takes more than 14 meshes', () => {
   buildAircraftModel('A359');

@@ -22,7 +22,7 @@ import { buildKaohsiungData } from './kaohsiung';
 let apron: KaohsiungApron;
 beforeAll(() => {
   apron = buildKaohsiungApron(buildKaohsiungData().data);
-}, 120_000);
+});
 
 const standOf = (ref: string) => apron.layout.stands.find((stand) => stand.ref === ref)!;
 
@@ -92,7 +92,7 @@ describe('the stand layout', () => {
 });
 
 describe('the routes', () => {
-  test('every join gives a way that an aircraft drives to its stand', { timeout: 120_000 }, () => {
+  test('every join gives a way that an aircraft drives to its stand', () => {
     const { approaches } = apron;
     expect(kaohsiungStandJoins).toHaveLength(64);
     const failed = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins].filter(({ model, stand }) => {
@@ -111,7 +111,7 @@ describe('the routes', () => {
     expect(startOfJoin(apron.data, { ...join, point: [join.point[0] + 0.001, join.point[1]] })).toBeNull();
   });
 
-  test('every departure pair has a plan, and no other pair is planned', { timeout: 120_000 }, () => {
+  test('every departure pair has a plan, and no other pair is planned', () => {
     const { departures } = apron;
     const reasons = kaohsiungDepartureStands.map(({ model, stand }) => departures.candidate(model, stand).reason);
     expect(reasons).toEqual(Array(14).fill(null));

@@ -28,7 +28,7 @@ let model: SceneModel;
 beforeAll(() => {
   ({ data, parked } = buildKaohsiungData());
   model = buildKaohsiung(data);
-}, 120_000);
+});
 
 /** What each detail builder leaves in the scene. */
 const DETAILS = [
@@ -113,7 +113,7 @@ describe('the shipped data', () => {
     expect(asWritten(planNearSurroundings(data)) === asWritten(kaohsiungSurroundingsData), 'the surroundings').toBe(
       true,
     );
-  }, 60_000);
+  });
 
   test('has ramps that meet the ground and each other, and no road twice', () => {
     const paths = featureOf(data, 'DEPARTURE-ROAD').paths!.map(correctRampElevations);

@@ -36,7 +36,7 @@ beforeAll(() => {
   file = JSON.parse(JSON.stringify(buildTaichungSurroundingsData(airport)));
   model = buildTaichung(airport, { surroundings: file });
   model.root.updateMatrixWorld(true);
-}, 240_000);
+});
 
 /** The file with little more than the street, for builds that need no towns. */
 const bare = (changes: Partial<TaichungSurroundingsData> = {}): TaichungSurroundingsData => ({

@@ -28,7 +28,7 @@ beforeAll(() => {
   data = buildTaichungData().data;
   context = { ...buildTaichungSurroundingsData(data), buildings: [], landcover: [] };
   registerServiceStructures(data, buildTaichung(data, { surroundings: context }).groups.buildings);
-}, 240_000);
+});
 beforeEach(openTaichungPage);
 
 function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {}) {

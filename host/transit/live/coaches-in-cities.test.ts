@@ -59,5 +59,4 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
     expect(paths.length).toBeGreaterThan(4);
     expect(faults).toEqual([]);
   },
-  120_000,
 );

@@ -22,7 +22,7 @@ async function ask(asked: string, more: Partial<ApiRequest> = {}) {
   return { ...answer, json: answer.json as Record<string, never> };
 }
 
-beforeAll(async () => void (await ask('/api/island-flights')), 60_000);
+beforeAll(async () => void (await ask('/api/island-flights')));
 
 test.each([
   [400, '/api/schedule'],

@@ -64,7 +64,6 @@ test.each(['tug', 'fuel', 'baggage'] as const)(
     });
     expect(unreached.map(({ ref }) => ref)).toEqual([]);
   },
-  180_000,
 );
 
 test('an aircraft is held until its tug has driven up; the entry follows its flight, and all leave when the flight is gone', () => {

@@ -4,7 +4,7 @@ import type { SceneDataLoader } from '../contracts/scene-data';
 import { indexSceneFeatures, loadSceneInputs } from './scene-inputs';
 
 // Translating so many modules must not count against the page's time limits.
-beforeAll(() => import('../../ground/kaohsiung').then(() => {}), 120_000);
+beforeAll(() => import('../../ground/kaohsiung').then(() => {}));
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });

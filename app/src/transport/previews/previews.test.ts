@@ -57,27 +57,23 @@ test('a repeated route keeps its first place and its last name, and a broken one
 test.each([
   ['RCKH', 1, '已顯示官方公車路線。'],
   ['RCMQ', 0, '目前未提供完整官方線形，僅顯示站點。'],
-])(
-  'the bus card at %s draws %i lines, and shows a tag as text',
-  async (airport, lines, status) => {
-    const { openAt, server, seen } = await start();
-    server.tamper = ({ pathname }, answer: { routes: { route: string; origin: string }[] }) => {
-      if (!pathname.endsWith('bus-routes')) return;
-      const route = answer.routes.find((one) => ['12A', '156'].includes(one.route));
-      answer.routes = [{ ...route, route: '<b>1</b>', origin: '<i>甲</i>' }];
-    };
-    await openAt(airport, '', 'to');
-    await tap('[data-bus-preview="load"]');
-    expect(texts('[data-bus-preview-field] option')[1]).toContain('<b>1</b> · <i>甲</i> → ');
-    await enter('[data-bus-preview-field] select', '0');
-    expect(texts('[data-bus-status]')[0]).toContain(status);
-    expect(seen.preview!.sections).toHaveLength(lines);
-    expect(seen.preview!.stops.length).toBeGreaterThan(10);
-    await enter('[data-bus-preview-field] select', '');
-    expect(seen.preview).toBeNull();
-  },
-  60_000,
-);
+])('the bus card at %s draws %i lines, and shows a tag as text', async (airport, lines, status) => {
+  const { openAt, server, seen } = await start();
+  server.tamper = ({ pathname }, answer: { routes: { route: string; origin: string }[] }) => {
+    if (!pathname.endsWith('bus-routes')) return;
+    const route = answer.routes.find((one) => ['12A', '156'].includes(one.route));
+    answer.routes = [{ ...route, route: '<b>1</b>', origin: '<i>甲</i>' }];
+  };
+  await openAt(airport, '', 'to');
+  await tap('[data-bus-preview="load"]');
+  expect(texts('[data-bus-preview-field] option')[1]).toContain('<b>1</b> · <i>甲</i> → ');
+  await enter('[data-bus-preview-field] select', '0');
+  expect(texts('[data-bus-status]')[0]).toContain(status);
+  expect(seen.preview!.sections).toHaveLength(lines);
+  expect(seen.preview!.stops.length).toBeGreaterThan(10);
+  await enter('[data-bus-preview-field] select', '');
+  expect(seen.preview).toBeNull();
+});
 
 test('two picked points give a ride and a walk, and stay through every failure', async () => {
   const { openAt, server, seen } = await start();
@@ -119,7 +115,7 @@ test('two picked points give a ride and a walk, and stay through every failure',
   await press('query');
   expect(status()).toBe('所選位置超出目前測試範圍，請使用外部地圖。');
   expect(texts('.app-road-endpoints button')).toEqual(['起點 · 23.99000, 121.60000', '終點 · 25.06330, 121.55200']);
-}, 60_000);
+});
 
 test('the walk previewed from a guidance brings its minutes into the access card', async () => {
   const { openAt, seen } = await start();
@@ -134,4 +130,4 @@ test('the walk previewed from a guidance brings its minutes into the access card
   expect(find('.app-guidance-access-card').textContent).toContain(`${minutes} 分`);
   await tap('[data-road-action="clear"]');
   expect(texts('[data-road-action="external"]')).toEqual(['在外部地圖開啟']);
-}, 60_000);
+});
