@@ -9,5 +9,6 @@ export default defineConfig({
     include: ['app/src/**/*.test.ts', 'host/**/*.test.ts', 'data/**/*.test.ts', 'tools/**/*.test.ts'],
     testTimeout: LIMIT_MS,
     hookTimeout: LIMIT_MS,
+    setupFiles: ['tools/patient-waits.ts'],
   },
 });
