@@ -1,18 +1,10 @@
-import {
-  BufferGeometry,
-  DoubleSide,
-  Float32BufferAttribute,
-  type Group,
-  MathUtils,
-  type Object3D,
-  ShapeUtils,
-  Vector2,
-} from 'three';
+import { type BufferGeometry, DoubleSide, type Group, MathUtils, type Object3D, ShapeUtils, Vector2 } from 'three';
 import { edgesOf, type PlanLine, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { clipAlong } from '../kit/plan-lines';
+import { createBentSheet } from '../kit/profiles';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 
@@ -79,17 +71,11 @@ function vaultOver(points: Polyline): Vault {
 
 /** An outer and an inner skin, cut to the outline strip by strip. Strips share their corners, so the arch is smooth. */
 function roofGeometry({ span, ring, stations, heightAlong }: Vault): BufferGeometry {
-  const positions: number[] = [];
-  const index: number[] = [];
-  const known = new Map<string, number>();
-  function vertex([along, across]: PlanPoint, below: number): number {
-    const key = `${along.toFixed(5)},${across.toFixed(5)},${below}`;
-    if (!known.has(key)) {
-      const [x, z] = span.toWorld(along, across);
-      known.set(key, positions.push(x, heightAlong(along) - below, z) / 3 - 1);
-    }
-    return known.get(key)!;
-  }
+  const sheet = createBentSheet();
+  const at = ([along, across]: PlanPoint, below: number): Point => {
+    const [x, z] = span.toWorld(along, across);
+    return [x, heightAlong(along) - below, z];
+  };
   for (let k = 1; k < stations.length; k++) {
     const strip = clipAlong(ring, stations[k - 1], stations[k]);
     if (strip.length < 3) continue;
@@ -97,13 +83,11 @@ function roofGeometry({ span, ring, stations, heightAlong }: Vault): BufferGeome
     for (const triangle of ShapeUtils.triangulateShape(outline, [])) {
       const corners = triangle.map((i) => strip[i]);
       if (signedArea(corners) > 0) corners.reverse(); // facing up
-      index.push(...corners.map((corner) => vertex(corner, 0)));
-      index.push(...corners.reverse().map((corner) => vertex(corner, maintenanceHangarSpec.roofThickness)));
+      sheet.face(corners.map((corner) => at(corner, 0)));
+      sheet.face(corners.reverse().map((corner) => at(corner, maintenanceHangarSpec.roofThickness)));
     }
   }
-  const geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
-  geometry.setIndex(index).computeVertexNormals();
-  return geometry;
+  return sheet.finish();
 }
 
 /** From the ground up to the arch, in one piece for each strip that a wall crosses. */

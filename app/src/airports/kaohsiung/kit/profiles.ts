@@ -53,19 +53,38 @@ export const faceAtX = (outline: FaceOutline, x: number, facing: Sign): BufferGe
 /** Counter-clockwise from outside. */
 export type Quad = readonly [Point, Point, Point, Point];
 
-/** A bent sheet: quads share the corners that they have in common, and are shaded smoothly across them. */
-export function sheetGeometry(quads: readonly Quad[]): BufferGeometry {
+/**
+ * A bent sheet. Faces share the corners that they have in common and are shaded smoothly across them, those of different
+ * surfaces keep a sharp edge.
+ */
+export function createBentSheet() {
   const numbers = new Map<string, number>();
   const positions: number[] = [];
-  function numberOf(corner: Point): number {
-    const key = corner.join();
+  const index: number[] = [];
+  function numberOf(surface: string, corner: Point): number {
+    const key = `${surface} ${corner.map((metres) => metres.toFixed(5))}`;
     if (!numbers.has(key)) numbers.set(key, positions.push(...corner) / 3 - 1);
     return numbers.get(key)!;
   }
-  const index = quads.flatMap(([a, b, c, d]) => [a, b, c, a, c, d].map(numberOf));
-  const geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
-  geometry.setIndex(index).computeVertexNormals();
-  return geometry;
+  return {
+    /** Three or four corners, counter-clockwise from outside. */
+    face(corners: readonly Point[], surface = ''): void {
+      const [a, b, c, d] = corners.map((corner) => numberOf(surface, corner));
+      index.push(a, b, c);
+      if (d !== undefined) index.push(a, c, d);
+    },
+    finish(): BufferGeometry {
+      const geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
+      geometry.setIndex(index).computeVertexNormals();
+      return geometry;
+    },
+  };
+}
+
+export function sheetGeometry(quads: readonly Quad[]): BufferGeometry {
+  const sheet = createBentSheet();
+  for (const quad of quads) sheet.face(quad);
+  return sheet.finish();
 }
 
 /** Beams from each point to the next. */

@@ -1,6 +1,7 @@
-import { BufferGeometry, Float32BufferAttribute, type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
+import { type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
 import { between, edgesOf, type PlanPoint, planLine, signedArea, stepsOf } from '../../../core/plan';
-import { circleHeight, stepsWithin } from '../kit/profiles';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { circleHeight, createBentSheet, stepsWithin } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';
 import type { DomesticDetail } from './records';
 
@@ -11,42 +12,33 @@ const SPLITS = 3;
 /** The curved roof of a covered walkway: half an ellipse across whatever width the part has at each place. */
 export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['frontage'], material: Material): Mesh {
   const heightAt = roofHeights(part, frontage);
-  const positions: number[] = [];
-  const numbers = new Map<string, number>();
-  /** Corners of one surface are shared, so that it is shaded smoothly and keeps a sharp edge against the next. */
-  function corner(surface: string, [x, z]: PlanPoint, below: number): number {
-    const key = `${surface} ${below} ${x.toFixed(5)} ${z.toFixed(5)}`;
-    if (!numbers.has(key)) numbers.set(key, positions.push(x, heightAt(x, z) - below, z) / 3 - 1);
-    return numbers.get(key)!;
-  }
+  const sheet = createBentSheet();
+  const at = ([x, z]: PlanPoint, below: number): Point => [x, heightAt(x, z) - below, z];
 
   const ring = signedArea(part.points) > 0 ? [...part.points].reverse() : part.points; // counter-clockwise from above
   const triangles = ShapeUtils.triangulateShape(
     ring.map(([x, z]) => new Vector2(x, -z)),
     [],
   );
-  const index: number[] = [];
-  for (const triangle of triangles.flatMap((corners) =>
-    split(
+  for (const corners of triangles) {
+    const pieces = split(
       corners.map((i) => ring[i]),
       SPLITS,
-    ),
-  )) {
-    index.push(...triangle.map((point) => corner('roof', point, 0)));
-    index.push(...triangle.map((point) => corner('roof', point, ROOF_M.thickness)).reverse());
+    );
+    for (const piece of pieces) {
+      sheet.face(piece.map((point) => at(point, 0)));
+      sheet.face(piece.map((point) => at(point, ROOF_M.thickness)).reverse());
+    }
   }
   edgesOf(ring).forEach(([from, to], edge) => {
     const { length, toWorld } = planLine(from, to);
     if (length === 0) return;
-    const pair = (along: number) => [0, ROOF_M.thickness].map((below) => corner(`edge ${edge}`, toWorld(along), below));
-    for (const [[topA, footA], [topB, footB]] of stepsOf(stepsWithin(0, length, ROOF_M.edgePiece).map(pair))) {
-      index.push(footA, footB, topB, footA, topB, topA);
+    for (const [a, b] of stepsOf(stepsWithin(0, length, ROOF_M.edgePiece).map((along) => toWorld(along)))) {
+      sheet.face([at(a, ROOF_M.thickness), at(b, ROOF_M.thickness), at(b, 0), at(a, 0)], `edge ${edge}`);
     }
   });
 
-  const geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
-  geometry.setIndex(index).computeVertexNormals();
-  const mesh = new Mesh(geometry, material);
+  const mesh = new Mesh(sheet.finish(), material);
   mesh.name = part.name ?? '';
   mesh.userData.heightAt = heightAt;
   mesh.castShadow = mesh.receiveShadow = true;
