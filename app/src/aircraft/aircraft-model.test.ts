@@ -58,7 +58,7 @@ test('the artwork of the fin starts at its leading edge on the left face and run
   expect(groups).toEqual([
     { start: 0, count: 96, materialIndex: 0 },
     { start: 96, count: 96, materialIndex: 1 },
-    { start: 192, count: 24, materialIndex: 2 },
+    { start: 192, count: 48, materialIndex: 2 }, // its edges and the fillet
   ]);
   const at = (x: number, y: number, start: number) => {
     for (let i = start; i < start + 96; i++) {

@@ -39,23 +39,24 @@ export function addTailplane({ profile, family, parts }: AirframeBuild, side: Si
   parts.add('secondary', () => buildLiftingSurface(tailPlanFor(profile, family), section, side));
 }
 
-/** The fin, a mesh of its own so that a livery can repaint each face, and its dorsal fillet. */
-export function addVerticalTail({ model, profile, family, materials, parts, inferred }: AirframeBuild): void {
+/** The fin with its dorsal fillet, a mesh of its own so that a livery can repaint each face, also from afar. */
+export function addVerticalTail({ model, profile, family, materials, inferred }: AirframeBuild): void {
   const half = profile.length / 2;
   const { fin, dorsal } = aircraftTails[family];
-  const mesh = new Mesh(finGeometry(fin.map(([d, y]) => [half - d, y])), [
-    materials.tailLeft,
-    materials.tailRight,
-    materials.tailEdge,
-  ]);
+  const shape = finGeometry(
+    fin.map(([d, y]) => [half - d, y]),
+    dorsal && filletGeometry(dorsal, fin, half),
+  );
+  const mesh = new Mesh(shape, [materials.tailLeft, materials.tailRight, materials.tailEdge]);
   mesh.name = 'Airline vertical tail';
   mesh.castShadow = !inferred;
   model.add(mesh);
-  if (dorsal) {
-    const isCurved = dorsal.length > 4; // and runs into the fin by itself
-    const outline = dorsal.map(([d, y]): Point => [half - (isCurved ? d : reachingFin(d, y, fin)), y, 0]);
-    parts.add('tailEdge', () => extrudedPlate(outline, 0.19, 'z'));
-  }
+}
+
+function filletGeometry(dorsal: NonNullable<AircraftTail['dorsal']>, fin: AircraftTail['fin'], half: number) {
+  const isCurved = dorsal.length > 4; // and runs into the fin by itself
+  const outline = dorsal.map(([d, y]): Point => [half - (isCurved ? d : reachingFin(d, y, fin)), y, 0]);
+  return extrudedPlate(outline, 0.19, 'z');
 }
 
 /** A corner of the fillet that ends just in front of the fin would leave a slit: it is drawn back into the fin. */
@@ -76,11 +77,11 @@ export function addAuxiliaryFins({ profile, family, planform, parts }: AirframeB
 }
 
 /**
- * A thin slab with the material groups left face, right face and edges. `corners` are the leading edge from root to
- * tip, then the trailing edge from tip to root. The right face's texture runs backwards, so that artwork reads the
- * right way round on both.
+ * A thin slab with the material groups left face, right face and edges, to which the fillet belongs. `corners` are the
+ * leading edge from root to tip, then the trailing edge from tip to root. The right face's texture runs backwards, so
+ * that artwork reads the right way round on both.
  */
-function finGeometry(corners: readonly (readonly number[])[]): BufferGeometry {
+function finGeometry(corners: readonly (readonly number[])[], fillet: BufferGeometry | undefined): BufferGeometry {
   const [rootLeading, tipLeading, tipTrailing, rootTrailing] = corners.map(([x, y], i): Point => {
     return [x, y, i === 0 || i === 3 ? FIN_HALF_THICKNESS_M.root : FIN_HALF_THICKNESS_M.tip];
   });
@@ -122,6 +123,8 @@ function finGeometry(corners: readonly (readonly number[])[]): BufferGeometry {
     const mirror = ([x, y, z]: Point): Point => [x, y, -z];
     addQuad(from, mirror(from), mirror(to), to);
   });
+  for (const value of fillet?.attributes.position.array ?? []) positions.push(value);
+  while (uvs.length / 2 < positions.length / 3) uvs.push(0);
 
   const geometry = new BufferGeometry()
     .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))

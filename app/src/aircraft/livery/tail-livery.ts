@@ -1,4 +1,12 @@
-import { BufferAttribute, type BufferGeometry, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import {
+  Box3,
+  BufferAttribute,
+  type BufferGeometry,
+  type Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+  Vector3,
+} from 'three';
 import { type AirlineBrand, airlineBrandFor } from '../../flights/airline-brands';
 import type { AircraftProfile } from '../types/profiles';
 import { tailTexture } from './tail-texture';
@@ -31,8 +39,7 @@ export function applyTailLivery(model: Object3D, record: object): void {
   fin.userData['monochrome'] = !images.left && !images.right;
 
   projectTailUvs(fin, mirror);
-  fin.geometry.computeBoundingBox();
-  const { min, max } = fin.geometry.boundingBox!;
+  const { min, max } = boundsOfFaces(fin.geometry);
   const aspect = (max.x - min.x) / (max.y - min.y);
   fin.material.forEach((material, slot) => {
     const image = [images.left, images.right][slot];
@@ -72,8 +79,7 @@ function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
   if (source.userData['tailProjection'] === tag) return;
 
   const geometry = source.clone();
-  geometry.computeBoundingBox();
-  const { min, max } = geometry.boundingBox!;
+  const { min, max } = boundsOfFaces(geometry);
   const [length, height] = [max.x - min.x || 1, max.y - min.y || 1];
   const { position } = geometry.attributes;
   const uv = geometry.attributes['uv'] ?? new BufferAttribute(new Float32Array(2 * position.count), 2);
@@ -90,4 +96,19 @@ function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
   geometry.userData = { ...source.userData, tailProjection: tag };
   fin.geometry = geometry;
   source.dispose();
+}
+
+/** Without the fillet in front of the fin, which no artwork reaches. */
+function boundsOfFaces({ attributes, index, groups }: BufferGeometry): Box3 {
+  const bounds = new Box3();
+  const corner = new Vector3();
+  for (const { start, count, materialIndex } of groups) {
+    if (materialIndex !== LEFT && materialIndex !== RIGHT) continue;
+    for (let at = start; at < start + count; at++) {
+      bounds.expandByPoint(
+        corner.fromBufferAttribute(attributes['position'] as BufferAttribute, index?.getX(at) ?? at),
+      );
+    }
+  }
+  return bounds;
 }
