@@ -105,7 +105,7 @@ test('a far aircraft keeps its fin and lamps, and its gear while it is down', ()
   step();
   const proxy = model.getObjectByName('Distance simplified model')!;
   const shown = () => proxy.children.filter(({ visible }) => visible).length;
-  expect([proxy.visible, shown()]).toEqual([true, 3]);
+  expect([proxy.visible, shown()]).toEqual([true, 4]);
   expect(manager.stats.proxyDraws).toBeLessThan(manager.stats.sourceDraws / 4);
   expect(manager.stats.proxyTriangles).toBeLessThan(manager.stats.sourceTriangles / 2);
   expect(model.children.some(({ userData, visible }) => userData['runtimeLighting'] && visible)).toBe(true);
@@ -117,7 +117,7 @@ test('a far aircraft keeps its fin and lamps, and its gear while it is down', ()
   expect(proxy.visible).toBe(false);
   Object.assign(gearState, { moving: false, down: false });
   step();
-  expect([proxy.visible, shown()]).toEqual([true, 2]);
+  expect([proxy.visible, shown()]).toEqual([true, 3]);
   expect((proxy.children[1] as Mesh).geometry).toBe(fin.geometry);
 });
 

@@ -3,6 +3,7 @@ import {
   type Camera,
   DoubleSide,
   Group,
+  type Material,
   Matrix4,
   Mesh,
   MeshStandardMaterial,
@@ -13,6 +14,8 @@ import {
 } from 'three';
 import type { RenderProfile } from '../scene/contracts/render-profile';
 import { restWhileHidden } from '../scene/render/resting-matrices';
+import type { MaterialRole } from './airframe/build';
+import { cabinPanes } from './airframe/cabin-panes';
 import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './airframe/merged-meshes';
 import type { ReverserState } from './engines/reversers';
 import type { GearState } from './gear/motion';
@@ -226,7 +229,7 @@ export function createVisualLodManager({
           continue;
         }
         if (shape) {
-          entry.simplified = simplify(object, shape);
+          entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
           built = true;
         }
       }
@@ -286,7 +289,7 @@ export function createVisualLodManager({
     for (const part of proxy.children) {
       if (!part.visible) continue;
       stats.proxyDraws += drawCount(part as Mesh);
-      stats.proxyTriangles += triangleCount(part as Mesh);
+      stats.proxyTriangles += triangleCount((part as Mesh).geometry);
     }
   }
 
@@ -331,7 +334,10 @@ const isLive = (object: Object3D, part: Object3D): boolean =>
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
 
-function simplify(object: Object3D, shape: BufferGeometry): Simplified {
+const surfaceOf = (object: Object3D, role: MaterialRole) =>
+  object.children.find(({ userData }) => userData['surface'] === role) as Mesh<BufferGeometry, Material> | undefined;
+
+function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry | undefined): Simplified {
   const detail = new Group();
   detail.name = 'Full detail';
   restWhileHidden(detail);
@@ -349,6 +355,7 @@ function simplify(object: Object3D, shape: BufferGeometry): Simplified {
     object.updateWorldMatrix(true, true);
     tail.matrix.copy(new Matrix4().copy(object.matrixWorld).invert()).multiply(fin.matrixWorld);
   }
+  if (panes) addProxyMesh(object, proxy, panes, surfaceOf(object, 'cabinWindows')!.material); // lit at night
 
   detail.add(...object.children.filter((part) => !isLive(object, part)));
   object.add(detail, proxy);
@@ -365,7 +372,7 @@ function simplify(object: Object3D, shape: BufferGeometry): Simplified {
     tail,
     fans: object.children.find((part) => part.userData['runtimeEngineFans']),
     fullDraws: meshes.reduce((sum, mesh) => sum + drawCount(mesh), 0),
-    fullTriangles: meshes.reduce((sum, mesh) => sum + triangleCount(mesh), 0),
+    fullTriangles: meshes.reduce((sum, mesh) => sum + triangleCount(mesh.geometry), 0),
   };
 }
 
@@ -398,7 +405,7 @@ function createShapes(clock: () => number) {
   const cellFor = (extent: number) => Math.max(CELL.leastM, extent * CELL.share);
 
   function keep(key: string, shape: BufferGeometry): BufferGeometry | null {
-    const kept = shape.index!.count > 0 ? shape : null;
+    const kept = triangleCount(shape) > 0 ? shape : null;
     shapes.set(key, kept);
     return kept;
   }
@@ -421,7 +428,8 @@ function createShapes(clock: () => number) {
     return shapes.get(key);
   }
 
-  const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'speck') => `${kind}|${key}|${part}`;
+  const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'speck' | 'panes') =>
+    `${kind}|${key}|${part}`;
 
   return {
     work,
@@ -431,12 +439,22 @@ function createShapes(clock: () => number) {
       const shapeKey = keyOf(spec, 'speck');
       if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
       const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
-      return start(shapeKey, root, { cell: spec.extent * SPECK_CELL_SHARE, byPlace: true });
+      return start(shapeKey, root, { cell: spec.extent * SPECK_CELL_SHARE, mergedCell: cellFor(spec.extent) });
+    },
+    /** Of a cabin. Only the body's skin closes over them. */
+    panesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
+      const shapeKey = keyOf(spec, 'panes');
+      const glass = surfaceOf(object, 'cabinWindows');
+      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, cabinPanes(glass.geometry));
+      return shapes.get(shapeKey) ?? undefined;
     },
     shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {
       const shapeKey = keyOf(spec, part);
       if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
-      const options = part === 'body' ? { exclude: partsBesideBody(object) } : { only: isGearOf(object) };
+      const options =
+        part === 'body'
+          ? { exclude: partsBesideBody(object), painted: skinOverGlass(object) }
+          : { only: isGearOf(object) };
       return start(shapeKey, object, { ...options, cell: cellFor(spec.extent) });
     },
     dispose() {
@@ -452,6 +470,12 @@ const gearOf = (object: Object3D): Object3D | undefined => object.userData['gear
 function partsBesideBody(object: Object3D): Set<Object3D> {
   const parts = [...object.children.filter((part) => isLive(object, part)), finOf(object), gearOf(object)];
   return new Set(parts.filter((part) => part !== undefined));
+}
+
+/** Windows would shrink to nothing here and grow to a cell there. */
+function skinOverGlass(object: Object3D): Map<Object3D, Material> {
+  const [glass, skin] = [surfaceOf(object, 'cabinWindows'), surfaceOf(object, 'body')];
+  return new Map(glass && skin && [[glass, skin.material]]);
 }
 
 function isGearOf(object: Object3D): (mesh: Mesh) => boolean {

@@ -16,17 +16,22 @@ import { createPairIndex } from './pair-index';
 export type MergeOptions = {
   /** Corners in the same cell become one, metres. */
   cell?: number;
-  /** Corners in one cell become one even where they differ in direction or colour. */
-  byPlace?: boolean;
+  /**
+   * Merges once more what was merged with this cell: corners in one cell become one even where they differ in direction
+   * or colour, and each triangle is lit as flat.
+   */
+  mergedCell?: number;
   /** Left out with everything that they hold. */
   exclude?: ReadonlySet<Object3D>;
   only?: (mesh: Mesh) => boolean;
+  /** Meshes that take another material's colour. */
+  painted?: ReadonlyMap<Object3D, Material>;
 };
 
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
 const TRIANGLES_A_STEP = 500;
-const LEAST_OPACITY = 0.08;
+const LEAST_OPACITY = 0.5; // a turning propeller's disc would become a wall
 const CELLS = 1024; // in each direction; what lies beyond is far outside any model
 const COLOUR_STEPS = 24;
 
@@ -42,9 +47,9 @@ export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): 
 /** The same in steps of well under a millisecond, between which the object may move or go. */
 export function* mergeInSteps(
   root: Object3D,
-  { cell = 0.2, byPlace = false, exclude = new Set(), only = () => true }: MergeOptions = {},
+  { cell = 0.2, mergedCell, exclude = new Set(), only = () => true, painted }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {
-  const target = createTarget(cell, byPlace);
+  const target = createTarget(cell, mergedCell);
   let triangles = 0;
   for (const source of sourcesOf(root, exclude, only)) {
     const { index, drawRange, attributes } = source.mesh.geometry;
@@ -52,7 +57,7 @@ export function* mergeInSteps(
     const end = Math.min(corners, drawRange.start + drawRange.count);
     for (let first = drawRange.start; first + 2 < end; first += 3) {
       if (++triangles % TRIANGLES_A_STEP === 0) yield;
-      const material = materialAt(source.mesh, first);
+      const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
       if (!material?.visible || material.opacity < LEAST_OPACITY) continue;
       const a = target.addVertex(source, index ? index.getX(first) : first, material);
       const b = target.addVertex(source, index ? index.getX(first + 1) : first + 1, material);
@@ -88,7 +93,7 @@ function materialAt({ material, geometry: { groups } }: Mesh, corner: number): M
   return material[0];
 }
 
-function createTarget(cell: number, byPlace: boolean) {
+function createTarget(cell: number, mergedCell: number | undefined) {
   const positions: number[] = [];
   const normals: number[] = [];
   const colours: number[] = [];
@@ -98,7 +103,11 @@ function createTarget(cell: number, byPlace: boolean) {
   const position = new Vector3();
   const normal = new Vector3();
 
-  const cellOf = (metres: number) => Math.min(CELLS - 1, Math.max(0, Math.round(metres / cell) + CELLS / 2));
+  /** Corners that shared a cell before stay together, or the skin would tear between them. */
+  const cellOf = (metres: number) => {
+    const place = mergedCell ? Math.round(metres / mergedCell) * mergedCell : metres;
+    return Math.min(CELLS - 1, Math.max(0, Math.round(place / cell) + CELLS / 2));
+  };
 
   return {
     /** The vertex that stands for this corner: the first one met that is nearly the same. */
@@ -123,7 +132,7 @@ function createTarget(cell: number, byPlace: boolean) {
       const direction = (halves(normal.x) * 5 + halves(normal.y)) * 5 + halves(normal.z);
       const look = ((direction * 25 + shade(r)) * 25 + shade(g)) * 25 + shade(b);
       const next = vertices.size;
-      const vertex = vertices.add(place, byPlace ? 0 : look);
+      const vertex = vertices.add(place, mergedCell ? 0 : look);
       if (vertex !== next) return vertex;
       positions.push(position.x, position.y, position.z);
       normals.push(normal.x, normal.y, normal.z);
@@ -149,7 +158,10 @@ function createTarget(cell: number, byPlace: boolean) {
         .setAttribute('color', new Float32BufferAttribute(colours, 3))
         .setIndex(indices);
       geometry.computeBoundingSphere();
-      return geometry;
+      if (!mergedCell) return geometry;
+      const flat = geometry.toNonIndexed(); // upper and lower skin of a wing share their corners now
+      flat.computeVertexNormals();
+      return flat;
     },
   };
 }
@@ -159,7 +171,7 @@ const halves = (component: number): number => Math.round(component * 2) + 2;
 const shade = (channel: number): number => Math.min(COLOUR_STEPS, Math.max(0, Math.round(channel * COLOUR_STEPS)));
 
 /** What a mesh costs the renderer. */
-export function triangleCount({ geometry: { index, attributes } }: Mesh): number {
+export function triangleCount({ index, attributes }: BufferGeometry): number {
   return Math.floor((index ?? attributes['position']).count / 3);
 }
 
