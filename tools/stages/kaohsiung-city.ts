@@ -1,10 +1,13 @@
 import { CircleGeometry, Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import { buildKaohsiungLandmarks } from '../../app/src/airports/kaohsiung/city/landmarks/landmarks';
+import { buildKaohsiungLandmarkSteps } from '../../app/src/airports/kaohsiung/city/landmarks/landmarks';
 import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records';
 import { buildKaohsiungSkyline } from '../../app/src/airports/kaohsiung/city/skyline';
+import { atOnce } from '../../app/src/scene/blocks/geometry/build-steps';
 import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
 import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene, StageView } from '../model-picture/page';
+
+const buildKaohsiungLandmarks = atOnce(buildKaohsiungLandmarkSteps);
 
 // Kaohsiung's four landmarks on their outlines, and a row of towers with every pattern and crown.
 //   --night

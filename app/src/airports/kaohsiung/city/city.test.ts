@@ -66,7 +66,7 @@ describe('the terrain', () => {
       [],
       { excludeBounds: [5000, 7000, 5000, 7000] },
     );
-    const hills = far.add(new Group(), new MeshStandardMaterial());
+    const hills = finishSteps(far.add(new Group(), new MeshStandardMaterial()));
     const isDrawn = (x: number) =>
       new Raycaster(new Vector3(x, 500, 6100), new Vector3(0, -1, 0)).intersectObject(hills).length > 0;
     expect([4999, 5001, 6999, 7001].map(isDrawn)).toEqual([true, false, false, true]);

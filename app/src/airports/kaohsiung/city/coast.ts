@@ -57,7 +57,7 @@ export function* buildCoastSteps(
       createHorizonFadeMaterial(water),
     );
     land.renderOrder = sea.renderOrder = -1; // or they would be painted over the lamps that stand before them
-    if (far) (yield* far.addInSteps(distant, grass)).name = 'Continuous distant Kaohsiung hills · 600m DEM';
+    if (far) (yield* far.add(distant, grass)).name = 'Continuous distant Kaohsiung hills · 600m DEM';
   }
 
   const root = addGroup(groups.terrain, 'Kaohsiung mapped city land, harbour and coast', { cityContext: true });
@@ -67,7 +67,7 @@ export function* buildCoastSteps(
   addFlat(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water);
   yield;
   addFlat(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green);
-  yield* terrain.addInSteps(root, grass);
+  yield* terrain.add(root, grass);
   return { root, terrain };
 }
 

@@ -8,7 +8,7 @@ import {
   type Object3D,
 } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
@@ -20,8 +20,7 @@ import type { ElevationGrid } from './records';
 export type TerrainHeightField = {
   /** Metres above the airport, on the triangles that are drawn. Allocates nothing. */
   height: GroundHeight;
-  add(group: Object3D, material: MeshStandardMaterial): Mesh;
-  addInSteps(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh>;
+  add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh>;
 };
 
 export type TerrainOptions = {
@@ -105,13 +104,13 @@ export function* createKaohsiungCityTerrainSteps(
     const inside = heightOnTriangles(table, grid, x, z);
     return Number.isNaN(inside) ? (edgeHeight?.(x, z) ?? 0) : inside;
   }
-  function* addInSteps(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh> {
+  function* add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh> {
     const hills = yield* hillGeometrySteps(grid, height, excludeBounds);
     const tinted = copyPatched(material);
     tinted.setValues({ color: 0xffffff, vertexColors: true });
     return addSurface(group, 'Kaohsiung mapped coastal hills · MOI DTM', hills, tinted);
   }
-  return { height, add: atOnce(addInSteps), addInSteps };
+  return { height, add };
 }
 
 /** The places of a grid's lines along one axis, and of those cuts that fall between them. */

@@ -1,5 +1,5 @@
 import { type Group, type Material, Mesh, type Object3D } from 'three';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether, type DrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
@@ -24,8 +24,6 @@ export type TaipeiLandmarkGroup = {
   replacedIds: Set<string>;
   lighting: LandmarkLighting;
 };
-
-export const buildTaipeiLandmarks = atOnce(buildTaipeiLandmarkSteps);
 
 /** The larger a building, the farther its detail is seen. */
 const detailDistance = ({ width, depth }: FootprintFrame) => Math.min(2200, 11 * Math.max(width, depth) + 380);

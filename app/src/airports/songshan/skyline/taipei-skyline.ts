@@ -1,5 +1,5 @@
 import type { Group, Object3D } from 'three';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
@@ -25,8 +25,6 @@ export type TaipeiSkylineContext = Lit & {
   taipei101Mall: Object3D | null;
   scenario(name: string): void;
 };
-
-export const buildTaipeiSkyline = atOnce(buildTaipeiSkylineSteps);
 
 /** The high buildings by which the city is known from the airport. */
 export function* buildTaipeiSkylineSteps(

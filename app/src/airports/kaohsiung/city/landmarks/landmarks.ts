@@ -1,7 +1,7 @@
 import type { Group, Object3D } from 'three';
 import type { SourceLink } from '../../../../core/capabilities';
 import type { Polyline } from '../../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
 import type { CityLightingState } from '../../../../scene/blocks/lights/city-lighting';
 import { applyWindowLighting } from '../../../../scene/blocks/lights/window-lighting';
 import type { SceneFeature } from '../../../../scene/contracts/scene-data';
@@ -47,8 +47,6 @@ export const landmarkFootprints = (): Polyline[] =>
   kaohsiungLandmarkData.features.flatMap(({ points, parts }) => [points, ...parts.map((part) => part.points)]);
 
 /** The 85 Sky Tower, the station, the music centre and the exhibition centre, as features of the model. */
-export const buildKaohsiungLandmarks = atOnce(buildKaohsiungLandmarkSteps);
-
 export function* buildKaohsiungLandmarkSteps(
   model: LandmarkModel,
   terrainHeight: GroundHeight = () => 0,

@@ -1,7 +1,10 @@
 import { Box3, type Intersection, Mesh, type MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
+import { atOnce } from '../../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { buildT2Terminal } from './terminal';
+import { buildT2TerminalSteps } from './terminal';
+
+const buildT2Terminal = atOnce(buildT2TerminalSteps);
 
 const terminal = buildT2Terminal();
 const { root } = terminal;

@@ -1,5 +1,5 @@
 import { Group, Mesh } from 'three';
-import { atOnce, type BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { DistanceFlags } from '../../../../scene/render/distance-culling';
@@ -33,8 +33,6 @@ const SMALL_SEEN_M = 2500;
 export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
 /** Terminal 2 in its own frame: always the same, built from fixed dimensions. */
-export const buildT2Terminal = atOnce(buildT2TerminalSteps);
-
 export function* buildT2TerminalSteps(): BuildSteps<T2Terminal> {
   const root = namedGroup('T2 · 寬十字屋頂、折收鋼構與落地 APM 站');
   const original = namedGroup('原主體 · 肥十字屋頂');
