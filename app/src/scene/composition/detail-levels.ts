@@ -69,7 +69,10 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     camera,
     profile,
     height,
-    isFocused: ({ userData }: Object3D) => FOCUS_KEYS.some((key) => isInFocus(context, userData[key])),
+    isFocused: (object) =>
+      object === followedAircraft(context) ||
+      (object.userData['taichungSimulation'] && context.session.selection?.type === 'simulation') ||
+      FOCUS_KEYS.some((key) => isInFocus(context, object.userData[key])),
   });
   releaseOnLeave(layers.visualLod);
   return governor;

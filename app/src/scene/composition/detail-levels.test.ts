@@ -1,0 +1,29 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { buildAircraftModel } from '../../aircraft/aircraft-model';
+import { openTestScene } from '../start/scene-context.fixture';
+import { addDetailLevels } from './detail-levels';
+
+test("Taichung's simulated aircraft keeps its detail while it is selected or followed", () => {
+  const context = openTestScene([], 'RCMQ');
+  const { renderer, scene, session, layers, follow } = context;
+  Object.assign(renderer, { getPixelRatio: () => 1, setPixelRatio() {}, shadowMap: {}, info: { memory: {} } });
+  const model = buildAircraftModel('AT76');
+  model.userData['taichungSimulation'] = true;
+  model.position.z = -2000;
+  scene.add(model);
+  layers.simulation = { model, name: () => '', followPosition: () => model.position } as never;
+  addDetailLevels(context);
+  let now = 0;
+  const isFar = () => {
+    for (let i = 0; i < 40; i++) layers.visualLod!.update((now += 500));
+    return layers.visualLod!.stats.far === 1;
+  };
+  expect(isFar()).toBe(true);
+  session.selection = { type: 'simulation' };
+  expect(isFar()).toBe(false);
+  session.selection = null;
+  expect(isFar()).toBe(true);
+  follow.start('taichung-simulation', 'RCMQ-SIM');
+  expect(isFar()).toBe(false);
+});
